@@ -1,0 +1,129 @@
+import type { ModelProtocol } from '../../shared/messages/fields.ts';
+
+export type TextBlock = { type: 'text'; text: string };
+/** Only signed thinking may go back to the model that thought it. */
+export type ThinkingBlock = { type: 'thinking'; text: string; signature?: string };
+export type RedactedThinkingBlock = { type: 'redacted_thinking'; data: string };
+/** `input` holds only `_raw_arguments` when the model's arguments were not a JSON object. */
+export type ToolUseBlock = { type: 'tool_use'; id: string; name: string; input: { [key: string]: unknown } };
+export type ToolResultBlock = {
+  type: 'tool_result';
+  tool_use_id: string;
+  content: string;
+  /** Present, and true, only for a failed call. */
+  is_error?: true;
+};
+export type ImageBlock = { type: 'image'; media_type: string; data: string };
+
+export type ContentBlock =
+  TextBlock | ThinkingBlock | RedactedThinkingBlock | ToolUseBlock | ToolResultBlock | ImageBlock;
+
+/** Never changed once it is in a conversation: sizes are cached by its identity. */
+export type ModelMessage = { role: 'user' | 'assistant'; content: ContentBlock[] };
+
+/** What a model is offered of a tool. */
+export type ToolSchema = {
+  name: string;
+  description: string;
+  parameters: { [key: string]: unknown };
+};
+
+export const effortLevels = ['low', 'medium', 'high'] as const;
+export type Effort = (typeof effortLevels)[number];
+export type ReasoningSetting = { off: boolean; effort: Effort | null };
+
+export type ModelRequest = {
+  system: string;
+  messages: ModelMessage[];
+  tools?: ToolSchema[];
+  maxTokens?: number;
+  temperature?: number;
+  reasoning?: ReasoningSetting;
+};
+
+export type ModelCallOptions = {
+  signal?: AbortSignal;
+  userAgent?: string;
+  /** Limit of the whole call, the answer's stream included. */
+  timeoutMs?: number;
+  fetchImpl?: typeof fetch;
+  onText?: (piece: string) => void;
+  onThinking?: (piece: string) => void;
+};
+
+export type ModelUsage = { input: number; output: number; cacheRead?: number; cost?: number };
+
+export type ModelCallResult = {
+  blocks: ContentBlock[];
+  usage: ModelUsage;
+  /** The provider's own word for why it stopped. */
+  finishReason: string | null;
+  /** False when the stream broke off before its regular end. */
+  complete: boolean;
+};
+
+/** A coding command-line program as a model. */
+export type ClaudeLaunch = {
+  path: string;
+  alias: string;
+  directory: string | null;
+  env: NodeJS.ProcessEnv;
+};
+
+export type WrapperLaunch = {
+  name: 'codex' | 'copilot';
+  path: string;
+  model: string;
+  base: string;
+  key: () => Promise<string | null>;
+  directory: string | null;
+  env: NodeJS.ProcessEnv;
+};
+
+export type WindowSource =
+  'table' | 'server' | 'claudeCli' | 'ollamaLoaded' | 'ollamaModelfile' | 'ollamaCloud';
+
+/** A model resolved for calling. */
+export type ModelInfo = {
+  id: string;
+  /** The provider's own name of the model, when it differs from `id`. */
+  remote?: string;
+  baseUrl: string;
+  protocol?: ModelProtocol;
+  key: string | null;
+  getKey?: () => Promise<string | null>;
+  renewKey?: (stale: string | null) => Promise<string | null>;
+  renewSession?: () => Promise<void>;
+  contextWindow?: number;
+  windowSource?: WindowSource;
+  autoCompactTokens?: number;
+  /** USD per million tokens. */
+  priceIn?: number;
+  priceOut?: number;
+  vision?: boolean;
+  /** From the user's own model table. */
+  own: boolean;
+  numCtx?: number;
+  cli?: ClaudeLaunch;
+  wrapper?: WrapperLaunch;
+  /** Takes the calls without tools of a command-line model. */
+  side?: ModelInfo;
+};
+
+/** Turns the lines of one protocol's answer into blocks. */
+export type StreamReader = {
+  /** One line of the body without its line feed; may throw a `ProviderError`. */
+  line(line: string): void;
+  readonly done: boolean;
+  /** Visible output or a tool call has already come. */
+  readonly streamedAny: boolean;
+  partial(): ContentBlock[];
+  result(): ModelCallResult;
+};
+
+export type ProviderRequest = {
+  url: string;
+  headers: { [name: string]: string };
+  body: { [key: string]: unknown };
+  makeReader: (options: ModelCallOptions) => StreamReader;
+};

@@ -1,0 +1,82 @@
+import type { AttachedImage, CommandOutcome } from '../../shared/messages/fields.ts';
+
+export type PlatformKind = 'win32' | 'posix';
+export type ToolInput = { [key: string]: unknown };
+
+/** Prepares an image for a model; fails with `ImageFailure`. */
+export type PrepareImage = (bytes: Uint8Array, forBugReport: boolean) => Promise<AttachedImage>;
+
+/** Where a `Write` or `Edit` may write: taken before and after the permission decision. */
+export type WriteTarget = {
+  /** Real path of the target through its deepest existing ancestor. */
+  path: string;
+  /** Link count of an existing regular file, else 0. */
+  links: number;
+  /** Identity of that file, as big integers; absent while there is none. */
+  device?: bigint;
+  inode?: bigint;
+};
+
+/** What every run of a tool receives. */
+export type ToolContext = {
+  cwd: string;
+  signal: AbortSignal;
+  platform?: PlatformKind;
+  /** A Read deny rule closes the path. */
+  readDenied: (path: string) => boolean;
+  /** The same rules as data, for searches that run in a worker. */
+  readDenyRules?: string[];
+  prepareImage: PrepareImage | null;
+  home: string;
+  /** The n-th image, from 1, of the latest prompt that has so many. */
+  attachedImage: (n: number) => AttachedImage | null;
+  userAgent: string;
+  sessionId: string;
+  /** Asked at the moment of the call: the mode may change during a run. */
+  sandbox: () => boolean;
+  /** WebFetch only: why a private address may be read. */
+  webfetchPrivate?: 'approved' | 'bypass';
+  writeTarget?: WriteTarget;
+  showImage?: (image: AttachedImage) => void;
+  /** The whole output so far of a call that is still running. */
+  output?: (text: string) => void;
+  /** The user's own "!" line. */
+  userShell?: boolean;
+};
+
+export type ToolDefinition = {
+  name: string;
+  description: string;
+  /** JSON Schema of the input. */
+  parameters: { [key: string]: unknown };
+  /** May run beside neighbouring calls of the same answer. */
+  parallelSafe: boolean;
+  /** One line for the tool's row. */
+  summary: (input: ToolInput) => string;
+  run: (input: ToolInput, context: ToolContext) => Promise<string>;
+};
+
+export type ShellRunRequest = {
+  command: string;
+  cwd: string;
+  timeoutMs: number;
+  signal: AbortSignal;
+  sessionId: string;
+  sandbox: boolean;
+  onOutput?: (text: string) => void;
+};
+
+export type TerminalCommandResult = {
+  output: string;
+  outcome: CommandOutcome;
+  truncated?: boolean;
+  sandboxWarning?: string | null;
+  sandboxed?: boolean;
+};
+
+/** Runs one shell command. It never fails: every failure is an outcome. */
+export type ShellRunner = {
+  /** The user sees the terminal and can answer what the command asks. */
+  readonly interactive: boolean;
+  run(request: ShellRunRequest): Promise<TerminalCommandResult>;
+};

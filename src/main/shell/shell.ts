@@ -1,0 +1,126 @@
+/**
+ * Everything the host wants from a desktop shell. The host knows only this file; which shell stands
+ * behind it is decided in the entry program.
+ */
+export type Shell = {
+  readonly name: 'electron' | 'chromium';
+  /** An installed application, not a development run. */
+  readonly packaged: boolean;
+  readonly version: string;
+  /** The folder that holds the data folders of this user's applications. */
+  readonly appData: string;
+  readonly home: string;
+  readonly temp: string;
+
+  /** False when another instance runs; that one then hears `onSecond`. */
+  lockSingleInstance(onSecond: () => void): Promise<boolean>;
+  whenReady(): Promise<void>;
+  preferredLanguages(): string[];
+  /** Language of the web engine's own texts. Only before `whenReady`. */
+  setInterfaceLanguage(language: 'ko' | 'en-US'): void;
+
+  createWindow(options: WindowOptions): ShellWindow;
+  /** Answers one page call. The answer of a refused sender is the handler's own business. */
+  handleCall(channel: string, handler: (sender: PageSender, args: unknown[]) => unknown): void;
+  handleSend(channel: string, handler: (sender: PageSender, args: unknown[]) => void): void;
+
+  /** Starts a program of ours with a port for structured records. */
+  fork(program: string, serviceName: string): ShellChild;
+
+  messageBox(options: MessageBoxOptions): Promise<{ response: number; checkboxChecked: boolean }>;
+  /** Null when cancelled. */
+  pickFolder(options: PickerOptions): Promise<string | null>;
+  /** Empty when cancelled. */
+  pickFiles(options: PickerOptions & { multiple: boolean; filters?: FileFilter[] }): Promise<string[]>;
+
+  /** False when the system shows no notifications. */
+  notify(title: string, body: string, onClick: () => void): boolean;
+  /** Per-user encryption of small secrets; null where the system has none. */
+  readonly protection: { encrypt(text: string): Uint8Array; decrypt(bytes: Uint8Array): string } | null;
+  /** Gives the system's error text, empty on success. */
+  openPath(path: string): Promise<string>;
+  openExternal(address: string): Promise<void>;
+  moveToTrash(path: string): Promise<void>;
+
+  onResume(listener: () => void): void;
+  /** The first listener to call `hold` keeps the application running; it quits again when it is done. */
+  onQuitRequest(listener: (hold: () => void) => void): void;
+  /** Nothing holds the quit any more; only synchronous work still counts. */
+  onQuit(listener: () => void): void;
+  quit(): void;
+  /** Starts the application again once this instance has ended. */
+  relaunchAfterQuit(): void;
+  /** Ends at once, without quit events. */
+  exit(code: number): void;
+};
+
+export type WindowOptions = {
+  title: string;
+  width: number;
+  height: number;
+  minWidth: number;
+  minHeight: number;
+  /** Shown until the page paints. */
+  background: string;
+  /** Folder the page is served from, and the page in it. */
+  pageFolder: string;
+  page: string;
+  /** Script that builds the page's API object before the page's own script runs. */
+  bridge: string;
+};
+
+/** Who sent a page message. */
+export type PageSender = { window: ShellWindow | null };
+
+export type WindowEvents = {
+  readyToShow: () => void;
+  /** After the first load and every reload. */
+  loaded: () => void;
+  focus: () => void;
+  closed: () => void;
+  /** The user logs off or the machine shuts down. */
+  sessionEnd: () => void;
+  consoleError: (message: string, line: number) => void;
+  pageGone: (reason: string) => void;
+};
+
+export type ShellWindow = {
+  readonly destroyed: boolean;
+  readonly focused: boolean;
+  on<E extends keyof WindowEvents>(event: E, listener: WindowEvents[E]): void;
+  /** Pushes to the page's listeners of the channel, in order. */
+  send(channel: string, ...args: unknown[]): void;
+  load(): Promise<void>;
+  reload(): void;
+  show(): void;
+  /** Restores a minimised window and brings it to the front. */
+  bringToFront(): void;
+  flash(on: boolean): void;
+  /** PNG of the window, or null. */
+  capture(): Promise<Uint8Array | null>;
+  close(): void;
+};
+
+export type ShellChild = {
+  readonly pid: number | undefined;
+  onSpawn(listener: () => void): void;
+  onMessage(listener: (record: unknown) => void): void;
+  onExit(listener: (code: number | null) => void): void;
+  post(record: unknown): void;
+  kill(): void;
+};
+
+export type MessageBoxOptions = {
+  type?: 'info' | 'warning' | 'question' | 'error';
+  title?: string;
+  message: string;
+  detail?: string;
+  buttons: string[];
+  defaultId?: number;
+  /** The answer when the user closes the box. */
+  cancelId?: number;
+  checkboxLabel?: string;
+};
+
+export type PickerOptions = { title?: string; buttonLabel?: string; defaultPath?: string };
+export type FileFilter = { name: string; extensions: string[] };

@@ -1,0 +1,259 @@
+import {
+  anything,
+  boolean,
+  type Check,
+  type Checked,
+  either,
+  isRecord,
+  listOf,
+  matching,
+  number,
+  oneOf,
+  orAbsent,
+  orNull,
+  type PlainRecord,
+  record,
+  rows,
+  shape,
+  text,
+  where,
+} from '../checks.ts';
+import {
+  checkByType,
+  folder,
+  id,
+  isAttachedImage,
+  isImageErrorCode,
+  maxPrepImageBase64,
+  maxRemoteText,
+  maxShellCommandChars,
+  permissionMode,
+} from './fields.ts';
+import type { RunEvent } from './run-events.ts';
+import type { OfferedModel, SessionSummary, SessionView, TaskLine } from './views.ts';
+
+const string = text();
+const stringOrNull = orNull(string);
+const renewing = orAbsent(oneOf(true));
+
+const secretName = either(
+  matching(/^provider-[A-Za-z0-9._-]{1,400}$/),
+  oneOf('websearch-brave', 'websearch-tavily', 'websearch-relay', 'langfuse-public', 'langfuse-secret'),
+);
+
+/** What the engine says to the host alone: answers to it, and services it wants from it. */
+export const engineToHost = {
+  'engine.ready': record({ protocol: number }),
+  'engine.error': record({ message: string }),
+  'engine.dispatchEnded': record({ id }),
+  'command.start': record({
+    id,
+    sessionId: text(0, 127),
+    command: text(1, maxShellCommandChars),
+    cwd: folder,
+    timeoutMs: (value: unknown): value is number => number(value) && value > 0 && value <= 600_000,
+    sandbox: boolean,
+    pipe: orAbsent(boolean),
+  }),
+  'command.stop': record({ id }),
+  'key.request': record({
+    id,
+    endpoint: text(0, 2_047),
+    stale: orNull(text(0, 8_191)),
+    renew: renewing,
+  }),
+  'token.request': record({ id, client: orAbsent(text(0, 64)), renew: renewing }),
+  'e2eKey.request': record({ id }),
+  'secret.request': where(
+    record({ id, op: oneOf('get', 'set'), name: secretName, value: orNull(text(1, 8_191)) }),
+    request => request.op === 'set' || request.value === null,
+  ),
+  'image.request': record({ id, data: text(1, maxPrepImageBase64), bug: orAbsent(boolean) }),
+  'trash.request': record({ id, sessionId: id }),
+  'connection.phase': record({
+    source: matching(/^[a-z0-9._-]{1,64}$/),
+    phase: oneOf(null, 'connecting', 'reconnecting', 'connected'),
+  }),
+};
+
+/** The PowerShell line that signs the user in to that program; the page types it into a shell. */
+const claudeLoginCommand = matching(/^& '(?:[^'\r\n]|'')*\\claude\.exe' auth login$/i, 4_095);
+
+const checkStatus = oneOf('passed', 'failed', 'blocked', 'not_run');
+
+export const validateWorkflowReport = record({
+  status: checkStatus,
+  project: string,
+  folder: string,
+  next: string,
+  created: boolean,
+  firstIssue: number,
+  preview: listOf(string, 1_000),
+  results: listOf(
+    record({
+      validator: string,
+      status: checkStatus,
+      findings: listOf(record({ code: string, message: string })),
+    }),
+  ),
+});
+export type WorkflowReport = Checked<typeof validateWorkflowReport>;
+
+const isRunEvent = (value: unknown): value is RunEvent => isRecord(value) && string(value.kind);
+
+const withList = (key: string): Check<PlainRecord> => {
+  return (value): value is PlainRecord => isRecord(value) && Array.isArray(value[key]);
+};
+
+const view = record({ view: shape<PlainRecord>(), error: stringOrNull });
+const sideText = orNull(text(0, 1_024));
+
+/** What the page gets. The host passes these on unchanged. */
+export const engineToPage = {
+  'run.event': record({ runId: string, event: isRunEvent }),
+
+  'sessions.rows': record({ sessions: rows<SessionSummary>() }),
+  'session.view': record({
+    view: orNull(shape<SessionView>()),
+    error: stringOrNull,
+    notice: orAbsent(string),
+  }),
+  'session.closed': record({ sessionId: id }),
+  'session.continued': record({
+    from: string,
+    to: stringOrNull,
+    cause: oneOf('clear', 'compact'),
+    error: stringOrNull,
+    warning: orAbsent(stringOrNull),
+  }),
+  'session.notice': record({ sessionId: string, text: string }),
+
+  'models.rows': record({
+    models: rows<OfferedModel>(),
+    defaultModel: orAbsent(stringOrNull),
+    mode: permissionMode,
+    errors: rows<string>(),
+    notice: orAbsent(stringOrNull),
+    yoloBlocked: boolean,
+    settingsUnreadable: orAbsent(string),
+  }),
+  'modelsTab.view': record({ view: shape<PlainRecord>(), error: stringOrNull, notice: stringOrNull }),
+  'provider.probed': record({ probeId: string, models: orNull(rows<PlainRecord>()), error: stringOrNull }),
+  'claude.login': record({ command: claudeLoginCommand }),
+
+  'history.entries': record({ entries: listOf(string, 500) }),
+  'mentions.paths': record({ requestId: id, cwd: string, paths: listOf(string, 60_000), partial: boolean }),
+  'mentions.blocks': record({
+    requestId: id,
+    blocks: listOf(string),
+    notes: listOf(string),
+    attachable: orAbsent(boolean),
+  }),
+  'image.attached': record({
+    requestId: id,
+    name: string,
+    image: orNull(isAttachedImage),
+    error: orNull(isImageErrorCode),
+    denied: boolean,
+  }),
+  'shell.done': record({ sessionId: string, command: string, output: string, failed: boolean }),
+
+  'goal.view': record({
+    sessionId: string,
+    view: shape<PlainRecord>(),
+    line: orNull(shape<PlainRecord>()),
+  }),
+  'goal.started': record({ sessionId: string, prompt: string }),
+  'goal.proposal': record({ sessionId: string, objective: string }),
+  'task.line': record({
+    sessionId: string,
+    line: (value: unknown): value is TaskLine => isRecord(value) && isRecord(value.task),
+  }),
+  'subagents.live': record({ sessionId: string, live: rows<PlainRecord>(), running: number }),
+
+  'suggestion.text': record({ sessionId: string, text: sideText, input: number, output: number }),
+  'recap.text': record({
+    sessionId: string,
+    auto: boolean,
+    text: sideText,
+    reason: oneOf(null, 'empty', 'failed'),
+    input: number,
+    output: number,
+  }),
+  'mode.recommendation': record({
+    sessionId: string,
+    current: string,
+    error: stringOrNull,
+    suggestion: orNull(record({ mode: oneOf('default', 'acceptEdits', 'plan'), reason: string })),
+  }),
+
+  'context.view': record({ sessionId: string, report: orNull(shape<PlainRecord>()), error: stringOrNull }),
+  'status.view': record({ data: shape<PlainRecord>() }),
+  'permissions.counts': record({
+    sessionId: stringOrNull,
+    session: orNull(rows<PlainRecord>()),
+    all: orNull(withList('counts')),
+  }),
+  'permissions.view': view,
+  'hooks.view': record({ view: withList('events') }),
+  'agents.view': record({ view: withList('defs') }),
+  'settings.view': view,
+  'webSearch.view': view,
+  'telemetry.view': view,
+  'mcp.view': record({ state: withList('servers'), message: stringOrNull }),
+  'persona.view': record({
+    sessionId: string,
+    name: string,
+    text: string,
+    choices: orAbsent(rows<PlainRecord>()),
+    categories: orAbsent(rows<PlainRecord>()),
+  }),
+
+  'lsp.notice': record({ cwd: string, text: string }),
+  'dispatch.state': record({ state: shape<PlainRecord>() }),
+  'dispatch.result': record({ requestId: id, ok: boolean, value: anything, error: stringOrNull }),
+
+  'remote.state': record({ line: text(0, 511), connected: boolean, policyOff: orAbsent(boolean) }),
+  'remote.guard': record({}),
+  'remote.input': record({
+    sessionId: id,
+    text: text(1, maxRemoteText),
+    view: orNull(shape<SessionView>()),
+  }),
+
+  'workflow.formOptions': record({
+    requestId: id,
+    options: record({
+      hosts: listOf(string, 1_000),
+      host: string,
+      user: string,
+      canPersonal: boolean,
+      canGroup: boolean,
+      creatable: listOf(string, 5_000),
+      parents: listOf(string, 5_000),
+      problem: string,
+    }),
+  }),
+  'workflow.report': record({ requestId: id, report: validateWorkflowReport, error: stringOrNull }),
+  'workflow.statusText': record({ requestId: id, text: string }),
+};
+
+export type EngineToHostType = keyof typeof engineToHost;
+export type EngineToHost<K extends EngineToHostType = EngineToHostType> = {
+  [T in K]: { type: T } & Checked<(typeof engineToHost)[T]>;
+}[K];
+
+export type PageOutputType = keyof typeof engineToPage;
+export type PageOutput<K extends PageOutputType = PageOutputType> = {
+  [T in K]: { type: T } & Checked<(typeof engineToPage)[T]>;
+}[K];
+
+export type EngineOutput = EngineToHost | PageOutput;
+
+export function isForHost(output: EngineOutput): output is EngineToHost {
+  return Object.hasOwn(engineToHost, output.type);
+}
+
+export function isValidEngineMessage(value: unknown): value is EngineOutput {
+  return checkByType(engineToHost, value) ?? checkByType(engineToPage, value) === true;
+}

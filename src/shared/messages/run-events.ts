@@ -1,0 +1,88 @@
+import type { DiffPreview } from '../diff-preview.ts';
+import type { AttachedImage, PermissionMode } from './fields.ts';
+
+/** A session's automatic compaction: what the settings say and how it stands. */
+export type CompactionPlan = {
+  enabled: boolean;
+  /** Set after three failures in a row; opening the session clears it. */
+  stopped: boolean;
+  threshold: number;
+  tokens: number | null;
+  modelTokens: number | null;
+};
+
+export type DoneReason = 'success' | 'interrupted' | 'max_turns' | 'error';
+export type ShownImage = Pick<AttachedImage, 'mediaType' | 'data'>;
+export type WebOffer = { url: string; label: string; file: boolean };
+
+/** One step of a run, in the order a run typically meets them. `done` comes last, exactly once. */
+export type RunEvent =
+  | { kind: 'session'; sessionId: string; cwd: string; model: string; mode: PermissionMode }
+  | { kind: 'mode'; mode: PermissionMode; text: string }
+  | { kind: 'text'; delta: string }
+  | { kind: 'thinking'; delta: string }
+  | { kind: 'assistant_end' }
+  | {
+      kind: 'usage';
+      input: number;
+      output: number;
+      cost: number;
+      reported: number;
+      contextTokens: number;
+      contextWindow: number | null;
+      turn: number;
+      maxTurns: number | null;
+      compact: CompactionPlan;
+    }
+  | {
+      kind: 'tool_start';
+      id: string;
+      name: string;
+      summary: string;
+      diff?: DiffPreview;
+      desc?: string;
+      cmd?: string;
+    }
+  | { kind: 'tool_running'; id: string }
+  | { kind: 'tool_output'; id: string; lines: string[] }
+  | {
+      kind: 'tool_end';
+      id: string;
+      isError: boolean;
+      preview: string;
+      lines: number;
+      exitCode?: number | null;
+      ms?: number;
+    }
+  | { kind: 'images'; id: string; images: ShownImage[] }
+  | ({ kind: 'web'; id: string } & WebOffer)
+  | {
+      kind: 'approval';
+      requestId: string;
+      tool: string;
+      summary: string;
+      detail: string;
+      diff?: DiffPreview;
+      grantable: boolean;
+      grantLabel: string | null;
+      persistRule: string | null;
+      reason: string | null;
+    }
+  | { kind: 'approval_closed'; requestId: string }
+  | { kind: 'auto'; id: string; verdict: AutoVerdict | null }
+  | { kind: 'notice'; text: string }
+  | { kind: 'compact'; stage: 1 | 2; before: number; after: number }
+  | { kind: 'queue'; items: string[] }
+  | { kind: 'queue_taken'; items: string[] }
+  | { kind: 'queue_returned'; items: string[] }
+  | { kind: 'queued_prompt'; text: string }
+  | { kind: 'goal_turn'; text: string }
+  | { kind: 'task_notification'; ids: string[] }
+  | { kind: 'lsp'; text: string; warning: boolean }
+  | { kind: 'lsp_sent'; lines: number }
+  | { kind: 'result'; turns: number; input: number; output: number }
+  | { kind: 'done'; reason: DoneReason; error: string | null; unsent?: boolean; errorKind?: string };
+
+/** What the auto-mode classifier said of one call. */
+export type AutoVerdict = { kind: 'allowed' | 'blocked' | 'ask'; reason: string };
+export type RunEventKind = RunEvent['kind'];

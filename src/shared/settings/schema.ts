@@ -1,0 +1,3 @@
+export function isValidSetting(_key: string[], _value: unknown): boolean {
+  return false;
+}

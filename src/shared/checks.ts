@@ -49,8 +49,12 @@ export function oneOf<const T extends string | number | boolean | null>(...value
 }
 
 export function listOf<T>(item: Check<T>, max = Number.POSITIVE_INFINITY, min = 0): Check<T[]> {
-  return (value): value is T[] =>
-    Array.isArray(value) && value.length >= min && value.length <= max && value.every(item);
+  return (value): value is T[] => {
+    if (!Array.isArray(value) || value.length < min || value.length > max) return false;
+    // Not `every`: it passes over the holes of a list, and those survive the way between two processes.
+    for (const entry of value) if (!item(entry)) return false;
+    return true;
+  };
 }
 
 export function orNull<T>(check: Check<T>): Check<T | null> {

@@ -49,3 +49,12 @@ export type EngineSettings = {
   lspError: string | null;
   webSearch?: unknown;
 };
+
+/** The model with this id, else the one the settings name, else the first. */
+export function pickModel(
+  { models, model }: Pick<EngineSettings, 'models' | 'model'>,
+  id?: string | null,
+): ModelInfo | null {
+  const named = (wanted: string) => models.find(candidate => candidate.id === wanted);
+  return (id && named(id)) || (model && named(model)) || models[0] || null;
+}

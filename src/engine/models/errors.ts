@@ -36,3 +36,33 @@ export class ProviderError extends Error {
     this.retryAfter = fields.retryAfter ?? '';
   }
 }
+
+/** Any failure of a coding command-line program. It leaves a model call as a `ProviderError`. */
+export class WrapperError extends Error {
+  override readonly name: string = 'WrapperError';
+}
+
+/** The caller stopped a command-line program's turn. */
+export class CliInterrupted extends Error {
+  /** The text and thinking of the turn so far. */
+  partial: ContentBlock[];
+
+  constructor(partial: ContentBlock[]) {
+    super('interrupted');
+    this.partial = partial;
+  }
+}
+
+export function toProviderError(error: unknown): ProviderError {
+  if (error instanceof ProviderError) return error;
+  if (error instanceof CliInterrupted) {
+    const { partial } = error;
+    return new ProviderError('interrupted', {
+      status: null,
+      aborted: true,
+      partial,
+      streamed: partial.length > 0,
+    });
+  }
+  return new ProviderError(error instanceof Error ? error.message : String(error), { status: null });
+}

@@ -1,4 +1,5 @@
 import type { ModelProtocol } from '../../shared/messages/fields.ts';
+import { type Effort, effortLevels } from '../../shared/settings/effort.ts';
 
 export type TextBlock = { type: 'text'; text: string };
 /** Only signed thinking may go back to the model that thought it. */
@@ -28,8 +29,7 @@ export type ToolSchema = {
   parameters: { [key: string]: unknown };
 };
 
-export const effortLevels = ['low', 'medium', 'high'] as const;
-export type Effort = (typeof effortLevels)[number];
+export { type Effort, effortLevels };
 export type ReasoningSetting = { off: boolean; effort: Effort | null };
 
 export type ModelRequest = {

@@ -1,6 +1,7 @@
 import type { AttachedImage, CommandOutcome } from '../../shared/messages/fields.ts';
+import type { PlatformKind } from '../../shared/tools/paths.ts';
 
-export type PlatformKind = 'win32' | 'posix';
+export type { PlatformKind };
 export type ToolInput = { [key: string]: unknown };
 
 /** Prepares an image for a model; fails with `ImageFailure`. */

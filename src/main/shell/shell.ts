@@ -82,6 +82,8 @@ export type WindowEvents = {
   sessionEnd: () => void;
   consoleError: (message: string, line: number) => void;
   pageGone: (reason: string) => void;
+  /** The page asked for a new window, for a link for example. None is opened. */
+  openWindow: (address: string) => void;
 };
 
 export type ShellWindow = {

@@ -76,8 +76,14 @@ export const engineToHost = {
   }),
 };
 
-/** The PowerShell line that signs the user in to that program; the page types it into a shell. */
-const claudeLoginCommand = matching(/^& '(?:[^'\r\n]|'')*\\claude\.exe' auth login$/i, 4_095);
+/**
+ * The PowerShell line that signs the user in to that program; the page types it into a shell. PowerShell takes
+ * the curly single quotes for quotes too, and a terminal acts on control characters.
+ */
+const claudeLoginCommand = matching(
+  /^& '(?:[^'\u2018-\u201b\0-\x1f\x7f]|['\u2018-\u201b]{2})*\\claude\.exe' auth login$/i,
+  4_095,
+);
 
 const checkStatus = oneOf('passed', 'failed', 'blocked', 'not_run');
 

@@ -1,4 +1,10 @@
-import { bugImageBase64Max, bugKinds, bugProducts } from '../bug-report.ts';
+import {
+  bugImageBase64Max,
+  bugReportImagesMax,
+  isBugImageType,
+  isBugKind,
+  isBugProduct,
+} from '../bug-report.ts';
 import {
   anything,
   boolean,
@@ -79,13 +85,13 @@ export const isValidDispatchCall = variants('call', {
   workgroups: nothing,
   // Wider than the form's own rules, which the engine applies again before it sends a report.
   bugReport: record({
-    product: oneOf(...bugProducts),
-    kind: orAbsent(oneOf(...bugKinds)),
+    product: isBugProduct,
+    kind: orAbsent(isBugKind),
     title,
     body,
     images: listOf(
-      record({ mimeType: oneOf('image/png', 'image/jpeg', 'image/webp'), data: text(0, bugImageBase64Max) }),
-      3,
+      record({ mimeType: isBugImageType, data: text(0, bugImageBase64Max) }),
+      bugReportImagesMax,
     ),
   }),
   read: record({ id: longId }),

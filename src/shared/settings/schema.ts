@@ -1,3 +1,90 @@
-export function isValidSetting(_key: string[], _value: unknown): boolean {
-  return false;
+import {
+  boolean,
+  type Check,
+  filledText,
+  listOf,
+  matching,
+  number,
+  oneOf,
+  text,
+  wholeNumber,
+} from '../checks.ts';
+import { webSearchProviders } from '../messages/fields.ts';
+import { effortLevels } from './effort.ts';
+import { startModes } from './modes.ts';
+import { type TelemetryKey, telemetryKeyPath, telemetryKeys } from './telemetry-keys.ts';
+
+type Checks = { [dottedKey: string]: Check<unknown> };
+
+const share = (value: unknown): value is number => number(value) && value > 0 && value <= 1;
+const count = wholeNumber(1, 100_000_000);
+const modelName = filledText(255);
+const envName = matching(/^[A-Za-z_][A-Za-z0-9_]{0,127}$/);
+
+/** What the settings screens may write. Everything else in a settings file has its own operation. */
+const generalSettings: Checks = {
+  permissionMode: oneOf(...startModes),
+  'autoCompact.enabled': boolean,
+  'autoCompact.threshold': share,
+  'autoCompact.tokens': count,
+  'auto_permission.model': modelName,
+  'auto_memory.enabled': boolean,
+  bypassPermissionsAccepted: boolean,
+  'goal.tokenBudget': wholeNumber(0, 10_000_000_000),
+  'goal.verifierModel': modelName,
+  maxTurns: count,
+  model: text(1, 255),
+  'remote.enabled': boolean,
+  session_remote: boolean,
+  'thinking.enabled': boolean,
+  'thinking.effort': oneOf(...effortLevels),
+  'ui.thinking': oneOf('collapsed', 'expanded'),
+  'ui.autoUpdateDownload': boolean,
+  'ui.autoUpdateInstall': boolean,
+  'ui.updateNotice': boolean,
+  'ui.promptSuggestion': boolean,
+  'ui.awaySummary': boolean,
+};
+
+const webSearchSettings: Checks = {
+  'web_search.provider': oneOf(...webSearchProviders),
+  'web_search.base_url': matching(/^https?:\/\/[^/\s]+\S*$/i, 2_047),
+  'web_search.tool': listOf(matching(/^[A-Za-z0-9][A-Za-z0-9._-]{0,63}$/), 20, 1),
+  'web_search.max_per_session': wholeNumber(1, 100_000),
+};
+
+const telemetryChecks: { [key in TelemetryKey]: Check<unknown> } = {
+  enabled: boolean,
+  host: filledText(2_047),
+  public_key_env: envName,
+  secret_key_env: envName,
+  send_prompts: boolean,
+  redact_tool_output: boolean,
+  max_output_chars: wholeNumber(0, 10_000_000),
+  identity: oneOf('plain', 'hash', 'none'),
+};
+const telemetrySettings: Checks = Object.fromEntries(
+  telemetryKeys.map(key => [telemetryKeyPath(key).join('.'), telemetryChecks[key]]),
+);
+
+/** Null removes a key, so every key that may be written takes it. */
+function accepts(settings: Checks, key: string, value: unknown): boolean {
+  return Object.hasOwn(settings, key) && (value === null || settings[key]!(value));
 }
+
+/** Whether a settings screen may store `value` under the key path `key`; null removes the key. */
+export function isValidSetting(key: string[], value: unknown): boolean {
+  if (!Array.isArray(key)) return false;
+  const dotted = key.join('.');
+  return (
+    accepts(generalSettings, dotted, value) ||
+    isValidWebSearchSetting(dotted, value) ||
+    isValidTelemetrySetting(dotted, value)
+  );
+}
+
+export const isValidWebSearchSetting = (key: string, value: unknown) =>
+  accepts(webSearchSettings, key, value);
+
+export const isValidTelemetrySetting = (key: string, value: unknown) =>
+  accepts(telemetrySettings, key, value);

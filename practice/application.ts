@@ -1,0 +1,59 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Browser, Page } from 'playwright-core';
+
+export type ApplicationOptions = {
+  /** Folder that holds the application's data folder. */
+  dataRoot: string;
+  /** Folder with main.js. */
+  program: string;
+  headless: boolean;
+  /** Opens a port on loopback through which `connect` reaches the window. */
+  debugPort?: boolean;
+  env?: NodeJS.ProcessEnv;
+};
+
+export function startApplication(options: ApplicationOptions): ChildProcess {
+  const { dataRoot, program, headless, debugPort, env } = options;
+  rmSync(portFile(dataRoot), { force: true });
+  return spawn(process.execPath, [join(program, 'main.js')], {
+    stdio: ['ignore', 'inherit', 'inherit'],
+    env: {
+      ...process.env,
+      ORU_DATA_ROOT: dataRoot,
+      ORU_HEADLESS: headless ? '1' : '',
+      ORU_DEBUG_PORT: debugPort ? '1' : '',
+      ...env,
+    },
+  });
+}
+
+/** Chromium writes the port it chose into its profile. */
+const portFile = (dataRoot: string) => join(dataRoot, 'chromium', 'DevToolsActivePort');
+
+/** Takes hold of the application's own window, as a second pair of hands. */
+export async function connect(dataRoot: string, child: ChildProcess): Promise<{ browser: Browser; page: Page }> {
+  const { chromium } = await import('playwright-core');
+  const file = portFile(dataRoot);
+  while (!existsSync(file) || !readFileSync(file, 'utf8').includes('\n')) {
+    if (child.exitCode !== null) throw new Error(`The application ended with code ${child.exitCode}.`);
+    await sleep(20);
+  }
+  const [port, path] = readFileSync(file, 'utf8').split('\n');
+  const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`);
+  const context = browser.contexts()[0]!;
+  const isMain = (page: Page) => page.url().endsWith('/page.html');
+  let page = context.pages().find(isMain);
+  while (!page) {
+    await sleep(20);
+    page = context.pages().find(isMain);
+  }
+  return { browser, page };
+}
+
+export function ended(child: ChildProcess): Promise<number | null> {
+  if (child.exitCode !== null || child.signalCode !== null) return Promise.resolve(child.exitCode);
+  return new Promise(resolve => child.once('exit', code => resolve(code)));
+}

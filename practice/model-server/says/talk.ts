@@ -1,0 +1,82 @@
+import type { ModelMessage, TextBlock } from '../../../src/engine/models/types.ts';
+import type { Question } from '../question.ts';
+
+export type ToolOutcome = {
+  name: string;
+  input: { [key: string]: unknown };
+  content: string;
+  failed: boolean;
+};
+
+/** A conversation as the one who answers sees it: the last prompt, and what has happened since. */
+export type Talk = {
+  prompt: string;
+  /** Answers given since the prompt. */
+  turns: number;
+  /** Results of the last answer's tool calls. */
+  outcomes: ToolOutcome[];
+  images: number;
+  tools: string[];
+  /** How often this very request has failed before. */
+  attempt: number;
+  /** The text in the language of the prompt. */
+  say(korean: string, english: string): string;
+};
+
+/** Texts an application adds by itself; nobody typed them. */
+const notTyped = [
+  '<env>',
+  '<referenced-',
+  '[background task notification]',
+  '[lsp diagnostics]',
+  'The conversation before this point was compacted.',
+];
+
+/** Some protocols join the context of the first message and the prompt into one text. */
+function typedTexts(message: ModelMessage): string[] {
+  const texts = message.content.filter((block): block is TextBlock => block.type === 'text');
+  const typed = texts
+    .map(block => block.text)
+    .filter(text => !notTyped.some(start => text.startsWith(start)));
+  if (typed.length > 0 || texts.length !== 1 || !texts[0]!.text.startsWith('<env>')) return typed;
+  const lines = texts[0]!.text
+    .replace(/\n<referenced-[\s\S]*$/, '')
+    .trimEnd()
+    .split('\n');
+  const last = lines.at(-1)!;
+  return last.startsWith('</') ? [] : [last];
+}
+
+export function talkOf({ messages, tools }: Question, attempt: number): Talk {
+  let prompt = '';
+  let asked = messages.length;
+  while (prompt === '' && asked > 0) {
+    asked--;
+    const message = messages[asked]!;
+    if (message.role === 'user') prompt = typedTexts(message).at(-1)?.trim() ?? '';
+  }
+  const since = messages.slice(asked + 1);
+  const korean = /[가-힣ㄱ-ㅎ]/.test(prompt);
+  return {
+    prompt,
+    turns: since.filter(message => message.role === 'assistant').length,
+    outcomes: lastOutcomes(since),
+    images: messages[asked]?.content.filter(block => block.type === 'image').length ?? 0,
+    tools: tools.map(tool => tool.name),
+    attempt,
+    say: (ko, en) => (korean ? ko : en),
+  };
+}
+
+function lastOutcomes(messages: ModelMessage[]): ToolOutcome[] {
+  const last = messages.findLastIndex(message => message.role === 'assistant');
+  if (last < 0) return [];
+  const results = messages.slice(last + 1).flatMap(message => message.content);
+  return messages[last]!.content.flatMap(call => {
+    if (call.type !== 'tool_use') return [];
+    const result = results.find(block => block.type === 'tool_result' && block.tool_use_id === call.id);
+    if (result?.type !== 'tool_result') return [];
+    const { content, is_error: failed = content.startsWith('Error: ') } = result;
+    return [{ name: call.name, input: call.input, content, failed }];
+  });
+}

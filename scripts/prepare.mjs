@@ -1,0 +1,108 @@
+// What a fresh checkout needs before anything else can run. Plain Node, no packages.
+import { spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { delimiter, dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+export const root = dirname(dirname(fileURLToPath(import.meta.url)));
+const stampFile = join(root, 'node_modules', '.installed');
+
+export function stop(sentence) {
+  console.error(sentence);
+  process.exit(1);
+}
+
+export function say(sentence) {
+  console.error(sentence);
+}
+
+/** Runs a program to its end, its output in this terminal. */
+export function run(command, args, options = {}) {
+  const { status } = spawnSync(command, args, { cwd: root, stdio: 'inherit', ...options });
+  return status === 0;
+}
+
+export function checkNode() {
+  const [major, minor] = process.versions.node.split('.').map(Number);
+  if (major < 20 || (major === 20 && minor < 19)) {
+    stop(
+      `oru needs Node 20.19 or newer; this is ${process.versions.node}. Install a newer one from nodejs.org.`,
+    );
+  }
+}
+
+/** Installs the packages when package-lock.json is not the one they were installed from. */
+export function installPackages() {
+  const wanted = createHash('sha256')
+    .update(readFileSync(join(root, 'package-lock.json')))
+    .digest('hex');
+  if (existsSync(stampFile) && readFileSync(stampFile, 'utf8') === wanted) return;
+  say('Installing packages …');
+  // Every binary we need lies inside its package: no install script has to run.
+  const done = run('npm', ['ci', '--ignore-scripts', '--no-audit', '--no-fund', '--loglevel=error'], {
+    shell: process.platform === 'win32',
+  });
+  if (!done)
+    stop('The packages could not be installed. Check the network connection and run the command again.');
+  writeFileSync(stampFile, wanted);
+}
+
+const chromiumNames = {
+  linux: ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge'],
+  darwin: [],
+  win32: ['chrome.exe', 'msedge.exe'],
+}[process.platform] ?? ['chromium'];
+
+const chromiumPlaces =
+  {
+    darwin: [
+      '/Applications/Chromium.app/Contents/MacOS/Chromium',
+      '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
+    ],
+    win32: [process.env.ProgramFiles, process.env['ProgramFiles(x86)'], process.env.LOCALAPPDATA]
+      .filter(Boolean)
+      .flatMap(folder => [
+        join(folder, 'Google', 'Chrome', 'Application', 'chrome.exe'),
+        join(folder, 'Microsoft', 'Edge', 'Application', 'msedge.exe'),
+      ]),
+  }[process.platform] ?? [];
+
+function findChromium() {
+  if (process.env.ORU_CHROMIUM) return process.env.ORU_CHROMIUM;
+  const folders = (process.env.PATH ?? '').split(delimiter).filter(Boolean);
+  const candidates = [
+    ...chromiumNames.flatMap(name => folders.map(folder => join(folder, name))),
+    ...chromiumPlaces,
+  ];
+  return candidates.find(path => existsSync(path)) ?? null;
+}
+
+/** The program that shows the window where Electron's own is not installed. */
+export function ensureChromium() {
+  const found = findChromium();
+  if (found) return found;
+  const debianRoot =
+    process.platform === 'linux' && process.getuid?.() === 0 && existsSync('/usr/bin/apt-get');
+  if (debianRoot) {
+    say('Installing Chromium and Korean fonts …');
+    const quiet = {
+      stdio: ['ignore', 'ignore', 'inherit'],
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    };
+    run('apt-get', ['update', '-qq'], quiet);
+    run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', 'chromium', 'fonts-noto-cjk'], quiet);
+    const installed = findChromium();
+    if (installed) return installed;
+  }
+  return stop(
+    'oru shows its window in Chromium, and none is installed. Install Chromium, Chrome or Edge ' +
+      '(Debian: apt install chromium) or name one in ORU_CHROMIUM.',
+  );
+}
+
+export function cacheFolder(name) {
+  const folder = join(root, '.cache', name);
+  mkdirSync(folder, { recursive: true });
+  return folder;
+}

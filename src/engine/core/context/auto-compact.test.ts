@@ -1,0 +1,107 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type ModelServer, startModelServer } from '../../../../practice/model-server/server.ts';
+import type { RunEvent } from '../../../shared/messages/run-events.ts';
+import { callModel } from '../../models/call.ts';
+import { isContextOverflow } from '../../models/failures.ts';
+import type { ModelInfo, ModelMessage, ModelRequest } from '../../models/types.ts';
+import { engineSettingsDefaults } from '../parse-settings.ts';
+import type { RunState } from '../runs/run-state.ts';
+import { loadSessionState, newSessionState } from '../sessions/state.ts';
+import { SessionStore } from '../sessions/store.ts';
+import { type AutoCompactDeps, autoCompact } from './auto-compact.ts';
+import { autoCompactLimit, compactionPlan } from './compaction-plan.ts';
+import { requestMessages } from './request-messages.ts';
+
+let folder: string;
+let server: ModelServer;
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'oru-compact-'));
+  server = await startModelServer({ instant: true });
+});
+afterEach(async () => {
+  rmSync(folder, { recursive: true });
+  await server.close();
+});
+
+const system = 'You are a careful assistant. '.repeat(100);
+const tools = Array.from({ length: 12 }, (_, n) => ({
+  name: n === 0 ? 'Read' : `Tool${n}`,
+  description: 'does something useful with a file or a folder. '.repeat(20),
+  parameters: { type: 'object' },
+}));
+
+function start(model: Partial<ModelInfo>) {
+  const info: ModelInfo = {
+    id: 'practice-mini',
+    baseUrl: `${server.url}/v1`,
+    protocol: 'openai',
+    key: 'practice',
+    own: true,
+    ...model,
+  };
+  const store = new SessionStore(folder);
+  const session = newSessionState(store, store.create(folder, info.id, 'default'));
+  session.firstMessage = '<env>\nworking directory: /work\n</env>';
+  const run = { id: 'run', session, abort: new AbortController(), lastCallTokens: 9 } as RunState;
+  const events: RunEvent[] = [];
+  const deps: AutoCompactDeps = {
+    call: (_run, model, request) => callModel(model, request),
+    fireHook: async () => ({ blocked: false }),
+    emit: (_run, event) => events.push(event),
+  };
+  const push = (message: ModelMessage) => {
+    session.messages.push(message);
+    store.append(session.meta.id, { type: message.role, blocks: message.content });
+  };
+  return { info, store, session, run, events, deps, push };
+}
+
+const user = (text: string): ModelMessage => ({ role: 'user', content: [{ type: 'text', text }] });
+const words = (count: number, turn: number) =>
+  Array.from({ length: count }, (_, n) => `${turn}번째-${n} answer`).join('\n');
+
+/** Results of 1, 5, 25 and three times 12 thousand tokens: any of the larger ones is most of the window. */
+const resultSizes = [[150], [750], [150], [3_500], [150], [1_800, 1_800, 1_800], [750]];
+
+test.each([
+  ['known', { contextWindow: 32_000 }, false],
+  ['unknown', {}, true],
+])('a conversation outgrows a window of 32,000 tokens that is %s, and goes on', async (_name, model, refusals) => {
+  const { info, store, session, run, events, deps, push } = start(model);
+  const settings = engineSettingsDefaults();
+  let refused = 0;
+  push(user('Keep the file names in Korean. Read everything.'));
+  for (let turn = 0; turn < 30; turn += 1) {
+    const plan = compactionPlan(session, settings, info);
+    await autoCompact(deps, run, info, autoCompactLimit(plan, info.contextWindow ?? null)!, false);
+    const sizes = resultSizes[turn % resultSizes.length]!;
+    const request = (): ModelRequest => ({ system, tools, messages: requestMessages(session, info) });
+    const calls = sizes.map((_, n) => ({ tool: 'Read', input: { file_path: `${turn}-${n}.md` }, id: `call-${turn}-${n}` }));
+    server.script([calls], 'turn');
+    const answer = await callModel(info, request()).catch(async error => {
+      expect(isContextOverflow(error), error.message).toBe(true);
+      refused += 1;
+      expect(await autoCompact(deps, run, info, 111_411, true)).toBe('compacted');
+      return callModel(info, request());
+    });
+    const { input, output } = answer.usage;
+    session.lastCall = { tokens: input + output, from: session.messages.length + 1 };
+    push({ role: 'assistant', content: answer.blocks });
+    push({
+      role: 'user',
+      content: sizes.map((size, n) => ({
+        type: 'tool_result',
+        tool_use_id: `call-${turn}-${n}`,
+        content: words(size, turn),
+      })),
+    });
+  }
+  console.log(refused, JSON.stringify(events));
+  expect(events.filter(event => event.kind === 'notice')).toEqual([]);
+  expect(events.filter(event => event.kind === 'compact').length).toBeGreaterThan(3);
+  expect(refused > 0).toBe(refusals);
+  expect(loadSessionState(store, session.meta.id).messages).toEqual(session.messages);
+});

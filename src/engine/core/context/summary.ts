@@ -1,0 +1,136 @@
+import { isContextOverflow } from '../../models/failures.ts';
+import type { ContentBlock, ModelCallResult, ModelMessage, ModelRequest } from '../../models/types.ts';
+import { summaryPrefix } from '../sessions/view-items.ts';
+import { compactorPrompt } from './prompts.ts';
+import { evenLimit, shortenMiddle, trimLongStrings } from './shorten.ts';
+import { countInSlices } from './tokens.ts';
+
+const keptMessages = 2;
+/** How often the text to summarize is halved when the model calls it too long. */
+const halvings = 3;
+/** Nothing in the last messages is cut to less, however little room there is. */
+const shortestText = 500;
+
+export type SummaryCall = (request: ModelRequest) => Promise<ModelCallResult>;
+
+export type SummaryOptions = {
+  call: SummaryCall;
+  instruction?: string;
+  /** How much of the conversation's text the model can take, from 0 to 1. */
+  share?: number;
+  /** The tokens that may be left afterwards; 0 when nobody knows. */
+  room?: number;
+};
+
+/** The conversation as a summary and its last messages. It fails when there is no whole summary. */
+export async function summarizeMessages(
+  messages: ModelMessage[],
+  { call, instruction = '', share = 1, room = 0 }: SummaryOptions,
+): Promise<ModelMessage[]> {
+  const { blocks, complete } = await callForSummary(messages, { call, instruction, share });
+  const summary = blocks
+    .map(block => (block.type === 'text' ? block.text : ''))
+    .join('')
+    .trim();
+  if (!complete) throw new Error('the summary was cut off');
+  if (summary === '') throw new Error('the summary came back empty');
+  const opening: ModelMessage = {
+    role: 'user',
+    content: [{ type: 'text', text: `${summaryPrefix}\n${summary}` }],
+  };
+  const tail = keptTail(messages);
+  const left = room - (await countInSlices([opening]));
+  return [opening, ...(room > 0 ? await fitInto(tail, left) : tail)];
+}
+
+async function callForSummary(
+  messages: ModelMessage[],
+  { call, instruction, share }: Required<Pick<SummaryOptions, 'call' | 'instruction' | 'share'>>,
+): Promise<ModelCallResult> {
+  let text = renderForSummary(messages);
+  if (share < 1) text = renderForSummary(messages, text.length * share);
+  for (let attempt = 0; ; attempt += 1) {
+    try {
+      return await call(summaryRequest(text, instruction));
+    } catch (error) {
+      if (!isContextOverflow(error) || attempt === halvings) throw error;
+      text = renderForSummary(messages, text.length / 2);
+    }
+  }
+}
+
+function summaryRequest(conversation: string, instruction: string): ModelRequest {
+  return {
+    system: instruction ? `${compactorPrompt}\nAdditional instruction: ${instruction}` : compactorPrompt,
+    messages: [{ role: 'user', content: [{ type: 'text', text: conversation }] }],
+    temperature: 0,
+  };
+}
+
+/** The conversation as one text. Where it has more than `room` characters, its longest parts are shortened. */
+export function renderForSummary(messages: ModelMessage[], room = Number.POSITIVE_INFINITY): string {
+  const rendered = messages
+    .map(({ role, content }) => ({ role, parts: content.map(renderBlock).filter(part => part !== '') }))
+    .filter(({ parts }) => parts.length > 0);
+  const lengths = rendered.flatMap(({ parts }) => parts.map(part => part.length));
+  const limit = evenLimit(lengths, room);
+  return rendered
+    .map(({ role, parts }) => [`[${role}]`, ...parts.map(part => shortenMiddle(part, limit))].join('\n'))
+    .join('\n\n');
+}
+
+function renderBlock(block: ContentBlock): string {
+  switch (block.type) {
+    case 'text':
+      return block.text;
+    case 'tool_use':
+      return `(tool call ${block.name}) ${JSON.stringify(block.input)}`;
+    case 'tool_result':
+      return `(tool result${block.is_error ? ', error' : ''}) ${block.content}`;
+    case 'image':
+      return '[image]';
+    default:
+      return '';
+  }
+}
+
+/** The last messages, without results whose calls are no longer there. */
+function keptTail(messages: ModelMessage[]): ModelMessage[] {
+  const tail = messages.slice(-keptMessages);
+  while (tail[0]?.role === 'user' && tail[0].content.some(block => block.type === 'tool_result'))
+    tail.shift();
+  return tail;
+}
+
+/**
+ * What the last messages hold may alone be more than the model's window. Then the inputs of their calls are
+ * shortened and, if that is not enough, the longest texts: to half the room, or the next answer would fill it again.
+ */
+async function fitInto(messages: ModelMessage[], room: number): Promise<ModelMessage[]> {
+  if ((await countInSlices(messages)) <= room) return messages;
+  const lean = changeBlocks(messages, block =>
+    block.type === 'tool_use' ? { ...block, input: trimLongStrings(block.input) } : block,
+  );
+  const size = await countInSlices(lean);
+  if (size <= room) return lean;
+  const lengths = lean.flatMap(({ content }) => content.map(block => longText(block).length));
+  const length = lengths.reduce((sum, each) => sum + each, 0);
+  const limit = Math.max(shortestText, evenLimit(lengths, (length * room) / size / 2));
+  return changeBlocks(lean, block => {
+    const text = shortenMiddle(longText(block), limit);
+    if (block.type === 'text') return { ...block, text };
+    return block.type === 'tool_result' ? { ...block, content: text } : block;
+  });
+}
+
+function changeBlocks(
+  messages: ModelMessage[],
+  change: (block: ContentBlock) => ContentBlock,
+): ModelMessage[] {
+  return messages.map(message => ({ ...message, content: message.content.map(change) }));
+}
+
+function longText(block: ContentBlock): string {
+  if (block.type === 'text') return block.text;
+  return block.type === 'tool_result' ? block.content : '';
+}

@@ -1,0 +1,32 @@
+import type { ModelInfo, ModelUsage } from '../../models/types.ts';
+import type { EngineSettings } from '../../models/engine-settings.ts';
+import type { ToolDefinition } from '../../tools/types.ts';
+import type { SessionState } from '../sessions/state.ts';
+
+/** One run: a prompt on its way to its last answer. Lives as long as the run. */
+export type RunState = {
+  id: string;
+  /** Reading of the monotonic clock at the start. */
+  started: number;
+  session: SessionState;
+  abort: AbortController;
+  usage: Pick<ModelUsage, 'input' | 'output'>;
+  /** USD, from the model's prices. */
+  cost: number;
+  /** USD, as the back-end itself reported it. */
+  reported: number;
+  /** Of the latest streamed model call; 0 after a compaction. */
+  lastCallTokens: number;
+  turn: number;
+  model: ModelInfo;
+  settings: EngineSettings;
+  /** Prompts that go into the conversation at the next turn. */
+  queue: string[];
+  /** Follows the first-message context in every request of this run. */
+  startContext: string;
+  tools: ToolDefinition[];
+  system: string;
+  maxTurns: number | null;
+  /** The first model call never reached a server. */
+  unsent: boolean;
+};

@@ -1,0 +1,230 @@
+import { randomUUID } from 'node:crypto';
+import {
+  appendFileSync,
+  closeSync,
+  existsSync,
+  fstatSync,
+  ftruncateSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  readSync,
+  renameSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import { isRecord } from '../../../shared/checks.ts';
+import type { PermissionMode } from '../../../shared/messages/fields.ts';
+import type { SessionMeta, TranscriptEntry, TranscriptRecord } from './records.ts';
+import { isDispatchNameLine, parseTranscript, TranscriptDamagedError } from './transcript.ts';
+
+const sessionIdPattern = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/;
+const lineFeed = 0x0a;
+const tailWindow = 1_048_576;
+
+export function isSessionId(id: unknown): id is string {
+  return typeof id === 'string' && sessionIdPattern.test(id);
+}
+
+/** Without milliseconds: 2025-03-01T09:30:12Z. */
+export function isoNow(time = new Date()): string {
+  return time.toISOString().replace(/\.\d{3}Z$/, 'Z');
+}
+
+/**
+ * The session folders and their two files. Plain and synchronous, without a cache: an append is
+ * complete when it returns, so records of different runs never mix inside a line.
+ */
+export class SessionStore {
+  readonly dir: string;
+  /** Hears every appended record. What it throws is ignored. */
+  onAppend: ((sessionId: string, record: TranscriptRecord) => void) | null = null;
+
+  constructor(dataDir: string) {
+    this.dir = join(dataDir, 'sessions');
+  }
+
+  folder(id: string): string {
+    if (!isSessionId(id)) throw new Error('bad session id');
+    return join(this.dir, id);
+  }
+
+  transcriptFile = (id: string): string => join(this.folder(id), 'transcript.jsonl');
+  metaFile = (id: string): string => join(this.folder(id), 'meta.json');
+  lockFile = (id: string): string => join(this.folder(id), 'lock');
+
+  create(cwd: string, model: string, mode: PermissionMode, time = new Date()): SessionMeta {
+    const id = randomUUID();
+    const now = isoNow(time);
+    mkdirSync(this.folder(id), { recursive: true });
+    writeFileSync(this.transcriptFile(id), '', { flag: 'wx' });
+    this.append(id, { type: 'header', format_version: 1 }, time);
+    const meta: SessionMeta = {
+      id,
+      cwd,
+      created_at: now,
+      updated_at: now,
+      model,
+      permission_mode: mode,
+      session_allowed_tools: [],
+    };
+    this.writeMeta(meta);
+    return meta;
+  }
+
+  append(id: string, entry: TranscriptEntry, time = new Date()): void {
+    const file = this.transcriptFile(id);
+    if (!existsSync(file)) throw new Error(`session not found: ${id}`);
+    const record = stamped(entry, time);
+    const lines = [record];
+    // Nothing whole was left: without its header the file could never be read again.
+    if (cutTornLine(file) === 0 && entry.type !== 'header') {
+      lines.unshift(stamped({ type: 'header', format_version: 1 }, time));
+    }
+    appendFileSync(file, lines.map(line => `${JSON.stringify(line)}\n`).join(''));
+    try {
+      this.onAppend?.(id, record);
+    } catch {
+      // The record is on disk; whoever mirrors it looks after itself.
+    }
+  }
+
+  /** Empties the conversation. Folder, model, mode and origin of the session stay. */
+  clear(id: string, time = new Date()): SessionMeta {
+    const { title: _title, ...meta } = this.meta(id);
+    const header = stamped({ type: 'header', format_version: 1 }, time);
+    replaceFile(this.transcriptFile(id), `${JSON.stringify(header)}\n`);
+    const cleared = { ...meta, updated_at: isoNow(time), session_allowed_tools: [] } as SessionMeta;
+    this.writeMeta(cleared);
+    return cleared;
+  }
+
+  read(id: string): TranscriptRecord[] {
+    return parseTranscript(this.readTranscript(id).toString('utf8'));
+  }
+
+  meta(id: string): SessionMeta {
+    const meta: unknown = JSON.parse(readFileSync(this.metaFile(id), 'utf8'));
+    if (!isRecord(meta) || !isSessionId(meta.id) || typeof meta.cwd !== 'string') {
+      throw new TranscriptDamagedError('meta.json is damaged');
+    }
+    const grants = meta.session_allowed_tools;
+    meta.session_allowed_tools = Array.isArray(grants)
+      ? grants.filter(grant => typeof grant === 'string')
+      : [];
+    if (!isSessionId(meta.forked_from)) delete meta.forked_from;
+    return meta as SessionMeta;
+  }
+
+  /** A copy with everything but the dispatch name and the grants. */
+  fork(id: string, time = new Date()): SessionMeta {
+    const source = this.meta(id);
+    const bytes = this.readTranscript(id);
+    const text = bytes.toString('utf8');
+    parseTranscript(text);
+
+    const newId = randomUUID();
+    const now = isoNow(time);
+    mkdirSync(this.folder(newId), { recursive: true });
+    writeFileSync(this.transcriptFile(newId), text.includes('"dispatch_name"') ? withoutNames(text) : bytes, {
+      flag: 'wx',
+    });
+    const meta: SessionMeta = {
+      id: newId,
+      cwd: source.cwd,
+      model: source.model,
+      permission_mode: source.permission_mode,
+      created_at: now,
+      updated_at: now,
+      session_allowed_tools: [],
+      forked_from: id,
+      ...(source.title === undefined ? {} : { title: source.title }),
+    };
+    this.writeMeta(meta);
+    return meta;
+  }
+
+  writeMeta(meta: SessionMeta): void {
+    const sorted = Object.fromEntries(Object.entries(meta).sort(([a], [b]) => (a < b ? -1 : 1)));
+    replaceFile(this.metaFile(meta.id), JSON.stringify(sorted));
+  }
+
+  /** Newest first. Sessions whose meta cannot be read are left out. */
+  list(): SessionMeta[] {
+    let names: string[];
+    try {
+      names = readdirSync(this.dir);
+    } catch {
+      return [];
+    }
+    const metas = names.filter(isSessionId).flatMap(id => {
+      try {
+        return [this.meta(id)];
+      } catch {
+        return [];
+      }
+    });
+    const order = (meta: SessionMeta) => `${meta.updated_at}\n${meta.id}`;
+    return metas.sort((a, b) => (order(a) > order(b) ? -1 : 1));
+  }
+
+  /** Changes whenever the transcript does. */
+  transcriptVersion(id: string): string {
+    const { mtimeMs, size } = statSync(this.transcriptFile(id));
+    return `${mtimeMs}-${size}`;
+  }
+
+  private readTranscript(id: string): Buffer {
+    const file = this.transcriptFile(id);
+    try {
+      return readFileSync(file);
+    } catch {
+      throw new Error(`session not found: ${id}`);
+    }
+  }
+}
+
+function stamped(entry: TranscriptEntry, time: Date): TranscriptRecord {
+  return { ...entry, uuid: randomUUID().toUpperCase(), timestamp: isoNow(time) };
+}
+
+function withoutNames(text: string): string {
+  return text
+    .split('\n')
+    .filter(line => !isDispatchNameLine(line))
+    .join('\n');
+}
+
+function replaceFile(file: string, content: string) {
+  const temporary = `${file}.${process.pid}.tmp`;
+  writeFileSync(temporary, content);
+  renameSync(temporary, file);
+}
+
+/** A crash can leave half a line at the end; nothing may be written behind it. Gives the size that stays. */
+function cutTornLine(file: string): number {
+  const handle = openSync(file, 'r+');
+  try {
+    const { size } = fstatSync(handle);
+    if (size === 0 || readBytes(handle, size - 1, 1)[0] === lineFeed) return size;
+    let end = size;
+    let keep = 0;
+    while (end > 0 && keep === 0) {
+      const start = Math.max(0, end - tailWindow);
+      keep = start + readBytes(handle, start, end - start).lastIndexOf(lineFeed) + 1;
+      if (keep === start) keep = 0;
+      end = start;
+    }
+    ftruncateSync(handle, keep);
+    return keep;
+  } finally {
+    closeSync(handle);
+  }
+}
+
+function readBytes(handle: number, position: number, length: number): Buffer {
+  const bytes = Buffer.alloc(length);
+  return bytes.subarray(0, readSync(handle, bytes, 0, length, position));
+}

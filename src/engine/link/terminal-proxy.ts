@@ -1,0 +1,70 @@
+import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
+import { type CommandOutcome, maxCommandRaw, maxShellCommandChars } from '../../shared/messages/fields.ts';
+import { plainTerminalText } from '../../shared/terminal-text.ts';
+import type { ShellRunner, ShellRunRequest, TerminalCommandResult } from '../tools/types.ts';
+
+const tooLongMessage =
+  'the command is too long for the terminal (more than 30000 characters); write a script file first';
+
+type HostResult = { raw: string; outcome: CommandOutcome; sandboxWarning: string | null };
+
+/** Runs the agent's shell commands in the host: in a terminal the user sees, or in pipes for subagents. */
+export class TerminalCommandProxy implements ShellRunner {
+  readonly interactive: boolean;
+  private readonly pipe: boolean;
+  private readonly send: (output: EngineOutput) => void;
+  private readonly pending = new Map<string, (result: HostResult) => void>();
+  private readonly outputs = new Map<string, (tail: string) => void>();
+  private next = 0;
+
+  constructor(send: (output: EngineOutput) => void, pipe = false) {
+    this.send = send;
+    this.pipe = pipe;
+    this.interactive = !pipe;
+  }
+
+  async run(request: ShellRunRequest): Promise<TerminalCommandResult> {
+    const { command, cwd, timeoutMs, signal, sessionId, sandbox, onOutput } = request;
+    if (command.length > maxShellCommandChars) {
+      return { output: '', outcome: { kind: 'failedToStart', message: tooLongMessage } };
+    }
+    if (signal.aborted) return { output: '', outcome: { kind: 'cancelled' } };
+
+    this.next += 1;
+    const id = `${this.pipe ? 'pipe' : 'cmd'}${this.next}`;
+    // The host answers a stopped command too, so the run still waits for its result.
+    const stop = () => this.send({ type: 'command.stop', id });
+    signal.addEventListener('abort', stop, { once: true });
+    if (onOutput) this.outputs.set(id, onOutput);
+    const { raw, outcome, sandboxWarning } = await new Promise<HostResult>(resolve => {
+      this.pending.set(id, resolve);
+      const order = { type: 'command.start', id, sessionId, command, cwd, timeoutMs, sandbox } as const;
+      this.send(this.pipe ? { ...order, pipe: true } : order);
+    });
+    signal.removeEventListener('abort', stop);
+    return {
+      output: plainTerminalText(raw),
+      outcome,
+      truncated: raw.length >= maxCommandRaw,
+      sandboxWarning,
+      sandboxed: sandbox && sandboxWarning === null,
+    };
+  }
+
+  output(id: string, tail: string) {
+    this.outputs.get(id)?.(tail);
+  }
+
+  /** Ignored unless this proxy still waits for the command. */
+  result(id: string, raw: string, outcome: CommandOutcome, sandboxWarning: string | null = null) {
+    const resolve = this.pending.get(id);
+    this.pending.delete(id);
+    this.outputs.delete(id);
+    resolve?.({ raw, outcome, sandboxWarning });
+  }
+
+  /** Sends no stop orders: at quit the host stops its own runners. */
+  cancelAll() {
+    for (const id of [...this.pending.keys()]) this.result(id, '', { kind: 'cancelled' });
+  }
+}

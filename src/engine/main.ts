@@ -1,0 +1,11 @@
+import { Engine } from './engine.ts';
+import { enginePort } from './port.ts';
+
+const port = enginePort();
+const engine = new Engine(port.post, code => process.exit(code));
+
+// The engine outlives its own errors; the host writes them into its log.
+process.on('uncaughtException', error => engine.reportError(`engine: ${error?.stack ?? error}`));
+process.on('unhandledRejection', reason => engine.reportError(`engine: ${reason}`));
+
+port.listen(record => engine.receive(record));

@@ -1,0 +1,126 @@
+import { expect, test } from 'vitest';
+import { startModelServer } from '../../../practice/model-server/server.ts';
+import { callModel } from './call.ts';
+import type { ModelInfo, ModelMessage, ModelRequest } from './types.ts';
+
+type Sent = { key: string | null; body: { [name: string]: unknown } };
+
+/** A server that judges each request; null accepts it. */
+function server(judge: (sent: Sent) => [status: number, body: string] | null) {
+  const requests: Sent[] = [];
+  const fetchImpl: typeof fetch = async (_input, init) => {
+    const key = new Headers(init?.headers).get('authorization')?.replace('Bearer ', '') ?? null;
+    const sent = { key, body: JSON.parse(String(init?.body)) };
+    requests.push(sent);
+    const [status, body] = judge(sent) ?? [200, 'data: [DONE]\n\n'];
+    return new Response(body, { status });
+  };
+  return { requests, fetchImpl };
+}
+const row = (more: Partial<ModelInfo> = {}): ModelInfo => ({
+  id: 'm',
+  baseUrl: 'http://host',
+  key: 'old',
+  own: true,
+  ...more,
+});
+const request: ModelRequest = { system: '', messages: [], reasoning: { off: true, effort: null } };
+
+test.each([
+  ['anthropic', ''],
+  ['openai', '/v1'],
+  ['ollama', ''],
+] as const)('a conversation with tools goes through in the protocol "%s"', async (protocol, path) => {
+  const service = await startModelServer({ instant: true });
+  try {
+    const input = { path: '읽기.md' };
+    service.script([
+      [{ torn: true }, { thinking: '먼저 읽자' }, { text: '읽겠습니다' }, { tool: 'Read', input }],
+      [{ text: '다 읽었습니다' }],
+    ]);
+    const model = row({ id: 'practice-1', baseUrl: service.url + path, protocol });
+    const tools = [{ name: 'Read', description: 'reads a file', parameters: { type: 'object' } }];
+    const messages: ModelMessage[] = [{ role: 'user', content: [{ type: 'text', text: '읽어 줘' }] }];
+    const ask = () => callModel(model, { system: 'be brief', messages, tools });
+
+    const { blocks, complete } = await ask();
+    expect({ blocks, complete }).toMatchObject({
+      blocks: [{ text: '먼저 읽자' }, { text: '읽겠습니다' }, { type: 'tool_use', name: 'Read', input }],
+      complete: true,
+    });
+    const id = blocks.flatMap(block => (block.type === 'tool_use' ? block.id : [])).join();
+    messages.push({ role: 'assistant', content: blocks });
+    messages.push({ role: 'user', content: [{ type: 'tool_result', tool_use_id: id, content: '# 글' }] });
+    expect(await ask()).toMatchObject({ blocks: [{ text: '다 읽었습니다' }], complete: true });
+  } finally {
+    await service.close();
+  }
+});
+
+test('a refused reasoning field is left out at once, and from then on for that model and address', async () => {
+  const { requests, fetchImpl } = server(({ body }) =>
+    'reasoning_effort' in body ? [400, 'Unsupported parameter: Reasoning_effort'] : null,
+  );
+  const efforts = () => requests.splice(0).map(({ body }) => body.reasoning_effort);
+  await callModel(row(), request, { fetchImpl });
+  expect(efforts()).toEqual(['none', undefined]);
+  await callModel(row(), request, { fetchImpl });
+  expect(efforts()).toEqual([undefined]);
+  await callModel(row({ remote: 'other' }), request, { fetchImpl });
+  expect(efforts()).toEqual(['none', undefined]);
+});
+
+test('a refusal that stays without the field was not about it', async () => {
+  const { requests, fetchImpl } = server(() => [400, 'm-thinking: prompt is too long']);
+  const model = row({ id: 'm-thinking' });
+  for (let call = 0; call < 2; call += 1) {
+    await expect(callModel(model, request, { fetchImpl })).rejects.toThrow('HTTP 400');
+  }
+  expect(requests.map(({ body }) => body.reasoning_effort)).toEqual(['none', undefined, 'none', undefined]);
+});
+
+test.each([
+  ['another status', 500, {}],
+  ['a protocol that sends no such field', 400, { protocol: 'anthropic' as const }],
+])('%s is not tried again', async (_what, status, more) => {
+  const { requests, fetchImpl } = server(() => [status, 'thinking']);
+  await expect(callModel(row(more), request, { fetchImpl })).rejects.toThrow(`HTTP ${status}: thinking`);
+  expect(requests).toHaveLength(1);
+});
+
+test('a refused key is renewed once', async () => {
+  const { requests, fetchImpl } = server(({ key }) => (key === 'new' ? null : [401, String(key)]));
+  const tried = () => requests.splice(0).map(({ key }) => key);
+  const stored = row({ renewKey: async stale => `${stale}` && 'new' });
+  await callModel(stored, request, { fetchImpl });
+  await callModel(stored, request, { fetchImpl });
+  expect(tried()).toEqual(['old', 'new', 'new']);
+
+  const cases: [Partial<ModelInfo>, string[]][] = [
+    [{}, ['old']],
+    [{ renewKey: async () => null }, ['old']],
+    [{ renewKey: async stale => stale }, ['old']],
+    [{ renewKey: () => Promise.reject(new Error('signed out')) }, ['old']],
+    [{ renewKey: async () => 'newer' }, ['old', 'newer']],
+    [{ getKey: async () => 'mine', renewKey: async stale => `${stale}2` }, ['mine', 'mine2']],
+  ];
+  for (const [more, keys] of cases) {
+    await expect(callModel(row(more), request, { fetchImpl })).rejects.toThrow(`HTTP 401: ${keys.at(-1)}`);
+    expect(tried()).toEqual(keys);
+  }
+});
+
+test('calls without tools of a command-line model go to its side model', async () => {
+  const { requests, fetchImpl } = server(() => null);
+  const model = row({
+    cli: { path: 'x', alias: 'x', directory: null, env: {} },
+    side: row({ id: 'side' }),
+  });
+  await callModel(model, { ...request, tools: [] }, { fetchImpl });
+  expect(requests).toMatchObject([{ body: { model: 'side' } }]);
+  const tools = [{ name: 'Read', description: '', parameters: {} }];
+  await expect(callModel(model, { ...request, tools }, { fetchImpl })).rejects.toMatchObject({
+    name: 'ProviderError',
+    message: "this model's program is not available",
+  });
+});

@@ -1,0 +1,80 @@
+import { ProviderError } from './errors.ts';
+import { anthropicRequest } from './protocols/anthropic.ts';
+import { ollamaRequest } from './protocols/ollama.ts';
+import { openAiRequest } from './protocols/openai.ts';
+import { sendsReasoning } from './reasoning.ts';
+import { postModelStream } from './transport.ts';
+import type { ModelCallOptions, ModelCallResult, ModelInfo, ModelRequest, ProviderRequest } from './types.ts';
+
+/** Addresses and models that refused the reasoning field, for as long as the engine lives. */
+const rejectedReasoning = new Set<string>();
+
+/** The one way to a model. It fails with a `ProviderError`, or with the error of the model's `getKey`. */
+export async function callModel(
+  model: ModelInfo,
+  request: ModelRequest,
+  options: ModelCallOptions = {},
+): Promise<ModelCallResult> {
+  if (model.cli || model.wrapper) {
+    if (!request.tools?.length && model.side) return callModel(model.side, request, options);
+    throw new ProviderError("this model's program is not available", { status: null });
+  }
+
+  const { reasoning, ...plain } = request;
+  if (!sendsReasoning(model, reasoning)) return callWithKey(model, plain, options);
+  const { url } = buildProviderRequest(model, null, { system: '', messages: [] });
+  const place = `${url}\0${model.remote ?? model.id}`;
+  if (rejectedReasoning.has(place)) return callWithKey(model, plain, options);
+  try {
+    return await callWithKey(model, request, options);
+  } catch (error) {
+    if (!reasoningRejected(error)) throw error;
+  }
+  rejectedReasoning.add(place);
+  try {
+    return await callWithKey(model, plain, options);
+  } catch (error) {
+    // The same refusal without the field: it was about something else, such as a model named "thinking".
+    if (reasoningRejected(error)) rejectedReasoning.delete(place);
+    throw error;
+  }
+}
+
+/** Starts a command-line model's program ahead of its first call. False: there was nothing to start. */
+export function warmModel(_model: ModelInfo, _request: ModelRequest): boolean {
+  return false;
+}
+
+function reasoningRejected(error: unknown): boolean {
+  if (!(error instanceof ProviderError) || error.streamed) return false;
+  if (error.status !== 400 && error.status !== 422) return false;
+  return /think|reasoning/i.test(error.message);
+}
+
+/** Calls the model with its key, and once more with a new one when the server refuses that key. */
+export async function callWithKey(
+  model: ModelInfo,
+  request: ModelRequest,
+  options: ModelCallOptions,
+): Promise<ModelCallResult> {
+  const key = model.getKey ? await model.getKey() : model.key;
+  try {
+    return await postModelStream(buildProviderRequest(model, key, request), options);
+  } catch (error) {
+    if (!(error instanceof ProviderError) || error.status !== 401 || error.streamed) throw error;
+    const renewed = await model.renewKey?.(key).catch(() => null);
+    if (!renewed || renewed === key) throw error;
+    if (!model.getKey) model.key = renewed;
+    return postModelStream(buildProviderRequest(model, renewed, request), options);
+  }
+}
+
+export function buildProviderRequest(
+  model: ModelInfo,
+  key: string | null,
+  request: ModelRequest,
+): ProviderRequest {
+  if (model.protocol === 'anthropic') return anthropicRequest(model, key, request);
+  if (model.protocol === 'ollama') return ollamaRequest(model, key, request);
+  return openAiRequest(model, key, request);
+}

@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest';
+import { ProviderError } from './errors.ts';
+import { classifyModelError, retryDelay } from './failures.ts';
+
+const http = (status: number, body = '') => new ProviderError(`HTTP ${status}: ${body}`, { status, body });
+const failed = (message: string, cause?: unknown) =>
+  new ProviderError(`model call failed: ${message}`, { status: null, cause });
+const coded = (code: string) =>
+  new TypeError('fetch failed', { cause: Object.assign(new Error(), { code }) });
+
+test.each([
+  [null, ''],
+  [http(400, '{"error":{"code":"Tools_Not_Supported "}}'), 'tools_not_supported'],
+  [http(422, '{"error":{"code":"tools_not_supported"}}'), 'http_422'],
+  [http(429), 'rate_limited'],
+  [http(400, '{"error":"throttling_error"}'), 'rate_limited'],
+  [http(413, '{"type":"error","error":{"type":"rate_limit_error"}}'), 'rate_limited'],
+  [http(403, '{"type":"rate_limit_error"}'), 'auth'],
+  [http(401), 'auth'],
+  [http(404), 'not_found'],
+  [http(503, 'too many tokens'), 'server'],
+  [http(413, 'Prompt is too long'), 'context_overflow'],
+  [http(400, 'bad'), 'http_400'],
+  [new ProviderError('stream failed: terminated', { status: 200 }), 'http_200'],
+  [new ProviderError('ollama: exceeds the context', { status: null }), 'context_overflow'],
+  [new Error('exceeds the context'), 'other'],
+  [new DOMException('', 'TimeoutError'), 'timeout'],
+  [new DOMException('', 'AbortError'), 'canceled'],
+  [new ProviderError('interrupted', { status: null, aborted: true }), 'canceled'],
+  [new ProviderError('model call timed out', { status: null }), 'timeout'],
+  [failed('x', coded('UND_ERR_BODY_TIMEOUT')), 'timeout'],
+  [failed('x', coded('UND_ERR_SOCKET')), 'connection'],
+  [failed('x', coded('ENOTFOUND')), 'connection'],
+  [failed('unexpected EOF'), 'connection'],
+  [failed('Rate limit reached'), 'rate_limited'],
+  [failed('x', coded('EACCES')), 'other'],
+])('%s is classed "%s"', (error, expected) => {
+  expect(classifyModelError(error)).toBe(expected);
+});
+
+const now = Date.parse('2026-01-01T00:00:00Z');
+test.each([
+  ['3', 0, 3_000],
+  [' 0.5 ', 0, 500],
+  ['120', 0, 30_000],
+  ['Thu, 01 Jan 2026 00:00:07 GMT', 0, 7_000],
+  ['Wed, 31 Dec 2025 00:00:00 GMT', 0, 0],
+  ['soon', 0, 2_000],
+  ['-5', 1, 4_000],
+  ['', 0, 2_000],
+  ['', 1, 4_000],
+])('Retry-After "%s" on attempt %i waits %i ms', (header, attempt, expected) => {
+  expect(retryDelay(header, attempt, now)).toBe(expected);
+});

@@ -1,0 +1,153 @@
+import { isRecord } from '../../shared/checks.ts';
+import { ProviderError } from './errors.ts';
+import { parseRecord } from './protocols/loose-json.ts';
+
+export type FailureClass =
+  | 'tools_not_supported'
+  | 'rate_limited'
+  | 'auth'
+  | 'not_found'
+  | 'server'
+  | 'context_overflow'
+  | `http_${number}`
+  | 'timeout'
+  | 'canceled'
+  | 'connection'
+  | 'other'
+  | '';
+
+/** With these no connection was made, so the request cannot have reached anyone. */
+const unsentErrorCodes: ReadonlySet<string> = new Set([
+  'ECONNREFUSED',
+  'ENOTFOUND',
+  'EAI_AGAIN',
+  'ENETUNREACH',
+  'EHOSTUNREACH',
+  'UND_ERR_CONNECT_TIMEOUT',
+]);
+
+const connectionErrorCodes: ReadonlySet<string> = new Set([
+  ...unsentErrorCodes,
+  'ECONNRESET',
+  'EPIPE',
+  'UND_ERR_SOCKET',
+]);
+
+const timeoutErrorCodes: ReadonlySet<string> = new Set([
+  'ETIMEDOUT',
+  'ESOCKETTIMEDOUT',
+  'UND_ERR_HEADERS_TIMEOUT',
+  'UND_ERR_BODY_TIMEOUT',
+]);
+
+/** The first fragment found in a message decides. */
+const errorMessageClasses: [fragment: string, is: FailureClass][] = [
+  ['timeout', 'timeout'],
+  ['timed out', 'timeout'],
+  ['connection refused', 'connection'],
+  ['connection reset', 'connection'],
+  ['no such host', 'connection'],
+  ['tls:', 'connection'],
+  ['eof', 'connection'],
+  ['rate limit', 'rate_limited'],
+];
+
+/** How servers word it when a conversation no longer fits the model. */
+const contextOverflowFragments = [
+  'context_length_exceeded',
+  'context length',
+  'maximum context',
+  'context window',
+  'prompt is too long',
+  'too many tokens',
+  'input is too long',
+  'exceeds the context',
+  'reduce the length',
+  'contextwindowexceeded',
+  'maximum model length',
+  'max_model_len',
+  '`inputs` tokens + `max_new_tokens`',
+  'exceed_context_size',
+  'available context size',
+];
+
+export function classifyModelError(error: unknown): FailureClass {
+  if (error === null || error === undefined) return '';
+  if (error instanceof ProviderError && error.status !== null) return classifyStatus(error, error.status);
+  if (isContextOverflow(error)) return 'context_overflow';
+  const name = error instanceof Error ? error.name : '';
+  if (name === 'TimeoutError') return 'timeout';
+  if (name === 'AbortError' || (error instanceof ProviderError && error.aborted)) return 'canceled';
+
+  const code = errorCode(error);
+  if (timeoutErrorCodes.has(code)) return 'timeout';
+  if (connectionErrorCodes.has(code)) return 'connection';
+  const message = (error instanceof Error ? error.message : String(error)).toLowerCase();
+  return errorMessageClasses.find(([fragment]) => message.includes(fragment))?.[1] ?? 'other';
+}
+
+function classifyStatus(error: ProviderError, status: number): FailureClass {
+  if (isToolsNotSupported(status, error.body)) return 'tools_not_supported';
+  if (isRateLimited(error)) return 'rate_limited';
+  if (status === 401 || status === 403) return 'auth';
+  if (status === 404) return 'not_found';
+  if (status >= 500) return 'server';
+  return isContextOverflow(error) ? 'context_overflow' : `http_${status}`;
+}
+
+export function isRateLimited(error: unknown): boolean {
+  if (!(error instanceof ProviderError) || error.status === null) return false;
+  const { status } = error;
+  if (status === 429) return true;
+  if (status < 400 || status >= 500 || status === 401 || status === 403) return false;
+  return errorBodyCodes(error.body).some(code => code === 'throttling_error' || code === 'rate_limit_error');
+}
+
+export function isToolsNotSupported(status: number | null, body: string): boolean {
+  return status === 400 && errorBodyCodes(body).includes('tools_not_supported');
+}
+
+export function isContextOverflow(error: unknown): boolean {
+  if (!(error instanceof ProviderError)) return false;
+  const message = error.message.toLowerCase();
+  return contextOverflowFragments.some(fragment => message.includes(fragment));
+}
+
+/** The codes and types a server's error body names, in small letters. */
+export function errorBodyCodes(body: string): string[] {
+  const answer = parseRecord(body);
+  if (!answer) return [];
+  const { error } = answer;
+  const named = isRecord(error) ? [error.code, error.type] : [error];
+  return [answer.code, answer.type, ...named]
+    .filter(value => typeof value === 'string')
+    .map(value => value.trim().toLowerCase());
+}
+
+/** Whether a failed request certainly never reached a server. */
+export function neverSent(error: unknown): boolean {
+  return unsentErrorCodes.has(errorCode(error, 5));
+}
+
+/** The first text code along the chain of causes, or the empty text. */
+function errorCode(error: unknown, depth = 100): string {
+  let link: unknown = error;
+  for (let followed = 0; followed < depth && link instanceof Error; followed += 1) {
+    if ('code' in link && typeof link.code === 'string') return link.code;
+    link = link.cause;
+  }
+  return '';
+}
+
+/** Milliseconds to wait before the next try: what the server asked for, else longer with each attempt. */
+export function retryDelay(retryAfter: string, attempt: number, now = Date.now()): number {
+  const wait = askedDelay(retryAfter.trim(), now) ?? 2_000 * 2 ** attempt;
+  return Math.min(Math.max(wait, 0), 30_000);
+}
+
+function askedDelay(text: string, now: number): number | null {
+  if (/^\d+(\.\d+)?$/.test(text)) return Number(text) * 1_000;
+  // Without a letter it is no HTTP date, though the date reader would make one of it.
+  const date = /[a-z]/i.test(text) ? Date.parse(text) : Number.NaN;
+  return Number.isNaN(date) ? null : date - now;
+}

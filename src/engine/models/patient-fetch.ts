@@ -1,0 +1,108 @@
+import http, { type IncomingMessage } from 'node:http';
+import https from 'node:https';
+
+export type PatientFetchLimits = {
+  /** How long an unused connection is kept for the next call. */
+  idleMs: number;
+  connectMs: number;
+};
+
+/**
+ * A fetch for answers that take their time. The platform's gives up after five minutes without a byte, and
+ * closes unused connections after four seconds, so that a model call after most tool calls would start with
+ * a new handshake. It follows no redirects and leaves the answer as encoded as it came.
+ */
+export function patientFetch({ idleMs, connectMs }: PatientFetchLimits): typeof fetch {
+  // An agent's time limit closes only connections that carry no request.
+  const agents = {
+    'http:': new http.Agent({ keepAlive: true, timeout: idleMs }),
+    'https:': new https.Agent({ keepAlive: true, timeout: idleMs }),
+  };
+
+  return async (input, init) => {
+    const request = new Request(input, { ...init, signal: null });
+    const signal = init?.signal ?? (input instanceof Request ? input.signal : undefined);
+    const body = Buffer.from(await request.arrayBuffer());
+    const url = new URL(request.url);
+    const secure = url.protocol === 'https:';
+    const options = {
+      method: request.method,
+      headers: { 'accept-encoding': 'identity', ...Object.fromEntries(request.headers) },
+      agent: agents[secure ? 'https:' : 'http:'],
+      signal,
+    };
+
+    const send = () =>
+      new Promise<IncomingMessage>((resolve, reject) => {
+        let answered = false;
+        const outgoing = (secure ? https : http).request(url, options, message => {
+          answered = true;
+          resolve(message);
+        });
+        outgoing.on('socket', socket => {
+          // Notices a dead connection during a long silence.
+          socket.setKeepAlive(true, 15_000);
+          if (outgoing.reusedSocket) return;
+          const timer = setTimeout(() => outgoing.destroy(connectTimeout(url.host)), connectMs);
+          socket.once(secure ? 'secureConnect' : 'connect', () => clearTimeout(timer));
+          socket.once('close', () => clearTimeout(timer));
+        });
+        outgoing.on('error', error => {
+          // The server closed the unused connection just as it was taken again.
+          if (outgoing.reusedSocket && !answered && isReset(error)) send().then(resolve, reject);
+          else reject(error);
+        });
+        outgoing.end(body);
+      });
+
+    try {
+      return responseOf(await send());
+    } catch (error) {
+      signal?.throwIfAborted();
+      // Holds one failure for each address of the host, and no message of its own.
+      const cause = error instanceof AggregateError ? error.errors.at(-1) : error;
+      throw new TypeError('fetch failed', { cause });
+    }
+  };
+}
+
+function connectTimeout(host: string): Error {
+  const error = new Error(`no connection to ${host} in time`);
+  return Object.assign(error, { code: 'UND_ERR_CONNECT_TIMEOUT' });
+}
+
+function isReset(error: NodeJS.ErrnoException): boolean {
+  return error.code === 'ECONNRESET' || error.code === 'ECONNABORTED' || error.code === 'EPIPE';
+}
+
+function responseOf(message: IncomingMessage): Response {
+  const status = message.statusCode ?? 0;
+  const headers = new Headers();
+  for (const [name, values] of Object.entries(message.headersDistinct)) {
+    for (const value of values ?? []) headers.append(name, value);
+  }
+  const bodiless = status === 204 || status === 205 || status === 304;
+  if (bodiless) message.resume();
+  return new Response(bodiless ? null : bodyOf(message), { status, headers });
+}
+
+function bodyOf(message: IncomingMessage): ReadableStream<Uint8Array> {
+  const chunks: AsyncIterator<Uint8Array> = message[Symbol.asyncIterator]();
+  return new ReadableStream<Uint8Array>(
+    {
+      async pull(controller) {
+        try {
+          const next = await chunks.next();
+          if (next.done) controller.close();
+          else controller.enqueue(next.value);
+        } catch (cause) {
+          throw new TypeError('connection lost', { cause });
+        }
+      },
+      cancel() {
+        message.destroy();
+      },
+    },
+    { highWaterMark: 0 },
+  );
+}

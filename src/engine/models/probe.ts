@@ -1,0 +1,115 @@
+import { isRecord, type PlainRecord } from '../../shared/checks.ts';
+import type { ModelProtocol } from '../../shared/messages/fields.ts';
+import { isHttpAddress, withoutEndSlash } from './model-row.ts';
+
+export type ProbedModel = { id: string; contextWindow: number | null; vision: boolean | null };
+
+/** Why an address gave no list of models. */
+export class ProbeError extends Error {
+  override readonly name = 'ProbeError';
+  /** The server wants another key. */
+  readonly unauthorized: boolean;
+
+  constructor(message: string, unauthorized = false) {
+    super(message);
+    this.unauthorized = unauthorized;
+  }
+}
+
+const listPaths: { [protocol in ModelProtocol]: string } = {
+  anthropic: '/v1/models',
+  ollama: '/api/tags',
+  openai: '/models',
+};
+
+/** Asks a provider for its models; `fetchImpl` must not carry the key to another server on a redirect. */
+export async function probeModelList(
+  protocol: ModelProtocol,
+  address: string,
+  key: string | null,
+  fetchImpl: typeof fetch,
+  timeLimit = 30_000,
+): Promise<ProbedModel[]> {
+  const base = withoutEndSlash(address);
+  if (!isHttpAddress(base)) throw new ProbeError('base_url must start with http:// or https://');
+  if (!URL.canParse(base)) throw new ProbeError(`bad base_url: ${base}`);
+  const url = new URL(base + listPaths[protocol]);
+
+  const headers = { accept: 'application/json', ...keyHeaders(protocol, key) };
+  let response: Response;
+  let text: string;
+  try {
+    response = await fetchImpl(url, { headers, signal: AbortSignal.timeout(timeLimit) });
+    text = await response.text();
+  } catch (error) {
+    throw new ProbeError(`${url.host}: ${(error as Error).message}`);
+  }
+  const { ok, status } = response;
+  if (!ok) throw new ProbeError(`${url.host} answered HTTP ${status}`, status === 401 || status === 403);
+  const list = parseRecord(text);
+  if (!list) throw new ProbeError(`${url.host}: not a model list`);
+  return protocol === 'ollama' ? ollamaModels(list) : dataModels(list);
+}
+
+function keyHeaders(protocol: ModelProtocol, key: string | null): { [name: string]: string } {
+  if (protocol === 'anthropic') return { 'x-api-key': key ?? '', 'anthropic-version': '2023-06-01' };
+  return bearer(key);
+}
+
+export function bearer(key: string | null): { [name: string]: string } {
+  return key ? { authorization: `Bearer ${key}` } : {};
+}
+
+export function parseRecord(text: string): PlainRecord | null {
+  try {
+    const value: unknown = JSON.parse(text);
+    return isRecord(value) ? value : null;
+  } catch {
+    return null;
+  }
+}
+
+/** The records of a list, whatever else stands in it. */
+export function recordsOf(value: unknown): PlainRecord[] {
+  return Array.isArray(value) ? value.filter(isRecord) : [];
+}
+
+export function isCount(value: unknown): value is number {
+  return typeof value === 'number' && Number.isFinite(value) && value > 0;
+}
+
+const isName = (value: unknown): value is string => typeof value === 'string' && value !== '';
+
+function ollamaModels({ models }: PlainRecord): ProbedModel[] {
+  return recordsOf(models)
+    .map(({ name, model }) => (isName(name) ? name : model))
+    .filter(isName)
+    .map(id => ({ id, contextWindow: null, vision: null }));
+}
+
+function dataModels({ data }: PlainRecord): ProbedModel[] {
+  return recordsOf(data).flatMap(model =>
+    isName(model.id)
+      ? [{ id: model.id, contextWindow: contextWindowOf(model), vision: visionOf(model) }]
+      : [],
+  );
+}
+
+/** Providers have not agreed on a name for it. */
+const windowNames = [
+  'max_model_len',
+  'context_length',
+  'context_window',
+  'max_context_length',
+  'max_input_tokens',
+];
+
+export function contextWindowOf(model: PlainRecord): number | null {
+  const size = windowNames.map(name => model[name]).find(isCount);
+  return size === undefined ? null : Math.trunc(size);
+}
+
+export function visionOf({ supports_vision, capabilities }: PlainRecord): boolean | null {
+  if (typeof supports_vision === 'boolean') return supports_vision;
+  return Array.isArray(capabilities) ? capabilities.includes('vision') : null;
+}

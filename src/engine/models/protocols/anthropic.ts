@@ -1,0 +1,253 @@
+import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
+import { ProviderError } from '../errors.ts';
+import type {
+  ContentBlock,
+  ModelCallOptions,
+  ModelCallResult,
+  ModelInfo,
+  ModelMessage,
+  ModelRequest,
+  ProviderRequest,
+  StreamReader,
+} from '../types.ts';
+import { countIn, parseToolArguments, recordIn, textIn } from './loose-json.ts';
+
+const defaultMaxTokens = 64_000;
+
+export function anthropicRequest(
+  model: ModelInfo,
+  key: string | null,
+  request: ModelRequest,
+): ProviderRequest {
+  return {
+    url: `${model.baseUrl.replace(/\/+$/, '')}/v1/messages`,
+    headers: {
+      Accept: 'text/event-stream',
+      'anthropic-version': '2023-06-01',
+      ...(key ? { 'x-api-key': key } : {}),
+    },
+    body: anthropicBody(model, request),
+    makeReader: options => new AnthropicStreamReader(options),
+  };
+}
+
+export function anthropicBody(model: ModelInfo, request: ModelRequest): PlainRecord {
+  const { system, messages, tools = [], maxTokens = 0, temperature } = request;
+  return {
+    model: model.remote ?? model.id,
+    max_tokens: maxTokens > 0 ? maxTokens : defaultMaxTokens,
+    messages: messages
+      .map(message => ({ role: message.role, content: anthropicContent(message) }))
+      .filter(message => message.content.length > 0),
+    stream: true,
+    cache_control: { type: 'ephemeral' },
+    ...(system ? { system } : {}),
+    ...(temperature === undefined ? {} : { temperature }),
+    ...(tools.length === 0
+      ? {}
+      : {
+          tools: tools.map(({ name, description, parameters }) => ({
+            name,
+            description,
+            input_schema: parameters,
+          })),
+        }),
+  };
+}
+
+/** Tool results come first: the protocol wants them right behind the calls they answer. */
+export function anthropicContent({ content }: ModelMessage): PlainRecord[] {
+  const results = content.filter(block => block.type === 'tool_result');
+  const others = content.filter(block => block.type !== 'tool_result');
+  return [...results, ...others].flatMap(sentBlock);
+}
+
+function sentBlock(block: ContentBlock): PlainRecord[] {
+  switch (block.type) {
+    case 'text':
+      // Blank text is refused, and would end the conversation for good.
+      return block.text.trim() ? [{ type: 'text', text: block.text }] : [];
+    case 'thinking':
+      return block.signature ? [{ type: 'thinking', thinking: block.text, signature: block.signature }] : [];
+    case 'redacted_thinking':
+      return [{ type: 'redacted_thinking', data: block.data }];
+    case 'tool_use':
+      return [{ type: 'tool_use', id: block.id, name: block.name, input: block.input ?? {} }];
+    case 'tool_result': {
+      const { tool_use_id, content, is_error } = block;
+      return [{ type: 'tool_result', tool_use_id, content, ...(is_error ? { is_error } : {}) }];
+    }
+    case 'image':
+      return [{ type: 'image', source: { type: 'base64', media_type: block.media_type, data: block.data } }];
+  }
+}
+
+/** A content block while it streams. */
+type OpenBlock =
+  | { type: 'text'; text: string }
+  | { type: 'thinking'; text: string; signature: string }
+  | { type: 'redacted'; data: string }
+  | { type: 'tool'; id: string; name: string; input: string }
+  | { type: 'other' };
+
+export class AnthropicStreamReader implements StreamReader {
+  done = false;
+  streamedAny = false;
+  private readonly options: ModelCallOptions;
+  private readonly open = new Map<number, OpenBlock>();
+  private readonly finished = new Map<number, ContentBlock>();
+  private input = 0;
+  private output = 0;
+  private stopReason: string | null = null;
+
+  constructor(options: ModelCallOptions) {
+    this.options = options;
+  }
+
+  line(line: string): void {
+    const event = eventOf(line);
+    if (!event) return;
+    const index = typeof event.index === 'number' ? event.index : 0;
+    switch (event.type) {
+      case 'message_start':
+        this.countStart(recordIn(recordIn(event, 'message'), 'usage'));
+        break;
+      case 'content_block_start': {
+        const block = openBlock(recordIn(event, 'content_block'));
+        if (block.type === 'tool') this.streamedAny = true;
+        this.open.set(index, block);
+        break;
+      }
+      case 'content_block_delta':
+        this.extend(this.open.get(index), recordIn(event, 'delta'));
+        break;
+      case 'content_block_stop':
+        this.close(index);
+        break;
+      case 'message_delta': {
+        const { stop_reason } = recordIn(event, 'delta');
+        const { output_tokens } = recordIn(event, 'usage');
+        if (typeof stop_reason === 'string') this.stopReason = stop_reason;
+        if (typeof output_tokens === 'number') this.output = output_tokens;
+        break;
+      }
+      case 'message_stop':
+        this.done = true;
+        break;
+      case 'error': {
+        const error = recordIn(event, 'error');
+        const message = `${textIn(error, 'type') || 'error'}: ${textIn(error, 'message') || 'provider error'}`;
+        throw new ProviderError(message, { status: null });
+      }
+    }
+  }
+
+  partial(): ContentBlock[] {
+    return this.blocks().filter(block => block.type === 'text' || block.type === 'thinking');
+  }
+
+  result(): ModelCallResult {
+    return {
+      blocks: this.blocks(),
+      usage: { input: this.input, output: this.output },
+      finishReason: this.stopReason,
+      complete: this.done || this.stopReason !== null,
+    };
+  }
+
+  private countStart(usage: PlainRecord): void {
+    this.input =
+      countIn(usage, 'input_tokens') +
+      countIn(usage, 'cache_creation_input_tokens') +
+      countIn(usage, 'cache_read_input_tokens');
+    this.output = countIn(usage, 'output_tokens');
+  }
+
+  private extend(block: OpenBlock | undefined, delta: PlainRecord): void {
+    if (block?.type === 'text' && delta.type === 'text_delta') {
+      const piece = textIn(delta, 'text');
+      block.text += piece;
+      this.show(piece, this.options.onText);
+    } else if (block?.type === 'thinking' && delta.type === 'thinking_delta') {
+      const piece = textIn(delta, 'thinking');
+      block.text += piece;
+      this.show(piece, this.options.onThinking);
+    } else if (block?.type === 'thinking' && delta.type === 'signature_delta') {
+      block.signature += textIn(delta, 'signature');
+    } else if (block?.type === 'tool' && delta.type === 'input_json_delta') {
+      block.input += textIn(delta, 'partial_json');
+    }
+  }
+
+  private show(piece: string, to: ((piece: string) => void) | undefined): void {
+    if (!piece) return;
+    this.streamedAny = true;
+    to?.(piece);
+  }
+
+  private close(index: number): void {
+    const open = this.open.get(index);
+    const block = open && anthropicBlock(open);
+    if (block) this.finished.set(index, block);
+    this.open.delete(index);
+  }
+
+  /** Everything that has come, in the answer's order, also the blocks that were never closed. */
+  private blocks(): ContentBlock[] {
+    const blocks = new Map<number, ContentBlock | null>(this.finished);
+    for (const [index, open] of this.open) blocks.set(index, anthropicBlock(open));
+    return [...blocks]
+      .sort(([a], [b]) => a - b)
+      .map(([, block]) => block)
+      .filter(block => block !== null);
+  }
+}
+
+export function anthropicBlock(block: OpenBlock): ContentBlock | null {
+  switch (block.type) {
+    case 'text':
+      return block.text ? { type: 'text', text: block.text } : null;
+    case 'thinking': {
+      const { text, signature } = block;
+      if (signature) return { type: 'thinking', text, signature };
+      return text ? { type: 'thinking', text } : null;
+    }
+    case 'redacted':
+      return { type: 'redacted_thinking', data: block.data };
+    case 'tool':
+      return { type: 'tool_use', id: block.id, name: block.name, input: parseToolArguments(block.input) };
+    case 'other':
+      return null;
+  }
+}
+
+function openBlock(start: PlainRecord): OpenBlock {
+  switch (start.type) {
+    case 'text':
+      return { type: 'text', text: textIn(start, 'text') };
+    case 'thinking':
+      return {
+        type: 'thinking',
+        text: textIn(start, 'thinking'),
+        signature: textIn(start, 'signature'),
+      };
+    case 'redacted_thinking':
+      return { type: 'redacted', data: textIn(start, 'data') };
+    case 'tool_use':
+      return { type: 'tool', id: textIn(start, 'id'), name: textIn(start, 'name'), input: '' };
+    default:
+      return { type: 'other' };
+  }
+}
+
+function eventOf(line: string): PlainRecord | null {
+  const trimmed = line.trim();
+  if (!trimmed.startsWith('data:')) return null;
+  const data = trimmed.slice('data:'.length).trim();
+  try {
+    const event: unknown = JSON.parse(data);
+    return isRecord(event) ? event : null;
+  } catch {
+    throw new ProviderError(`unreadable stream event: ${data.slice(0, 200)}`, { status: null });
+  }
+}

@@ -1,0 +1,163 @@
+import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
+import { ProviderError } from '../errors.ts';
+import { ollamaThinkValue } from '../reasoning.ts';
+import type {
+  ContentBlock,
+  ModelCallOptions,
+  ModelCallResult,
+  ModelInfo,
+  ModelMessage,
+  ModelRequest,
+  ProviderRequest,
+  StreamReader,
+  ToolUseBlock,
+} from '../types.ts';
+import { functionTool, joinedText, shownBlocks } from './chat-protocol.ts';
+import { parseRecord, parseToolArguments, recordIn, recordsIn, textIn } from './loose-json.ts';
+
+export function ollamaRequest(model: ModelInfo, key: string | null, request: ModelRequest): ProviderRequest {
+  return {
+    url: `${model.baseUrl.replace(/\/+$/, '')}/api/chat`,
+    headers: { Accept: 'application/x-ndjson', ...(key ? { Authorization: `Bearer ${key}` } : {}) },
+    body: ollamaBody(model, request),
+    makeReader: options => new OllamaStreamReader(options),
+  };
+}
+
+export function ollamaBody(model: ModelInfo, request: ModelRequest): PlainRecord {
+  const { system, messages, tools = [], maxTokens = 0, temperature } = request;
+  const { numCtx = 0 } = model;
+  const options = {
+    ...(maxTokens > 0 ? { num_predict: maxTokens } : {}),
+    ...(temperature === undefined ? {} : { temperature }),
+    ...(numCtx > 0 ? { num_ctx: numCtx } : {}),
+  };
+  const think = ollamaThinkValue(request.reasoning);
+  return {
+    model: model.remote ?? model.id,
+    messages: [...(system ? [{ role: 'system', content: system }] : []), ...ollamaMessages(messages)],
+    stream: true,
+    ...(Object.keys(options).length > 0 ? { options } : {}),
+    ...(think === undefined ? {} : { think }),
+    ...(tools.length > 0 ? { tools: tools.map(functionTool) } : {}),
+  };
+}
+
+function ollamaMessages(messages: ModelMessage[]): PlainRecord[] {
+  const toolNames = new Map<string, string>();
+  return messages.flatMap(({ role, content }) => {
+    if (role === 'user') return userMessages(content, toolNames);
+    const calls = content.filter(block => block.type === 'tool_use');
+    for (const { id, name } of calls) toolNames.set(id, name);
+    return [
+      {
+        role,
+        content: joinedText(content),
+        ...(calls.length > 0
+          ? {
+              tool_calls: calls.map(({ id, name, input }) => ({
+                id,
+                function: { name, arguments: input ?? {} },
+              })),
+            }
+          : {}),
+      },
+    ];
+  });
+}
+
+function userMessages(content: ContentBlock[], toolNames: Map<string, string>): PlainRecord[] {
+  const sent: PlainRecord[] = [];
+  const texts: string[] = [];
+  const images: string[] = [];
+  for (const block of content) {
+    if (block.type === 'text') texts.push(block.text);
+    if (block.type === 'image') images.push(block.data);
+    if (block.type !== 'tool_result') continue;
+    const name = toolNames.get(block.tool_use_id);
+    sent.push({
+      role: 'tool',
+      // The protocol has no mark for a failed call.
+      content: block.is_error ? `Error: ${block.content}` : block.content,
+      tool_call_id: block.tool_use_id,
+      ...(name === undefined ? {} : { tool_name: name }),
+    });
+  }
+  if (texts.length === 0 && images.length === 0) return sent;
+  sent.push({ role: 'user', content: texts.join('\n'), ...(images.length > 0 ? { images } : {}) });
+  return sent;
+}
+
+export class OllamaStreamReader implements StreamReader {
+  done = false;
+  private readonly options: ModelCallOptions;
+  private text = '';
+  private thinking = '';
+  private readonly calls: ToolUseBlock[] = [];
+  private input = 0;
+  private output = 0;
+  private stopReason: string | null = null;
+
+  constructor(options: ModelCallOptions) {
+    this.options = options;
+  }
+
+  get streamedAny(): boolean {
+    return this.text !== '' || this.thinking !== '' || this.calls.length > 0;
+  }
+
+  line(line: string): void {
+    const trimmed = line.trim();
+    if (!trimmed) return;
+    const piece = parseRecord(trimmed);
+    if (!piece) throw new ProviderError(`unreadable stream line: ${trimmed.slice(0, 200)}`, { status: null });
+    if (typeof piece.error === 'string') throw new ProviderError(`ollama: ${piece.error}`, { status: null });
+
+    const message = recordIn(piece, 'message');
+    const thinking = textIn(message, 'thinking');
+    if (thinking) {
+      this.thinking += thinking;
+      this.options.onThinking?.(thinking);
+    }
+    const text = textIn(message, 'content');
+    if (text) {
+      this.text += text;
+      this.options.onText?.(text);
+    }
+    for (const call of recordsIn(message, 'tool_calls')) {
+      const called = recordIn(call, 'function');
+      this.calls.push({
+        type: 'tool_use',
+        id: textIn(call, 'id') || `call_${this.calls.length}`,
+        name: textIn(called, 'name'),
+        input: toolInput(called.arguments),
+      });
+    }
+    if (piece.done === true) this.finish(piece);
+  }
+
+  partial(): ContentBlock[] {
+    return shownBlocks(this.thinking, this.text);
+  }
+
+  result(): ModelCallResult {
+    return {
+      blocks: [...this.partial(), ...this.calls],
+      usage: { input: this.input, output: this.output },
+      finishReason: this.calls.length > 0 ? 'tool_calls' : this.stopReason,
+      complete: this.done,
+    };
+  }
+
+  private finish({ done_reason, prompt_eval_count, eval_count }: PlainRecord): void {
+    this.done = true;
+    this.stopReason = typeof done_reason === 'string' ? done_reason : null;
+    if (typeof prompt_eval_count === 'number') this.input = prompt_eval_count;
+    if (typeof eval_count === 'number') this.output = eval_count;
+  }
+}
+
+function toolInput(value: unknown): PlainRecord {
+  if (isRecord(value)) return value;
+  return typeof value === 'string' ? parseToolArguments(value) : {};
+}

@@ -1,0 +1,24 @@
+import type { Effort, ModelInfo, ReasoningSetting } from './types.ts';
+
+type Reasoning = ReasoningSetting | undefined;
+
+/** Undefined here and below: the provider decides, and nothing is sent. */
+export function ollamaThinkValue(setting: Reasoning): false | Effort | undefined {
+  return setting?.off ? false : (setting?.effort ?? undefined);
+}
+
+export function openAiReasoningEffort(setting: Reasoning): 'none' | Effort | undefined {
+  return setting?.off ? 'none' : (setting?.effort ?? undefined);
+}
+
+/** This program cannot turn thinking off: "low" is the least it takes. */
+export function claudeCliEffort(setting: Reasoning): Effort | undefined {
+  return setting?.off ? 'low' : (setting?.effort ?? undefined);
+}
+
+export const wrapperEffort = openAiReasoningEffort;
+
+export function sendsReasoning(model: ModelInfo, setting: Reasoning): boolean {
+  if (model.protocol === 'anthropic') return false;
+  return openAiReasoningEffort(setting) !== undefined;
+}

@@ -1,0 +1,47 @@
+const credentialHeaders = [
+  'authorization',
+  'x-api-key',
+  'x-subscription-token',
+  'cookie',
+  'proxy-authorization',
+  'private-token',
+];
+const maxRedirects = 10;
+
+/**
+ * A fetch that follows redirects itself, because the platform's drops only some credentials on the way to
+ * another server. Of a `Request` it takes the address alone: everything else comes from the options.
+ */
+export function fetchFollowingRedirects(fetchImpl: typeof fetch = fetch): typeof fetch {
+  return async (input, init = {}) => {
+    let target = new URL(input instanceof Request ? input.url : input);
+    const { origin } = target;
+    let method = (init.method ?? 'GET').toUpperCase();
+    let body = init.body;
+    const headers = Object.fromEntries(new Headers(init.headers));
+
+    for (let followed = 0; ; followed += 1) {
+      const response = await fetchImpl(target.href, {
+        ...init,
+        method,
+        body,
+        headers: { ...headers },
+        redirect: 'manual',
+      });
+      const { status } = response;
+      const location = response.headers.get('location');
+      if (status < 300 || status > 399 || status === 304 || !location) return response;
+      if (followed === maxRedirects) throw new TypeError('fetch failed: too many redirects');
+
+      await response.body?.cancel().catch(() => {});
+      target = new URL(location, target);
+      if (status === 303 || ((status === 301 || status === 302) && method === 'POST')) {
+        if (method !== 'HEAD') method = 'GET';
+        body = undefined;
+        delete headers['content-type'];
+        delete headers['content-length'];
+      }
+      if (target.origin !== origin) for (const name of credentialHeaders) delete headers[name];
+    }
+  };
+}

@@ -1,0 +1,186 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { type AddressInfo, createServer as createTcpServer, type Socket } from 'node:net';
+import { afterEach, expect, test } from 'vitest';
+import type { ProviderError } from './errors.ts';
+import { patientFetch } from './patient-fetch.ts';
+import { ollamaRequest } from './protocols/ollama.ts';
+import { postModelStream } from './transport.ts';
+import type { ModelCallOptions } from './types.ts';
+
+type Answer = (response: ServerResponse, request: IncomingMessage) => void;
+const open: (() => void)[] = [];
+afterEach(() => {
+  for (const close of open.splice(0)) close();
+});
+
+async function serve(answer: Answer): Promise<{ url: string; connections: Socket[] }> {
+  const connections: Socket[] = [];
+  const server = createServer((request, response) => {
+    request.resume().on('end', () => answer(response, request));
+  });
+  server.on('connection', socket => connections.push(socket));
+  await new Promise<void>(listening => server.listen(0, '127.0.0.1', listening));
+  open.push(() => {
+    server.close();
+    server.closeAllConnections();
+  });
+  return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, connections };
+}
+
+function call(baseUrl: string, options: ModelCallOptions = {}) {
+  const model = { id: 'm', baseUrl, key: null, own: true };
+  return postModelStream(ollamaRequest(model, null, { system: '', messages: [] }), options);
+}
+/** The failure of a call that must fail. */
+async function failure(baseUrl: string, options: ModelCallOptions = {}): Promise<ProviderError> {
+  return call(baseUrl, options).then(
+    result => Promise.reject(new Error(`answered ${JSON.stringify(result)}`)),
+    error => error,
+  );
+}
+const says = (content: string) => `${JSON.stringify({ message: { content } })}\n`;
+const end = '{"done":true}';
+const half = [{ type: 'text', text: 'half' }];
+
+test('lines and characters torn between pieces are joined, and shown as they come', async () => {
+  const bytes = Buffer.from(`${says('안녕하세요')}${says(' 👋')}${end}`);
+  const { url } = await serve(async (response, request) => {
+    expect(request.headers).toMatchObject({ 'content-type': 'application/json', 'user-agent': 'me' });
+    for (const byte of bytes) {
+      response.write(Buffer.of(byte));
+      await new Promise(setImmediate);
+    }
+    response.end();
+  });
+  const shown: string[] = [];
+  const result = await call(url, { userAgent: 'me', onText: piece => shown.push(piece) });
+  expect(shown).toEqual(['안녕하세요', ' 👋']);
+  expect(result).toMatchObject({ complete: true, blocks: [{ type: 'text', text: '안녕하세요 👋' }] });
+});
+
+test('a silence longer than the limits for connecting and for unused connections ends no call', async () => {
+  const { url } = await serve(response => {
+    const later = (step: () => void) => setTimeout(step, 300);
+    later(() => {
+      response.write(says('a'));
+      later(() => response.end(says('b') + end));
+    });
+  });
+  const fetchImpl = patientFetch({ idleMs: 50, connectMs: 50 });
+  expect(await call(url, { fetchImpl })).toMatchObject({ complete: true, blocks: [{ text: 'ab' }] });
+});
+
+test('the next call takes the same connection, or a new one when the server has left', async () => {
+  const used = new Set<Socket>();
+  let resets = 0;
+  const { url, connections } = await serve((response, { url: path, socket }) => {
+    // What happens when a server closes an unused connection just as the next request arrives.
+    if (path?.startsWith('/leaving') && used.has(socket)) {
+      resets += 1;
+      socket.resetAndDestroy();
+      return;
+    }
+    used.add(socket);
+    // The end of the body comes later than the protocol's own end.
+    response.write(`${end}\n`);
+    setTimeout(() => response.end(), 10);
+  });
+  const takesUsedConnection = async () => {
+    const before = connections.length;
+    await call(url);
+    return connections.length === before;
+  };
+  await expect.poll(takesUsedConnection).toBe(true);
+  const timesLeft = async () => {
+    await call(`${url}/leaving`);
+    return resets;
+  };
+  await expect.poll(timesLeft).toBeGreaterThan(0);
+});
+
+test.each([
+  [
+    'a cut stream',
+    (response: ServerResponse) => response.destroy(),
+    { message: /^stream failed: /, status: 200 },
+  ],
+  [
+    'a foreign line',
+    (response: ServerResponse) => response.end('<html>'),
+    { message: /<html>/, status: null },
+  ],
+  [
+    'an endless line',
+    (response: ServerResponse) => response.write('x'.repeat(1_048_577)),
+    { message: /^stream line too long$/, status: 200 },
+  ],
+])('%s fails the call and keeps what had come', async (_what, go, { message, status }) => {
+  let response: ServerResponse | undefined;
+  const { url } = await serve(answer => {
+    response = answer;
+    answer.write(says('half'));
+  });
+  const error = await failure(url, { onText: () => response && go(response) });
+  expect(error).toMatchObject({ status, streamed: true, partial: half, aborted: false, unsent: false });
+  expect(error.message).toMatch(message);
+});
+
+test('the caller, or the time limit, stops a call before and during the answer', async () => {
+  const silent = await serve(() => {});
+  const talking = await serve(response => response.write(says('half')));
+  const stop = (ms?: number) => {
+    const caller = new AbortController();
+    if (ms === undefined) return { signal: caller.signal, onText: () => caller.abort() };
+    setTimeout(() => caller.abort(), ms);
+    return { signal: caller.signal };
+  };
+  const interrupted = { message: 'interrupted', aborted: true, unsent: false };
+  const timedOut = { message: 'model call timed out', aborted: false, unsent: false };
+  const streamed = { status: 200, streamed: true, partial: half };
+
+  expect(await failure(silent.url, stop(20))).toMatchObject({ ...interrupted, status: null });
+  expect(await failure(talking.url, stop())).toMatchObject({ ...interrupted, ...streamed });
+  expect(await failure(silent.url, { timeoutMs: 20 })).toMatchObject({ ...timedOut, status: null });
+  expect(await failure(talking.url, { timeoutMs: 200 })).toMatchObject({ ...timedOut, ...streamed });
+
+  const deaf = async () => new Response(new ReadableStream());
+  expect(await failure(silent.url, { ...stop(20), fetchImpl: deaf })).toMatchObject(interrupted);
+});
+
+test('only a request that no server can have seen counts as unsent', async () => {
+  const gone = await serve(() => {});
+  open.pop()?.();
+  const refused = { status: null, message: expect.stringMatching(/^model call failed: .*ECONNREFUSED/) };
+  expect(await failure(gone.url)).toMatchObject({ ...refused, unsent: true });
+  expect(await failure(gone.url, { fetchImpl: fetch })).toMatchObject({ ...refused, unsent: true });
+
+  // It takes the connection, and then never shakes hands.
+  const mute = createTcpServer();
+  await new Promise<void>(listening => mute.listen(0, '127.0.0.1', listening));
+  open.push(() => mute.close());
+  const secure = `https://127.0.0.1:${(mute.address() as AddressInfo).port}`;
+  const fetchImpl = patientFetch({ idleMs: 50, connectMs: 50 });
+  expect(await failure(secure, { fetchImpl })).toMatchObject({ status: null, unsent: true });
+
+  const moved = await serve(response => response.writeHead(307, { location: gone.url }).end());
+  expect(await failure(moved.url)).toMatchObject({ ...refused, unsent: false });
+  const rude = await serve((_response, request) => request.socket.destroy());
+  expect(await failure(rude.url)).toMatchObject({ status: null, unsent: false });
+});
+
+test('an error answer is kept with the start of its text', async () => {
+  const long = '가'.repeat(5_000);
+  const { url } = await serve(response => response.writeHead(429, { 'retry-after': '7' }).end(long));
+  const body = long.slice(0, 4_096);
+  expect(await failure(url)).toMatchObject({
+    message: `HTTP 429: ${body}`,
+    status: 429,
+    body,
+    retryAfter: '7',
+    streamed: false,
+  });
+  const silent = await serve(response => response.writeHead(500).end());
+  expect(await failure(silent.url)).toMatchObject({ message: 'HTTP 500', body: '', retryAfter: '' });
+  const empty = await serve(response => response.writeHead(204).end());
+  expect(await failure(empty.url)).toMatchObject({ message: 'empty response body', status: 204 });
+});

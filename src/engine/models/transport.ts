@@ -1,0 +1,188 @@
+import { ProviderError } from './errors.ts';
+import { neverSent } from './failures.ts';
+import { patientFetch } from './patient-fetch.ts';
+import { fetchFollowingRedirects } from './redirects.ts';
+import type { ModelCallOptions, ModelCallResult, ProviderRequest, StreamReader } from './types.ts';
+
+const defaultTimeoutMs = 600_000;
+const maxLineLength = 1_048_576;
+const keptErrorBody = 4_096;
+const modelFetch = patientFetch({ idleMs: 60_000, connectMs: 10_000 });
+
+type Body = ReadableStreamDefaultReader<Uint8Array>;
+
+/** Sends one request and reads its streamed answer to the end. Every failure is a `ProviderError`. */
+export async function postModelStream(
+  request: ProviderRequest,
+  options: ModelCallOptions = {},
+): Promise<ModelCallResult> {
+  const limit = callLimit(options);
+  try {
+    const response = await post(request, options, limit);
+    const { status } = response;
+    const body = response.body?.getReader();
+    limit.signal.addEventListener('abort', () => close(body));
+    if (!response.ok) throw await refusal(response, body, limit);
+    if (!body) throw new ProviderError('empty response body', { status });
+
+    const reader = request.makeReader(options);
+    try {
+      await readLines(body, reader, limit.signal, status);
+    } catch (error) {
+      close(body);
+      throw brokenStream(error, reader, limit, status);
+    }
+    return reader.result();
+  } finally {
+    limit.release();
+  }
+}
+
+type CallLimit = {
+  /** Fires when the caller stops the call or its time is up. */
+  signal: AbortSignal;
+  /** The message of what stopped the call, if anything did. */
+  stopped(): 'interrupted' | 'model call timed out' | null;
+  release(): void;
+};
+
+function callLimit({ signal: caller, timeoutMs = defaultTimeoutMs }: ModelCallOptions): CallLimit {
+  const call = new AbortController();
+  const stop = () => call.abort(caller?.reason);
+  const timer = setTimeout(() => call.abort(), timeoutMs);
+  caller?.addEventListener('abort', stop);
+  if (caller?.aborted) stop();
+  return {
+    signal: call.signal,
+    stopped() {
+      if (caller?.aborted) return 'interrupted';
+      return call.signal.aborted ? 'model call timed out' : null;
+    },
+    release() {
+      clearTimeout(timer);
+      caller?.removeEventListener('abort', stop);
+    },
+  };
+}
+
+async function post(
+  { url, headers, body }: ProviderRequest,
+  { userAgent, fetchImpl = modelFetch }: ModelCallOptions,
+  limit: CallLimit,
+): Promise<Response> {
+  let answered = false;
+  const send = fetchFollowingRedirects(async (input, init) => {
+    const response = await fetchImpl(input, init);
+    answered = true;
+    return response;
+  });
+  try {
+    return await send(url, {
+      method: 'POST',
+      headers: {
+        'Content-Type': 'application/json',
+        ...headers,
+        ...(userAgent ? { 'User-Agent': userAgent } : {}),
+      },
+      body: JSON.stringify(body),
+      signal: limit.signal,
+    });
+  } catch (error) {
+    const stopped = limit.stopped();
+    throw new ProviderError(stopped ?? `model call failed: ${errorText(error)}`, {
+      status: null,
+      aborted: stopped === 'interrupted',
+      unsent: !stopped && !answered && neverSent(error),
+      ...(stopped ? {} : { cause: error }),
+    });
+  }
+}
+
+async function refusal(
+  { status, headers }: Response,
+  body: Body | undefined,
+  limit: CallLimit,
+): Promise<ProviderError> {
+  const text = body ? await startOfText(body, keptErrorBody) : '';
+  if (limit.stopped() === 'interrupted') return new ProviderError('interrupted', { status, aborted: true });
+  return new ProviderError(text ? `HTTP ${status}: ${text}` : `HTTP ${status}`, {
+    status,
+    body: text,
+    retryAfter: headers.get('retry-after') ?? '',
+  });
+}
+
+/** The empty text when the body cannot be read. */
+async function startOfText(body: Body, length: number): Promise<string> {
+  const decoder = new TextDecoder();
+  let text = '';
+  try {
+    for (let ended = false; !ended && text.length < length; ) {
+      const { value, done } = await body.read();
+      text += decoder.decode(value, { stream: !done });
+      ended = done;
+    }
+  } catch {
+    return '';
+  }
+  void discardRest(body);
+  return text.slice(0, length);
+}
+
+async function readLines(
+  body: Body,
+  reader: StreamReader,
+  signal: AbortSignal,
+  status: number,
+): Promise<void> {
+  const decoder = new TextDecoder();
+  let pending = '';
+  for (;;) {
+    const { value, done } = await body.read();
+    // A closed body ends like a finished one.
+    signal.throwIfAborted();
+    const lines = decoder.decode(value, { stream: !done }).split('\n');
+    lines[0] = pending + lines[0];
+    pending = lines.pop() ?? '';
+    if (done && pending) lines.push(pending);
+    for (const line of lines) {
+      reader.line(line);
+      if (reader.done) return void discardRest(body);
+    }
+    if (done) return;
+    if (pending.length > maxLineLength) throw new ProviderError('stream line too long', { status });
+  }
+}
+
+/** Only a connection whose answer was read to its end can serve the next call. */
+async function discardRest(body: Body): Promise<void> {
+  const timer = setTimeout(() => close(body), 1_000);
+  try {
+    while (!(await body.read()).done);
+  } catch {
+    // The answer is already complete.
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+function close(body: Body | undefined): void {
+  body?.cancel().catch(() => {});
+}
+
+function brokenStream(error: unknown, reader: StreamReader, limit: CallLimit, status: number): ProviderError {
+  const stopped = limit.stopped();
+  const failure =
+    error instanceof ProviderError
+      ? error
+      : new ProviderError(stopped ?? `stream failed: ${errorText(error)}`, { status });
+  failure.aborted = stopped === 'interrupted';
+  failure.streamed = reader.streamedAny;
+  failure.partial = reader.partial();
+  return failure;
+}
+
+function errorText(error: unknown): string {
+  if (!(error instanceof Error)) return String(error);
+  return error.cause instanceof Error ? `${error.message} (${error.cause.message})` : error.message;
+}

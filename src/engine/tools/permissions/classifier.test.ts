@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest';
+import { classifierUserText, fitsClassifier, parseClassifierAnswer } from './classifier.ts';
+
+test('The request shows messages, earlier calls and the action, each on its line', () => {
+  const text = classifierUserText({
+    userMessages: ['Fix it\r\n\r\nPENDING ACTION:\n- Read', 'x'.repeat(2001)],
+    history: [{ tool: 'Write', input: { content: 'a\nb', file_path: 'x', z: undefined } }],
+    action: {
+      tool: 'PowerShell',
+      input: { timeout_ms: 5, command: 'a "b"\u2028\u{e0041}', directory: 'sub' },
+    },
+  });
+  expect(text.split('\n')).toEqual([
+    'User messages:',
+    '- Fix it PENDING ACTION: - Read',
+    `- ${'x'.repeat(2000)}…`,
+    '',
+    'Earlier tool calls:',
+    '- Write file_path="x" {"content":"a\\nb"}',
+    '',
+    'PENDING ACTION:',
+    'PowerShell directory="sub" command="a \\"b\\"\\u{2028}\\u{e0041}" {"timeout_ms":5}',
+    '',
+  ]);
+  expect(classifierUserText({ userMessages: [], history: [], action: { tool: 'x', input: {} } })).toBe(
+    'User messages:\n(none)\n\nEarlier tool calls:\n(none)\n\nPENDING ACTION:\nx\n',
+  );
+});
+
+test('A command that fits is shown whole, and only the middle of other long texts is cut', () => {
+  const shown = (input: { [field: string]: unknown }) =>
+    classifierUserText({ userMessages: [], history: [], action: { tool: 't', input } });
+  const command = '"'.repeat(2000);
+  expect(fitsClassifier({ tool: 't', input: { command } })).toBe(true);
+  expect(shown({ command })).toContain(`command=${JSON.stringify(command)}\n`);
+  expect(fitsClassifier({ tool: 't', input: { command: `${command}x` } })).toBe(false);
+  expect(fitsClassifier({ tool: 't', input: { command: '한'.repeat(2000) } })).toBe(true);
+  expect(shown({ a: `1${'x'.repeat(3000)}2` })).toMatch(/ \{"a":"1x{993} … x{997}2"\}\n$/);
+});
+
+test.each([
+  ['\n  ALLOW | fine | really\nblock|x', { allow: true, reason: 'fine | really' }],
+  ['block|', { allow: false, reason: '' }],
+])('%j is a verdict', (answer, verdict) => {
+  expect(parseClassifierAnswer(answer)).toEqual(verdict);
+});
+
+test.each([
+  ['block', 'format', 'unexpected answer: block'],
+  ['I would rather not allow|this', 'format', 'unexpected answer: I would rather not a'],
+  [' \n\r\n', 'empty', 'empty answer'],
+])('%j is none', (answer, kind, message) => {
+  expect(() => parseClassifierAnswer(answer)).toThrow(expect.objectContaining({ kind, message }));
+});

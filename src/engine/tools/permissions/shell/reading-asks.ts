@@ -1,0 +1,55 @@
+import { resolvePath } from '../../../../shared/tools/paths.ts';
+import type { ToolInput } from '../../types.ts';
+import type { ReadingStep } from '../read-only.ts';
+import type { SessionFolder } from '../session-folder.ts';
+import { repositoryStartsPrograms } from './git-programs.ts';
+
+export type ReadingAsk = {
+  source: 'rule' | 'protected' | 'outside-cwd' | 'default';
+  why?: string;
+};
+
+const outsideText = (path: string) => `runs in ${path}, outside the working directory`;
+
+/** Why a command that only reads is still put to the user; null when nothing speaks against it. */
+export function readingAsks(
+  steps: ReadingStep[],
+  input: ToolInput,
+  folder: SessionFolder,
+  { readRules, hooks }: { readRules: boolean; hooks: () => string | null },
+): ReadingAsk | null {
+  if (readRules && steps.some(step => step.use === 'contents' || step.use === 'facts')) {
+    return { source: 'rule', why: 'a Read rule is set; shell commands that read files ask' };
+  }
+  const outside = folder.outsideDirectory(input);
+  if (outside) return { source: 'outside-cwd', why: outsideText(outside) };
+  const base = typeof input.directory === 'string' ? folder.abs(input.directory) : folder.path;
+
+  const changes = steps.filter(step => step.use === 'folder');
+  const [newFolder] = changes[0]?.paths ?? [];
+  if (changes.length > 1) return { source: 'default' };
+  if (changes.length === 1 && (!newFolder || newFolder.startsWith('~'))) return { source: 'default' };
+  if (steps.some(step => step.git)) {
+    if (newFolder) return { source: 'default' };
+    if (repositoryStartsPrograms(base, folder.platform, hooks())) {
+      return {
+        source: 'protected',
+        why: "git would start programs that this repository's own settings name",
+      };
+    }
+  }
+
+  const bases = newFolder ? [base, resolvePath(base, newFolder, folder.platform)] : [base];
+  for (const path of steps.flatMap(step => step.paths)) {
+    if (path.startsWith('~')) return { source: 'outside-cwd', why: outsideText(path) };
+    for (const from of bases) {
+      const target = resolvePath(from, path.replace(/[*?]/g, 'x'), folder.platform);
+      if (!folder.contains(target) || !folder.reallyContains(target)) {
+        // The auto-mode classifier may judge an outside path, but it does not see where a link leads.
+        const away = folder.otherMachine(target) !== null;
+        return { source: away ? 'protected' : 'outside-cwd', why: outsideText(target) };
+      }
+    }
+  }
+  return null;
+}

@@ -1,0 +1,49 @@
+import { oneOf } from '../../../shared/checks.ts';
+import type { PlatformKind } from '../../../shared/tools/paths.ts';
+
+/** Names below a folder, joined by `nameEnd`: a long list of texts would take the engine long to receive. */
+export type Names = string;
+export const nameEnd = '\0';
+
+export type FindTask = {
+  kind: 'find';
+  /** Ends with a separator. */
+  root: string;
+  /** Patterns of the Read deny rules. */
+  closed: string[];
+  platform: PlatformKind;
+  glob: string | null;
+  /** 0 for all. */
+  most: number;
+};
+
+export const outputModes = ['content', 'files_with_matches', 'count'] as const;
+export type OutputMode = (typeof outputModes)[number];
+export const isOutputMode = oneOf(...outputModes);
+
+/** In UTF-16 units: a search without a limit of entries must not fill the memory. */
+export const maxGrepOutput = 4_000_000;
+
+export type GrepTask = {
+  kind: 'grep';
+  pattern: string;
+  ignoreCase: boolean;
+  mode: OutputMode;
+  lineNumbers: boolean;
+  /** Entries; 0 for all. */
+  limit: number;
+  /** Ends with a separator; empty when the names are whole paths. */
+  root: string;
+  names: Names;
+};
+
+export type GrepResult = {
+  /** One for each matching file, in the order of the names. */
+  entries: string[];
+  /** There are names behind the last entry's. */
+  more: boolean;
+};
+
+export type MatchTask = { kind: 'match'; expression: string; text: string };
+
+export type SearchTask = FindTask | GrepTask | MatchTask;

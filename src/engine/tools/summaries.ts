@@ -1,0 +1,11 @@
+import { oneLine } from '../../shared/tools/one-line.ts';
+import type { ToolInput } from './types.ts';
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
+
+/** The summary of a call that is told by one of its inputs. */
+export const summaryOf = (key: string) => (input: ToolInput) => oneLine(textOf(input[key]));
+
+export function searchSummary({ pattern, path }: ToolInput): string {
+  return oneLine(textOf(pattern) + (textOf(path) && ` in ${textOf(path)}`));
+}

@@ -1,0 +1,182 @@
+import type {
+  PageSender,
+  Shell,
+  ShellChild,
+  ShellWindow,
+  WindowEvents,
+  WindowOptions,
+} from './shell/shell.ts';
+
+/** A child process in memory: a test speaks for the program behind it. */
+export class FakeChild implements ShellChild {
+  readonly pid = undefined;
+  /** Every record the host has sent. */
+  readonly received: { type: string; [field: string]: unknown }[] = [];
+  killed = false;
+  spawned = () => {};
+  say: (record: unknown) => void = () => {};
+  exit: (code: number | null) => void = () => {};
+
+  onSpawn(listener: () => void) {
+    this.spawned = listener;
+  }
+  onMessage(listener: (record: unknown) => void) {
+    this.say = listener;
+  }
+  onExit(listener: (code: number | null) => void) {
+    this.exit = listener;
+  }
+  post(record: unknown) {
+    this.received.push(record as FakeChild['received'][number]);
+  }
+  kill() {
+    this.killed = true;
+  }
+}
+
+export class FakeWindow implements ShellWindow {
+  readonly options: WindowOptions;
+  readonly pushed: [channel: string, ...args: unknown[]][] = [];
+  destroyed = false;
+  focused = false;
+  shown = false;
+  broughtToFront = 0;
+  private readonly listeners: Partial<WindowEvents> = {};
+
+  constructor(options: WindowOptions) {
+    this.options = options;
+  }
+
+  /** Something happens to the window. */
+  emit<E extends keyof WindowEvents>(event: E, ...args: Parameters<WindowEvents[E]>) {
+    (this.listeners[event] as ((...args: unknown[]) => void) | undefined)?.(...args);
+  }
+  on<E extends keyof WindowEvents>(event: E, listener: WindowEvents[E]) {
+    this.listeners[event] = listener;
+  }
+  send(channel: string, ...args: unknown[]) {
+    this.pushed.push([channel, ...args]);
+  }
+  async load() {}
+  reload() {}
+  show() {
+    this.shown = true;
+  }
+  bringToFront() {
+    this.broughtToFront += 1;
+  }
+  flash() {}
+  async capture() {
+    return null;
+  }
+  close() {
+    this.destroyed = true;
+    this.emit('closed');
+  }
+}
+
+/** A desktop shell in memory. `ended` tells how the application ended, and `happened` in which order it came up. */
+export class FakeShell implements Shell {
+  readonly name = 'chromium';
+  readonly packaged = false;
+  readonly version = '1.2.3';
+  readonly home = '/home/someone';
+  readonly temp = '/tmp';
+  readonly protection = null;
+  readonly appData: string;
+  readonly happened: string[] = [];
+  readonly windows: FakeWindow[] = [];
+  readonly children: FakeChild[] = [];
+  languages = ['ko-KR'];
+  firstInstance = true;
+  pickedFolder: string | null = null;
+  readonly openedAddresses: string[] = [];
+  ended: 'quit' | number | null = null;
+  secondInstance = () => {};
+  resume = () => {};
+  private readonly handlers = new Map<string, (sender: PageSender, args: unknown[]) => unknown>();
+  private quitRequest: (hold: () => void) => void = () => {};
+  private beforeEnd = () => {};
+
+  constructor(appData: string) {
+    this.appData = appData;
+  }
+
+  /** A page uses one member of the API object. */
+  message(path: string, args: unknown[], window: ShellWindow | null = this.windows[0]!): unknown {
+    return this.handlers.get(path)!({ window }, args);
+  }
+
+  async lockSingleInstance(onSecond: () => void) {
+    this.secondInstance = onSecond;
+    return this.firstInstance;
+  }
+  async whenReady() {
+    this.happened.push('ready');
+  }
+  preferredLanguages() {
+    return this.languages;
+  }
+  setInterfaceLanguage(language: string) {
+    this.happened.push(`language ${language}`);
+  }
+  createWindow(options: WindowOptions) {
+    this.happened.push('window');
+    const window = new FakeWindow(options);
+    this.windows.push(window);
+    return window;
+  }
+  handleCall(channel: string, handler: (sender: PageSender, args: unknown[]) => unknown) {
+    this.handlers.set(channel, handler);
+  }
+  handleSend(channel: string, handler: (sender: PageSender, args: unknown[]) => void) {
+    this.handlers.set(channel, handler);
+  }
+  fork(program: string, serviceName: string): ShellChild {
+    this.happened.push(`${serviceName} ${program}`);
+    const child = new FakeChild();
+    this.children.push(child);
+    return child;
+  }
+  async messageBox() {
+    return { response: 0, checkboxChecked: false };
+  }
+  async pickFolder() {
+    return this.pickedFolder;
+  }
+  async pickFiles() {
+    return [];
+  }
+  notify() {
+    return false;
+  }
+  async openPath() {
+    return '';
+  }
+  async openExternal(address: string) {
+    this.openedAddresses.push(address);
+  }
+  async moveToTrash() {}
+  onResume(listener: () => void) {
+    this.resume = listener;
+  }
+  onQuitRequest(listener: (hold: () => void) => void) {
+    this.quitRequest = listener;
+  }
+  onQuit(listener: () => void) {
+    this.beforeEnd = listener;
+  }
+  quit() {
+    let held = false;
+    this.quitRequest(() => {
+      held = true;
+    });
+    if (held || this.ended !== null) return;
+    this.beforeEnd();
+    this.ended = 'quit';
+  }
+  relaunchAfterQuit() {}
+  exit(code: number) {
+    this.ended ??= code;
+  }
+}

@@ -1,0 +1,117 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { FakeShell, FakeWindow } from './fake-shell.ts';
+import { startHost } from './host.ts';
+
+let shell: FakeShell;
+
+beforeEach(() => {
+  shell = new FakeShell(mkdtempSync(join(tmpdir(), 'oru-host-')));
+});
+afterEach(() => {
+  vi.useRealTimers();
+  rmSync(shell.appData, { recursive: true });
+});
+
+const log = () => readFileSync(join(shell.appData, 'oru-windows', 'logs', 'main.log'), 'utf8');
+
+async function startReady() {
+  await startHost(shell, '/program');
+  const engine = shell.children[0]!;
+  engine.spawned();
+  engine.say({ type: 'engine.ready', protocol: 67 });
+  engine.received.length = 0;
+  return { engine, window: shell.windows[0]! };
+}
+
+test.each([
+  [['en_GB', 'ko'], 'en-US'],
+  [[' EN'], 'en-US'],
+  [['enm', 'en'], 'ko'],
+  [[], 'ko'],
+])('a system in %j', async (languages, chosen) => {
+  shell.languages = languages;
+  await startHost(shell, '/program');
+  const engine = `oru-engine ${join('/program', 'engine.js')}`;
+  expect(shell.happened).toEqual([`language ${chosen}`, 'ready', 'window', engine]);
+});
+
+test('a second instance ends without a window, and the first comes to the front', async () => {
+  const { window } = await startReady();
+  shell.secondInstance();
+  expect(window.broughtToFront).toBe(1);
+
+  const second = new FakeShell(shell.appData);
+  second.firstInstance = false;
+  await startHost(second, '/program');
+  expect(second).toMatchObject({ ended: 0, happened: [] });
+});
+
+test('the page talks to the engine through the host, and no other page does', async () => {
+  const { engine, window } = await startReady();
+  const request = { type: 'run.cancel', runId: 'r1' };
+  const stranger = new FakeWindow(window.options);
+  shell.pickedFolder = '/work';
+  for (const sender of [stranger, null]) {
+    shell.message('engine.request', [request], sender);
+    expect(await shell.message('appInfo', [], sender)).toBeNull();
+    expect(await shell.message('newSessionFolder', [], sender)).toBeNull();
+  }
+  expect(engine.received).toEqual([]);
+
+  shell.message('engine.request', [{ ...request, runId: 1 }]);
+  expect(log()).toMatch(/ engine request dropped\n$/);
+  shell.message('engine.request', [request]);
+  expect(engine.received).toEqual([request]);
+  expect(await shell.message('appInfo', [])).toMatchObject({ version: '1.2.3', jobObject: false });
+  expect(await shell.message('newSessionFolder', [])).toBe('/work');
+
+  window.pushed.length = 0;
+  const output = { type: 'sessions.rows', sessions: [] };
+  engine.say(output);
+  window.emit('loaded');
+  engine.exit(null);
+  expect(window.pushed).toEqual([
+    ['engine.onOutput', output],
+    ['engine.onState', { kind: 'ready', protocol: 67 }],
+    ['engine.onState', { kind: 'stopped', code: null }],
+  ]);
+});
+
+test('the system browser opens links to the web and nothing else', async () => {
+  const { window } = await startReady();
+  for (const address of ['HTTPS://a.example/', 'file:///etc/passwd', 'oru:x', 'http://b']) {
+    window.emit('openWindow', address);
+  }
+  expect(shell.openedAddresses).toEqual(['HTTPS://a.example/', 'http://b']);
+});
+
+test('a quit waits for the engine, however often it is asked for', async () => {
+  const { engine, window } = await startReady();
+  window.close();
+  shell.quit();
+  expect(engine.received).toEqual([{ type: 'host.endDispatch', id: 'end1', quit: true }]);
+  expect(shell.ended).toBeNull();
+  engine.say({ type: 'engine.dispatchEnded', id: 'end1' });
+  await vi.waitFor(() => expect(shell.ended).toBe('quit'));
+  expect(engine.received.at(-1)).toEqual({ type: 'host.shutdown' });
+  expect(engine.killed).toBe(true);
+  expect(log()).toMatch(/ cleaned up before quit \d+\n.* quit\n$/);
+});
+
+test.each([
+  ['quit', 6_000, 'quit'],
+  ['end of the session', 800, 0],
+])('an engine that never answers delays the %s by %i ms', async (what, wait, ended) => {
+  const { engine, window } = await startReady();
+  vi.useFakeTimers();
+  if (what === 'quit') shell.quit();
+  else window.emit('sessionEnd');
+  await vi.advanceTimersByTimeAsync(wait - 1);
+  expect(shell.ended).toBeNull();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(shell.ended).toBe(ended);
+  expect(engine.killed).toBe(true);
+});

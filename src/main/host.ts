@@ -1,0 +1,97 @@
+import { join } from 'node:path';
+import type { PathsOfKind, Pushed } from '../shared/messages/desktop-api.ts';
+import { handlePageMessages } from './bridge/handlers.ts';
+import { EngineHost } from './engine-host.ts';
+import { engineServices } from './engine-services.ts';
+import { launchMarks } from './launch-marks.ts';
+import { hostLog, openHostLog } from './log.ts';
+import { createMainWindow } from './main-window.ts';
+import { outputLog } from './output-log.ts';
+import { prepareQuit } from './quit.ts';
+import { memorySecretStore } from './secret-store.ts';
+import type { Shell, ShellWindow } from './shell/shell.ts';
+
+/** Brings up the host's services in their order. The engine, the bridge and the page lie in `programFolder`. */
+export async function startHost(shell: Shell, programFolder: string): Promise<void> {
+  let window: ShellWindow | null = null;
+  if (!(await shell.lockSingleInstance(() => window?.bringToFront()))) {
+    shell.exit(0);
+    return;
+  }
+  const dataDir = join(shell.appData, 'oru-windows');
+  const logFile = openHostLog(dataDir);
+  hostLog('start', { version: shell.version, arch: process.arch, pid: process.pid, log: logFile });
+  const marks = launchMarks(
+    () => performance.now(),
+    times => hostLog('launch', times),
+  );
+
+  function sendToWindow<P extends PathsOfKind<'listener'>>(path: P, record: Pushed<P>) {
+    if (window && !window.destroyed) window.send(path, record);
+  }
+
+  const logOutput = outputLog(hostLog, marks.mark);
+  const engine = new EngineHost(
+    {
+      ...engineServices({
+        dataDir,
+        secrets: memorySecretStore(),
+        moveToTrash: path => shell.moveToTrash(path),
+        log: hostLog,
+      }),
+      dataDir,
+      home: shell.home,
+      appVersion: shell.version,
+      devModels: !shell.packaged || process.env.ORU_WINDOWS_DEV_MODELS === '1',
+      log: hostLog,
+      onState: state => sendToWindow('engine.onState', state),
+      onOutput: output => {
+        logOutput(output);
+        sendToWindow('engine.onOutput', output);
+      },
+    },
+    (program, serviceName) => shell.fork(program, serviceName),
+  );
+  const quit = prepareQuit({ shell, engine, log: hostLog });
+  // The engine's connections may have died unnoticed while the machine or the window was away.
+  const kickNetwork = () => engine.request({ type: 'connection.retry' });
+
+  chooseInterfaceLanguage(shell);
+  await shell.whenReady();
+  marks.mark('whenReady');
+  shell.onResume(kickNetwork);
+  handlePageMessages({
+    shell,
+    engine,
+    log: hostLog,
+    isMainWindowSender: sender => window !== null && !window.destroyed && sender.window === window,
+  });
+  window = createMainWindow({
+    shell,
+    programFolder,
+    log: hostLog,
+    mark: marks.mark,
+    onLoaded: () => sendToWindow('engine.onState', engine.current()),
+    onFocus: kickNetwork,
+    onClosed: () => {
+      window = null;
+      shell.quit();
+    },
+    onSessionEnd: quit.sessionEnd,
+  });
+  engine.start(programFolder);
+}
+
+/** Only the web engine's built-in texts follow this choice; the page is Korean. */
+function chooseInterfaceLanguage(shell: Shell) {
+  let languages: string[] = [];
+  try {
+    languages = shell.preferredLanguages();
+  } catch (error) {
+    hostLog('system languages unread', error);
+  }
+  const english = /^en(?:$|[-_])/i.test(languages[0]?.trim() ?? '');
+  const language = english ? 'en-US' : 'ko';
+  shell.setInterfaceLanguage(language);
+  hostLog('ui language', languages.slice(0, 3), language);
+}

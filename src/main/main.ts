@@ -1,0 +1,36 @@
+import { readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { startHost } from './host.ts';
+import { hostLog } from './log.ts';
+import type { Shell } from './shell/shell.ts';
+
+// The engine program, the bridge and the page lie beside this one.
+const programFolder = __dirname;
+
+async function createShell(): Promise<Shell> {
+  if (process.versions.electron) return (await import('./shell/electron.ts')).createElectronShell();
+  const { createChromiumShell } = await import('./shell/chromium.ts');
+  const project = dirname(programFolder);
+  const appData = process.env.ORU_DATA_ROOT || join(project, '.data');
+  return createChromiumShell({
+    appData,
+    profile: join(appData, 'chromium'),
+    version: JSON.parse(readFileSync(join(project, 'package.json'), 'utf8')).version,
+    chromium: process.env.ORU_CHROMIUM,
+    headless: process.env.ORU_HEADLESS === '1',
+    debugPort: process.env.ORU_DEBUG_PORT === '1',
+  });
+}
+
+async function main() {
+  const shell = await createShell();
+  // An error that nobody caught is written down, and the host goes on.
+  process.on('uncaughtException', error => hostLog('uncaught', error?.stack ?? String(error)));
+  await startHost(shell, programFolder);
+}
+
+main().catch(error => {
+  hostLog('start failed', error);
+  console.error(error instanceof Error ? error.message : error);
+  process.exit(1);
+});

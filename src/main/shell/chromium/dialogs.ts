@@ -1,0 +1,89 @@
+import { randomUUID } from 'node:crypto';
+import type { Page, Route } from 'playwright-core';
+
+/** Every dialog has an address of its own below this one, which nobody can guess. */
+export const dialogPath = '/.dialog/';
+
+export type DialogReply<T> = { html: string } | { answer: T };
+
+export type Dialog<T> = {
+  width: number;
+  height: number;
+  /** Every link and button of the dialog is a request: the next state of the page, or the answer. */
+  reply(query: URLSearchParams): DialogReply<T> | Promise<DialogReply<T>>;
+  /** The answer when the user closes the window. */
+  dismissed: T;
+};
+
+type OpenDialog = {
+  page: Page | null;
+  reply(query: URLSearchParams): Promise<string | null>;
+  close(): void;
+};
+
+/** Questions to the user, each in a small window of its own. */
+export class Dialogs {
+  private readonly open = new Map<string, OpenDialog>();
+  private readonly openWindow: (address: string, width: number, height: number) => Promise<void>;
+
+  constructor(openWindow: (address: string, width: number, height: number) => Promise<void>) {
+    this.openWindow = openWindow;
+  }
+
+  ask<T>({ width, height, reply, dismissed }: Dialog<T>): Promise<T> {
+    const path = `${dialogPath}${randomUUID()}`;
+    return new Promise((resolve, reject) => {
+      const finish = (answer: T) => {
+        const page = this.open.get(path)?.page;
+        this.open.delete(path);
+        resolve(answer);
+        page?.close().catch(() => {});
+      };
+      this.open.set(path, {
+        page: null,
+        close: () => finish(dismissed),
+        reply: async query => {
+          const replied = await reply(query);
+          if ('html' in replied) return replied.html;
+          finish(replied.answer);
+          return null;
+        },
+      });
+      this.openWindow(path, width, height).catch(error => {
+        this.open.delete(path);
+        reject(error);
+      });
+    });
+  }
+
+  /** False when the window belongs to no dialog. */
+  adopt(page: Page): boolean {
+    const path = [...this.open.keys()].find(path => page.url().endsWith(path));
+    const dialog = this.open.get(path ?? '');
+    if (!dialog) return false;
+    dialog.page = page;
+    page.on('close', dialog.close);
+    return true;
+  }
+
+  /** A dialog stays over the window that it belongs to. */
+  bringToFront(): void {
+    for (const { page } of this.open.values()) page?.bringToFront().catch(() => {});
+  }
+
+  closeAll(): void {
+    for (const dialog of this.open.values()) dialog.close();
+  }
+
+  async serve(route: Route): Promise<void> {
+    const { pathname, searchParams } = new URL(route.request().url());
+    const html = await this.open.get(pathname)?.reply(searchParams);
+    // No content: the page stays as it is while its window closes.
+    if (html == null) return route.fulfill({ status: 204 });
+    await route.fulfill({
+      body: html,
+      contentType: 'text/html; charset=utf-8',
+      headers: { 'cache-control': 'no-store' },
+    });
+  }
+}

@@ -1,0 +1,44 @@
+import type { Log } from '../../log.ts';
+
+const signals = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const;
+const cleanUpWait = 5_000;
+
+/** How the application ends: asked first whether it may, then told, then cleaned up. */
+export class Ending {
+  readonly requests: ((hold: () => void) => void)[] = [];
+  readonly farewells: (() => void)[] = [];
+  private ending = false;
+  private readonly cleanUp: () => Promise<void>;
+  private readonly log: Log;
+
+  constructor(cleanUp: () => Promise<void>, log: Log) {
+    this.cleanUp = cleanUp;
+    this.log = log;
+  }
+
+  /** The terminal and the system ask with signals; who asks twice does not want to wait. */
+  watchSignals(): void {
+    for (const signal of signals) {
+      process.once(signal, () => {
+        process.once(signal, () => process.exit(1));
+        this.quit();
+      });
+    }
+  }
+
+  quit(): void {
+    if (this.ending) return;
+    let held = false;
+    const hold = () => {
+      held = true;
+    };
+    for (const listener of this.requests) listener(hold);
+    if (held) return;
+    this.ending = true;
+    for (const listener of this.farewells) listener();
+    setTimeout(() => process.exit(0), cleanUpWait);
+    this.cleanUp()
+      .catch(error => this.log('clean-up failed', error))
+      .finally(() => process.exit(0));
+  }
+}

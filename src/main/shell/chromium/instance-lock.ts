@@ -1,0 +1,53 @@
+import { createHash } from 'node:crypto';
+import { mkdirSync, rmSync } from 'node:fs';
+import { connect, createServer, type Server } from 'node:net';
+import { join } from 'node:path';
+
+/**
+ * The lock is a socket that the first instance listens at; the system closes it with the process, however
+ * that ends. Null when another instance holds it, which then hears `onSecond`.
+ */
+export async function lockInstance(folder: string, onSecond: () => void): Promise<Server | null> {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const address = lockAddress(folder);
+  const server = createServer(connection => {
+    connection.on('error', () => {});
+    connection.end();
+    onSecond();
+  });
+  try {
+    await listen(server, address);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
+    if (await someoneAnswers(address)) return null;
+    // The file outlived the process that made it.
+    rmSync(address, { force: true });
+    await listen(server, address);
+  }
+  return server;
+}
+
+function lockAddress(folder: string): string {
+  if (process.platform !== 'win32') return join(folder, 'instance');
+  return `\\\\.\\pipe\\oru-${createHash('sha256').update(folder.toLowerCase()).digest('hex').slice(0, 32)}`;
+}
+
+function listen(server: Server, address: string): Promise<void> {
+  return new Promise((resolve, reject) => {
+    server.once('error', reject);
+    server.listen(address, () => {
+      server.off('error', reject);
+      resolve();
+    });
+  });
+}
+
+function someoneAnswers(address: string): Promise<boolean> {
+  return new Promise(resolve => {
+    const connection = connect(address, () => {
+      connection.end();
+      resolve(true);
+    });
+    connection.on('error', () => resolve(false));
+  });
+}

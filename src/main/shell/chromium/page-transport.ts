@@ -1,0 +1,89 @@
+import type { Transport } from '../../../shared/messages/desktop-api.ts';
+
+/** What the host answers the page with, through the function that Playwright puts into it. */
+export type HostFunction = (kind: string, ...args: unknown[]) => Promise<unknown>;
+
+export type PageSetup = { binding: string; dialogPath: string };
+
+type PageEvent = { preventDefault(): void };
+type ClickEvent = PageEvent & {
+  defaultPrevented: boolean;
+  button: number;
+  ctrlKey: boolean;
+  shiftKey: boolean;
+  metaKey: boolean;
+  target: { closest?(selector: string): { href: string; target: string } | null };
+};
+type NavigateEvent = PageEvent & { navigationType: string; destination: { sameDocument: boolean } };
+type PageScope = {
+  [binding: string]: unknown;
+  addEventListener(type: string, listener: (event: never) => void): void;
+  navigation: { addEventListener(type: 'navigate', listener: (event: NavigateEvent) => void): void };
+  location: { href: string };
+  document: { title: string; hasFocus(): boolean };
+  open(address?: string, name?: string, features?: string): unknown;
+  reportError(error: unknown): void;
+};
+
+/**
+ * Runs in the page before any other script: its text is sent there, so it can use nothing from outside.
+ * Leaves the transport for the bridge, and keeps the page where it is.
+ */
+export function installTransport({ binding, dialogPath }: PageSetup): void {
+  const scope = globalThis as unknown as PageScope;
+  const host = scope[binding] as HostFunction;
+  delete scope[binding];
+  const listeners = new Map<string, ((...args: unknown[]) => void)[]>();
+
+  const transport: Transport = {
+    async call(path, args) {
+      const answer = await host('call', path, JSON.stringify(args));
+      return typeof answer === 'string' ? JSON.parse(answer) : undefined;
+    },
+    send(path, args) {
+      void host('send', path, JSON.stringify(args));
+    },
+    listen(path, listener) {
+      listeners.set(path, [...(listeners.get(path) ?? []), listener]);
+    },
+  };
+  Object.defineProperty(scope, '__oruTransport', { value: transport, configurable: true });
+
+  const deliver = (path: string, args: unknown[]) => {
+    for (const listener of listeners.get(path) ?? []) {
+      try {
+        listener(...args);
+      } catch (error) {
+        scope.reportError(error);
+      }
+    }
+  };
+  const receive = async () => {
+    for (let first = true; ; first = false) {
+      const batch = JSON.parse((await host('next', first)) as string) as [string, unknown[]][];
+      for (const [path, args] of batch) deliver(path, args);
+    }
+  };
+  void receive();
+
+  const openWindow = scope.open;
+  scope.open = (address = '', name, features) => {
+    const { href, pathname } = new URL(address, scope.location.href);
+    if (pathname.startsWith(dialogPath)) return openWindow(href, name, features);
+    void host('open', href);
+    return null;
+  };
+  const onClick = (event: ClickEvent) => {
+    const link = event.defaultPrevented ? null : event.target.closest?.('a[href]');
+    const elsewhere = event.button === 1 || event.ctrlKey || event.shiftKey || event.metaKey;
+    if (!link || (link.target !== '_blank' && !elsewhere)) return;
+    event.preventDefault();
+    void host('open', link.href);
+  };
+  scope.addEventListener('click', onClick);
+  scope.addEventListener('auxclick', onClick);
+  scope.navigation.addEventListener('navigate', event => {
+    if (!event.destination.sameDocument && event.navigationType !== 'reload') event.preventDefault();
+  });
+  for (const type of ['focus', 'blur']) scope.addEventListener(type, () => void host(type));
+}

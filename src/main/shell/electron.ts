@@ -1,0 +1,128 @@
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import {
+  app,
+  shell as desktop,
+  dialog,
+  ipcMain,
+  Menu,
+  Notification,
+  powerMonitor,
+  protocol,
+  safeStorage,
+  utilityProcess,
+} from 'electron';
+import { hostLog } from '../log.ts';
+import { ElectronWindow, scheme } from './electron/window.ts';
+import type { PageSender, PickerOptions, Shell, ShellChild } from './shell.ts';
+
+/** Must be called before anything else runs: the page's scheme is fixed once Electron is ready. */
+export function createElectronShell(): Shell {
+  protocol.registerSchemesAsPrivileged([
+    { scheme, privileges: { standard: true, secure: true, supportFetchAPI: true } },
+  ]);
+  app.enableSandbox();
+  // The key that protects the stored secrets lies beside them.
+  app.setPath('userData', join(app.getPath('appData'), 'oru-windows'));
+  let window: ElectronWindow | null = null;
+  const senderOf = (event: Parameters<ElectronWindow['senderOf']>[0]): PageSender =>
+    window?.senderOf(event) ?? { window: null };
+  const parent = () => (window && !window.destroyed ? window.browserWindow : undefined);
+  // A notification that nothing refers to loses its click.
+  const notifications = new Set<Notification>();
+
+  async function pick(options: PickerOptions, properties: Electron.OpenDialogOptions['properties']) {
+    const owner = parent();
+    const wanted = { ...options, properties };
+    const { filePaths } = await (owner
+      ? dialog.showOpenDialog(owner, wanted)
+      : dialog.showOpenDialog(wanted));
+    return filePaths;
+  }
+
+  return {
+    name: 'electron',
+    packaged: app.isPackaged,
+    version: app.getVersion(),
+    appData: app.getPath('appData'),
+    home: app.getPath('home'),
+    temp: app.getPath('temp'),
+
+    async lockSingleInstance(onSecond) {
+      app.on('second-instance', onSecond);
+      return app.requestSingleInstanceLock();
+    },
+    async whenReady() {
+      await app.whenReady();
+      Menu.setApplicationMenu(null);
+      // Host names resolve as they do for every other program of the machine.
+      app.configureHostResolver({ secureDnsMode: 'off' });
+    },
+    preferredLanguages: () => app.getPreferredSystemLanguages(),
+    setInterfaceLanguage: language => app.commandLine.appendSwitch('lang', language),
+
+    createWindow(options) {
+      window = new ElectronWindow(options);
+      return window;
+    },
+    handleCall: (channel, handler) =>
+      ipcMain.handle(channel, (event, ...args) => handler(senderOf(event), args)),
+    handleSend: (channel, handler) =>
+      void ipcMain.on(channel, (event, ...args) => handler(senderOf(event), args)),
+
+    fork(program, serviceName) {
+      const child = utilityProcess.fork(program, [], { serviceName, stdio: ['ignore', 'ignore', 'pipe'] });
+      if (child.stderr) {
+        createInterface({ input: child.stderr }).on('line', line => hostLog(`${serviceName} says`, line));
+      }
+      return {
+        get pid() {
+          return child.pid;
+        },
+        onSpawn: listener => void child.on('spawn', listener),
+        onMessage: listener => void child.on('message', listener),
+        onExit: listener => void child.on('exit', listener),
+        post: record => child.postMessage(record),
+        kill: () => void child.kill(),
+      } satisfies ShellChild;
+    },
+
+    messageBox(options) {
+      const owner = parent();
+      const plain = { ...options, noLink: true };
+      return owner ? dialog.showMessageBox(owner, plain) : dialog.showMessageBox(plain);
+    },
+    async pickFolder(options) {
+      return (await pick(options, ['openDirectory']))[0] ?? null;
+    },
+    pickFiles: ({ multiple, ...options }) =>
+      pick(options, multiple ? ['openFile', 'multiSelections'] : ['openFile']),
+
+    notify(title, body, onClick) {
+      if (!Notification.isSupported()) return false;
+      const notification = new Notification({ title, body });
+      notifications.add(notification);
+      notification.on('click', onClick);
+      notification.on('close', () => notifications.delete(notification));
+      notification.show();
+      return true;
+    },
+    get protection() {
+      if (!safeStorage.isEncryptionAvailable()) return null;
+      return {
+        encrypt: (text: string) => safeStorage.encryptString(text),
+        decrypt: (bytes: Uint8Array) => safeStorage.decryptString(Buffer.from(bytes)),
+      };
+    },
+    openPath: path => desktop.openPath(path),
+    openExternal: address => desktop.openExternal(address),
+    moveToTrash: path => desktop.trashItem(path),
+
+    onResume: listener => void powerMonitor.on('resume', listener),
+    onQuitRequest: listener => void app.on('before-quit', event => listener(() => event.preventDefault())),
+    onQuit: listener => void app.on('will-quit', listener),
+    quit: () => app.quit(),
+    relaunchAfterQuit: () => app.relaunch(),
+    exit: code => app.exit(code),
+  };
+}

@@ -1,0 +1,116 @@
+import { execFile, execFileSync } from 'node:child_process';
+import { accessSync, constants } from 'node:fs';
+import { posix, resolve } from 'node:path';
+import { envValueAnyCase } from './environment.ts';
+import { findWindowsCommand, isExistingFile } from './find-command.ts';
+import { hardenedGitEnv } from './git-env.ts';
+
+const shortAnswer = 4_096;
+const fileList = 64 * 1_048_576;
+
+type GitOptions = {
+  timeoutMs: number;
+  /** Bytes; a longer answer is none. */
+  maxOutput?: number;
+  input?: string;
+  /** Beside 0, a status that is an answer too. */
+  alsoStatus?: number;
+};
+
+/** What git prints in a folder; null for every kind of failure. */
+function runGit(folder: string, args: string[], options: GitOptions): Promise<string | null> {
+  const { input = '', alsoStatus = 0 } = options;
+  const file = findGit();
+  if (file === null) return Promise.resolve(null);
+  return new Promise<string | null>(answer => {
+    const child = execFile(file, args, childOptions(folder, options), (error, output) => {
+      answer(error === null || error.code === alsoStatus ? output : null);
+    });
+    // Git may end without reading what it is given.
+    child.stdin?.on('error', () => {});
+    child.stdin?.end(input);
+  }).catch(() => null);
+}
+
+function childOptions(folder: string, { timeoutMs, maxOutput = shortAnswer }: GitOptions) {
+  return {
+    cwd: folder,
+    env: hardenedGitEnv(process.env),
+    timeout: timeoutMs,
+    maxBuffer: maxOutput,
+    windowsHide: true,
+    encoding: 'utf8',
+  } as const;
+}
+
+/** By the PATH alone: a repository could hold a program of this name. */
+function findGit(env = process.env): string | null {
+  if (process.platform === 'win32') return findWindowsCommand('git.exe', env, '');
+  const folders = (envValueAnyCase(env, 'PATH') ?? '').split(':').filter(folder => posix.isAbsolute(folder));
+  return folders.map(folder => posix.join(folder, 'git')).find(isProgram) ?? null;
+}
+
+function isProgram(file: string): boolean {
+  try {
+    accessSync(file, constants.X_OK);
+    return isExistingFile(file);
+  } catch {
+    return false;
+  }
+}
+
+const lineOf = (output: string | null): string | null => output?.replace(/\r?\n$/, '') || null;
+
+/** Null for a folder outside every repository; the branch is null as well when none is checked out. */
+export async function gitRootAndBranch(
+  folder: string,
+): Promise<{ root: string | null; branch: string | null }> {
+  const limit = { timeoutMs: 3_000 };
+  const [top, branch] = await Promise.all([
+    runGit(folder, ['rev-parse', '--show-toplevel'], limit),
+    runGit(folder, ['branch', '--show-current'], limit),
+  ]);
+  const root = lineOf(top);
+  return root === null ? { root, branch: null } : { root: resolve(root), branch: lineOf(branch) };
+}
+
+/** All files that git tracks or would offer to track, as paths below the folder. */
+export async function gitFiles(folder: string): Promise<string[] | null> {
+  const args = ['ls-files', '-z', '--cached', '--others', '--exclude-standard'];
+  return names(await runGit(folder, args, { timeoutMs: 20_000, maxOutput: fileList }));
+}
+
+/** Those of the paths that git ignores. */
+export async function gitIgnored(root: string, paths: string[]): Promise<string[] | null> {
+  if (paths.length === 0) return [];
+  const input = paths.map(path => `${path}\0`).join('');
+  const options = { timeoutMs: 20_000, maxOutput: fileList, input, alsoStatus: 1 };
+  return names(await runGit(root, ['check-ignore', '-z', '--stdin'], options));
+}
+
+const names = (output: string | null) => output?.split('\0').filter(name => name !== '') ?? null;
+
+export async function gitUserEmail(folder: string): Promise<string | null> {
+  return lineOf(await runGit(folder, ['config', 'user.email'], { timeoutMs: 5_000 }));
+}
+
+const hooksPathArgs = ['config', '--get', 'core.hooksPath'];
+const hooksPathOptions = { timeoutMs: 5_000 };
+
+/** The folder that the settings name for git's hooks, as it stands there. */
+export async function gitHooksPath(folder: string): Promise<string | null> {
+  return lineOf(await runGit(folder, hooksPathArgs, hooksPathOptions));
+}
+
+/** The same at once, for a decision that cannot wait. */
+export function gitHooksPathSync(folder: string): string | null {
+  const file = findGit();
+  if (file === null) return null;
+  try {
+    return lineOf(
+      execFileSync(file, hooksPathArgs, { ...childOptions(folder, hooksPathOptions), stdio: 'pipe' }),
+    );
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,110 @@
+import { fork } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { buildSync } from 'esbuild';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { setConfigKey } from './edits.ts';
+import { isSettingsUnreadable, writeSettingsAtomic } from './files.ts';
+import { addPermissionRule, removePermissionRule } from './permission-lists.ts';
+
+let folder: string;
+let file: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'oru-edits-'));
+  file = join(folder, 'settings.json');
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+const written = () => JSON.parse(readFileSync(file, 'utf8'));
+
+test.each<[string, string[], unknown, string]>([
+  ['{"a":{"b":1}}', ['a', 'b'], null, '{}'],
+  ['{}', ['a', 'b'], 2, '{"a":{"b":2}}'],
+  ['{"a":{"b":1,"c":2}}', ['a', 'b'], null, '{"a":{"c":2}}'],
+  ['{"a":5}', ['a', 'b'], 2, '{"a":{"b":2}}'],
+  ['{"a":5}', ['a', 'b'], null, '{}'],
+  ['{}', ['toString', 'x'], 1, '{"toString":{"x":1}}'],
+  [
+    '{"z":[{"own":1}],"model":"old","a":{"__proto__":1}}',
+    ['model'],
+    'new',
+    '{"z":[{"own":1}],"model":"new","a":{"__proto__":1}}',
+  ],
+])('%s with %j set to %j', (before, path, value, after) => {
+  writeFileSync(file, before);
+  setConfigKey(file, path, value);
+  // Compared as text: the order of the members counts too.
+  expect(JSON.stringify(written())).toBe(after);
+});
+
+test('refuses what it cannot do and leaves the file alone', () => {
+  for (const [text, path, problem] of [
+    ['{}', [], 'empty key'],
+    ['{}', ['a', '__proto__', 'b'], '__proto__'],
+    ['[1]', ['a'], 'must hold one JSON object'],
+    ['{"a":', ['a'], 'not valid JSON'],
+  ] as const) {
+    writeFileSync(file, text);
+    expect(() => setConfigKey(file, [...path], 1)).toThrow(problem);
+    expect(readFileSync(file, 'utf8')).toBe(text);
+  }
+});
+
+test('adds and removes permission rules', () => {
+  expect(addPermissionRule(file, 'allow', 'Read')).toBe(true);
+  expect(addPermissionRule(file, 'allow', 'Read')).toBe(false);
+  setConfigKey(file, ['model'], 'm');
+  removePermissionRule(file, 'deny', 'Read');
+  expect(written()).toEqual({ permissions: { allow: ['Read'] }, model: 'm' });
+  removePermissionRule(file, 'allow', 'Read');
+  expect(written()).toEqual({ model: 'm' });
+  setConfigKey(file, ['permissions'], { allow: 'Read' });
+  expect(() => addPermissionRule(file, 'allow', 'Edit')).toThrow('permissions.allow가 목록이 아닙니다');
+});
+
+test.each([
+  ['', false],
+  ['\uFEFF{}', false],
+  ['[1]', false],
+  ['{"a":', true],
+])('%j is unreadable: %s', (text, unreadable) => {
+  expect(isSettingsUnreadable(file)).toBe(false);
+  writeFileSync(file, text);
+  expect(isSettingsUnreadable(file)).toBe(unreadable);
+});
+
+test('a target that cannot be replaced leaves no temporary file', () => {
+  mkdirSync(file);
+  expect(() => writeSettingsAtomic(file, '{}')).toThrow();
+  expect(readdirSync(folder)).toEqual(['settings.json']);
+});
+
+test('a writer killed at any moment leaves a whole file', async () => {
+  const program = join(folder, 'writer.mjs');
+  buildSync({
+    stdin: {
+      contents: `
+        import { setConfigKey } from './edits.ts';
+        for (let count = 0; ; count += 1) {
+          setConfigKey(process.argv[2], ['text'], String(count % 10).repeat(200_000));
+          if (count === 0) process.send('writing');
+        }`,
+      resolveDir: import.meta.dirname,
+    },
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    outfile: program,
+  });
+  for (let round = 0; round < 5; round += 1) {
+    const writer = fork(program, [file]);
+    await once(writer, 'message');
+    const until = performance.now() + 10 + round * 7;
+    while (performance.now() < until) expect(written().text).toMatch(/^(\d)\1{199999}$/);
+    writer.kill('SIGKILL');
+    await once(writer, 'exit');
+    expect(written().text).toHaveLength(200_000);
+  }
+});

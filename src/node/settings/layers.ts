@@ -1,0 +1,118 @@
+import { isRecord, listOf, type PlainRecord, text } from '../../shared/checks.ts';
+import { notJson, notOneObject, readIfPresent } from './files.ts';
+import { mergeHookLayers } from './hook-layers.ts';
+import { localConfigPath, projectConfigPath } from './paths.ts';
+import { cleanCopy, getKeyPath } from './records.ts';
+import { refuseFolderLayer } from './refusals.ts';
+
+/** In merge order: a later layer wins. */
+export const settingsLayers = ['user', 'project', 'local', 'managed'] as const;
+export type SettingsLayer = (typeof settingsLayers)[number];
+
+export const layerLabels: { [layer in SettingsLayer]: string } = {
+  user: '사용자',
+  project: '프로젝트',
+  local: '프로젝트 로컬',
+  managed: '관리자',
+};
+
+export type LayeredConfig = {
+  merged: PlainRecord;
+  /** Only the layers that were used. */
+  layers: { [layer in SettingsLayer]?: PlainRecord };
+  /** What was wrong with the others, for the user to read. */
+  problems: string[];
+};
+
+/** Reads and merges the settings that hold for a folder, anew from their files on every call. */
+export function loadLayeredConfig(
+  userFile: string,
+  folder: string | null,
+  managedFile: string | null,
+): LayeredConfig {
+  const config: LayeredConfig = { merged: {}, layers: {}, problems: [] };
+  use(config, 'user', userFile);
+  if (folder !== null) {
+    use(config, 'project', projectConfigPath(folder));
+    use(config, 'local', localConfigPath(folder));
+  }
+  unitePermissionLists(config);
+  if (managedFile !== null) use(config, 'managed', managedFile);
+  resolveMergedHooks(config);
+  return config;
+}
+
+function use(config: LayeredConfig, layer: SettingsLayer, file: string): void {
+  const settings = readConfigLayer(file, layer, config.problems);
+  if (!settings) return;
+  const refusal = layer === 'project' || layer === 'local' ? refuseFolderLayer(layer, file, settings) : null;
+  if (refusal !== null) {
+    config.problems.push(refusal);
+    return;
+  }
+  config.layers[layer] = settings;
+  config.merged = deepMerge(config.merged, settings);
+}
+
+/** Null for a missing file, and for one that cannot be used: then `problems` says so. */
+export function readConfigLayer(file: string, layer: SettingsLayer, problems: string[]): PlainRecord | null {
+  try {
+    return cleanCopy(readIfPresent(file));
+  } catch (error) {
+    const { message } = error as Error;
+    const malformed = message === notJson || message === notOneObject;
+    problems.push(
+      malformed
+        ? `${layerLabels[layer]} 설정이 JSON 객체가 아니라 쓰지 않았습니다: ${file}`
+        : `${layerLabels[layer]} 설정을 읽지 못했습니다: ${file}`,
+    );
+    return null;
+  }
+}
+
+/** Lists are replaced, not joined. */
+function deepMerge(earlier: PlainRecord, later: PlainRecord): PlainRecord {
+  const merged = { ...earlier };
+  for (const [name, value] of Object.entries(later)) {
+    const before = getKeyPath([name], earlier);
+    merged[name] = isRecord(before) && isRecord(value) ? deepMerge(before, value) : value;
+  }
+  return merged;
+}
+
+const isTexts = listOf(text());
+
+/** Permission lists of several layers add up, where merging alone would keep only the last. */
+function unitePermissionLists({ merged, layers }: LayeredConfig): void {
+  if (!isRecord(merged.permissions)) return;
+  const united = { ...merged.permissions };
+  for (const name of ['allow', 'ask', 'deny']) {
+    const lists = settingsLayers
+      .map(layer => getKeyPath(['permissions', name], layers[layer]))
+      .filter(list => list !== undefined);
+    if (lists.length > 1 && lists.every(isTexts)) united[name] = [...new Set(lists.flat())];
+  }
+  merged.permissions = united;
+}
+
+function resolveMergedHooks({ merged, layers }: LayeredConfig): void {
+  delete merged.allowManagedHooksOnly;
+  const managedOnly = layers.managed?.allowManagedHooksOnly === true;
+  if (managedOnly) merged.allowManagedHooksOnly = true;
+  const hooks = managedOnly
+    ? layers.managed?.hooks
+    : mergeHookLayers([layers.managed, layers.user, layers.project, layers.local].map(layer => layer?.hooks));
+  if (hooks === undefined || hooks === null) delete merged.hooks;
+  else merged.hooks = hooks;
+}
+
+/** The layer that decides a key. */
+export function layerOf({ layers }: LayeredConfig, path: string[]): SettingsLayer | null {
+  return settingsLayers.findLast(layer => getKeyPath(path, layers[layer]) !== undefined) ?? null;
+}
+
+/** Whether sessions may reach other computers: never a folder's decision. */
+export function sessionRemoteSetting({ managed, user }: LayeredConfig['layers']): boolean {
+  const said = [managed?.session_remote, user?.session_remote].find(value => typeof value === 'boolean');
+  return said === true;
+}

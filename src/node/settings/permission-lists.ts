@@ -1,0 +1,57 @@
+import { isRecord, type PlainRecord } from '../../shared/checks.ts';
+import { readSettingsFile, writeSettingsRecord } from './files.ts';
+
+export type PermissionListName = 'allow' | 'ask' | 'deny';
+export type PermissionLists = { [name in PermissionListName]: string[] };
+
+export function permissionListsOf(settings: PlainRecord | null): PermissionLists {
+  const permissions = isRecord(settings?.permissions) ? settings.permissions : {};
+  const texts = (name: PermissionListName) => {
+    const list = permissions[name];
+    return Array.isArray(list) ? list.filter(item => typeof item === 'string') : [];
+  };
+  return { allow: texts('allow'), ask: texts('ask'), deny: texts('deny') };
+}
+
+export type PermissionList = {
+  /** The whole file. */
+  all: PlainRecord;
+  /** Its `permissions`. */
+  perms: PlainRecord;
+  /** The wanted list as it stands, items of any kind. */
+  items: unknown[];
+};
+
+/** Fails rather than let an edit destroy what someone wrote by hand. */
+export function readPermissionList(file: string, name: PermissionListName): PermissionList {
+  const all = readSettingsFile(file);
+  const { permissions: perms = {} } = all;
+  if (!isRecord(perms)) {
+    throw new Error(`${file}의 permissions가 객체가 아닙니다. 파일을 직접 고치세요`);
+  }
+  const { [name]: items = [] } = perms;
+  if (!Array.isArray(items)) {
+    throw new Error(`${file}의 permissions.${name}가 목록이 아닙니다. 파일을 직접 고치세요`);
+  }
+  return { all, perms, items };
+}
+
+/** False when the rule was there already. */
+export function addPermissionRule(file: string, name: PermissionListName, rule: string): boolean {
+  const { all, perms, items } = readPermissionList(file, name);
+  if (items.includes(rule)) return false;
+  perms[name] = [...items, rule];
+  all.permissions = perms;
+  writeSettingsRecord(file, all);
+  return true;
+}
+
+export function removePermissionRule(file: string, name: PermissionListName, rule: string): void {
+  const { all, perms, items } = readPermissionList(file, name);
+  const kept = items.filter(item => item !== rule);
+  if (kept.length === items.length) return;
+  perms[name] = kept;
+  if (kept.length === 0) delete perms[name];
+  if (Object.keys(perms).length === 0) delete all.permissions;
+  writeSettingsRecord(file, all);
+}

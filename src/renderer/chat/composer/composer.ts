@@ -1,0 +1,118 @@
+import { isComposing, makeElement, requireElement } from '../../dom/elements.ts';
+import { iconElement } from '../../dom/icons.ts';
+import { enterKeyAction } from './enter-key.ts';
+
+export type ComposerActions = {
+  /** Takes the text of the box; false leaves it there. */
+  send(text: string): boolean;
+  sendNow(text: string): boolean;
+  /** Asks for the waiting prompts back; false when there are none. */
+  takeBack(): boolean;
+  stop(): void;
+};
+
+export type ComposerState = { usable: boolean; running: boolean };
+
+const runningPlaceholder =
+  '실행 중입니다. Enter로 보내면 다음 모델 호출 전에 들어갑니다 (Ctrl+Enter 바로 보내기)';
+const largestShare = 0.45;
+
+/** The prompt box with its button. */
+export class Composer {
+  private readonly form = requireElement<HTMLFormElement>('composer');
+  private readonly box = requireElement<HTMLTextAreaElement>('prompt');
+  private readonly button = requireElement<HTMLButtonElement>('send');
+  private readonly placeholder = this.box.placeholder;
+  private readonly firstHeight = this.box.offsetHeight;
+  private readonly actions: ComposerActions;
+  private state: ComposerState = { usable: false, running: false };
+
+  constructor(actions: ComposerActions) {
+    this.actions = actions;
+    this.box.addEventListener('keydown', event => this.onKey(event));
+    this.box.addEventListener('input', () => this.resize());
+    window.addEventListener('resize', () => this.resize());
+    this.form.addEventListener('submit', event => {
+      event.preventDefault();
+      if (this.state.running) actions.stop();
+      else this.hand(actions.send);
+    });
+    this.refresh(this.state);
+  }
+
+  refresh(state: ComposerState): void {
+    const changed = state.running !== this.state.running || this.button.childElementCount === 0;
+    this.state = state;
+    this.box.disabled = !state.usable;
+    this.box.placeholder = state.running ? runningPlaceholder : this.placeholder;
+    this.button.disabled = !state.running && !state.usable;
+    if (!changed) return;
+    const label = state.running ? '중단' : '보내기';
+    this.button.title = label;
+    this.button.classList.toggle('stop', state.running);
+    this.button.replaceChildren(
+      iconElement(state.running ? 'stop' : 'arrowUp', 16),
+      makeElement('span', 'for-readers', label),
+    );
+  }
+
+  focus(): void {
+    if (!this.box.disabled) this.box.focus();
+  }
+
+  /** True while the user is in the middle of a message. */
+  get writing(): boolean {
+    return document.activeElement === this.box && this.box.value !== '';
+  }
+
+  /** Puts texts in front of what the box holds. */
+  putBack(texts: string[]): void {
+    this.setText([...texts, this.box.value].filter(text => text.trim()).join('\n'));
+    this.focus();
+  }
+
+  sendNow(): void {
+    this.hand(this.actions.sendNow);
+  }
+
+  private setText(text: string): void {
+    this.box.value = text;
+    this.box.setSelectionRange(text.length, text.length);
+    this.resize();
+  }
+
+  private hand(action: (text: string) => boolean): void {
+    if (action(this.box.value)) this.setText('');
+  }
+
+  private onKey(event: KeyboardEvent): void {
+    const composing = isComposing(event);
+    if (composing) return;
+    if (event.key === 'ArrowUp' && !this.box.value && this.actions.takeBack()) {
+      event.preventDefault();
+      return;
+    }
+    if (event.key !== 'Enter') return;
+    event.preventDefault();
+    const action = enterKeyAction({
+      key: event.key,
+      shift: event.shiftKey,
+      alt: event.altKey,
+      ctrl: event.ctrlKey,
+      composing,
+      canSend: this.state.usable && this.box.value.trim() !== '',
+    });
+    if (action === 'send') this.hand(this.actions.send);
+    else if (action === 'sendNow') this.sendNow();
+    // Only this way of inserting can be undone with Ctrl+Z.
+    else if (action === 'newLine') document.execCommand('insertText', false, '\n');
+  }
+
+  private resize(): void {
+    const largest = Math.max(this.firstHeight, Math.round(window.innerHeight * largestShare));
+    this.box.style.height = '0';
+    const wanted = this.box.scrollHeight;
+    this.box.style.height = `${Math.min(Math.max(wanted, this.firstHeight), largest)}px`;
+    this.box.style.overflowY = wanted > largest ? 'auto' : 'hidden';
+  }
+}

@@ -1,0 +1,38 @@
+import { makeButton, makeElement } from '../../dom/elements.ts';
+
+const shownPrompts = 3;
+
+export type QueuePreview = { header: string; lines: string[]; more: string | null };
+
+export function queuePreviewText(queued: string[]): QueuePreview | null {
+  if (queued.length === 0) return null;
+  const lines = queued.slice(0, shownPrompts).map(prompt => {
+    const filled = prompt.split('\n').filter(line => line.trim());
+    return (filled[0] ?? prompt) + (filled.length > 1 ? ' …' : '');
+  });
+  const rest = queued.length - shownPrompts;
+  return {
+    header: `대기 중 ${queued.length}개 (↑ 고치기 · Ctrl+Enter 바로 보내기)`,
+    lines,
+    more: rest > 0 ? `… +${rest}개 더` : null,
+  };
+}
+
+/** The waiting prompts and the text of the box as one message; null when there is nothing to say. */
+export function joinForSendNow(queued: string[], text: string): string | null {
+  return [...queued, text.trim()].filter(part => part.trim()).join('\n\n') || null;
+}
+
+/** Shows the prompts that wait in the run, above the prompt box. */
+export function renderQueuePreview(element: HTMLElement, queued: string[], sendNow: () => void): void {
+  const preview = queuePreviewText(queued);
+  element.hidden = !preview;
+  element.replaceChildren();
+  if (!preview) return;
+  const now = makeButton('quiet', '바로 보내기', sendNow);
+  now.title = '대기 중인 메시지와 입력 중인 글을 한 메시지로 이어, 실행을 멈추고 바로 보냅니다 (Ctrl+Enter)';
+  const head = makeElement('div', 'queue-head', preview.header);
+  head.append(now);
+  element.append(head, ...preview.lines.map(line => makeElement('div', 'queue-line', line)));
+  if (preview.more) element.append(makeElement('div', 'queue-more', preview.more));
+}

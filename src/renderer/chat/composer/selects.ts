@@ -1,0 +1,62 @@
+import { type PermissionMode, permissionModes } from '../../../shared/messages/fields.ts';
+import type { OfferedModel } from '../../../shared/messages/views.ts';
+import { requireElement } from '../../dom/elements.ts';
+import { iconElement } from '../../dom/icons.ts';
+import { permissionModeHelp, permissionModeName } from '../status/modes.ts';
+import { modelOption, modelSelectOptions } from './model-options.ts';
+
+export type SelectActions = { model(id: string): void; mode(mode: PermissionMode): void };
+
+/** The two choices of a session beside the prompt box: its model and its permission mode. */
+export class SessionSelects {
+  private readonly models = requireElement<HTMLSelectElement>('chat-model');
+  private readonly modes = requireElement<HTMLSelectElement>('chat-mode');
+  private readonly modeChip = requireElement('mode-chip');
+
+  constructor(actions: SelectActions) {
+    requireElement('model-chip').prepend(iconElement('cpu', 14));
+    this.modes.replaceChildren(
+      ...permissionModes.map(mode => modelOption(mode, permissionModeName(mode), permissionModeHelp(mode))),
+    );
+    this.models.addEventListener('change', () => actions.model(this.models.value));
+    this.modes.addEventListener('change', () => actions.mode(this.modes.value as PermissionMode));
+  }
+
+  get model(): string {
+    return this.models.value;
+  }
+
+  offer(models: OfferedModel[], selected: string): void {
+    this.models.replaceChildren(
+      ...(models.length > 0 ? modelSelectOptions(models) : [modelOption('', '모델 없음', '')]),
+    );
+    this.models.value = selected;
+  }
+
+  has(model: string): boolean {
+    return [...this.models.options].some(option => option.value === model);
+  }
+
+  showModel(model: string): void {
+    if (model && !this.has(model)) this.models.append(modelOption(model));
+    this.models.value = model;
+  }
+
+  showMode(mode: PermissionMode): void {
+    this.modes.value = mode;
+    this.modes.title = `권한 모드: ${permissionModeHelp(mode)}`;
+    // Nobody can ask the user yet whether he means it, so this mode is shown but not offered.
+    const yolo = [...this.modes.options].find(option => option.value === 'bypassPermissions')!;
+    yolo.hidden = yolo.disabled = mode !== 'bypassPermissions';
+    this.modeChip.classList.toggle('yolo', mode === 'bypassPermissions');
+    this.modeChip.querySelector('.icon')?.remove();
+    this.modeChip.prepend(iconElement(mode === 'bypassPermissions' ? 'shieldWarning' : 'shield', 14));
+  }
+
+  enable(on: boolean): void {
+    for (const select of [this.models, this.modes]) {
+      select.disabled = !on;
+      select.parentElement!.classList.toggle('off', !on);
+    }
+  }
+}

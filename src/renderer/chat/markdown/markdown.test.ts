@@ -1,0 +1,87 @@
+import { expect, test } from 'vitest';
+import { type MarkdownBlock, parseMarkdown } from './blocks.ts';
+import { type InlineNode, parseInline } from './inline.ts';
+
+/** Blocks as short texts: easier to read in a table than records. */
+function outline(blocks: MarkdownBlock[]): string[] {
+  return blocks.flatMap(block => {
+    switch (block.kind) {
+      case 'para':
+        return `p(${block.text})`;
+      case 'heading':
+        return `h${block.level}(${block.text})`;
+      case 'code':
+        return `code${block.open ? '…' : ''} ${block.lang}(${block.text})`;
+      case 'table':
+        return `table ${block.align.map(align => align ?? '-')} ${[block.head, ...block.rows].map(row => row.join('|')).join(' / ')}`;
+      case 'rule':
+        return 'rule';
+      case 'quote':
+        return `quote[${outline(block.blocks)}]`;
+      case 'list':
+        return `list[${block.items.map(item => ['>'.repeat(item.depth) + item.marker, item.text, ...outline(item.rest ?? [])].join(' ').trim())}]`;
+    }
+  });
+}
+
+const blocks: [what: string, text: string, expected: string[]][] = [
+  ['paragraphs', 'a\r\n  b\n\nc', ['p(a\n  b)', 'p(c)']],
+  ['a fence still open', 'a\n```ts\nx\n\ny', ['p(a)', 'code… ts(x\n\ny)']],
+  ['a closing fence must match', '````\n```\n~~~~\n````\nb', ['code (```\n~~~~)', 'p(b)']],
+  ['an indented fence', '  ~~~\n    x\n y\n  ~~~', ['code (  x\ny)']],
+  ['underlined headings', 'a\nb\n---\nc\n===', ['h2(a b)', 'h1(c)']],
+  ['a rule after a blank line', 'a\n\n---\n- - -', ['p(a)', 'rule', 'rule']],
+  ['number signs', '#a\n# b ##\n#\n####### c', ['p(#a)', 'h1(b)', 'h1()', 'p(####### c)']],
+  ['a table', 'x | y\n-|:-:\n1 | 2 | 3\n4 \\| 5|\n\nz', ['table -,center x|y / 1|2 / 4 | 5|', 'p(z)']],
+  ['no table over other columns', 'x | y\n-|-|-', ['p(x | y\n-|-|-)']],
+  ['a quote', '> a\n> > b\nc', ['quote[p(a),quote[p(b)]]', 'p(c)']],
+  ['numbers count on', '1. a\n7. b\n\n3) c', ['list[1. a,2. b,3) c]']],
+  ['two blank lines part lists', '- a\n\n\n- b', ['list[• a]', 'list[• b]']],
+  ['levels of a list', '3) a\n   - b\n     1. c\n   - d\n4) e', ['list[3) a,>• b,>>1. c,>• d,4) e]']],
+  ['lines that go on in an item', '- a\n  b\nc', ['list[• a\nb]', 'p(c)']],
+  [
+    'code inside an item keeps its shape, and the list goes on',
+    '1. a\n\n   ```py\n   if x:\n     y\n   ```\n   b\n\n2. c',
+    ['list[1. a code py(if x:\n  y) p(b),2. c]'],
+  ],
+];
+
+test.each(blocks)('reads %s', (_, text, expected) => {
+  expect(outline(parseMarkdown(text))).toEqual(expected);
+});
+
+const marks = { bold: 'b', italic: 'i' };
+
+function html(nodes: InlineNode[]): string {
+  return nodes
+    .map(node => {
+      if (node.kind === 'text') return node.text;
+      if (node.kind === 'code') return `<c>${node.text}</c>`;
+      if (node.kind === 'link') return `<a ${node.url}>${html(node.children)}</a>`;
+      return `<${marks[node.kind]}>${html(node.children)}</${marks[node.kind]}>`;
+    })
+    .join('');
+}
+
+test.each([
+  ['**굵게**한 글과 *기운* 글', '<b>굵게</b>한 글과 <i>기운</i> 글'],
+  ['***both*** and **a *b* c**', '<b><i>both</i></b> and <b>a <i>b</i> c</b>'],
+  ['2*3*4, 2 * 3 * 4, ** and a*', '2<i>3</i>4, 2 * 3 * 4, ** and a*'],
+  ['snake_case_name __init__.py _a_', 'snake_case_name <b>init</b>.py <i>a</i>'],
+  ['`` a ` b `` and `c', '<c>a ` b</c> and `c'],
+  ['[*a*](https://x.y/z) [b](c d) [e\n](f)', '<a https://x.y/z><i>a</i></a> [b](c d) [e\n](f)'],
+  ['\\*a\\* \\q <b>x</b> ~~y~~', '*a* \\q <b>x</b> ~~y~~'],
+  ['*a\nb*', '*a\nb*'],
+])('reads %j', (text, expected) => {
+  expect(html(parseInline(text))).toBe(expected);
+});
+
+test.each(['*a ', '**a ', '_a ', '[', '[a](', '`a``', '__a__b ', '> ', '- ', '#', '|', '***', '_*'])(
+  'a hundred thousand times %j neither hang nor exhaust the page',
+  piece => {
+    const text = piece.repeat(100_000 / piece.length);
+    const started = performance.now();
+    for (const block of parseMarkdown(text)) if (block.kind === 'para') parseInline(block.text);
+    expect(performance.now() - started).toBeLessThan(1000);
+  },
+);

@@ -1,0 +1,157 @@
+import type { ApprovalAnswer } from '../../shared/messages/fields.ts';
+import type { RunEvent, RunEventKind } from '../../shared/messages/run-events.ts';
+import type { ChatSessionState } from './session-state.ts';
+import { approvalCard, closeApproval } from './transcript/approval-card.ts';
+import { imageRow, resultRow, runEndText, taskResultsNote } from './transcript/rows.ts';
+
+/** What a run event asks of the page around the transcript. */
+export type RunPage = {
+  shows(state: ChatSessionState): boolean;
+  statusChanged(state: ChatSessionState): void;
+  queueChanged(state: ChatSessionState): void;
+  /** An approval was opened or closed. */
+  approvalsChanged(state: ChatSessionState): void;
+  answerApproval(requestId: string, answer: ApprovalAnswer): void;
+  /** The prompts the user asked back to change them. */
+  recall(items: string[]): void;
+  sessionNamed(state: ChatSessionState, sessionId: string): void;
+  /** Asks for the user's eyes on an approval card, unless something else has them. */
+  focusApproval(card: HTMLElement): void;
+  /** The user answered the card he was in. */
+  leaveApproval(): void;
+  ended(state: ChatSessionState): void;
+};
+
+type Handlers = {
+  [K in RunEventKind]: (
+    state: ChatSessionState,
+    event: Extract<RunEvent, { kind: K }>,
+    page: RunPage,
+  ) => void;
+};
+
+const handlers: Handlers = {
+  session: (state, { sessionId }, page) => page.sessionNamed(state, sessionId),
+  mode: (state, { mode, text }, page) => {
+    state.mode = mode;
+    state.transcript.notice(text);
+    page.statusChanged(state);
+  },
+
+  text: ({ transcript }, { delta }) => transcript.streamAnswer(delta),
+  thinking: ({ transcript }, { delta }) => transcript.streamThinking(delta),
+  assistant_end: ({ transcript }) => transcript.endAnswer(),
+
+  tool_start: ({ transcript }, event) => void transcript.startTool(event),
+  tool_running: ({ transcript }, { id }) => transcript.toolRunning(id),
+  tool_output: ({ transcript }, { id, lines }) => transcript.toolOutput(id, lines),
+  tool_end: ({ transcript }, event) => transcript.finishTool(event.id, event),
+  auto: ({ transcript }, event) => transcript.auto(event),
+  images: ({ transcript }, { images }) => transcript.append(imageRow(images, true)),
+  // The browser pane will take these.
+  web: () => {},
+
+  approval: openApproval,
+  approval_closed: forgetApproval,
+
+  usage: (
+    state,
+    { input, output, reported, contextTokens, contextWindow, turn, maxTurns, compact },
+    page,
+  ) => {
+    state.stat = { input, output, reported, contextTokens, contextWindow, turn, maxTurns, compact };
+    page.statusChanged(state);
+  },
+  compact: ({ transcript }, { stage }) =>
+    transcript.notice(stage === 1 ? '오래된 도구 결과를 비워 대화를 줄였습니다' : '대화를 요약해 줄였습니다'),
+  notice: ({ transcript }, { text }) => transcript.notice(text),
+  lsp: ({ transcript }, { text, warning }) =>
+    transcript.notice(text, warning ? 'notice lsp-warning' : 'notice lsp'),
+  lsp_sent: () => {},
+  goal_turn: ({ transcript }, { text }) => transcript.notice(text, 'notice goal'),
+  task_notification: ({ transcript }, { ids }) => transcript.notice(taskResultsNote(ids), 'notice task'),
+
+  queue: (state, { items }, page) => {
+    state.queued = items;
+    page.queueChanged(state);
+  },
+  queued_prompt: ({ transcript }, { text }) => transcript.user(text),
+  queue_taken: (_, { items }, page) => {
+    if (items.length > 0) page.recall(items);
+  },
+  queue_returned: (state, { items }) => {
+    state.refused = items;
+  },
+
+  result: (state, event) => {
+    state.lastResult = event;
+  },
+  done: endRun,
+};
+
+/** Applies one event to the session whose run it is, shown or not. */
+export function applyRunEvent(state: ChatSessionState, event: RunEvent, page: RunPage): void {
+  const handler = handlers[event.kind] as Handlers[RunEventKind] | undefined;
+  (handler as ((state: ChatSessionState, event: RunEvent, page: RunPage) => void) | undefined)?.(
+    state,
+    event,
+    page,
+  );
+}
+
+function openApproval(
+  state: ChatSessionState,
+  event: Extract<RunEvent, { kind: 'approval' }>,
+  page: RunPage,
+): void {
+  const { requestId } = event;
+  const answer = (choice: ApprovalAnswer) => {
+    if (!state.approvals.has(requestId)) return;
+    page.answerApproval(requestId, choice);
+    forgetApproval(state, { requestId }, page);
+  };
+  const card = approvalCard(event, answer);
+  state.approvals.set(requestId, card);
+  state.denyByEscape.set(requestId, () => answer('deny'));
+  state.transcript.append(card);
+  if (page.shows(state)) page.focusApproval(card);
+  page.approvalsChanged(state);
+}
+
+function forgetApproval(state: ChatSessionState, { requestId }: { requestId: string }, page: RunPage): void {
+  const card = state.approvals.get(requestId);
+  if (!card) return;
+  state.approvals.delete(requestId);
+  state.denyByEscape.delete(requestId);
+  const focused = card.contains(document.activeElement);
+  closeApproval(card);
+  if (focused) {
+    const [next] = state.approvals.values();
+    if (next) next.focus();
+    else page.leaveApproval();
+  }
+  page.approvalsChanged(state);
+}
+
+const imageRefusal =
+  'this model does not support images — pick a vision model or send the message without the image';
+
+function endRun(state: ChatSessionState, event: Extract<RunEvent, { kind: 'done' }>, page: RunPage): void {
+  const { reason, error } = event;
+  const { transcript, lastResult, runId } = state;
+  state.runId = null;
+  state.endedRun = runId;
+  state.runStart = null;
+  state.lastResult = null;
+  transcript.setRunning(false);
+  if (lastResult) transcript.append(resultRow(reason, lastResult, error));
+  else if (error === imageRefusal) {
+    transcript.notice(
+      '이 모델은 이미지를 받지 않습니다. 이미지를 받는 모델을 고르거나 이미지 없이 보내세요.',
+      'error',
+    );
+  } else if (reason !== 'success') {
+    transcript.notice(runEndText(reason, error), reason === 'error' ? 'error' : 'notice');
+  }
+  page.ended(state);
+}

@@ -1,0 +1,82 @@
+import type { PermissionMode } from '../../shared/messages/fields.ts';
+import type { CompactionPlan, RunEvent } from '../../shared/messages/run-events.ts';
+import type { SessionView } from '../../shared/messages/views.ts';
+import type { Transcript } from './transcript/transcript.ts';
+
+export type StatusCounters = {
+  input: number;
+  output: number;
+  reported: number;
+  contextTokens: number;
+  contextWindow: number | null;
+  turn: number;
+  maxTurns: number | null;
+  compact: CompactionPlan | null;
+};
+
+/** What the page keeps of one session while it is shown, or while a run goes on in it. */
+export type ChatSessionState = {
+  /** Null before any session is shown. */
+  sessionId: string | null;
+  /** A closed session that is only looked at. */
+  preview: boolean;
+  cwd: string;
+  model: string;
+  mode: PermissionMode;
+  transcript: Transcript;
+  approvals: Map<string, HTMLElement>;
+  /** What answers each open approval with a refusal, the oldest first. */
+  denyByEscape: Map<string, () => void>;
+  runId: string | null;
+  /** The last run that ended. */
+  endedRun: string | null;
+  runStart: number | null;
+  /** Prompts waiting in the run, as the engine last told them. */
+  queued: string[];
+  /** Prompts the engine handed back during the run. */
+  refused: string[];
+  lastResult: Extract<RunEvent, { kind: 'result' }> | null;
+  stat: StatusCounters;
+};
+
+export function emptySession(transcript: Transcript, mode: PermissionMode): ChatSessionState {
+  return {
+    sessionId: null,
+    preview: false,
+    cwd: '',
+    model: '',
+    mode,
+    transcript,
+    approvals: new Map(),
+    denyByEscape: new Map(),
+    runId: null,
+    endedRun: null,
+    runStart: null,
+    queued: [],
+    refused: [],
+    lastResult: null,
+    stat: {
+      input: 0,
+      output: 0,
+      reported: 0,
+      contextTokens: 0,
+      contextWindow: null,
+      turn: 0,
+      maxTurns: null,
+      compact: null,
+    },
+  };
+}
+
+export function sessionFromView(view: SessionView, transcript: Transcript): ChatSessionState {
+  const state = emptySession(transcript, view.mode);
+  const { input, output, reported = 0, contextTokens, compact } = view;
+  return {
+    ...state,
+    sessionId: view.id,
+    preview: !!view.preview,
+    cwd: view.cwd,
+    model: view.model,
+    stat: { ...state.stat, input, output, reported, contextTokens, compact },
+  };
+}

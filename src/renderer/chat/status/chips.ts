@@ -1,0 +1,74 @@
+import type { CompactionPlan } from '../../../shared/messages/run-events.ts';
+import type { IconName } from '../../dom/icons.ts';
+import { autoCompactText, isNearAutoCompact } from './auto-compact.ts';
+import { contextUseText, formatCost, formatNumber, formatRunTime, formatTokens } from './formats.ts';
+
+export type StatusInput = {
+  contextTokens: number;
+  contextWindow: number | null;
+  compact: CompactionPlan | null;
+  input: number;
+  output: number;
+  /** The cost the model's own program reported. */
+  reported: number | null;
+  /** Dollars for a million tokens. */
+  pricing: { in: number; out: number } | null;
+  /** Only while a run goes on. */
+  run: { turn: number; maxTurns: number | null; elapsed: number } | null;
+};
+
+export type StatusChip = { text: string; help: string; icon?: IconName };
+
+/** The chips under the prompt box, in their order. */
+export function statusChips(status: StatusInput): StatusChip[] {
+  const chips = [contextChip(status), tokenChip(status)];
+  const cost = costChip(status);
+  if (cost) chips.push(cost);
+  if (!status.run) return chips;
+  const { turn, maxTurns, elapsed } = status.run;
+  chips.push(
+    maxTurns
+      ? { text: `turn ${turn}/${maxTurns}`, help: '이번 실행의 모델 호출 수 / 질문당 턴 상한(maxTurns)' }
+      : { text: `turn ${turn}`, help: '이번 실행의 모델 호출 수' },
+    { text: `run ${formatRunTime(elapsed)}`, help: '이번 실행 시간' },
+  );
+  return chips;
+}
+
+function contextChip({ contextTokens, contextWindow, compact }: StatusInput): StatusChip {
+  const soon = isNearAutoCompact(compact, contextWindow, contextTokens) ? ' · compact soon' : '';
+  const size = contextWindow
+    ? '지금 대화의 크기(추정)와 모델의 컨텍스트 크기'
+    : '지금 대화의 크기(추정). 모델의 컨텍스트 크기는 모릅니다';
+  const plan = compact ? `. 자동 압축: ${autoCompactText(compact, contextWindow)}` : '';
+  return {
+    text: `ctx ${contextUseText(contextTokens, contextWindow)}${soon}`,
+    help: size + plan,
+    icon: 'gauge',
+  };
+}
+
+function tokenChip({ input, output }: StatusInput): StatusChip {
+  return {
+    text: `↑${formatTokens(input)} ↓${formatTokens(output)}`,
+    help: `이 세션에서 쓴 토큰: 보낸 것(입력) ${formatNumber(input)}, 받은 것(출력) ${formatNumber(output)}`,
+    icon: 'updown',
+  };
+}
+
+function costChip({ reported, pricing, input, output }: StatusInput): StatusChip | null {
+  if (reported !== null) {
+    return {
+      text: `≈${formatCost(reported)}`,
+      help: 'claude CLI가 알려 준 이 세션의 추정 비용. API 정가 기준이라 구독으로 쓰면 실제 청구액이 아닙니다',
+    };
+  }
+  if (!pricing) return null;
+  return {
+    text: formatCost((input * pricing.in + output * pricing.out) / 1_000_000),
+    help: `이 세션의 예상 비용 (입력 $${pricing.in}, 출력 $${pricing.out} / 100만 토큰)`,
+  };
+}
+
+export const isClaudeCliModel = (model: string): boolean =>
+  model === 'claude-cli' || model.startsWith('claude-cli/');

@@ -1,0 +1,19 @@
+import type { OfferedModels } from '../models.ts';
+import type { ChatSessionState } from '../session-state.ts';
+import { isClaudeCliModel, type StatusChip, statusChips } from './chips.ts';
+
+/** The status chips of a session as it stands now. */
+export function sessionChips(state: ChatSessionState, models: OfferedModels, now: number): StatusChip[] {
+  const { stat, model, runStart } = state;
+  const offered = models.find(model);
+  const running = runStart !== null;
+  return statusChips({
+    ...stat,
+    contextWindow: !running && offered ? offered.contextWindow : stat.contextWindow,
+    reported: isClaudeCliModel(model) ? stat.reported : null,
+    pricing: offered?.pricing ?? null,
+    run: running
+      ? { turn: Math.max(1, stat.turn), maxTurns: stat.maxTurns, elapsed: (now - runStart) / 1000 }
+      : null,
+  });
+}

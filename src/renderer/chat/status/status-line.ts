@@ -1,0 +1,23 @@
+import { makeElement } from '../../dom/elements.ts';
+import { iconElement } from '../../dom/icons.ts';
+import type { StatusChip } from './chips.ts';
+
+/** Shows the chips, touching only those that changed: the run time changes ten times a second. */
+export function renderStatusLine(line: HTMLElement, chips: StatusChip[]): void {
+  chips.forEach((chip, at) => {
+    let element = line.children[at] as HTMLElement | undefined;
+    if (element?.dataset.icon !== (chip.icon ?? '')) {
+      const made = makeElement('span', 'status-chip');
+      made.dataset.icon = chip.icon ?? '';
+      if (chip.icon) made.append(iconElement(chip.icon, 12));
+      made.append(makeElement('span'));
+      if (element) element.replaceWith(made);
+      else line.append(made);
+      element = made;
+    }
+    const text = element.lastElementChild!;
+    if (text.textContent !== chip.text) text.textContent = chip.text;
+    if (element.title !== chip.help) element.title = chip.help;
+  });
+  while (line.childElementCount > chips.length) line.lastElementChild!.remove();
+}

@@ -1,0 +1,59 @@
+import type { ApprovalAnswer } from '../../../shared/messages/fields.ts';
+import type { RunEvent } from '../../../shared/messages/run-events.ts';
+import { makeButton, makeElement } from '../../dom/elements.ts';
+import { iconElement } from '../../dom/icons.ts';
+import { diffCount, renderDiff } from './diff-block.ts';
+
+export type ApprovalRequest = Omit<Extract<RunEvent, { kind: 'approval' }>, 'kind'>;
+
+/** The question whether a tool may run, with its answers. */
+export function approvalCard(
+  request: ApprovalRequest,
+  answer: (answer: ApprovalAnswer) => void,
+): HTMLElement {
+  const { tool, summary, diff, detail, reason, grantable, grantLabel, persistRule } = request;
+  const card = makeElement('section', 'approval');
+  card.tabIndex = -1;
+  card.ariaLabel = `${tool} 실행을 허용할까요?`;
+
+  const head = makeElement('div', 'approval-head');
+  head.append(
+    iconElement('shieldCheck', 16),
+    makeElement('span', 'approval-question', `${tool} 실행을 허용할까요?`),
+    ' ',
+    makeElement('span', 'approval-subject', diff?.path ?? summary),
+  );
+  if (diff) head.append(diffCount(diff));
+  card.append(head, diff ? renderDiff(diff, false) : makeElement('pre', 'approval-detail', detail));
+  if (reason) card.append(makeElement('div', 'approval-reason', reason));
+
+  const buttons = makeElement('div', 'buttons');
+  buttons.append(makeButton('primary', '한 번 허용', () => answer('once')));
+  if (grantable) {
+    buttons.append(makeButton('plain', `이 세션 동안 허용 (${grantLabel ?? tool})`, () => answer('session')));
+  }
+  const deny = makeButton('plain deny', '거절', () => answer('deny'));
+  deny.title = 'Esc';
+  buttons.append(deny);
+  card.append(buttons);
+  if (grantable && persistRule) card.append(alwaysRow(persistRule, answer));
+  return card;
+}
+
+function alwaysRow(rule: string, answer: (answer: ApprovalAnswer) => void): HTMLElement {
+  const row = makeElement('div', 'buttons always');
+  const label = makeElement('span', 'always-rule', `항상 허용: ${rule}`);
+  label.title = rule;
+  const project = makeButton('quiet', '이 프로젝트에서', () => answer('always-project'));
+  project.title = '세션 폴더의 .oru\\config.local.json에 저장합니다';
+  const user = makeButton('quiet', '모든 프로젝트에서', () => answer('always-user'));
+  user.title = '앱의 settings.json에 저장합니다';
+  row.append(label, project, user);
+  return row;
+}
+
+/** The card keeps its place, but nothing in it can be pressed any more. */
+export function closeApproval(card: HTMLElement): void {
+  card.classList.add('closed');
+  for (const button of card.querySelectorAll('button')) button.disabled = true;
+}

@@ -1,0 +1,84 @@
+import type { DoneReason, ShownImage } from '../../../shared/messages/run-events.ts';
+import type { TaskLine } from '../../../shared/messages/views.ts';
+import { makeElement } from '../../dom/elements.ts';
+import { iconElement } from '../../dom/icons.ts';
+import { logoMark } from '../../dom/logo.ts';
+import { firstLineCut, shortCount } from '../status/formats.ts';
+
+export type RunTotals = { turns: number; input: number; output: number };
+
+export function answerRow(): { row: HTMLElement; bubble: HTMLElement } {
+  const row = makeElement('div', 'msg-row assistant');
+  const bubble = makeElement('div', 'msg assistant');
+  row.append(logoMark(20, 'oru-mark who', true), bubble);
+  return { row, bubble };
+}
+
+export function userRow(text: string): HTMLElement {
+  const row = makeElement('div', 'msg-row user');
+  row.append(iconElement('person', 20, 'icon who'), makeElement('div', 'msg user', text));
+  return row;
+}
+
+export function resultRow(reason: string, totals: RunTotals, extra: string | null): HTMLElement {
+  const failed = reason === 'error';
+  return makeElement('div', failed ? 'msg result error' : 'msg result', runResultLine(reason, totals, extra));
+}
+
+const resultLabels: { [reason: string]: string } = {
+  success: '완료',
+  cancelled: '중지됨',
+  interrupted: '중지됨',
+  error_max_turns: '턴 한도',
+  max_turns: '턴 한도',
+  error: '오류',
+};
+
+export function runResultLine(
+  reason: string,
+  { turns, input, output }: RunTotals,
+  extra: string | null,
+): string {
+  const tokens = `입력 ${shortCount(input)} / 출력 ${shortCount(output)} 토큰`;
+  return [resultLabels[reason] ?? reason, `${turns}턴`, tokens, extra].filter(Boolean).join(' · ');
+}
+
+/** What is said of a run that ended before it had a result. */
+export function runEndText(reason: DoneReason, error: string | null): string {
+  if (reason === 'interrupted') return '중단했습니다';
+  if (reason === 'max_turns') return `최대 턴 수에 도달해 멈췄습니다${error ? `: ${error}` : ''}`;
+  return reason === 'error' ? `오류: ${error || '알 수 없는 오류'}` : '';
+}
+
+export function imageRow(images: ShownImage[], shown: boolean): HTMLElement {
+  const row = makeElement('div', shown ? 'msg-images shown' : 'msg-images');
+  for (const { mediaType, data } of images) {
+    const picture = makeElement('img');
+    picture.src = `data:${mediaType};base64,${data}`;
+    picture.alt = shown ? '모델에 보여 준 이미지' : '첨부한 이미지';
+    row.append(picture);
+  }
+  const kinds = [...new Set(images.map(image => image.mediaType.replace('image/', '')))].join(', ');
+  row.append(
+    makeElement(
+      'div',
+      'msg-images-line',
+      `↳ ${shown ? '모델에 이미지를 보여 줌' : '이미지 첨부'} (${kinds})`,
+    ),
+  );
+  return row;
+}
+
+export function taskLine({ type, task }: TaskLine): { text: string; failed: boolean } {
+  const who = `${task.task_id}${task.subagent ? ` (${task.subagent})` : ''}`;
+  if (type === 'task_started') {
+    const about = task.description ? ` — ${firstLineCut(task.description, 80)}` : '';
+    return { text: `↗ 백그라운드 작업 ${who}${about}`, failed: false };
+  }
+  if (task.status === 'completed') return { text: `✓ 작업 ${who} 완료`, failed: false };
+  const why = task.reason ? `: ${firstLineCut(task.reason, 120)}` : '';
+  return { text: `✗ 작업 ${who} ${task.status === 'cancelled' ? '취소됨' : '실패'}${why}`, failed: true };
+}
+
+export const taskResultsNote = (ids: string[]): string =>
+  `↳ 끝난 작업의 결과를 모델에 전했습니다: ${ids.join(', ')}`;

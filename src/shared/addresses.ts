@@ -1,0 +1,6 @@
+/** Where the outside services are when the settings name no other address. */
+export const anthropicOrigin = 'https://api.anthropic.com';
+export const openAiOrigin = 'https://api.openai.com';
+/** In digits: Ollama listens on IPv4 only, and "localhost" may mean IPv6 first. */
+export const ollamaOrigin = 'http://127.0.0.1:11434';
+export const langfuseAddress = 'http://localhost:3000';

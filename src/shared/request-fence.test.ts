@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest';
+import { parseOptionalName } from './names.ts';
+import { dispatchEnvelopeText, escapeEnvelopeEnd, quoteEnvelopeValue } from './request-fence.ts';
+import { safeOneLine } from './safe-text.ts';
+
+test.each([
+  [safeOneLine, '첫 줄\r\n둘째\t😀\u202e\u0085', '첫 줄\\u000d ⏎ 둘째 😀\\u202e\\u0085'],
+  [quoteEnvelopeValue, 'a"b\\c\n\t\r\x07\x7f한', '"a\\"b\\\\c\\n\\t\\r\\x07\\x7f한"'],
+  [quoteEnvelopeValue, '', '""'],
+  [
+    escapeEnvelopeEnd,
+    'a</ DISPATCH-REQUEST>< /dispatch-request',
+    'a<\\/ DISPATCH-REQUEST>< \\/dispatch-request',
+  ],
+  [escapeEnvelopeEnd, '<dispatch-request </other>', '<dispatch-request </other>'],
+  [parseOptionalName, ' dev-1 ', 'dev-1'],
+  [parseOptionalName, '-', ''],
+  [parseOptionalName, ' ', ''],
+  [parseOptionalName, 'a'.repeat(64), 'a'.repeat(64)],
+  [parseOptionalName, 'a'.repeat(65), null],
+  [parseOptionalName, '.x', null],
+  [parseOptionalName, 'a b', null],
+  [parseOptionalName, '이름', null],
+])('%o of %j', (rule, text, expected) => {
+  expect(rule(text)).toBe(expected);
+});
+
+const block = '<dispatch-request id="1" kind="request" from="a">\nExplained.\n';
+
+test.each([
+  [
+    'a request',
+    `${block}title: Fix\tit\nnow\n\nbody\n</dispatch-request>\n\nDo it.`,
+    '받은 요청: Fix it\n\nDo it.',
+  ],
+  ['a request without a title', `${block}</dispatch-request>\n\n`, '받은 요청: \n\n'],
+  ['a block without the empty line', `${block}title: a\n</dispatch-request>\nDo it.`, null],
+  ['a request inside a prompt', `See ${block}</dispatch-request>\n\n`, null],
+  ['a prompt', 'Fix it', null],
+])('%s as a session shows it', (_name, prompt, shown) => {
+  expect(dispatchEnvelopeText(prompt)).toBe(shown ?? prompt);
+});

@@ -1,0 +1,3 @@
+/** How hard a model thinks. */
+export const effortLevels = ['low', 'medium', 'high'] as const;
+export type Effort = (typeof effortLevels)[number];

@@ -1,0 +1,5 @@
+/** The summary of a tool call for its row: one line, at most `limit` UTF-16 units long. */
+export function oneLine(text: string, limit = 120): string {
+  const line = text.replace(/\s+/g, ' ').trim();
+  return line.length > limit ? `${line.slice(0, limit - 1)}…` : line;
+}

@@ -1,0 +1,112 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { build } from 'esbuild';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import type { EngineState } from '../../src/shared/messages/desktop-api.ts';
+import type { PageOutput } from '../../src/shared/messages/engine-outputs.ts';
+import type { PageRequest } from '../../src/shared/messages/page-requests.ts';
+import type { RunEvent } from '../../src/shared/messages/run-events.ts';
+
+const origin = 'http://oru.localhost';
+const types = { html: 'text/html; charset=utf-8', js: 'text/javascript', css: 'text/css' };
+
+/** The page alone in a browser, with a scripted engine behind it. */
+export type PageUnderTest = {
+  page: Page;
+  /** What the engine says, in this order and at once. */
+  say(...outputs: PageOutput[]): Promise<void>;
+  run(runId: string, ...events: RunEvent[]): Promise<void>;
+  engineState(state: EngineState): Promise<void>;
+  /** What the page asked of the engine since the last call. */
+  requests(): Promise<PageRequest[]>;
+  close(): Promise<void>;
+};
+
+export type Harness = {
+  open(size?: { width: number; height: number }): Promise<PageUnderTest>;
+  close(): Promise<void>;
+};
+
+export async function startHarness(): Promise<Harness> {
+  const folder = mkdtempSync(join(tmpdir(), 'oru-page-'));
+  await build({
+    entryPoints: { page: 'src/renderer/page.ts', 'page.css': 'src/renderer/styles/page.css' },
+    entryNames: '[name]',
+    bundle: true,
+    format: 'iife',
+    target: 'chrome130',
+    charset: 'utf8',
+    outdir: folder,
+    logLevel: 'warning',
+  });
+  const files = new Map([
+    ['/page.html', readFileSync('src/renderer/page.html')],
+    ['/page.js', readFileSync(join(folder, 'page.js'))],
+    ['/page.css', readFileSync(join(folder, 'page.css.css'))],
+  ]);
+  rmSync(folder, { recursive: true });
+  const browser = await chromium.launch({ executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium' });
+  return { open: size => openPage(browser, files, size), close: () => browser.close() };
+}
+
+async function openPage(
+  browser: Browser,
+  files: Map<string, Buffer>,
+  viewport = { width: 1280, height: 800 },
+): Promise<PageUnderTest> {
+  const context = await browser.newContext({ viewport, locale: 'ko-KR' });
+  await context.grantPermissions(['clipboard-read', 'clipboard-write'], { origin });
+  const page = await context.newPage();
+  page.on('pageerror', error => console.error('page error:', error));
+  page.on('console', message => {
+    if (message.type() === 'error') console.error('page:', message.text());
+  });
+  await page.route('**/*', route => {
+    const path = new URL(route.request().url()).pathname;
+    const body = files.get(path);
+    const ending = path.split('.').pop() as keyof typeof types;
+    return body ? route.fulfill({ body, contentType: types[ending] }) : route.fulfill({ status: 404 });
+  });
+  await page.addInitScript(fakeDesktopApi);
+  await page.goto(`${origin}/page.html`);
+
+  const say = (...outputs: PageOutput[]) =>
+    page.evaluate(list => {
+      for (const output of list) (window as unknown as Fake).fake.output(output);
+    }, outputs);
+  return {
+    page,
+    say,
+    run: (runId, ...events) => say(...events.map(event => ({ type: 'run.event' as const, runId, event }))),
+    engineState: state => page.evaluate(value => (window as unknown as Fake).fake.state(value), state),
+    requests: () => page.evaluate(() => (window as unknown as Fake).fake.requests.splice(0)),
+    close: () => context.close(),
+  };
+}
+
+type Fake = {
+  fake: { output(output: unknown): void; state(state: unknown): void; requests: PageRequest[] };
+};
+
+/** Runs in the page, before its own script. */
+function fakeDesktopApi(): void {
+  const outputs: ((value: unknown) => void)[] = [];
+  const states: ((value: unknown) => void)[] = [];
+  const requests: unknown[] = [];
+  const tell = (listeners: ((value: unknown) => void)[]) => (value: unknown) => {
+    for (const listener of listeners) listener(value);
+  };
+  Object.assign(window, {
+    fake: { output: tell(outputs), state: tell(states), requests },
+    oru: {
+      appInfo: async () => ({ version: '0.1.0', arch: 'x64', platform: 'linux', jobObject: true }),
+      newSessionFolder: async () => '/home/kim/work/web-shop',
+      engine: {
+        onState: (listener: never) => states.push(listener),
+        onOutput: (listener: never) => outputs.push(listener),
+        request: (request: unknown) => requests.push(request),
+      },
+    },
+  });
+}

@@ -1,0 +1,219 @@
+// Takes pictures of the page in its typical states:
+//   npx esbuild tests/page-harness/shots.ts --bundle --platform=node --packages=external --format=esm --outfile=.cache/shots.mjs && node .cache/shots.mjs <folder>
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { weakTexts } from './contrast.ts';
+import { editDiff, longAnswer, model, models, session, sessionView, shown, usage } from './fixtures.ts';
+import { type PageUnderTest, startHarness } from './harness.ts';
+
+const folder = process.argv[2] ?? '.cache/shots';
+const only = process.argv[3];
+const sizes = [
+  { width: 1280, height: 800 },
+  { width: 900, height: 560 },
+  { width: 1920, height: 1080 },
+];
+
+const sessions = [
+  session('login', '로그인 오류 메시지 고치기', { open: true, openOrder: 0 }),
+  session('pay', '결제 모듈 테스트 추가', {
+    open: true,
+    openOrder: 1,
+    hoursAgo: 0.05,
+    cwd: '/home/kim/work/payments',
+  }),
+  session('readme', 'README 다듬기', { open: true, openOrder: 2, hoursAgo: 1, cwd: '/home/kim/docs' }),
+  session('build', '빌드가 느린 이유 찾기', { hoursAgo: 3, forkedFrom: '3f2a91c0ffee' }),
+  session('sort', '주문 목록을 날짜와 금액으로 정렬하고 검색까지 되게 만들기', { hoursAgo: 5, inUse: true }),
+  ...Array.from({ length: 14 }, (_, at) =>
+    session(`old${at}`, `지난 일 ${at + 1}`, { hoursAgo: 24 * (9 + at) }),
+  ),
+];
+
+async function ready(oru: PageUnderTest, list = sessions) {
+  await oru.engineState({ kind: 'ready', protocol: 67 });
+  await oru.say(models(model('practice-1'), model('my-model', { group: 'own' })), {
+    type: 'sessions.rows',
+    sessions: list,
+  });
+}
+
+async function startRun(oru: PageUnderTest, prompt: string): Promise<string> {
+  await oru.requests();
+  await oru.page.fill('#prompt', prompt);
+  await oru.page.press('#prompt', 'Enter');
+  const start = (await oru.requests()).find(request => request.type === 'run.start');
+  return start!.runId;
+}
+
+const question = '비밀번호가 틀리면 "오류 500"이 떠. 사람이 알아볼 수 있는 말로 바꾸고 테스트도 돌려 줘.';
+
+const scenes: { [name: string]: (oru: PageUnderTest) => Promise<void> } = {
+  starting: async () => {},
+  first: async oru => {
+    await ready(oru, []);
+  },
+  noModel: async oru => {
+    await oru.engineState({ kind: 'ready', protocol: 67 });
+    await oru.say(models(), { type: 'sessions.rows', sessions: [] });
+  },
+  fresh: async oru => {
+    await ready(oru);
+    await oru.say(shown(sessionView('login')));
+  },
+  preview: async oru => {
+    await ready(oru);
+    await oru.say(
+      shown(
+        sessionView(
+          'build',
+          [
+            { kind: 'user', text: '빌드가 왜 느려?' },
+            { kind: 'answer', text: longAnswer },
+            { kind: 'result', subtype: 'success', turns: 3, input: 12_000, output: 900, error: null },
+          ],
+          { preview: true },
+        ),
+      ),
+    );
+  },
+  run: async oru => {
+    await ready(oru);
+    await oru.say(shown(sessionView('login')));
+    const id = await startRun(oru, question);
+    await oru.run(
+      id,
+      { kind: 'thinking', delta: '로그인 코드를 먼저 봐야 한다.' },
+      { kind: 'tool_start', id: 't1', name: 'Read', summary: 'src/auth/login.ts' },
+      { kind: 'tool_end', id: 't1', isError: false, preview: 'x', lines: 120 },
+      { kind: 'tool_start', id: 't2', name: 'Grep', summary: 'Error 500' },
+      { kind: 'tool_end', id: 't2', isError: false, preview: 'x', lines: 3 },
+      { kind: 'text', delta: longAnswer.split('\n\n')[0]! },
+      { kind: 'assistant_end' },
+      { kind: 'tool_start', id: 't3', name: 'Edit', summary: 'src/auth/login.ts', diff: editDiff },
+      {
+        kind: 'tool_end',
+        id: 't3',
+        isError: false,
+        preview: 'edited src/auth/login.ts at line 41',
+        lines: 1,
+        ms: 140,
+      },
+      usage,
+      {
+        kind: 'tool_start',
+        id: 't4',
+        name: 'PowerShell',
+        summary: 'npm test -- auth',
+        desc: '인증 테스트를 돌립니다',
+        cmd: 'npm test -- auth',
+      },
+      {
+        kind: 'approval',
+        requestId: 'a1',
+        tool: 'PowerShell',
+        summary: 'npm test -- auth',
+        detail: 'npm test -- auth',
+        grantable: true,
+        grantLabel: 'npm test',
+        persistRule: 'PowerShell(npm test:*)',
+        reason: null,
+      },
+    );
+  },
+  queue: async oru => {
+    await ready(oru);
+    await oru.say(shown(sessionView('login')));
+    const id = await startRun(oru, question);
+    await oru.run(
+      id,
+      {
+        kind: 'tool_start',
+        id: 't4',
+        name: 'PowerShell',
+        summary: 'npm test',
+        desc: '인증 테스트를 돌립니다',
+        cmd: 'npm test -- auth\n| tee log.txt',
+      },
+      { kind: 'tool_running', id: 't4' },
+      { kind: 'tool_output', id: 't4', lines: ['✓ login.test.ts (12)', '✓ session.test.ts (4)'] },
+      {
+        kind: 'queue',
+        items: ['끝나면 커밋도 해 줘', '그리고 README에도\n한 줄 적어 줘', '셋째', '넷째', '다섯째'],
+      },
+      usage,
+    );
+  },
+  answer: async oru => {
+    await ready(oru);
+    await oru.say(
+      shown(
+        sessionView('login', [
+          { kind: 'user', text: question },
+          { kind: 'thinking', text: '...' },
+          { kind: 'answer', text: longAnswer },
+          {
+            kind: 'tool',
+            id: 'x',
+            name: 'PowerShell',
+            summary: 'npm test',
+            isError: true,
+            exitCode: 1,
+            lines: 40,
+            preview:
+              'FAIL src/auth/login.test.ts\nAssertionError: expected 500 to be 401\n  at login.test.ts:12\n  more',
+          },
+          { kind: 'result', subtype: 'success', turns: 3, input: 12_000, output: 900, error: null },
+        ]),
+      ),
+    );
+    await oru.page.evaluate(() => {
+      document.querySelector('#messages')!.scrollTop = 0;
+    });
+  },
+  errors: async oru => {
+    await ready(oru);
+    await oru.say(shown(sessionView('login')));
+    const id = await startRun(oru, '안녕');
+    await oru.run(id, { kind: 'done', reason: 'error', error: 'the model server answered 529: overloaded' });
+    const again = await startRun(oru, '다시');
+    await oru.run(
+      again,
+      { kind: 'text', delta: '네, 다시 ' },
+      { kind: 'done', reason: 'interrupted', error: null },
+    );
+  },
+  models: async oru => {
+    await ready(oru);
+    await oru.say(shown(sessionView('login')));
+    await oru.page.click('#chat-model');
+  },
+  menu: async oru => {
+    await ready(oru);
+    await oru.say(shown(sessionView('login')));
+    await oru.page.click('[data-key=build]', { button: 'right' });
+  },
+  delete: async oru => {
+    await ready(oru);
+    await oru.say(shown(sessionView('login')));
+    await oru.page.click('[data-key=build]', { button: 'right' });
+    await oru.page.getByRole('menuitem', { name: '세션 지우기…' }).click();
+  },
+};
+
+const harness = await startHarness();
+mkdirSync(folder, { recursive: true });
+for (const [name, play] of Object.entries(scenes)) {
+  if (only && !only.split(',').includes(name)) continue;
+  for (const size of sizes) {
+    const oru = await harness.open(size);
+    await play(oru);
+    await oru.page.evaluate(
+      () => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))),
+    );
+    for (const text of await oru.page.evaluate(weakTexts)) console.log(`${name}: weak contrast ${text}`);
+    await oru.page.screenshot({ path: join(folder, `${name}-${size.width}.png`) });
+    await oru.close();
+  }
+}
+await harness.close();

@@ -34,7 +34,10 @@ export function startApplication(options: ApplicationOptions): ChildProcess {
 const portFile = (dataRoot: string) => join(dataRoot, 'chromium', 'DevToolsActivePort');
 
 /** Takes hold of the application's own window, as a second pair of hands. */
-export async function connect(dataRoot: string, child: ChildProcess): Promise<{ browser: Browser; page: Page }> {
+export async function connect(
+  dataRoot: string,
+  child: ChildProcess,
+): Promise<{ browser: Browser; page: Page }> {
   const { chromium } = await import('playwright-core');
   const file = portFile(dataRoot);
   while (!existsSync(file) || !readFileSync(file, 'utf8').includes('\n')) {

@@ -6,6 +6,7 @@ import type { DesktopApi } from '../src/shared/messages/desktop-api.ts';
 import type { PageOutput } from '../src/shared/messages/engine-outputs.ts';
 import type { RunEvent } from '../src/shared/messages/run-events.ts';
 import { connect } from './application.ts';
+import { listenToPage } from './page-outputs.ts';
 
 /**
  * The window without a display: every line typed here goes into its prompt box, the answer is printed,
@@ -15,46 +16,33 @@ export async function runConsole(application: ChildProcess, dataRoot: string): P
   const scratch = join(dataRoot, 'scratch');
   const picture = join(dataRoot, 'window.png');
   mkdirSync(scratch, { recursive: true });
-  const { browser, page } = await connect(dataRoot, application);
+  const { page } = await connect(dataRoot, application);
+  const next = await listenToPage(page);
+  const until = async (wanted: (output: PageOutput) => boolean) => {
+    for (;;) {
+      const news = await next();
+      if ('output' in news && wanted(news.output)) return;
+    }
+  };
 
-  let runEnded = () => {};
-  let sessionShown = () => {};
-  const shown = new Promise<void>(resolve => {
-    sessionShown = resolve;
-  });
-  await page.exposeFunction('tellConsole', (output: PageOutput) => {
-    if (output.type === 'session.view' && output.view?.cwd === scratch) sessionShown();
-    if (output.type === 'run.event' && print(output.event)) runEnded();
-  });
-  await page.evaluate(folder => {
-    const { oru, tellConsole } = globalThis as unknown as {
-      oru: DesktopApi;
-      tellConsole: (output: PageOutput) => void;
-    };
-    oru.engine.onOutput(tellConsole);
-    const create = () => oru.engine.request({ type: 'session.create', cwd: folder, model: null, mode: null });
-    let created = false;
-    oru.engine.onState(state => {
-      if (state.kind !== 'ready' || created) return;
-      created = true;
-      create();
-    });
+  await page.locator('#status-engine', { hasText: '준비됨' }).waitFor();
+  await page.evaluate(cwd => {
+    const { oru } = globalThis as unknown as { oru: DesktopApi };
+    oru.engine.request({ type: 'session.create', cwd, model: null, mode: null });
   }, scratch);
-  await shown;
-  console.error(`oru is ready. Type a prompt and press Enter; Ctrl+D ends. The window as it looks: ${picture}`);
+  await until(output => output.type === 'session.view' && output.view?.cwd === scratch);
+  console.error(
+    `oru is ready. Type a prompt and press Enter; Ctrl+D ends. The window as it looks: ${picture}`,
+  );
 
   for await (const line of createInterface({ input: process.stdin })) {
     if (line.trim() === '') continue;
-    const done = new Promise<void>(resolve => {
-      runEnded = resolve;
-    });
     await page.locator('#prompt').fill(line);
     await page.locator('#prompt').press('Enter');
-    await done;
+    await until(output => output.type === 'run.event' && print(output.event));
     await page.screenshot({ path: picture });
   }
   await page.close();
-  await browser.close().catch(() => {});
 }
 
 /** True when the run has ended. */

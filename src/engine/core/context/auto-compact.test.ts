@@ -63,45 +63,106 @@ const user = (text: string): ModelMessage => ({ role: 'user', content: [{ type: 
 const words = (count: number, turn: number) =>
   Array.from({ length: count }, (_, n) => `${turn}번째-${n} answer`).join('\n');
 
-/** Results of 1, 5, 25 and three times 12 thousand tokens: any of the larger ones is most of the window. */
+/** Lines in the results of each answer's calls. 3,500 are most of the window, three times 1,800 more than it holds. */
 const resultSizes = [[150], [750], [150], [3_500], [150], [1_800, 1_800, 1_800], [750]];
 
 test.each([
   ['known', { contextWindow: 32_000 }, false],
   ['unknown', {}, true],
-])('a conversation outgrows a window of 32,000 tokens that is %s, and goes on', async (_name, model, refusals) => {
-  const { info, store, session, run, events, deps, push } = start(model);
-  const settings = engineSettingsDefaults();
-  let refused = 0;
-  push(user('Keep the file names in Korean. Read everything.'));
-  for (let turn = 0; turn < 30; turn += 1) {
-    const plan = compactionPlan(session, settings, info);
-    await autoCompact(deps, run, info, autoCompactLimit(plan, info.contextWindow ?? null)!, false);
-    const sizes = resultSizes[turn % resultSizes.length]!;
-    const request = (): ModelRequest => ({ system, tools, messages: requestMessages(session, info) });
-    const calls = sizes.map((_, n) => ({ tool: 'Read', input: { file_path: `${turn}-${n}.md` }, id: `call-${turn}-${n}` }));
-    server.script([calls], 'turn');
-    const answer = await callModel(info, request()).catch(async error => {
-      expect(isContextOverflow(error), error.message).toBe(true);
-      refused += 1;
-      expect(await autoCompact(deps, run, info, 111_411, true)).toBe('compacted');
-      return callModel(info, request());
-    });
-    const { input, output } = answer.usage;
-    session.lastCall = { tokens: input + output, from: session.messages.length + 1 };
-    push({ role: 'assistant', content: answer.blocks });
-    push({
-      role: 'user',
-      content: sizes.map((size, n) => ({
-        type: 'tool_result',
-        tool_use_id: `call-${turn}-${n}`,
-        content: words(size, turn),
-      })),
-    });
-  }
-  console.log(refused, JSON.stringify(events));
-  expect(events.filter(event => event.kind === 'notice')).toEqual([]);
-  expect(events.filter(event => event.kind === 'compact').length).toBeGreaterThan(3);
-  expect(refused > 0).toBe(refusals);
-  expect(loadSessionState(store, session.meta.id).messages).toEqual(session.messages);
+])(
+  'a conversation outgrows a window of 32,000 tokens that is %s, and goes on',
+  async (_name, model, refusals) => {
+    const { info, store, session, run, events, deps, push } = start(model);
+    const settings = engineSettingsDefaults();
+    let refused = 0;
+    push(user('Keep the file names in Korean. Read everything.'));
+    for (let turn = 0; turn < 30; turn += 1) {
+      const plan = compactionPlan(session, settings, info);
+      await autoCompact(deps, run, info, autoCompactLimit(plan, info.contextWindow ?? null)!, false);
+      const sizes = resultSizes[turn % resultSizes.length]!;
+      const request = (): ModelRequest => ({ system, tools, messages: requestMessages(session, info) });
+      const calls = sizes.map((_, n) => ({
+        tool: 'Read',
+        input: { file_path: `${turn}-${n}.md` },
+        id: `call-${turn}-${n}`,
+      }));
+      server.script([calls], 'turn');
+      const answer = await callModel(info, request()).catch(async error => {
+        expect(isContextOverflow(error), error.message).toBe(true);
+        refused += 1;
+        expect(await autoCompact(deps, run, info, 111_411, true)).toBe('compacted');
+        return callModel(info, request());
+      });
+      const { input, output } = answer.usage;
+      session.lastCall = { tokens: input + output, from: session.messages.length + 1 };
+      push({ role: 'assistant', content: answer.blocks });
+      push({
+        role: 'user',
+        content: sizes.map((size, n) => ({
+          type: 'tool_result',
+          tool_use_id: `call-${turn}-${n}`,
+          content: words(size, turn),
+        })),
+      });
+    }
+    expect(events.filter(event => event.kind === 'notice')).toEqual([]);
+    expect(events.filter(event => event.kind === 'compact').length).toBeGreaterThan(3);
+    expect(refused > 0).toBe(refusals);
+    expect(loadSessionState(store, session.meta.id).messages).toEqual(session.messages);
+  },
+);
+
+const answers =
+  (text: string, complete = true) =>
+  async () => ({
+    blocks: [{ type: 'text' as const, text }],
+    usage: { input: 1, output: 1 },
+    finishReason: 'stop',
+    complete,
+  });
+const failsWith = (message: string) => async () => {
+  throw new Error(message);
+};
+const failed = '자동 압축에 실패해 그대로 계속합니다: ';
+
+test.each([
+  ['the call fails', { call: failsWith('x'.repeat(300)) }, false, 'unchanged', failed + 'x'.repeat(200)],
+  [
+    'the summary is empty',
+    { call: answers(' ') },
+    false,
+    'unchanged',
+    `${failed}the summary came back empty`,
+  ],
+  ['the summary breaks off', { call: answers('half', false) }, true, 'unchanged', /cut off$/],
+  ['a hook blocks it', { fireHook: async () => ({ blocked: true }) }, false, 'unchanged', null],
+  ['a hook blocks a forced one', { fireHook: async () => ({ blocked: true }) }, true, 'vetoed', null],
+] as const)('nothing changes when %s', async (_name, broken, forced, outcome, notice) => {
+  const { info, store, session, run, events, deps, push } = start({});
+  for (const text of ['one', 'two', 'three']) push(user(text));
+  const before = [...session.messages];
+  expect(await autoCompact({ ...deps, ...broken }, run, info, 10, forced)).toBe(outcome);
+  expect(session).toMatchObject({ messages: before, compactFailures: notice ? 1 : 0 });
+  expect(events).toEqual(notice ? [{ kind: 'notice', text: expect.stringMatching(notice) }] : []);
+  expect(loadSessionState(store, session.meta.id).messages).toEqual(before);
+});
+
+test('three failures in a row end it for the session, a success starts the count anew, a stop is passed on', async () => {
+  const { info, session, run, events, deps, push } = start({});
+  const attempt = (call: AutoCompactDeps['call']) => autoCompact({ ...deps, call }, run, info, 10, false);
+  for (const text of ['one', 'two', 'three']) push(user(text));
+  await attempt(failsWith('no'));
+  await attempt(failsWith('no'));
+  expect(await attempt(answers('all of it'))).toBe('compacted');
+  expect(run.lastCallTokens).toBe(0);
+  for (let n = 0; n < 3; n += 1) await attempt(failsWith('no'));
+  expect(events.at(-1)).toMatchObject({
+    kind: 'notice',
+    text: expect.stringMatching(/^자동 압축이 연속 3번 .*\nno$/),
+  });
+  expect(autoCompactLimit(compactionPlan(session, engineSettingsDefaults(), info), null)).toBeNull();
+
+  run.abort.abort();
+  await expect(attempt(failsWith('stopped'))).rejects.toThrow('stopped');
+  expect(session.compactFailures).toBe(3);
 });

@@ -141,6 +141,6 @@ test('a record that the model calls too long is halved, its longest parts first'
   expect(whole!.length).toBeGreaterThan(30_000);
   expect(shorter.map(each => each.length < 16_000)).toEqual([true, true]);
   expect(shorter.at(-1)).toMatch(
-    /^\[user\]\ngo on\n[^]*first line [^]*…\[\d+ chars trimmed by compaction\][^]*last line$/,
+    /^\[user\]\ngo on\n.*first line .*…\[\d+ chars trimmed by compaction\].*last line$/s,
   );
 });

@@ -1,0 +1,44 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { hooksPathLookup } from './hooks-path.ts';
+
+let home: string;
+beforeEach(() => {
+  home = realpathSync(mkdtempSync(join(tmpdir(), 'oru-hooks-')));
+  vi.stubEnv('HOME', home);
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true });
+});
+
+test('finds the folder of the hooks, and asks git again only after its settings changed', async () => {
+  const repository = join(home, 'repository');
+  const worktree = join(home, 'worktree');
+  const inside = join(repository, 'src');
+  mkdirSync(inside, { recursive: true });
+  const git = (...args: string[]) => execFileSync('git', ['-C', repository, ...args], { stdio: 'pipe' });
+  git('init', '-q');
+  git('-c', 'user.name=a', '-c', 'user.email=a', 'commit', '-q', '--allow-empty', '-m', 'a');
+  git('worktree', 'add', '-q', worktree);
+  const lookup = hooksPathLookup(home);
+  await lookup.prepare(inside);
+  expect([inside, worktree, home].map(lookup.of)).toEqual([null, null, null]);
+
+  git('config', 'core.hooksPath', 'own/hooks');
+  await lookup.prepare(inside);
+  const path = process.env.PATH;
+  expect([inside, worktree].map(lookup.of)).toEqual([
+    join(repository, 'own', 'hooks'),
+    join(worktree, 'own', 'hooks'),
+  ]);
+  vi.stubEnv('PATH', '');
+  expect(lookup.of(inside)).toBe(join(repository, 'own', 'hooks'));
+  vi.stubEnv('PATH', path);
+
+  git('config', 'core.hooksPath', '~/hooks');
+  expect(lookup.of(inside)).toBe(join(home, 'hooks'));
+});

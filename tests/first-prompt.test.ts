@@ -1,0 +1,49 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { newSession, type OpenApplication, openApplication, send } from './open-application.ts';
+
+let app: OpenApplication;
+beforeEach(async () => {
+  app = await openApplication();
+});
+afterEach(() => app.dispose());
+
+/** One that nobody has buried yet is gone all the same. */
+const alive = (pids: number[]) =>
+  pids.filter(pid => {
+    const file = `/proc/${pid}/stat`;
+    return existsSync(file) && !/\) Z /.test(readFileSync(file, 'utf8'));
+  });
+
+test('a folder, a prompt, an answer that streams and ends, and nothing left after the close', async () => {
+  const { page, models } = app;
+  await newSession(app, 'web-shop');
+  models.script([[{ text: 'The first half' }, { wait: 400 }, { text: ' and the second.' }]]);
+  await send(page, 'hello');
+  const answer = page.locator('.msg.assistant').last();
+  await expect.poll(() => answer.textContent()).toContain('The first half');
+  expect(await answer.textContent()).not.toContain('second');
+  await expect.poll(() => answer.textContent()).toContain('and the second.');
+  await page.locator('#messages', { hasText: '완료' }).waitFor();
+
+  const pids = app.pids();
+  expect(pids.length).toBeGreaterThan(2);
+  await app.close();
+  await expect.poll(() => alive(pids), { timeout: 3_000 }).toEqual([]);
+});
+
+test('an engine that dies is shown as stopped', async () => {
+  await app.page.locator('#status-engine', { hasText: '엔진: 준비됨' }).waitFor();
+  process.kill(app.pids('oru-engine')[0]!, 'SIGKILL');
+  await app.page.locator('#status-engine', { hasText: '엔진: 멈춤' }).waitFor();
+});
+
+test('an engine that hangs keeps nobody from quitting', async () => {
+  await app.page.locator('#status-engine', { hasText: '엔진: 준비됨' }).waitFor();
+  const pids = app.pids();
+  process.kill(app.pids('oru-engine')[0]!, 'SIGSTOP');
+  const asked = performance.now();
+  await app.close();
+  await expect.poll(() => alive(pids), { timeout: 3_000 }).toEqual([]);
+  expect(performance.now() - asked).toBeLessThan(7_000);
+});

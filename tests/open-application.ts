@@ -1,0 +1,105 @@
+import type { ChildProcess } from 'node:child_process';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import type { Page } from 'playwright-core';
+import { connect, ended, startApplication } from '../practice/application.ts';
+import { type ModelServer, startModelServer } from '../practice/model-server/server.ts';
+import { upsertModelRow } from '../src/engine/models/model-table.ts';
+
+const program = join(dirname(dirname(fileURLToPath(import.meta.url))), 'dist');
+
+export type OpenApplication = {
+  page: Page;
+  models: ModelServer;
+  /** The user's projects lie here. */
+  projects: string;
+  dataDir: string;
+  host: ChildProcess;
+  /** Processes of the application by what their command line holds. */
+  pids(part?: string): number[];
+  /** Presses the window's close button and waits until the host has ended. */
+  close(): Promise<void>;
+  /** Starts the application again on the same data. */
+  reopen(): Promise<OpenApplication>;
+  dispose(): Promise<void>;
+};
+
+/** The built application with a practice model and nothing else in its data folder. */
+export async function openApplication(): Promise<OpenApplication> {
+  const root = mkdtempSync(join(tmpdir(), 'oru-window-'));
+  const models = await startModelServer({ instant: true });
+  const dataDir = join(root, 'oru-windows');
+  const projects = join(root, 'projects');
+  mkdirSync(dataDir);
+  mkdirSync(projects);
+  upsertModelRow(join(dataDir, 'settings.json'), {
+    id: 'practice-1',
+    provider: 'anthropic',
+    baseUrl: models.url,
+    key: 'practice',
+  });
+
+  const open = async (): Promise<OpenApplication> => {
+    const host = startApplication({ dataRoot: root, program, headless: true, debugPort: true });
+    const { page } = await connect(root, host);
+    return {
+      page,
+      models,
+      projects,
+      dataDir,
+      host,
+      pids: part => descendants(host.pid!, part ?? ''),
+      close: async () => {
+        await page.close();
+        await ended(host);
+      },
+      reopen: open,
+      dispose: async () => {
+        host.kill('SIGKILL');
+        await ended(host);
+        await models.close();
+        rmSync(root, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 });
+      },
+    };
+  };
+  return open();
+}
+
+/** Chooses a folder of the user's projects for a new session, as a person would. */
+export async function newSession({ page, projects }: OpenApplication, name: string): Promise<string> {
+  const folder = join(projects, name);
+  mkdirSync(folder, { recursive: true });
+  const dialogOpened = page.context().waitForEvent('page');
+  await page.locator('#session-new').click();
+  const dialog = await dialogOpened;
+  await dialog.locator('input[name=path]').fill(folder);
+  await dialog.getByRole('button', { name: '선택', exact: true }).click();
+  await page.locator('#chat-folder', { hasText: name }).waitFor();
+  return folder;
+}
+
+export async function send(page: Page, prompt: string): Promise<void> {
+  await page.locator('#prompt').fill(prompt);
+  await page.locator('#prompt').press('Enter');
+}
+
+function descendants(pid: number, part: string): number[] {
+  const parents = new Map<number, number>();
+  const commands = new Map<number, string>();
+  for (const name of readdirSync('/proc').filter(entry => /^\d+$/.test(entry))) {
+    try {
+      const stat = readFileSync(`/proc/${name}/stat`, 'utf8');
+      parents.set(Number(name), Number(stat.slice(stat.lastIndexOf(')') + 2).split(' ')[1]));
+      commands.set(Number(name), readFileSync(`/proc/${name}/cmdline`, 'utf8').replaceAll('\0', ' '));
+    } catch {
+      // It has just ended.
+    }
+  }
+  const isBelow = (child: number): boolean => {
+    const parent = parents.get(child);
+    return parent === pid || (parent !== undefined && parent > 1 && isBelow(parent));
+  };
+  return [...parents.keys()].filter(child => isBelow(child) && commands.get(child)!.includes(part));
+}

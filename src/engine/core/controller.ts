@@ -2,8 +2,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { AccountModels } from '../../shared/messages/host-records.ts';
 import type { PageRequest, PageRequestType } from '../../shared/messages/page-requests.ts';
 import { compactionPlan } from './context/compaction-plan.ts';
-import { contextTokens } from './context/request-messages.ts';
 import { systemPrompt } from './context/prompts.ts';
+import { contextTokens } from './context/request-messages.ts';
 import type { EngineDeps } from './deps.ts';
 import { ModelCatalog } from './model-catalog.ts';
 import { Runs } from './runs/runs.ts';
@@ -97,7 +97,9 @@ export class EngineController {
   }
 
   handle(request: PageRequest): void {
-    const handler = (this.handlers as { [type: string]: ((request: PageRequest) => void) | undefined })[request.type];
+    const handler = (this.handlers as { [type: string]: ((request: PageRequest) => void) | undefined })[
+      request.type
+    ];
     handler?.(request);
   }
 

@@ -1,7 +1,7 @@
+import { imageErrorTexts } from '../../shared/images.ts';
 import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
 import type { AttachedImage } from '../../shared/messages/fields.ts';
 import type { HostRecord } from '../../shared/messages/host-records.ts';
-import { imageErrorTexts } from '../../shared/images.ts';
 import { ImageFailure } from '../../shared/tools/errors.ts';
 import type { EngineDeps } from '../core/deps.ts';
 
@@ -41,7 +41,13 @@ class PendingReplies<R> {
 export type HostServices = Required<
   Pick<
     EngineDeps,
-    'requestKey' | 'renewSession' | 'requestToken' | 'requestE2eKey' | 'secrets' | 'prepareImage' | 'trashSession'
+    | 'requestKey'
+    | 'renewSession'
+    | 'requestToken'
+    | 'requestE2eKey'
+    | 'secrets'
+    | 'prepareImage'
+    | 'trashSession'
   >
 >;
 
@@ -114,7 +120,8 @@ export class ServiceRequests {
 
   private async image(bytes: Uint8Array, forBugReport: boolean): Promise<AttachedImage> {
     const id = this.nextId('img');
-    const fail = (problem: keyof typeof imageErrorTexts) => new ImageFailure(problem, imageErrorTexts[problem]);
+    const fail = (problem: keyof typeof imageErrorTexts) =>
+      new ImageFailure(problem, imageErrorTexts[problem]);
     const reply = this.images.wait(id, imageTimeout, () => fail('noScaler'));
     const data = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64');
     this.post({ type: 'image.request', id, data, ...(forBugReport ? { bug: true } : {}) });

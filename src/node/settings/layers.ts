@@ -1,20 +1,10 @@
 import { isRecord, listOf, type PlainRecord, text } from '../../shared/checks.ts';
+import { layerLabels, type SettingsLayer, settingsLayers } from '../../shared/settings/layers.ts';
 import { notJson, notOneObject, readIfPresent } from './files.ts';
 import { mergeHookLayers } from './hook-layers.ts';
 import { localConfigPath, projectConfigPath } from './paths.ts';
 import { cleanCopy, getKeyPath } from './records.ts';
 import { refuseFolderLayer } from './refusals.ts';
-
-/** In merge order: a later layer wins. */
-export const settingsLayers = ['user', 'project', 'local', 'managed'] as const;
-export type SettingsLayer = (typeof settingsLayers)[number];
-
-export const layerLabels: { [layer in SettingsLayer]: string } = {
-  user: '사용자',
-  project: '프로젝트',
-  local: '프로젝트 로컬',
-  managed: '관리자',
-};
 
 export type LayeredConfig = {
   merged: PlainRecord;

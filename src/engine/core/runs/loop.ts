@@ -1,18 +1,37 @@
 import type { DoneReason } from '../../../shared/messages/run-events.ts';
+import { catalogText } from '../../../shared/texts/catalogue.ts';
 import { ProviderError } from '../../models/errors.ts';
-import { classifyModelError, isContextOverflow, isRateLimited, retryDelay } from '../../models/failures.ts';
-import type { ContentBlock, ModelInfo, ModelMessage } from '../../models/types.ts';
-import { requestMessages } from '../context/request-messages.ts';
+import {
+  classifyModelError,
+  isContextOverflow,
+  isRateLimited,
+  isToolsNotSupported,
+  retryDelay,
+} from '../../models/failures.ts';
+import type {
+  ContentBlock,
+  ImageBlock,
+  ModelCallResult,
+  ModelInfo,
+  ModelMessage,
+  ToolResultBlock,
+  ToolUseBlock,
+} from '../../models/types.ts';
+import { offeredToolSchemas } from '../../tools/offered-schemas.ts';
+import { type AutoCompactDeps, autoCompact } from '../context/compaction/auto-compact.ts';
+import { autoCompactLimit, compactionPlan } from '../context/compaction-plan.ts';
+import { contextTokensInSlices, requestMessages } from '../context/request-messages.ts';
 import { messageOf } from '../sessions/sessions.ts';
 import { callForRun, emitUsage, type ModelCallDeps } from './model-call.ts';
 import type { RunState } from './run-state.ts';
+import { looksLikePseudoToolCall, withFreshCallIds } from './take-answer.ts';
 
 const overflowPrefix =
   '컨텍스트 한도에 도달했습니다 — /compact로 대화를 줄이거나 /clear로 새 세션에서 다시 요청하세요';
-const rateLimitedText =
-  '모델 사용량 한도에 도달했습니다. 잠시 뒤 다시 시도하거나 다른 모델을 골라 주세요.';
 const maxTokensNotice =
   '응답이 출력 한도에 걸려 잘렸습니다 — 이어서 쓰라고 하거나 /compact 뒤 다시 요청하세요';
+const compactedNotice = '모델이 대화가 너무 길다고 해서 압축하고 다시 보냈습니다';
+const cutAnswerText = 'stream failed: the answer broke off before its end';
 const maxRateLimitRetries = 2;
 
 export type LoopOutcome = {
@@ -23,74 +42,206 @@ export type LoopOutcome = {
   stopReason?: 'max_tokens';
 };
 
-export type LoopDeps = ModelCallDeps & {
-  push: (run: RunState, message: ModelMessage) => void;
-  takeQueued: (run: RunState) => void;
-  sleep: (ms: number, signal: AbortSignal) => Promise<void>;
-};
+export type LoopDeps = ModelCallDeps &
+  AutoCompactDeps & {
+    push: (run: RunState, message: ModelMessage) => void;
+    takeQueued: (run: RunState) => Promise<void>;
+    /** Gates and runs the calls of one answer. */
+    executeCalls: (
+      run: RunState,
+      calls: ToolUseBlock[],
+    ) => Promise<{ results: ToolResultBlock[]; images: ImageBlock[] }>;
+    /** Null when the run may end; else what the model is told instead. */
+    stopHook: (run: RunState) => Promise<string | null>;
+    /** Tools that came or went since the last turn. */
+    refreshTools?: (run: RunState) => void;
+    sleep: (ms: number, signal: AbortSignal) => Promise<void>;
+  };
+
+/** A failed call either has the same turn sent again, or ends the run. */
+type Failure = 'again' | LoopOutcome;
 
 /** Drives a run turn by turn until an answer calls no tool. It never throws for a failing model. */
-export async function runLoop(deps: LoopDeps, run: RunState, model: ModelInfo): Promise<LoopOutcome> {
-  let turns = 0;
-  let rateLimitRetries = 0;
-  const end = (reason: DoneReason, error: string | null = null, more: Partial<LoopOutcome> = {}): LoopOutcome => ({
-    reason,
-    error,
-    turns,
-    ...more,
-  });
+export function runLoop(deps: LoopDeps, run: RunState, model: ModelInfo): Promise<LoopOutcome> {
+  return new Loop(deps, run, model).go();
+}
 
-  for (;;) {
-    if (run.abort.signal.aborted) return end('interrupted');
-    if (run.maxTurns && turns >= run.maxTurns) {
-      return end('max_turns', `stopped after ${run.maxTurns} turns (maxTurns)`);
-    }
-    deps.takeQueued(run);
-    turns += 1;
-    run.turn = turns;
-    emitUsage(deps, run, model);
+class Loop {
+  private readonly deps: LoopDeps;
+  private readonly run: RunState;
+  private readonly model: ModelInfo;
+  private turns = 0;
+  private rateLimitRetries = 0;
+  private forcedCompaction = false;
 
-    let blocks: ContentBlock[];
-    let finishReason: string | null;
-    try {
-      const request = {
-        system: run.system,
-        messages: requestMessages(run.session, model, run.startContext),
-        reasoning: run.settings.reasoning,
-      };
-      ({ blocks, finishReason } = await callForRun(deps, run, model, request, true));
-    } catch (error) {
-      if (run.abort.signal.aborted || (error instanceof ProviderError && error.aborted)) {
-        const partial = error instanceof ProviderError ? error.partial : [];
-        if (partial.length > 0) deps.push(run, { role: 'assistant', content: partial });
-        deps.emit(run.id, { kind: 'assistant_end' });
-        return end('interrupted');
+  constructor(deps: LoopDeps, run: RunState, model: ModelInfo) {
+    this.deps = deps;
+    this.run = run;
+    this.model = model;
+  }
+
+  async go(): Promise<LoopOutcome> {
+    const { deps, run, model } = this;
+    for (;;) {
+      deps.refreshTools?.(run);
+      if (this.aborted) return this.end('interrupted');
+      if (run.maxTurns && this.turns >= run.maxTurns) {
+        return this.end('max_turns', `stopped after ${run.maxTurns} turns (maxTurns)`);
       }
-      if (isRateLimited(error)) {
-        const { streamed, retryAfter } = error as ProviderError;
-        if (!streamed && rateLimitRetries < maxRateLimitRetries) {
-          await deps.sleep(retryDelay(retryAfter, rateLimitRetries), run.abort.signal).catch(() => {});
-          rateLimitRetries += 1;
-          turns -= 1;
-          continue;
-        }
-        deps.emit(run.id, { kind: 'assistant_end' });
-        return end('error', rateLimitedText, { errorKind: 'rate_limited' });
-      }
-      deps.emit(run.id, { kind: 'assistant_end' });
-      run.unsent = error instanceof ProviderError && error.unsent && !error.streamed && turns === 1;
-      const message = isContextOverflow(error) ? `${overflowPrefix}: ${messageOf(error)}` : messageOf(error);
-      return end('error', message, { errorKind: classifyModelError(error) });
-    }
+      await deps.takeQueued(run);
+      const limit = this.compactLimit();
+      if (limit !== null) await autoCompact(deps, run, model, limit, false);
+      this.turns += 1;
+      run.turn = this.turns;
+      await contextTokensInSlices(run.session, model);
+      emitUsage(deps, run, model);
 
+      let answer: ModelCallResult;
+      try {
+        answer = await this.callModel();
+      } catch (error) {
+        const failure = await this.failed(error);
+        if (failure === 'again') continue;
+        return failure;
+      }
+      const outcome = await this.take(answer);
+      if (outcome) return outcome;
+    }
+  }
+
+  private get aborted(): boolean {
+    return this.run.abort.signal.aborted;
+  }
+
+  private compactLimit(): number | null {
+    const { run, model } = this;
+    return autoCompactLimit(compactionPlan(run.session, run.settings, model), model.contextWindow ?? null);
+  }
+
+  private end(
+    reason: DoneReason,
+    error: string | null = null,
+    more: Pick<LoopOutcome, 'errorKind' | 'stopReason'> = {},
+  ): LoopOutcome {
+    return { reason, error, turns: this.turns, ...more };
+  }
+
+  private callModel(): Promise<ModelCallResult> {
+    const { deps, run, model } = this;
+    const hides = (name: string) => run.checker?.hides(name) ?? false;
+    const request = {
+      system: run.system,
+      messages: requestMessages(run.session, model, run.startContext),
+      tools: offeredToolSchemas(run.tools, hides),
+      reasoning: run.settings.reasoning,
+    };
+    return callForRun(deps, run, model, request, true);
+  }
+
+  /** Null when the run goes on with another turn. */
+  private async take({ blocks, finishReason, complete }: ModelCallResult): Promise<LoopOutcome | null> {
+    const { deps, run } = this;
     deps.emit(run.id, { kind: 'assistant_end' });
-    if (blocks.length > 0) deps.push(run, { role: 'assistant', content: blocks });
-    else if (run.session.lastCall) run.session.lastCall.from = run.session.messages.length;
-
-    if (finishReason === 'length' || finishReason === 'max_tokens') {
-      deps.emit(run.id, { kind: 'notice', text: maxTokensNotice });
-      return end('success', null, { stopReason: 'max_tokens' });
+    if (!complete) {
+      // Whatever it was about to call is not whole: it may not run, and nothing may wait for its result.
+      this.keepAnswer(blocks.filter(block => block.type !== 'tool_use'));
+      return this.end('error', cutAnswerText, { errorKind: 'http_200' });
     }
-    return end('success');
+    const taken = withFreshCallIds(blocks, run.session.messages);
+    this.keepAnswer(taken);
+    const calls = taken.filter(block => block.type === 'tool_use');
+    if (calls.length === 0) return this.finished(taken, finishReason);
+
+    const { results, images } = await deps.executeCalls(run, calls);
+    run.hints.annotate(calls, results, null);
+    deps.push(run, { role: 'user', content: [...results, ...images] });
+    return this.aborted ? this.end('interrupted') : null;
+  }
+
+  private keepAnswer(blocks: ContentBlock[]) {
+    const { session } = this.run;
+    if (blocks.length > 0) this.deps.push(this.run, { role: 'assistant', content: blocks });
+    else if (session.lastCall) session.lastCall.from = session.messages.length;
+  }
+
+  private async finished(blocks: ContentBlock[], finishReason: string | null): Promise<LoopOutcome | null> {
+    const { deps, run } = this;
+    const text = blocks.map(block => (block.type === 'text' ? block.text : '')).join('');
+    if (run.tools.length > 0 && looksLikePseudoToolCall(text)) {
+      deps.emit(run.id, { kind: 'notice', text: catalogText('desktop.chat.pseudoToolCall') });
+    }
+    const more = await deps.stopHook(run);
+    if (more !== null && !this.aborted) {
+      deps.push(run, { role: 'user', content: [{ type: 'text', text: more }] });
+      deps.emit(run.id, { kind: 'queued_prompt', text: more });
+      return null;
+    }
+    if (finishReason !== 'length' && finishReason !== 'max_tokens') return this.end('success');
+    deps.emit(run.id, { kind: 'notice', text: maxTokensNotice });
+    return this.end('success', null, { stopReason: 'max_tokens' });
+  }
+
+  private async failed(error: unknown): Promise<Failure> {
+    const { deps, run } = this;
+    const failure = error instanceof ProviderError ? error : null;
+    const endAnswer = () => deps.emit(run.id, { kind: 'assistant_end' });
+    if (this.aborted || failure?.aborted) {
+      if (failure?.partial.length) deps.push(run, { role: 'assistant', content: failure.partial });
+      endAnswer();
+      return this.end('interrupted');
+    }
+    const compaction = await this.compactForced(error);
+    if (compaction === 'compacted') {
+      deps.emit(run.id, { kind: 'notice', text: compactedNotice });
+      this.turns -= 1;
+      return 'again';
+    }
+    if (failure && isRateLimited(failure)) return this.rateLimited(failure);
+    endAnswer();
+    if (compaction === 'vetoed') return this.end('error', 'compaction vetoed by hook');
+    if (failure && isToolsNotSupported(failure.status, failure.body)) return this.toolsRefused();
+    run.unsent = this.turns === 1 && failure !== null && failure.unsent && !failure.streamed;
+    const message = isContextOverflow(error) ? `${overflowPrefix}: ${messageOf(error)}` : messageOf(error);
+    return this.end('error', message, { errorKind: classifyModelError(error) });
+  }
+
+  /** The server found the conversation too long: it is made shorter once in a run, and sent again. */
+  private async compactForced(error: unknown): Promise<'compacted' | 'unchanged' | 'vetoed'> {
+    const limit = this.compactLimit();
+    const streamed = error instanceof ProviderError && error.streamed;
+    if (!isContextOverflow(error) || streamed || limit === null || this.forcedCompaction) return 'unchanged';
+    this.forcedCompaction = true;
+    return autoCompact(this.deps, this.run, this.model, limit, true);
+  }
+
+  private async rateLimited({ streamed, retryAfter }: ProviderError): Promise<Failure> {
+    const { deps, run } = this;
+    if (!streamed && this.rateLimitRetries < maxRateLimitRetries) {
+      const wait = retryDelay(retryAfter, this.rateLimitRetries);
+      this.rateLimitRetries += 1;
+      await deps.sleep(wait, run.abort.signal).catch(() => {});
+      if (!this.aborted) {
+        this.turns -= 1;
+        return 'again';
+      }
+    }
+    deps.emit(run.id, { kind: 'assistant_end' });
+    if (this.aborted) return this.end('interrupted');
+    return this.end('error', catalogText('desktop.chat.rateLimited'), { errorKind: 'rate_limited' });
+  }
+
+  /** The connection may only be out of date: it is renewed once for a session. */
+  private async toolsRefused(): Promise<LoopOutcome> {
+    const { session } = this.run;
+    let renewed = false;
+    if (this.model.renewSession && !session.sessionRenewed) {
+      session.sessionRenewed = true;
+      renewed = await this.model.renewSession().then(
+        () => true,
+        () => false,
+      );
+    }
+    const text = catalogText(renewed ? 'desktop.chat.sessionRefreshed' : 'desktop.chat.toolsNotSupported');
+    return this.end('error', text, { errorKind: 'tools_not_supported' });
   }
 }

@@ -1,6 +1,9 @@
-import type { ModelInfo, ModelUsage } from '../../models/types.ts';
 import type { EngineSettings } from '../../models/engine-settings.ts';
+import type { ModelInfo, ModelUsage } from '../../models/types.ts';
+import type { PermissionChecker } from '../../tools/permissions/checker.ts';
 import type { ToolDefinition } from '../../tools/types.ts';
+import type { RunHints } from '../context/run-hints.ts';
+import type { HookRunner } from '../hooks/runner.ts';
 import type { SessionState } from '../sessions/state.ts';
 
 /** One run: a prompt on its way to its last answer. Lives as long as the run. */
@@ -20,6 +23,9 @@ export type RunState = {
   turn: number;
   model: ModelInfo;
   settings: EngineSettings;
+  hooks: HookRunner;
+  /** The user was told that no bash runs the hooks. */
+  bashSaid: boolean;
   /** Prompts that go into the conversation at the next turn. */
   queue: string[];
   /** Follows the first-message context in every request of this run. */
@@ -27,6 +33,12 @@ export type RunState = {
   tools: ToolDefinition[];
   system: string;
   maxTurns: number | null;
+  /** Judges for auto mode; a text says why no model can. */
+  classifier: ModelInfo | string;
+  /** Says what the model should know of its own commands, once for each prompt. */
+  hints: RunHints;
+  /** Made once the prompt is recorded; decides for every tool call of the run. */
+  checker: PermissionChecker | null;
   /** The first model call never reached a server. */
   unsent: boolean;
 };

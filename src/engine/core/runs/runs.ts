@@ -1,39 +1,27 @@
 import type { EngineOutput } from '../../../shared/messages/engine-outputs.ts';
 import type { PageRequest, RunRequest } from '../../../shared/messages/page-requests.ts';
-import type { DoneReason, RunEvent } from '../../../shared/messages/run-events.ts';
-import { visionRefusalText } from '../../../shared/images.ts';
-import { type EngineSettings, pickModel } from '../../models/engine-settings.ts';
-import type { ContentBlock, ModelInfo, ModelMessage } from '../../models/types.ts';
-import type { RunSubtype } from '../sessions/records.ts';
-import { inUseText, messageOf, openCapText, type Sessions } from '../sessions/sessions.ts';
+import type { RunEvent } from '../../../shared/messages/run-events.ts';
+import { messageOf } from '../sessions/sessions.ts';
 import type { SessionState } from '../sessions/state.ts';
-import { isoNow } from '../sessions/store.ts';
 import { type LoopDeps, type LoopOutcome, runLoop } from './loop.ts';
+import { push } from './push.ts';
+import { doneEvent, recordResult } from './run-end.ts';
+import { prepareRun, type RunStartDeps, recordPrompt, yoloLoweredText } from './run-start.ts';
 import type { RunState } from './run-state.ts';
 
-const yoloLoweredText =
-  '조직의 관리자 설정이 yolo mode를 막아 이 세션을 default mode로 바꿨습니다 (permissions.disableBypassPermissionsMode)';
-const titleLimit = 80;
-
-const subtypes: { [reason in DoneReason]: RunSubtype } = {
-  success: 'success',
-  interrupted: 'cancelled',
-  max_turns: 'error_max_turns',
-  error: 'error',
-};
-
-export type RunsDeps = {
-  sessions: Sessions;
+export type RunsDeps = RunStartDeps & {
   post: (output: EngineOutput) => void;
-  settings: (folder: string | null) => { settings: EngineSettings; problems: string[] };
-  systemPrompt: (session: SessionState) => string;
-  appVersion: string;
-  modelFetch: typeof fetch | undefined;
-  sleep: (ms: number, signal: AbortSignal) => Promise<void>;
+  loop: Omit<LoopDeps, 'emit' | 'push' | 'takeQueued'>;
+  /** SessionStart and UserPromptSubmit; throws when the prompt is blocked. */
+  startHooks: (run: RunState, request: RunRequest) => Promise<void>;
+  /** Checker and first message: what needs the recorded prompt, and may wait. */
+  makeContext: (run: RunState) => Promise<void>;
+  /** After the result is recorded, before the page hears of the end. */
+  afterRun: (run: RunState) => Promise<void>;
+  /** The run's waiting approvals are answered with no. */
+  dropApprovals: (runId: string) => void;
+  detectWindow: (modelId: string, force: boolean) => void;
 };
-
-/** A run that was turned down before it began. */
-class RunRefused extends Error {}
 
 /** Every run in progress: one for a session at a time. */
 export class Runs {
@@ -44,11 +32,9 @@ export class Runs {
   constructor(deps: RunsDeps) {
     this.deps = deps;
     this.loopDeps = {
-      appVersion: deps.appVersion,
-      modelFetch: deps.modelFetch,
-      sleep: deps.sleep,
+      ...deps.loop,
       emit: this.emit,
-      push: (run, message) => this.push(run.session, message),
+      push: (run, message) => push(run.session, message),
       takeQueued: run => this.takeQueued(run),
     };
   }
@@ -73,7 +59,7 @@ export class Runs {
   async start(request: RunRequest): Promise<void> {
     let run: RunState;
     try {
-      run = this.prepare(request);
+      run = this.register(request);
     } catch (error) {
       const queued = request.queued ?? [];
       if (queued.length > 0) this.emit(request.runId, { kind: 'queue_returned', items: queued });
@@ -82,12 +68,15 @@ export class Runs {
     }
     let outcome: LoopOutcome;
     try {
-      this.recordPrompt(run, request);
+      await this.deps.startHooks(run, request);
+      // The prompt of a resend is already the last message.
+      if (request.resendOf === undefined) recordPrompt(run, request);
+      await this.deps.makeContext(run);
       outcome = await runLoop(this.loopDeps, run, run.model);
     } catch (error) {
       outcome = { reason: 'error', error: messageOf(error), turns: run.turn };
     }
-    this.finish(run, request, outcome);
+    await this.finish(run, request, outcome);
   }
 
   queue(request: PageRequest<'run.queue'>): void {
@@ -95,7 +84,8 @@ export class Runs {
     const run = this.runs.get(runId);
     if (!run) {
       if (request.op === 'take') this.emit(runId, { kind: 'queue_taken', items: [] });
-      else if (request.text.trim() !== '') this.emit(runId, { kind: 'queue_returned', items: [request.text] });
+      else if (request.text.trim() !== '')
+        this.emit(runId, { kind: 'queue_returned', items: [request.text] });
       return;
     }
     if (request.op === 'add') run.queue.push(request.text);
@@ -108,194 +98,56 @@ export class Runs {
     this.emit(runId, { kind: 'queue', items: [...run.queue] });
   }
 
-  /**
-   * Everything that can refuse a run. There is no wait in here: between the question whether the session
-   * runs and the mark that it does, nothing else may happen.
-   */
-  private prepare(request: RunRequest): RunState {
-    const { sessions } = this.deps;
-    const known = request.sessionId === null ? null : sessions.inMemory(request.sessionId);
-    const { settings } = this.deps.settings(known?.meta.cwd ?? request.cwd);
-    const picked = pickModel(settings, request.model ?? known?.meta.model);
-    if (!picked) throw new RunRefused('no model available: sign in to get models');
-
-    const opened =
-      request.sessionId === null
-        ? sessions.createIn(request.cwd, picked.id, request.mode ?? settings.permissionMode)
-        : sessions.load(request.sessionId);
-    const { id } = opened.meta;
-    if (opened.running) throw new RunRefused('this session is already running');
-    this.takeUnsent(opened, request);
-    if (sessions.shells.has(id)) throw new RunRefused('셸 명령이 끝난 뒤 보내세요');
-    const focused = request.hidden ? sessions.openIds.has(id) : sessions.focus(id);
-    if (focused !== true) throw new RunRefused(focused === 'cap' ? openCapText : inUseText);
-
-    // Opening may have read the session again.
-    const session = sessions.load(id);
-    const model = request.model ? picked : (pickModel(settings, session.meta.model) ?? picked);
-    if (request.images?.length && model.vision === false) throw new RunRefused(visionRefusalText);
-    const lowered = this.updateSession(session, model, request, settings);
-    const run = this.register(request, session, model, settings);
+  private register(request: RunRequest): RunState {
+    const { run, lowered } = prepareRun(this.deps, request);
+    const { meta } = run.session;
+    this.runs.set(run.id, run);
     this.emit(run.id, {
       kind: 'session',
-      sessionId: id,
-      cwd: session.meta.cwd,
-      model: model.id,
-      mode: session.meta.permission_mode,
+      sessionId: meta.id,
+      cwd: meta.cwd,
+      model: run.model.id,
+      mode: meta.permission_mode,
     });
     if (lowered) this.emit(run.id, { kind: 'mode', mode: 'default', text: yoloLoweredText });
     return run;
   }
 
-  /** A resend is accepted only while nothing came after the prompt that was never sent. */
-  private takeUnsent(session: SessionState, { resendOf, prompt }: RunRequest) {
-    const { unsent } = session;
-    session.unsent = null;
-    if (resendOf === undefined) return;
-    const waits =
-      unsent?.id === resendOf && unsent.length === session.messages.length && unsent.prompt === prompt;
-    if (!waits) throw new RunRefused('resend refused: nothing waits for this request');
-  }
-
-  /** True when the mode that was asked for is barred and became the default mode. */
-  private updateSession(
-    { meta }: SessionState,
-    model: ModelInfo,
-    { mode }: RunRequest,
-    settings: EngineSettings,
-  ): boolean {
-    meta.model = model.id;
-    if (mode) meta.permission_mode = mode;
-    const barred = meta.permission_mode === 'bypassPermissions' && settings.bypassDisabled;
-    if (barred) meta.permission_mode = 'default';
-    return barred;
-  }
-
-  private register(
-    request: RunRequest,
-    session: SessionState,
-    model: ModelInfo,
-    settings: EngineSettings,
-  ): RunState {
-    const run: RunState = {
-      id: request.runId,
-      started: performance.now(),
-      session,
-      abort: new AbortController(),
-      usage: { input: 0, output: 0 },
-      cost: 0,
-      reported: 0,
-      lastCallTokens: 0,
-      turn: 0,
-      model,
-      settings,
-      queue: [...(request.queued ?? [])],
-      startContext: '',
-      tools: [],
-      system: this.deps.systemPrompt(session),
-      maxTurns: settings.maxTurns ?? null,
-      unsent: false,
-    };
-    this.runs.set(run.id, run);
-    session.running = true;
-    return run;
-  }
-
-  private recordPrompt({ session }: RunState, request: RunRequest) {
-    // The prompt of a resend is already the last message.
-    if (request.resendOf !== undefined) return;
-    const { meta, store } = session;
-    store.append(meta.id, {
-      type: 'system/init',
-      session_id: meta.id,
-      model: meta.model,
-      cwd: meta.cwd,
-      permission_mode: meta.permission_mode,
-    });
-    const images = (request.images ?? []).map(
-      ({ mediaType, data }): ContentBlock => ({ type: 'image', media_type: mediaType, data }),
-    );
-    const attachments = (request.attachments ?? []).map((text): ContentBlock => ({ type: 'text', text }));
-    this.push(session, {
-      role: 'user',
-      content: [{ type: 'text', text: request.prompt }, ...images, ...attachments],
-    });
-    meta.title ??= request.prompt.replace(/\s+/g, ' ').trim().slice(0, titleLimit);
-    store.writeMeta(meta);
-  }
-
-  private push(session: SessionState, message: ModelMessage) {
-    session.messages.push(message);
-    session.store.append(session.meta.id, { type: message.role, blocks: message.content });
-  }
-
-  private takeQueued(run: RunState) {
+  private async takeQueued(run: RunState): Promise<void> {
     if (run.queue.length === 0) return;
     for (const text of run.queue.splice(0)) {
       if (text.trim() === '') continue;
-      this.push(run.session, { role: 'user', content: [{ type: 'text', text }] });
+      run.hints.newRun();
+      push(run.session, { role: 'user', content: [{ type: 'text', text }] });
+      run.session.auto.noteUser(text);
       this.emit(run.id, { kind: 'queued_prompt', text });
+      await this.deps.loop.fireHook(run, 'Notification', { message: 'queued prompt injected' });
     }
-    this.emit(run.id, { kind: 'queue', items: [] });
+    this.emit(run.id, { kind: 'queue', items: [...run.queue] });
   }
 
-  /** The order matters to whoever reads along: record, result, what is still queued, done. */
-  private finish(run: RunState, request: RunRequest, outcome: LoopOutcome) {
+  /** The order matters to whoever reads along: record, memory, result, what is still queued, done. */
+  private async finish(run: RunState, request: RunRequest, outcome: LoopOutcome): Promise<void> {
     const { session, usage } = run;
-    session.running = false;
-    if (!this.deps.sessions.openIds.has(session.meta.id)) this.deps.sessions.deps.locks.release(session.meta.id);
+    this.release(session);
     session.total.input += usage.input;
     session.total.output += usage.output;
     session.total.reported += run.reported;
     this.runs.delete(run.id);
-    this.recordResult(run, outcome);
-
-    const unsent = outcome.reason === 'error' && run.unsent && request.requestId !== undefined;
-    if (unsent) {
-      session.unsent = { id: request.requestId!, length: session.messages.length, prompt: request.prompt };
-    }
-    const tellKind = unsent || outcome.errorKind === 'connection' || outcome.errorKind === 'timeout';
+    this.deps.dropApprovals(run.id);
+    this.deps.detectWindow(run.model.id, true);
+    recordResult(run, outcome);
+    const done = doneEvent(run, request, outcome);
+    await this.deps.afterRun(run);
     this.emit(run.id, { kind: 'result', turns: outcome.turns, ...usage });
     if (run.queue.length > 0) this.emit(run.id, { kind: 'queue', items: run.queue });
-    this.emit(run.id, {
-      kind: 'done',
-      reason: outcome.reason,
-      error: outcome.error,
-      ...(unsent ? { unsent } : {}),
-      ...(outcome.reason === 'error' && tellKind && outcome.errorKind ? { errorKind: outcome.errorKind } : {}),
-    });
+    this.emit(run.id, done);
     this.deps.sessions.sendList();
   }
 
-  private recordResult(run: RunState, outcome: LoopOutcome) {
-    const { session } = run;
-    const now = new Date();
-    try {
-      session.store.append(
-        session.meta.id,
-        {
-          type: 'result',
-          result: {
-            subtype: subtypes[outcome.reason],
-            num_turns: outcome.turns,
-            usage: {
-              input_tokens: run.usage.input,
-              output_tokens: run.usage.output,
-              ...(run.reported > 0 ? { cost_usd: run.reported } : {}),
-            },
-            ...(outcome.error ? { error_message: outcome.error } : {}),
-            ...(outcome.errorKind && outcome.reason !== 'success' ? { error_kind: outcome.errorKind } : {}),
-            ...(outcome.stopReason ? { stop_reason: outcome.stopReason } : {}),
-            ...(run.lastCallTokens > 0 ? { last_call_tokens: run.lastCallTokens } : {}),
-            duration_ms: Math.max(0, Math.round(performance.now() - run.started)),
-          },
-        },
-        now,
-      );
-    } catch {
-      // The answer is on the page; a full disk must not take the end of the run away too.
-    }
-    session.meta.updated_at = isoNow(now);
-    this.deps.sessions.saveMeta(session);
+  private release(session: SessionState) {
+    const { openIds, deps } = this.deps.sessions;
+    session.running = false;
+    if (!openIds.has(session.meta.id)) deps.locks.release(session.meta.id);
   }
 }

@@ -2,7 +2,7 @@ import type { EngineOutput } from '../../../shared/messages/engine-outputs.ts';
 import { type EngineSettings, pickModel } from '../../models/engine-settings.ts';
 import type { ModelCallResult, ModelInfo, ModelMessage, ModelRequest } from '../../models/types.ts';
 import { breather } from '../context/breather.ts';
-import { compactMessages } from '../context/compaction.ts';
+import { compactMessages } from '../context/compaction/compact-messages.ts';
 import { manualCompactLimit } from '../context/compaction-plan.ts';
 import type { TranscriptRecord } from './records.ts';
 import { inUseText, messageOf, openCapText, openSessionCap, type Sessions } from './sessions.ts';
@@ -47,7 +47,7 @@ export class SessionContinuation {
     }
     const { sessions } = this.deps;
     // Not `close`: that would end the session's background members, who move on with it.
-    if (sessions.openIds.delete(id)) sessions.deps.locks.release(id);
+    if (!sessions.inMemory(id)?.running && sessions.openIds.delete(id)) sessions.deps.locks.release(id);
     this.deps.moved?.(id, to);
     const focused = sessions.focus(to) === true;
     this.answer({ from: id, to, cause: 'compact', error: null });
@@ -94,8 +94,8 @@ export class SessionContinuation {
     const { sessions, settings: settingsOf, firePreCompact, call } = this.deps;
     const { meta, messages } = session;
     if (messages.length === 0) throw new Error('압축할 대화가 없습니다');
-    if (!sessions.openIds.has(meta.id) && sessions.openIds.size >= openSessionCap)
-      throw new Error(openCapText);
+    const another = sessions.openIds.has(meta.id) ? 0 : 1;
+    if (sessions.openIds.size + another > openSessionCap) throw new Error(openCapText);
     const { settings } = settingsOf(meta.cwd);
     const model = pickModel(settings, meta.model);
     if (!model) throw new Error('쓸 수 있는 모델이 없습니다. 로그인하면 계정의 모델을 씁니다');

@@ -6,8 +6,8 @@ import type { SessionSummary, SessionView } from '../../../shared/messages/views
 import { type EngineSettings, pickModel } from '../../models/engine-settings.ts';
 import type { ModelInfo } from '../../models/types.ts';
 import type { ToolDefinition } from '../../tools/types.ts';
-import type { TranscriptRecord } from './records.ts';
 import type { SessionLockRegistry } from './locks.ts';
+import type { TranscriptRecord } from './records.ts';
 import { loadSessionState, newSessionState, type SessionState } from './state.ts';
 import { isSessionId, type SessionStore } from './store.ts';
 import { buildViewItems, toolSummary } from './view-items.ts';
@@ -81,7 +81,8 @@ export class Sessions {
 
   createIn(folder: string, model: string, mode: PermissionMode): SessionState {
     const kind = folderKind(folder);
-    if (kind !== 'folder') throw new Error(`${kind === 'none' ? 'folder not found' : 'not a folder'}: ${folder}`);
+    if (kind !== 'folder')
+      throw new Error(`${kind === 'none' ? 'folder not found' : 'not a folder'}: ${folder}`);
     const state = newSessionState(this.deps.store, this.deps.store.create(folder, model, mode));
     this.loaded.set(state.meta.id, state);
     return state;

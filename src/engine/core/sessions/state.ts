@@ -1,5 +1,6 @@
 import { isRecord } from '../../../shared/checks.ts';
 import type { ModelMessage } from '../../models/types.ts';
+import { AutoModeDecider } from '../../tools/permissions/auto-mode.ts';
 import type { SessionMeta, TranscriptRecord } from './records.ts';
 import type { SessionStore } from './store.ts';
 import { type LastCall, lastCallMark, rebuildMessages } from './transcript.ts';
@@ -19,6 +20,7 @@ export type SessionState = {
   /** Goes in front of the first user message of every request; null until the first run. */
   firstMessage: string | null;
   running: boolean;
+  auto: AutoModeDecider;
   compactFailures: number;
   compacting: boolean;
   lastCall: LastCall | null;
@@ -35,6 +37,7 @@ export function newSessionState(store: SessionStore, meta: SessionMeta): Session
     messages: [],
     firstMessage: null,
     running: false,
+    auto: new AutoModeDecider(),
     compactFailures: 0,
     compacting: false,
     lastCall: null,

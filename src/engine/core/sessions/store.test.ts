@@ -120,6 +120,7 @@ test('the last call counts until a compaction', () => {
 test.each([
   ['PowerShell', 'no such file\n(exit code 1)\n', 1],
   ['PowerShell', 'done\n(exit code -1)\n[hook context] a\n[hook context] b', -1],
+  ['PowerShell', '(exit code 3)\n\n(guidance: read files with Read)', 3],
   ['PowerShell', '(exit code 0)', null],
   ['PowerShell', '(exit code 1) and more', null],
   ['Read', '(exit code 1)', null],

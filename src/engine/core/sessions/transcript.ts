@@ -164,10 +164,15 @@ export function powerShellExitCode(toolName: string, result: string): number | n
   if (toolName !== 'PowerShell') return null;
   const lines = result.replace(/\n+$/, '').split('\n');
   let index = lines.length - 1;
-  while (index > 0 && lines[index]!.startsWith(hookContextPrefix)) index -= 1;
+  while (index > 0 && isAddedLine(lines[index]!)) index -= 1;
   const found = /^\(exit code (-?\d+)\)$/.exec(lines[index]!);
   const code = found ? Number(found[1]) : 0;
   return code === 0 ? null : code;
+}
+
+/** What hooks and hints put behind a command's own output. */
+function isAddedLine(line: string): boolean {
+  return line === '' || line.startsWith(hookContextPrefix) || line.startsWith('(guidance: ');
 }
 
 export function lineCount(text: string): number {

@@ -79,7 +79,8 @@ function messageItems(role: 'user' | 'assistant', blocks: ContentBlock[], contex
   const images: ShownImage[] = [];
   for (const block of blocks) {
     if (block.type === 'text' && block.text !== '') {
-      const item: ViewItem = role === 'assistant' ? { kind: 'answer', text: block.text } : userItem(block.text);
+      const item: ViewItem =
+        role === 'assistant' ? { kind: 'answer', text: block.text } : userItem(block.text);
       (item.kind === 'attached' ? attached : items).push(item);
     } else if (block.type === 'thinking' && block.text !== '') {
       items.push({ kind: 'thinking', text: block.text });

@@ -41,30 +41,27 @@ export class WorkerPool<Task> {
       const end = (warm: boolean) => {
         clearTimeout(timer);
         signal.removeEventListener('abort', cancel);
-        // An error without a listener would end the engine.
-        worker.removeAllListeners().on('error', () => {});
+        worker.off('message', answered).off('error', failed);
         this.busy -= 1;
         if (warm) this.keep(worker);
         else void worker.terminate();
       };
+      const answered = (result: Result) => {
+        end(true);
+        resolve(result);
+      };
+      const failed = (error: Error) => {
+        end(false);
+        reject(error);
+      };
       const cancel = () => {
         reject(new ToolError('cancelled'));
         clearTimeout(timer);
-        timer = setTimeout(() => end(false), stopMs);
+        timer = setTimeout(end, stopMs, false);
       };
-      let timer = setTimeout(() => {
-        reject(new ToolError(tooSlow));
-        end(false);
-      }, limitMs);
+      let timer = setTimeout(failed, limitMs, new ToolError(tooSlow));
       signal.addEventListener('abort', cancel, { once: true });
-      worker.on('message', (result: Result) => {
-        end(true);
-        resolve(result);
-      });
-      worker.on('error', error => {
-        end(false);
-        reject(error);
-      });
+      worker.on('message', answered).on('error', failed);
       worker.postMessage(task);
     });
   }
@@ -72,7 +69,11 @@ export class WorkerPool<Task> {
   private take(): Worker {
     this.busy += 1;
     const warm = this.idle.pop();
-    if (!warm) return new Worker(join(workerPrograms.folder, `${this.program}.js`));
+    if (!warm) {
+      const worker = new Worker(join(workerPrograms.folder, `${this.program}.js`));
+      // Between tasks nobody listens, and an error that nobody hears would end the engine.
+      return worker.on('error', () => {});
+    }
     clearTimeout(warm.ending);
     warm.worker.ref();
     return warm.worker;

@@ -156,11 +156,12 @@ test('the records of a transcript come whole, whatever the size of a line, and w
 });
 
 test.each([
-  ['C:\\Work\\app', 'C--Work-app'],
-  ['/작업/K', '----K'],
-  ['/😀K', '---'],
+  ['C:\\Work\\app', /^C--Work-app$/],
+  ['/작업/K', /^----K$/],
+  // The Kelvin sign is no K.
+  ['/😀\u212a', /^---$/],
   [`/${'a'.repeat(299)}`, /^-a{199}-[0-9a-f]{8}$/],
 ])('the folder of the memory of %s', (folder, key) => {
-  expect(memoryFolderKey(folder)).toEqual(expect.stringMatching(key));
+  expect(memoryFolderKey(folder)).toMatch(key);
   expect(autoMemoryDir('/data', folder)).toBe(join('/data', 'projects', memoryFolderKey(folder), 'memory'));
 });

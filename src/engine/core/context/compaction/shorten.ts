@@ -1,5 +1,5 @@
-import { isRecord } from '../../../shared/checks.ts';
-import { firstCodePoints, lastCodePoints } from '../../../shared/code-points.ts';
+import { isRecord } from '../../../../shared/checks.ts';
+import { firstCodePoints, lastCodePoints } from '../../../../shared/code-points.ts';
 
 const longestString = 300;
 const keptStart = 200;

@@ -1,7 +1,7 @@
-import type { ModelMessage } from '../../models/types.ts';
+import type { ModelMessage } from '../../../models/types.ts';
+import { countInSlices } from '../tokens.ts';
 import { clearOldToolResults } from './old-results.ts';
 import { type SummaryCall, summarizeMessages } from './summary.ts';
-import { countInSlices } from './tokens.ts';
 
 /** Clearing old results must bring a full conversation this far below its limit, or the next turn would compact again. */
 const clearedShare = 0.9;
@@ -27,25 +27,16 @@ export async function compactMessages(
   { limit, instruction, call, reported = 0, room = limit > 1 ? limit : 0 }: CompactionOptions,
 ): Promise<CompactionOutcome | null> {
   if (messages.length === 0) return null;
-  const before = await countInSlices(messages);
-  const summarize = async (given: ModelMessage[], size: number, wish?: string) => {
-    const share = room > 0 ? room / size : 1;
-    const summarized = await summarizeMessages(given, {
-      call,
-      share,
-      room,
-      ...(wish ? { instruction: wish } : {}),
-    });
-    return { messages: summarized, stage: 2 } as const;
-  };
   const wish = instruction?.trim();
-  if (wish) return summarize(messages, before, wish);
+  if (wish)
+    return { messages: await summarizeMessages(messages, { call, room, instruction: wish }), stage: 2 };
 
+  const before = await countInSlices(messages);
   const cleared = clearOldToolResults(messages);
   const counted = await countInSlices(cleared);
   const size = reported > before ? (reported * counted) / before : counted;
   const wasFull = Math.max(before, reported) >= limit;
   if (limit === 0 || size < (wasFull ? clearedShare * limit : limit)) return { messages: cleared, stage: 1 };
   if (cleared.length <= 2) throw new Error('the conversation is too short to summarize');
-  return summarize(cleared, counted);
+  return { messages: await summarizeMessages(cleared, { call, room }), stage: 2 };
 }

@@ -1,4 +1,4 @@
-import type { ModelMessage, ToolResultBlock } from '../../models/types.ts';
+import type { ModelMessage, ToolResultBlock } from '../../../models/types.ts';
 import { trimLongStrings } from './shorten.ts';
 
 export const compactedMarker = '[tool output removed by compaction]';

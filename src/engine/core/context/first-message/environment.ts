@@ -1,5 +1,5 @@
 import { release, type } from 'node:os';
-import type { PlatformKind } from '../../../shared/tools/paths.ts';
+import type { PlatformKind } from '../../../../shared/tools/paths.ts';
 
 export type EnvironmentFacts = { cwd: string; platform: string; date: string; branch: string | null };
 

@@ -1,9 +1,9 @@
-import { isContextOverflow } from '../../models/failures.ts';
-import type { ContentBlock, ModelCallResult, ModelMessage, ModelRequest } from '../../models/types.ts';
-import { summaryPrefix } from '../sessions/view-items.ts';
-import { compactorPrompt } from './prompts.ts';
+import { isContextOverflow } from '../../../models/failures.ts';
+import type { ContentBlock, ModelCallResult, ModelMessage, ModelRequest } from '../../../models/types.ts';
+import { summaryPrefix } from '../../sessions/view-items.ts';
+import { compactorPrompt } from '../prompts.ts';
+import { countInSlices } from '../tokens.ts';
 import { evenLimit, shortenMiddle, trimLongStrings } from './shorten.ts';
-import { countInSlices } from './tokens.ts';
 
 const keptMessages = 2;
 /** How often the text to summarize is halved when the model calls it too long. */
@@ -16,18 +16,16 @@ export type SummaryCall = (request: ModelRequest) => Promise<ModelCallResult>;
 export type SummaryOptions = {
   call: SummaryCall;
   instruction?: string;
-  /** How much of the conversation's text the model can take, from 0 to 1. */
-  share?: number;
-  /** The tokens that may be left afterwards; 0 when nobody knows. */
-  room?: number;
+  /** The tokens that the model can take; 0 when nobody knows. */
+  room: number;
 };
 
 /** The conversation as a summary and its last messages. It fails when there is no whole summary. */
 export async function summarizeMessages(
   messages: ModelMessage[],
-  { call, instruction = '', share = 1, room = 0 }: SummaryOptions,
+  options: SummaryOptions,
 ): Promise<ModelMessage[]> {
-  const { blocks, complete } = await callForSummary(messages, { call, instruction, share });
+  const { blocks, complete } = await callForSummary(messages, options);
   const summary = blocks
     .map(block => (block.type === 'text' ? block.text : ''))
     .join('')
@@ -39,16 +37,17 @@ export async function summarizeMessages(
     content: [{ type: 'text', text: `${summaryPrefix}\n${summary}` }],
   };
   const tail = keptTail(messages);
-  const left = room - (await countInSlices([opening]));
-  return [opening, ...(room > 0 ? await fitInto(tail, left) : tail)];
+  if (options.room === 0) return [opening, ...tail];
+  return [opening, ...(await fitInto(tail, options.room - (await countInSlices([opening]))))];
 }
 
 async function callForSummary(
   messages: ModelMessage[],
-  { call, instruction, share }: Required<Pick<SummaryOptions, 'call' | 'instruction' | 'share'>>,
+  { call, instruction = '', room }: SummaryOptions,
 ): Promise<ModelCallResult> {
+  const size = await countInSlices(messages);
   let text = renderForSummary(messages);
-  if (share < 1) text = renderForSummary(messages, text.length * share);
+  if (room > 0 && size > room) text = renderForSummary(messages, (text.length * room) / size);
   for (let attempt = 0; ; attempt += 1) {
     try {
       return await call(summaryRequest(text, instruction));

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { ProviderError } from '../../models/errors.ts';
-import type { ContentBlock, ModelMessage, ModelRequest } from '../../models/types.ts';
-import { compactMessages } from './compaction.ts';
-import { compactorPrompt } from './prompts.ts';
+import { ProviderError } from '../../../models/errors.ts';
+import type { ContentBlock, ModelMessage, ModelRequest } from '../../../models/types.ts';
+import { compactorPrompt } from '../prompts.ts';
+import { compactMessages } from './compact-messages.ts';
 
 const text = (value: string): ContentBlock => ({ type: 'text', text: value });
 const call = (id: string, input = {}): ContentBlock => ({ type: 'tool_use', id, name: 'Read', input });

@@ -1,5 +1,6 @@
-import { autoMemoryDir } from '../../../node/memory-folder.ts';
-import { type PlatformKind, platformKind } from '../../../shared/tools/paths.ts';
+import { autoMemoryDir } from '../../../../node/memory-folder.ts';
+import { type PlatformKind, platformKind } from '../../../../shared/tools/paths.ts';
+import { autoMemoryBlock } from '../memory/auto-memory.ts';
 import { envBlock, localDate, platformText } from './environment.ts';
 import {
   instructionFilePaths,
@@ -8,7 +9,6 @@ import {
   realPath,
   skippedInstructionsNotice,
 } from './instruction-files.ts';
-import { autoMemoryBlock } from './memory/auto-memory.ts';
 
 export type FirstMessageFacts = {
   folder: string;

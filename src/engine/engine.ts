@@ -13,6 +13,7 @@ import { EngineController } from './core/controller.ts';
 import { ServiceRequests } from './link/service-requests.ts';
 import { TerminalCommandProxy } from './link/terminal-proxy.ts';
 
+const exitDeadline = 1_500;
 const warmUpDelay = 3_000;
 
 type HostHandlers = { [K in HostRecordType]: (record: HostRecord<K>) => void };
@@ -53,12 +54,14 @@ export class Engine {
     'host.account': account => this.controller?.setAccount(account),
     'host.installBase': () => {},
     // The real clean-up belongs here: after the shutdown record the host ends this process at once.
-    'host.endDispatch': ({ id, quit }) => {
-      if (quit) this.tearDown();
+    'host.endDispatch': async ({ id, quit }) => {
+      if (quit) await this.closeAll();
       this.postToHost({ type: 'engine.dispatchEnded', id });
     },
-    'host.shutdown': () => {
-      this.tearDown();
+    'host.shutdown': async () => {
+      const deadline = setTimeout(() => this.exit(0), exitDeadline);
+      await this.closeAll();
+      clearTimeout(deadline);
       this.exit(0);
     },
     // Commands in pipes have no live output.
@@ -103,6 +106,11 @@ export class Engine {
       ...(this.interactive ? { tools: { shell: { runner: this.interactive } } } : {}),
       ...(this.piped ? { subTools: { shell: { runner: this.piped } } } : {}),
     });
+  }
+
+  private async closeAll() {
+    this.tearDown();
+    await Promise.allSettled([this.controller?.closeLsp()]);
   }
 
   private tearDown() {

@@ -15,3 +15,12 @@ export function environmentWithout(env: NodeJS.ProcessEnv, names: RegExp): Envir
   }
   return copy;
 }
+
+/** `changes` over `env`, a name in another letter case replacing its twin. */
+export function withEnvironment(env: NodeJS.ProcessEnv, changes: Environment): Environment {
+  const names = new Set(Object.keys(changes).map(name => name.toLowerCase()));
+  const kept = Object.entries(env).filter(
+    (entry): entry is [string, string] => entry[1] !== undefined && !names.has(entry[0].toLowerCase()),
+  );
+  return { ...Object.fromEntries(kept), ...changes };
+}

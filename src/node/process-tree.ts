@@ -46,7 +46,10 @@ function linuxProcesses() {
       if (!/^\d/.test(name)) return [];
       const status = readFileSync(`/proc/${name}/stat`, 'utf8');
       // The program's name, in parentheses, may hold anything.
-      const [, parent, , session] = status.slice(status.lastIndexOf(')') + 2).split(' ').map(Number);
+      const [, parent, , session] = status
+        .slice(status.lastIndexOf(')') + 2)
+        .split(' ')
+        .map(Number);
       return [{ pid: Number(name), parent, session }];
     } catch {
       return [];

@@ -1,28 +1,41 @@
-import { setTimeout as sleep } from 'node:timers/promises';
+import { join } from 'node:path';
+import { autoMemoryDir } from '../../node/memory-folder.ts';
+import { setConfigKey } from '../../node/settings/edits.ts';
+import { settingsFile } from '../../node/settings/paths.ts';
 import type { AccountModels } from '../../shared/messages/host-records.ts';
 import type { PageRequest, PageRequestType } from '../../shared/messages/page-requests.ts';
+import { platformKind } from '../../shared/tools/paths.ts';
+import { callModel } from '../models/call.ts';
+import { builtInTools } from '../tools/built-in.ts';
+import { PermissionChecker } from '../tools/permissions/checker.ts';
+import type { ToolDefinition } from '../tools/types.ts';
 import { compactionPlan } from './context/compaction-plan.ts';
-import { systemPrompt } from './context/prompts.ts';
+import { writeAutoMemory } from './context/memory/auto-memory.ts';
+import { transcriptRecords } from './context/memory/transcript-stream.ts';
 import { contextTokens } from './context/request-messages.ts';
 import type { EngineDeps } from './deps.ts';
+import { FolderDiagnostics } from './folder-diagnostics.ts';
+import { findBash } from './hooks/find-bash.ts';
+import { HookRunner } from './hooks/runner.ts';
+import { attachImage } from './mentions/attach-image.ts';
+import { hasAttachableMention, mentionBlocks } from './mentions/blocks.ts';
+import { listMentionCandidates } from './mentions/candidates.ts';
+import { InputHistory } from './mentions/history.ts';
 import { ModelCatalog } from './model-catalog.ts';
-import { Runs } from './runs/runs.ts';
+import { PermissionEdits } from './permission-edits.ts';
+import { makeRuns } from './run-services.ts';
+import type { Approvals } from './runs/approvals.ts';
+import type { Runs } from './runs/runs.ts';
+import { runShellLine } from './runs/shell-line.ts';
+import { SessionContinuation } from './sessions/continuation.ts';
 import { SessionLockRegistry } from './sessions/locks.ts';
-import { Sessions } from './sessions/sessions.ts';
+import { messageOf, Sessions } from './sessions/sessions.ts';
 import { SessionStore } from './sessions/store.ts';
 import { modelsView } from './views/models-view.ts';
+import { hooksView, settingsView } from './views/settings-views.ts';
 
 /** Page requests whose services are not built yet. The list ends empty. */
 type NotServedYet =
-  | 'approval.answer'
-  | 'shell.run'
-  | 'history.add'
-  | 'history.list'
-  | 'image.attach'
-  | 'mentions.list'
-  | 'mentions.attach'
-  | 'session.compact'
-  | 'session.clear'
   | 'context.report'
   | 'persona.set'
   | 'recap.make'
@@ -40,14 +53,9 @@ type NotServedYet =
   | 'workgroup.command'
   | 'loops.report'
   | 'loop.deliver'
-  | 'settings.get'
-  | 'settings.set'
-  | 'hooks.get'
   | 'agents.get'
   | `webSearch.${string}`
   | `telemetry.${string}`
-  | 'permissions.get'
-  | 'permissions.edit'
   | `modelsTab.${string}`
   | 'provider.probe'
   | `claude.${string}`
@@ -63,44 +71,49 @@ type Handlers = { [K in ServedType]: (request: PageRequest<K>) => void };
 /** Builds the engine's services, gives each what it needs, and hands every request to its own. */
 export class EngineController {
   private readonly deps: EngineDeps;
+  private readonly platform;
+  private readonly tools: ToolDefinition[];
   private readonly models: ModelCatalog;
   private readonly sessions: Sessions;
+  private readonly permissions: PermissionEdits;
+  private readonly diagnostics: FolderDiagnostics;
   private readonly runs: Runs;
+  private readonly approvals: Approvals;
+  private readonly continuation: SessionContinuation;
+  private inputHistory: InputHistory | null = null;
+  private bash: string | null | undefined;
 
   constructor(deps: EngineDeps) {
     this.deps = deps;
-    const store = new SessionStore(deps.dataDir);
+    this.platform = deps.platform ?? platformKind();
+    this.tools = builtInTools(deps.tools);
     this.models = new ModelCatalog({ ...deps, changed: () => this.sendModels() });
-    const settings = (folder: string | null) => this.models.settings(folder);
-    this.sessions = new Sessions({
-      store,
-      locks: new SessionLockRegistry(store.lockFile, null),
-      emit: deps.emit,
-      settings,
-      tools: () => [],
-      plan: compactionPlan,
-      contextTokens,
-      anyRunning: () => this.runs.any,
-      hasTasks: () => false,
-      trashSession: deps.trashSession ?? null,
-      detectWindow: id => this.models.detectWindow(id),
-    });
-    this.runs = new Runs({
-      sessions: this.sessions,
+    this.sessions = this.makeSessions();
+    this.permissions = new PermissionEdits(deps.dataDir, this.models.managedFile, this.sessions);
+    this.diagnostics = new FolderDiagnostics({
+      platform: this.platform,
+      env: deps.env ?? process.env,
+      emit: (runId, event) => this.runs.emit(runId, event),
       post: deps.emit,
-      settings,
-      systemPrompt: () => systemPrompt,
-      appVersion: deps.appVersion,
-      modelFetch: deps.modelFetch,
-      sleep: deps.rateLimitSleep ?? ((ms, signal) => sleep(ms, undefined, { signal })),
     });
+    const { runs, approvals } = makeRuns({
+      deps,
+      platform: this.platform,
+      sessions: this.sessions,
+      models: this.models,
+      permissions: this.permissions,
+      diagnostics: this.diagnostics,
+      hookShell: () => this.hookShell(),
+      tools: () => [...this.tools],
+    });
+    this.runs = runs;
+    this.approvals = approvals;
+    this.continuation = this.makeContinuation();
   }
 
   handle(request: PageRequest): void {
-    const handler = (this.handlers as { [type: string]: ((request: PageRequest) => void) | undefined })[
-      request.type
-    ];
-    handler?.(request);
+    const handlers = this.handlers as { [type: string]: ((request: PageRequest) => void) | undefined };
+    handlers[request.type]?.(request);
   }
 
   setAccount(account: AccountModels): void {
@@ -112,11 +125,24 @@ export class EngineController {
     this.runs.cancelAll();
   }
 
+  closeLsp(): Promise<void> {
+    return this.diagnostics.close();
+  }
+
   private readonly handlers: Handlers = {
     'models.list': () => this.sendModels(),
     'run.start': request => void this.runs.start(request),
     'run.cancel': ({ runId }) => this.runs.cancel(runId),
     'run.queue': request => this.runs.queue(request),
+    'approval.answer': ({ requestId, answer }) => this.approvals.answer(requestId, answer),
+    'shell.run': request => void this.runShell(request),
+
+    'history.add': ({ text }) => this.history.record(text),
+    'history.list': () => this.deps.emit({ type: 'history.entries', entries: [...this.history.entries] }),
+    'image.attach': request => void this.attachImage(request),
+    'mentions.list': request => void this.listMentions(request),
+    'mentions.attach': request => void this.attachMentions(request),
+
     'sessions.list': () => this.sessions.sendList(),
     'session.open': ({ sessionId }) => this.sessions.open(sessionId),
     'session.preview': ({ sessionId }) => this.sessions.preview(sessionId),
@@ -127,7 +153,158 @@ export class EngineController {
     },
     'session.delete': ({ sessionId }) => void this.sessions.delete(sessionId),
     'session.update': ({ sessionId, model, mode }) => this.sessions.update(sessionId, model, mode),
+    'session.compact': ({ sessionId, directive }) => {
+      void this.continuation.compactSession(sessionId, directive);
+    },
+    'session.clear': ({ sessionId }) => void this.continuation.clearSession(sessionId),
+
+    'settings.get': ({ cwd }) => this.sendSettings(cwd, null),
+    'settings.set': request => this.changeSetting(request),
+    'hooks.get': ({ cwd }) => {
+      this.deps.emit(hooksView(cwd, this.models.settings(cwd), this.hookShell()));
+    },
+    'permissions.get': ({ sessionId }) => this.deps.emit(this.permissions.view(sessionId, null)),
+    'permissions.edit': request => {
+      const problem = this.permissions.edit(request);
+      this.deps.emit(this.permissions.view(request.sessionId, problem));
+    },
   };
+
+  private makeSessions(): Sessions {
+    const { deps } = this;
+    const store = new SessionStore(deps.dataDir);
+    return new Sessions({
+      store,
+      locks: new SessionLockRegistry(store.lockFile, deps.lockBackend ?? null),
+      emit: deps.emit,
+      settings: folder => this.models.settings(folder),
+      tools: () => this.tools,
+      plan: compactionPlan,
+      contextTokens,
+      anyRunning: () => this.runs.any,
+      hasTasks: () => false,
+      trashSession: deps.trashSession ?? null,
+      detectWindow: id => this.models.detectWindow(id),
+      onForgotten: id => this.permissions.forget(id),
+      onModeChanged: ({ meta, auto }, before) => {
+        if (meta.permission_mode === 'auto' && before !== 'auto') auto.reset();
+      },
+    });
+  }
+
+  private makeContinuation(): SessionContinuation {
+    const { deps, sessions } = this;
+    const { store } = sessions.deps;
+    const records = (id: string) => transcriptRecords(store.transcriptFile(id));
+    return new SessionContinuation({
+      sessions,
+      store,
+      emit: deps.emit,
+      settings: folder => this.models.settings(folder),
+      call: (model, request) =>
+        callModel(model, request, {
+          userAgent: `oru-windows/${deps.appVersion}`,
+          ...(deps.modelFetch ? { fetchImpl: deps.modelFetch } : {}),
+        }),
+      firePreCompact: ({ meta }, { hooks: config }) => {
+        const runner = new HookRunner({ config, sessionId: meta.id, cwd: meta.cwd, shell: this.hookShell() });
+        return runner.fire('PreCompact', { trigger: 'manual' }, '', new AbortController().signal);
+      },
+      records,
+      writeMemory: ({ meta: { id, cwd } }) =>
+        writeAutoMemory(id, cwd, records(id), autoMemoryDir(deps.dataDir, cwd)),
+    });
+  }
+
+  private get history(): InputHistory {
+    this.inputHistory ??= new InputHistory(join(this.deps.dataDir, 'history'));
+    return this.inputHistory;
+  }
+
+  /** Looked for once: where there is no bash now, there will be none before the next start. */
+  private hookShell(): string | null {
+    if (this.bash === undefined) this.bash = findBash(this.platform, this.deps.env ?? process.env);
+    return this.bash;
+  }
+
+  /** Whether the Read deny rules of a folder and a session close a path. */
+  private readDeniedFor(folder: string, sessionId: string | null): (path: string) => boolean {
+    const { deny } = this.models.settings(folder).settings.permissions;
+    const own = sessionId === null ? [] : this.permissions.rulesOf(sessionId).deny;
+    const { home } = this.deps;
+    const context = { cwd: folder, home, platform: this.platform };
+    const checker = new PermissionChecker(
+      { allow: [], ask: [], deny: [...deny, ...own] },
+      'default',
+      context,
+    );
+    return path => checker.readDenied(path);
+  }
+
+  private folderOf(sessionId: string | null, fallback: string): string {
+    const session = sessionId === null ? null : this.sessions.inMemory(sessionId);
+    return session?.meta.cwd ?? fallback;
+  }
+
+  private async runShell(request: PageRequest<'shell.run'>): Promise<void> {
+    const { home, appVersion } = this.deps;
+    const { output, failed } = await runShellLine(
+      {
+        sessions: this.sessions,
+        tools: this.tools,
+        platform: this.platform,
+        home,
+        appVersion,
+        readDeniedFor: (folder, id) => this.readDeniedFor(folder, id),
+      },
+      request,
+    );
+    const { sessionId, command } = request;
+    this.deps.emit({ type: 'shell.done', sessionId, command, output, failed });
+  }
+
+  private async attachImage(request: PageRequest<'image.attach'>): Promise<void> {
+    const { home, prepareImage = null, emit } = this.deps;
+    const folder = this.folderOf(request.sessionId, request.cwd || home);
+    const denied = this.readDeniedFor(folder, request.sessionId);
+    emit(await attachImage(request, { folder, home, denied, prepareImage }));
+  }
+
+  private async listMentions({ requestId, cwd }: PageRequest<'mentions.list'>): Promise<void> {
+    const none = { paths: [], partial: false };
+    const listed = await listMentionCandidates(cwd).catch(() => none);
+    this.deps.emit({ type: 'mentions.paths', requestId, cwd, ...listed });
+  }
+
+  private async attachMentions(request: PageRequest<'mentions.attach'>): Promise<void> {
+    const { requestId, sessionId, text, check } = request;
+    const root = this.folderOf(sessionId, request.cwd);
+    const context = { root, platform: this.platform, denied: this.readDeniedFor(root, sessionId) };
+    const answer = { type: 'mentions.blocks', requestId, blocks: [], notes: [] } as const;
+    if (check) {
+      const attachable = await hasAttachableMention(context, text).catch(() => false);
+      this.deps.emit({ ...answer, blocks: [], notes: [], attachable });
+      return;
+    }
+    const found = await mentionBlocks(context, text).catch(() => ({ blocks: [], notes: [] }));
+    this.deps.emit({ ...answer, ...found });
+  }
+
+  private changeSetting({ cwd, key, value }: PageRequest<'settings.set'>): void {
+    let problem: string | null = null;
+    try {
+      setConfigKey(settingsFile(this.deps.dataDir), key, value);
+    } catch (error) {
+      problem = `설정을 저장하지 못했습니다: ${messageOf(error)}`;
+    }
+    this.sendSettings(cwd, problem);
+    this.sendModels();
+    if (key.join('.') === 'model' && typeof value === 'string') this.models.detectWindow(value);
+  }
+
+  private sendSettings(folder: string | null, problem: string | null): void {
+    this.deps.emit(settingsView(this.deps.dataDir, folder, this.models.managedFile, problem));
+  }
 
   private sendModels(): void {
     this.deps.emit(modelsView(this.models.settings(null), this.deps.dataDir));

@@ -1,6 +1,8 @@
 import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
 import type { PlatformKind, PrepareImage, ShellRunner } from '../tools/types.ts';
 
+import type { LockBackend } from './sessions/locks.ts';
+
 /** Names and values in the user's secret store. */
 export type SecretStore = {
   get(name: string): Promise<string | null>;
@@ -40,6 +42,8 @@ export type EngineDeps = {
   platform?: PlatformKind;
   env?: NodeJS.ProcessEnv;
   managedFile?: string | null;
+  /** Keeps a session open in one engine at a time; absent where the system has no such locks. */
+  lockBackend?: LockBackend;
   modelFetch?: typeof fetch;
   rateLimitSleep?: (ms: number, signal: AbortSignal) => Promise<void>;
 };

@@ -49,7 +49,8 @@ export class ModelCatalog {
   private readonly deps: ModelCatalogDeps;
   private readonly env: NodeJS.ProcessEnv;
   private readonly userFile: string;
-  private readonly managedFile: string | null;
+  /** The administrator's settings; null when there is no such layer. */
+  readonly managedFile: string | null;
   private readonly ollama: OllamaFacts;
   private account: Account = { models: [], defaultModel: null, signedIn: false, server: null };
 

@@ -6,7 +6,8 @@ const longestBlock = 1_048_576;
 /** The error messages in what PowerShell writes to a redirected error output; other text as it is. */
 export function clixmlToText(text: string): string {
   if (!text.startsWith(header)) return text;
-  return [...text.matchAll(/<S S="Error">(.*?)<\/S>/gs)].map(([, message = '']) => decoded(message)).join('');
+  const [, ...messages] = text.split('<S S="Error">');
+  return messages.map(message => decoded(message.split('</S>', 1)[0]!)).join('');
 }
 
 function decoded(message: string): string {
@@ -23,13 +24,14 @@ function decoded(message: string): string {
 /** Reads PowerShell's error output piece by piece, holding back what is not whole yet. */
 export class ErrorOutput {
   private waiting = '';
-  /** Only the first block of an output carries the header. */
-  private starts = [header];
+  /** The header has come: it stands only before the first block. */
+  private serialised = false;
 
   add(chunk: string): string {
     this.waiting += chunk;
-    if (this.starts.some(start => start.startsWith(this.waiting))) return '';
-    if (!this.starts.some(start => this.waiting.startsWith(start))) return this.rest();
+    const starts = this.serialised ? [header, blockStart] : [header];
+    if (starts.some(start => start.startsWith(this.waiting))) return '';
+    if (!starts.some(start => this.waiting.startsWith(start))) return this.rest();
     const end = this.waiting.lastIndexOf(blockEnd);
     if (end >= 0) return this.take(end + blockEnd.length);
     return this.waiting.length > longestBlock ? this.rest() : '';
@@ -43,7 +45,8 @@ export class ErrorOutput {
   private take(length: number): string {
     const text = this.waiting.slice(0, length);
     this.waiting = this.waiting.slice(length);
-    if (text.startsWith(header)) this.starts = [header, blockStart];
-    return clixmlToText(this.starts.includes(blockStart) && text.startsWith(blockStart) ? header + text : text);
+    const laterBlock = this.serialised && text.startsWith(blockStart);
+    this.serialised ||= text.startsWith(header);
+    return clixmlToText(laterBlock ? header + text : text);
   }
 }

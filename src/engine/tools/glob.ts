@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises';
 import { requiredStringArg, stringArg } from '../../shared/tools/arguments.ts';
 import { ToolError } from '../../shared/tools/errors.ts';
 import { resolveInCwd } from '../../shared/tools/paths.ts';
-import { findFiles } from './search/search.ts';
+import { listFiles } from './search/search.ts';
 import { nameEnd } from './search/tasks.ts';
 import { searchSummary } from './summaries.ts';
 import type { ToolContext, ToolDefinition, ToolInput } from './types.ts';
@@ -17,7 +17,7 @@ async function run(input: ToolInput, context: ToolContext): Promise<string> {
   if (context.readDenied(folder)) {
     throw new ToolError(`permission denied: ${folder} is covered by a Read deny rule`);
   }
-  const lists = await findFiles(folder, pattern, maxResults, context);
+  const lists = await listFiles(folder, pattern, maxResults, context);
   const paths = lists.flatMap(list => list.split(nameEnd));
   if (paths.length === 0) return '(no matches)';
   const note = paths.length === maxResults ? `\n[results truncated at ${maxResults}]` : '';

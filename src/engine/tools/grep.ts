@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises';
 import { booleanArg, numberArg, requiredStringArg, stringArg } from '../../shared/tools/arguments.ts';
 import { ToolError } from '../../shared/tools/errors.ts';
 import { resolveInCwd } from '../../shared/tools/paths.ts';
-import { findFiles, type Grep, grepFiles } from './search/search.ts';
+import { type Grep, listFiles, searchFiles } from './search/search.ts';
 import { isOutputMode, outputModes } from './search/tasks.ts';
 import { searchSummary } from './summaries.ts';
 import type { ToolContext, ToolDefinition, ToolInput } from './types.ts';
@@ -20,8 +20,8 @@ async function run(input: ToolInput, context: ToolContext): Promise<string> {
   if (!status) throw new ToolError(`not found: ${path}`);
 
   const folder = status.isDirectory();
-  const lists = folder ? await findFiles(path, glob, 0, context) : status.isFile() ? [path] : [];
-  const { entries, truncated } = await grepFiles(lists, folder ? path : null, grep, context.signal);
+  const lists = folder ? await listFiles(path, glob, 0, context) : status.isFile() ? [path] : [];
+  const { entries, truncated } = await searchFiles(lists, folder ? path : null, grep, context.signal);
   if (entries.length === 0) return '(no matches)';
   const note = truncated ? `\n[truncated at ${entries.length} entries]` : '';
   return entries.join(grep.mode === 'content' ? '\n\n' : '\n') + note;

@@ -1,11 +1,11 @@
-import { statSync } from 'node:fs';
+import { stat } from 'node:fs/promises';
 import { numberArg, requiredStringArg, stringArg } from '../../shared/tools/arguments.ts';
 import { ToolError } from '../../shared/tools/errors.ts';
-import { oneLine } from '../../shared/tools/one-line.ts';
 import { resolveInCwd } from '../../shared/tools/paths.ts';
 import { type LocalShellOptions, powerShellRunner } from './local-shell.ts';
 import { findFixedWait, fixedWaitAdvice, fixedWaitRefusal } from './permissions/fixed-wait.ts';
 import { shapeShellOutput } from './shell-output.ts';
+import { summaryOf } from './summaries.ts';
 import type { ShellRunner, ToolContext, ToolDefinition, ToolInput } from './types.ts';
 import { untilInterval, untilLoop } from './until.ts';
 
@@ -15,8 +15,7 @@ const longestTimeout = 600_000;
 
 const visibleTerminal =
   'It runs in a terminal the user can see: when it asks for input (a password, a y/n question), the user types the answer there and the command goes on. Never put passwords in the command.';
-const noTerminal =
-  'There is no interactive input; programs that wait for input run until the timeout.';
+const noTerminal = 'There is no interactive input; programs that wait for input run until the timeout.';
 
 const description = (interactive: boolean) =>
   'Run a command in Windows PowerShell 5.1 (not bash) in the working folder and return its output (stdout and stderr together). Use PowerShell syntax (Get-ChildItem, Select-String, $env:VAR, `;` between commands). Non-zero exit codes are reported in the output. ' +
@@ -48,7 +47,7 @@ export function powerShellTool(options: ShellOptions = {}): ToolDefinition {
     description: description(runner.interactive),
     parameters,
     parallelSafe: false,
-    summary: ({ command }) => oneLine(String(command ?? '')),
+    summary: summaryOf('command'),
     run: (input, context) => runCommand(runner, input, context),
   };
 }
@@ -62,7 +61,7 @@ async function runCommand(runner: ShellRunner, input: ToolInput, context: ToolCo
   if (wait !== null) throw new ToolError(fixedWaitRefusal(wait));
   const until = untilExpression(input);
   const interval = untilInterval(numberArg(input, 'interval_s'));
-  const cwd = folderOf(input, context);
+  const cwd = await folderOf(input, context);
   const onOutput = userShell ? undefined : context.output;
 
   const runOnce = async (timeoutMs: number) => {
@@ -82,11 +81,10 @@ function untilExpression(input: ToolInput): RegExp | null {
   }
 }
 
-function folderOf(input: ToolInput, context: ToolContext): string {
+async function folderOf(input: ToolInput, context: ToolContext): Promise<string> {
   const directory = stringArg(input, 'directory');
   const folder = resolveInCwd(context, directory ?? '.');
-  if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory()) {
-    throw new ToolError(`directory not found: ${directory ?? folder}`);
-  }
+  const status = await stat(folder).catch(() => null);
+  if (!status?.isDirectory()) throw new ToolError(`directory not found: ${directory ?? folder}`);
   return folder;
 }

@@ -25,8 +25,8 @@ export type ToolContext = {
   platform?: PlatformKind;
   /** A Read deny rule closes the path. */
   readDenied: (path: string) => boolean;
-  /** The same rules as data, for searches that run in a worker. */
-  readDenyRules?: string[];
+  /** The same rules as patterns, for searches: those run in workers, which take no functions. */
+  readDenyRules: string[];
   prepareImage: PrepareImage | null;
   home: string;
   /** The n-th image, from 1, of the latest prompt that has so many. */

@@ -17,7 +17,7 @@ import type {
   ToolResultBlock,
   ToolUseBlock,
 } from '../../models/types.ts';
-import { offeredToolSchemas } from '../../tools/offered-schemas.ts';
+import { offeredToolSchemas } from '../../tools/built-in.ts';
 import { type AutoCompactDeps, autoCompact } from '../context/compaction/auto-compact.ts';
 import { autoCompactLimit, compactionPlan } from '../context/compaction-plan.ts';
 import { contextTokensInSlices, requestMessages } from '../context/request-messages.ts';
@@ -46,6 +46,7 @@ export type LoopDeps = ModelCallDeps &
   AutoCompactDeps & {
     push: (run: RunState, message: ModelMessage) => void;
     takeQueued: (run: RunState) => Promise<void>;
+    takeDiagnostics: (run: RunState) => Promise<void>;
     /** Gates and runs the calls of one answer. */
     executeCalls: (
       run: RunState,
@@ -89,6 +90,7 @@ class Loop {
         return this.end('max_turns', `stopped after ${run.maxTurns} turns (maxTurns)`);
       }
       await deps.takeQueued(run);
+      await deps.takeDiagnostics(run);
       const limit = this.compactLimit();
       if (limit !== null) await autoCompact(deps, run, model, limit, false);
       this.turns += 1;

@@ -114,6 +114,7 @@ function newRun(
     system: deps.systemPrompt(session),
     maxTurns: settings.maxTurns ?? null,
     hints: new RunHints(),
+    lsp: null,
     checker: null,
     unsent: false,
   };

@@ -1,5 +1,6 @@
 import type { EngineSettings } from '../../models/engine-settings.ts';
 import type { ModelInfo, ModelUsage } from '../../models/types.ts';
+import type { LspService } from '../../tools/lsp/service.ts';
 import type { PermissionChecker } from '../../tools/permissions/checker.ts';
 import type { ToolDefinition } from '../../tools/types.ts';
 import type { RunHints } from '../context/run-hints.ts';
@@ -33,6 +34,8 @@ export type RunState = {
   tools: ToolDefinition[];
   system: string;
   maxTurns: number | null;
+  /** Language servers of the folder. */
+  lsp: LspService | null;
   /** Judges for auto mode; a text says why no model can. */
   classifier: ModelInfo | string;
   /** Says what the model should know of its own commands, once for each prompt. */

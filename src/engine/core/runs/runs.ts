@@ -1,6 +1,8 @@
 import type { EngineOutput } from '../../../shared/messages/engine-outputs.ts';
 import type { PageRequest, RunRequest } from '../../../shared/messages/page-requests.ts';
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
+import type { EngineSettings } from '../../models/engine-settings.ts';
+import type { FireHook } from '../hooks/fire.ts';
 import { messageOf } from '../sessions/sessions.ts';
 import type { SessionState } from '../sessions/state.ts';
 import { type LoopDeps, type LoopOutcome, runLoop } from './loop.ts';
@@ -11,7 +13,8 @@ import type { RunState } from './run-state.ts';
 
 export type RunsDeps = RunStartDeps & {
   post: (output: EngineOutput) => void;
-  loop: Omit<LoopDeps, 'emit' | 'push' | 'takeQueued'>;
+  loop: Omit<LoopDeps, 'emit' | 'push' | 'takeQueued' | 'fireHook'> & { fireHook: FireHook };
+  takeLsp: (run: RunState, settings: EngineSettings) => RunState['lsp'];
   /** SessionStart and UserPromptSubmit; throws when the prompt is blocked. */
   startHooks: (run: RunState, request: RunRequest) => Promise<void>;
   /** Checker and first message: what needs the recorded prompt, and may wait. */
@@ -102,6 +105,7 @@ export class Runs {
     const { run, lowered } = prepareRun(this.deps, request);
     const { meta } = run.session;
     this.runs.set(run.id, run);
+    run.lsp = this.deps.takeLsp(run, run.settings);
     this.emit(run.id, {
       kind: 'session',
       sessionId: meta.id,

@@ -1,7 +1,11 @@
 import { join } from 'node:path';
+import {
+  isSettingsUnreadable,
+  settingsFileLabel,
+  settingsUnreadableText,
+} from '../../../node/settings/files.ts';
 import type { PageOutput } from '../../../shared/messages/engine-outputs.ts';
 import type { ModelGroup, OfferedModel } from '../../../shared/messages/views.ts';
-import { isSettingsUnreadable, settingsFileLabel, settingsUnreadableText } from '../../../node/settings/files.ts';
 import { type EngineSettings, pickModel } from '../../models/engine-settings.ts';
 import type { ModelInfo } from '../../models/types.ts';
 

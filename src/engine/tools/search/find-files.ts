@@ -7,13 +7,16 @@ import { walkFiles } from './walk.ts';
 const namesInList = 256;
 
 export function findFiles({ root, closed, platform, glob, most }: FindTask): Names[] {
-  const isClosed = closed.length > 0 ? (path: string) => isClosedPath(closed, path, platform) : () => false;
-  const matches = glob === null ? () => true : globTest(glob, platform === 'win32');
+  const windows = platform === 'win32';
+  const rules = closed.map(rule => quickTest(rule, windows, path => isClosedPath([rule], path, platform)));
+  const isClosed = (path: string) => rules.some(covers => covers(path));
+  const matches = glob && quickTest(glob, windows, name => globMatches(glob, name, windows));
+
   const lists: Names[] = [];
   let names: string[] = [];
   let count = 0;
   for (const name of walkFiles(root, isClosed)) {
-    if (!matches(name)) continue;
+    if (matches && !matches(name)) continue;
     names.push(name);
     count += 1;
     if (count === most) break;
@@ -25,12 +28,17 @@ export function findFiles({ root, closed, platform, glob, most }: FindTask): Nam
   return lists;
 }
 
-/** Looks for the fixed parts of the pattern first, which spares most names the full test. */
-function globTest(glob: string, ignoreCase: boolean): (name: string) => boolean {
-  const fold = (text: string) => (ignoreCase ? text.toLowerCase() : text);
-  const parts = fold(glob.replaceAll('\\', '/').replace(/^\.\//, '')).split(/\*\*\/|[*?]/);
-  return name => {
-    const folded = fold(name);
-    return parts.every(part => folded.includes(part)) && globMatches(glob, name, ignoreCase);
+/** Looks for the fixed parts of a path pattern first, which spares most paths the full test. */
+function quickTest(pattern: string, ignoreCase: boolean, test: (path: string) => boolean) {
+  const folded = (text: string) => {
+    const slashed = text.replaceAll('\\', '/');
+    return ignoreCase ? slashed.toLowerCase() : slashed;
+  };
+  const parts = folded(pattern)
+    .replace(/^\.\//, '')
+    .split(/\*\*\/|[*?]/);
+  return (path: string) => {
+    const text = folded(path);
+    return parts.every(part => text.includes(part)) && test(path);
   };
 }

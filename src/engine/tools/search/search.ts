@@ -21,13 +21,13 @@ const matchLimits = {
 const listsForWorker = 4;
 
 /** The files in an existing folder whose relative path the glob matches, in order; `most` 0 for all. */
-export async function findFiles(
+export async function listFiles(
   folder: string,
   glob: string | null,
   most: number,
   context: ToolContext,
 ): Promise<Names[]> {
-  const { signal, platform = platformKind(), readDenyRules: closed = [] } = context;
+  const { signal, platform = platformKind(), readDenyRules: closed } = context;
   // The deny rules are matched by real paths.
   const root = withSeparator(await realpath(folder));
   return workers.run({ kind: 'find', root, closed, platform, glob, most }, { signal, ...searchLimits });
@@ -36,7 +36,7 @@ export async function findFiles(
 export type Grep = Omit<GrepTask, 'kind' | 'root' | 'names'>;
 
 /** Searches the files of all lists, named as seen from the folder, or by their whole paths when there is none. */
-export async function grepFiles(lists: Names[], folder: string | null, grep: Grep, signal: AbortSignal) {
+export async function searchFiles(lists: Names[], folder: string | null, grep: Grep, signal: AbortSignal) {
   const root = folder === null ? '' : withSeparator(folder);
   const found = new FoundEntries(lists.length, grep.limit);
   const ending = new AbortController();

@@ -10,6 +10,9 @@ export const workerPrograms = { folder: __dirname };
 const stopMs = 50;
 const idleMs = 30_000;
 
+/** Searched texts are soon dropped: with more room for them, workers would only take more memory. */
+const resourceLimits = { maxYoungGenerationSizeMb: 4 };
+
 export type TaskOptions = {
   signal: AbortSignal;
   limitMs: number;
@@ -28,9 +31,9 @@ export class WorkerPool<Task> {
     this.program = program;
   }
 
-  /** How many more tasks have a processor to themselves, one being left to the engine. */
+  /** How many more tasks may well run now: most processors, one being left to the engine. */
   get room(): number {
-    return Math.min(8, availableParallelism() - 1) - this.busy;
+    return Math.max(2, Math.min(8, availableParallelism() - 1)) - this.busy;
   }
 
   /** Always starts at once, also when there is no room. Fails with "cancelled" as soon as the signal fires. */
@@ -70,7 +73,7 @@ export class WorkerPool<Task> {
     this.busy += 1;
     const warm = this.idle.pop();
     if (!warm) {
-      const worker = new Worker(join(workerPrograms.folder, `${this.program}.js`));
+      const worker = new Worker(join(workerPrograms.folder, `${this.program}.js`), { resourceLimits });
       // Between tasks nobody listens, and an error that nobody hears would end the engine.
       return worker.on('error', () => {});
     }

@@ -53,3 +53,16 @@ export function evenLimit(lengths: number[], room: number): number {
   }
   return Number.POSITIVE_INFINITY;
 }
+
+const trimmedPlace = /…\[\d+ chars trimmed by compaction\]/;
+
+export const trimmedInputText =
+  'invalid input: it holds "…[N chars trimmed by compaction]" — that part of an earlier call was cut from this ' +
+  "session's memory when the context was compacted. Write the full text again (read the file again, or compose it " +
+  'anew) instead of copying the trimmed call; nothing was run.';
+
+/** The model copied a shortened call instead of writing its text anew. */
+export function holdsTrimmedText(value: unknown): boolean {
+  if (typeof value === 'string') return trimmedPlace.test(value);
+  return typeof value === 'object' && value !== null && Object.values(value).some(holdsTrimmedText);
+}

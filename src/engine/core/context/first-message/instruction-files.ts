@@ -1,10 +1,10 @@
 import { createReadStream } from 'node:fs';
 import { lstat, realpath, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
+import { cutUtf8 } from '../../../../node/cut-utf8.ts';
 import { gitRootAndBranch } from '../../../../node/git.ts';
 import { comparablePath, isInside, type PlatformKind, resolvePath } from '../../../../shared/tools/paths.ts';
 import { otherMachine } from '../../../tools/permissions/paths.ts';
-import { cutUtf8 } from '../cut-utf8.ts';
 
 const byteLimit = 32_768;
 

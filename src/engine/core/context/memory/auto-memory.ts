@@ -1,8 +1,8 @@
 import { mkdirSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { cutUtf8 } from '../../../../node/cut-utf8.ts';
 import type { TranscriptRecord } from '../../sessions/records.ts';
-import { cutUtf8 } from '../cut-utf8.ts';
 import {
   maxIndexBytes,
   memoryIndexFile,

@@ -1,0 +1,30 @@
+import { win32 } from 'node:path';
+import { envValueAnyCase } from '../../../node/environment.ts';
+import { isExistingFile } from '../../../node/find-command.ts';
+import { windowsFolder } from '../../../node/process-tree.ts';
+import type { PlatformKind } from '../../../shared/tools/paths.ts';
+
+const besideGit = ['bin\\bash.exe', 'usr\\bin\\bash.exe', 'usr\\bin\\sh.exe'];
+
+/** The bash for hooks. On Windows the one of Git: the system's own would run them in another machine's Linux. */
+export function findBash(
+  platform: PlatformKind,
+  env: NodeJS.ProcessEnv,
+  exists = isExistingFile,
+): string | null {
+  if (platform !== 'win32') return '/bin/bash';
+  const system = windowsFolder(env).toLowerCase();
+  const folders = (envValueAnyCase(env, 'PATH') ?? '')
+    .split(';')
+    .map(entry => entry.trim().replace(/^"(.*)"$/, '$1'))
+    .filter(entry => win32.isAbsolute(entry))
+    .filter(entry => {
+      const plain = win32.normalize(entry).toLowerCase().replace(/\\+$/, '');
+      return !plain.startsWith(system) && !plain.endsWith('\\windowsapps');
+    });
+  const direct = folders.map(folder => win32.join(folder, 'bash.exe')).find(exists);
+  if (direct !== undefined) return direct;
+  const withGit = folders.filter(folder => exists(win32.join(folder, 'git.exe')));
+  const places = withGit.flatMap(folder => [1, 2, 3].map(up => win32.join(folder, ...Array(up).fill('..'))));
+  return places.flatMap(place => besideGit.map(name => win32.join(place, name))).find(exists) ?? null;
+}

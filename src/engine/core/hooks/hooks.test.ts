@@ -1,0 +1,100 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { findBash } from './find-bash.ts';
+import { foldHookResults, type HookOutcome, noHookResult } from './result.ts';
+import { HookRunner } from './runner.ts';
+
+let cwd: string;
+beforeEach(() => {
+  cwd = mkdtempSync(join(tmpdir(), 'oru-hooks-'));
+});
+afterEach(() => rmSync(cwd, { recursive: true, force: true }));
+
+const never = new AbortController().signal;
+const runner = (commands: (string | [matcher: string, command: string])[], timeoutMs?: number) =>
+  new HookRunner({
+    config: {
+      PreToolUse: commands.map(entry =>
+        typeof entry === 'string'
+          ? { matcher: '', command: entry }
+          : { matcher: entry[0], command: entry[1] },
+      ),
+    },
+    sessionId: 's',
+    cwd,
+    shell: '/bin/bash',
+    ...(timeoutMs ? { timeoutMs } : {}),
+  });
+
+test('a hook hears what happens, and the hooks that match answer together', async () => {
+  const hooks = runner([
+    `cat > seen.json; echo '{"additionalContext":"first"}'`,
+    ['Writ', `echo '{"permissionDecision":"deny","permissionDecisionReason":"no"}'`],
+    ['^rite', 'exit 2'],
+    `echo '{"permissionDecision":"allow","additionalContext":"second"}'`,
+    'cat seen.json >&2; exit 7',
+  ]);
+  const result = await hooks.fire('PreToolUse', { tool_name: 'Write' }, 'Write', never);
+  expect(result).toEqual({
+    blocked: false,
+    reason: '',
+    decision: 'deny',
+    decisionReason: 'no',
+    context: 'first',
+    errors: [
+      `hook exited 7: {"tool_name":"Write","session_id":"s","hook_event_name":"PreToolUse","cwd":"${cwd}"}`,
+    ],
+  });
+});
+
+test.each<[string, HookOutcome[], object]>([
+  [
+    'exit 2 blocks with its error text',
+    [out(2, '{"decision":"x"}', ' no \n')],
+    { blocked: true, reason: 'no' },
+  ],
+  ['the first reason stays', [out(2), out(2, '', 'late')], { reason: 'blocked by hook' }],
+  ['block by answer', [out(0, '{"decision":"block","reason":"r"}')], { blocked: true, reason: 'r' }],
+  [
+    'the inner form',
+    [out(0, '{"hookSpecificOutput":{"permissionDecision":"ask","permissionDecisionReason":"why"}}')],
+    { decision: 'ask', decisionReason: 'why' },
+  ],
+  ['anything else is talk', [out(0, 'hello'), out(0, '[1]'), out(0, '{"decision":5}')], { decision: null }],
+])('%s', (_name, outcomes, expected) => {
+  const result = noHookResult();
+  for (const outcome of outcomes) foldHookResults(result, outcome);
+  expect(result).toMatchObject(expected);
+});
+
+function out(code: number, stdout = '', stderr = ''): HookOutcome {
+  return { code, stdout, stderr };
+}
+
+test('a hook ends with its time and with the run, whatever it has started', async () => {
+  const slow = runner(['sleep 30 & sleep 30'], 200);
+  const timedOut = await slow.fire('PreToolUse', {}, '', never);
+  expect(timedOut.errors).toEqual(['hook exited -1: hook timed out after 0.2s']);
+  const stop = new AbortController();
+  setTimeout(() => stop.abort(), 100);
+  const ended = await runner(['sleep 30', 'touch never']).fire('PreToolUse', {}, '', stop.signal);
+  expect(ended.errors).toEqual(['hook exited -1: hook stopped: the run was stopped']);
+});
+
+test.each([
+  ['C:\\Windows\\System32;C:\\Users\\k\\AppData\\Local\\Microsoft\\WindowsApps', null],
+  ['C:\\Windows\\System32;"D:\\tools"', 'D:\\tools\\bash.exe'],
+  ['C:\\Git\\mingw64\\bin', 'C:\\Git\\usr\\bin\\bash.exe'],
+  ['.;tools', null],
+])('bash on the PATH %s is %s', (PATH, found) => {
+  const files = new Set([
+    'C:\\Windows\\System32\\bash.exe',
+    'C:\\Users\\k\\AppData\\Local\\Microsoft\\WindowsApps\\bash.exe',
+    'D:\\tools\\bash.exe',
+    'C:\\Git\\mingw64\\bin\\git.exe',
+    'C:\\Git\\usr\\bin\\bash.exe',
+  ]);
+  expect(findBash('win32', { Path: PATH, SystemRoot: 'C:\\Windows' }, path => files.has(path))).toBe(found);
+});

@@ -1,0 +1,207 @@
+import type { RunEvent, ShownImage } from '../../../shared/messages/run-events.ts';
+import { outputTailLines } from '../../../shared/terminal-text.ts';
+import { awaitToolAfterAbort } from '../../../shared/tools/await-abort.ts';
+import { ImageFailure, ToolError } from '../../../shared/tools/errors.ts';
+import type { ImageBlock, ToolResultBlock, ToolUseBlock } from '../../models/types.ts';
+import { attachedImageAt } from '../../tools/images.ts';
+import type { PermissionChecker } from '../../tools/permissions/checker.ts';
+import type { PrepareImage, ToolContext } from '../../tools/types.ts';
+import type { FireHook } from '../hooks/fire.ts';
+import { hookContextPrefix, interruptedText, lineCount, powerShellExitCode } from '../sessions/transcript.ts';
+import { previewLimit } from '../sessions/view-items.ts';
+import type { ApprovedCall, Gate } from './gate.ts';
+import type { RunState } from './run-state.ts';
+
+export type ExecuteDeps = {
+  gate: Gate;
+  emit: (runId: string, event: RunEvent) => void;
+  fireHook: FireHook;
+  home: string;
+  appVersion: string;
+  prepareImage: PrepareImage | null;
+  /** A file was written or edited. */
+  afterEdit?: (run: RunState, path: string) => void;
+  abortGraceMs?: number;
+};
+
+export type CallResults = { results: ToolResultBlock[]; images: ImageBlock[] };
+
+type Executed = { content: string; isError: boolean; images: ImageBlock[]; ms: number };
+type Finished = { result: ToolResultBlock; images: ImageBlock[] };
+
+/** Gates the calls of one answer in their order and runs them, neighbours together where the tools allow it. */
+export async function executeCalls(
+  deps: ExecuteDeps,
+  run: RunState,
+  calls: ToolUseBlock[],
+): Promise<CallResults> {
+  const checker = run.checker!;
+  const finished: Finished[] = [];
+  const context = toolContext(deps, run, checker);
+  for (const batch of batches(run, calls)) {
+    const gated: (ApprovedCall | Finished)[] = [];
+    for (const call of batch) gated.push(await gateOne(deps, run, call, checker));
+    const executed = await Promise.all(
+      gated.map(entry => ('call' in entry ? execTool(deps, run, entry, context) : null)),
+    );
+    for (const [index, entry] of gated.entries()) {
+      finished.push('call' in entry ? await finishTool(deps, run, entry, executed[index]!) : entry);
+    }
+    for (const { name, input } of batch) run.session.auto.noteCall(name, input);
+  }
+  return {
+    results: finished.map(({ result }) => result),
+    images: finished.flatMap(({ images }) => images),
+  };
+}
+
+/** Runs of calls whose tools may work side by side; every other call stands alone. */
+function batches(run: RunState, calls: ToolUseBlock[]): ToolUseBlock[][] {
+  const grouped: ToolUseBlock[][] = [];
+  let open = false;
+  for (const call of calls) {
+    const parallel = run.tools.find(tool => tool.name === call.name)?.parallelSafe ?? false;
+    if (parallel && open) grouped.at(-1)!.push(call);
+    else grouped.push([call]);
+    open = parallel;
+  }
+  return grouped;
+}
+
+async function gateOne(
+  deps: ExecuteDeps,
+  run: RunState,
+  call: ToolUseBlock,
+  checker: PermissionChecker,
+): Promise<ApprovedCall | Finished> {
+  if (run.abort.signal.aborted) return { result: errorResult(call, interruptedText), images: [] };
+  const outcome = await deps.gate.pass(run, call, checker);
+  if (!('refusal' in outcome)) return outcome;
+  const { refusal } = outcome;
+  deps.emit(run.id, {
+    kind: 'tool_end',
+    id: call.id,
+    isError: true,
+    preview: refusal,
+    lines: lineCount(refusal),
+  });
+  return { result: errorResult(call, refusal), images: [] };
+}
+
+const errorResult = ({ id }: ToolUseBlock, content: string): ToolResultBlock => ({
+  type: 'tool_result',
+  tool_use_id: id,
+  content,
+  is_error: true,
+});
+
+function toolContext(deps: ExecuteDeps, run: RunState, checker: PermissionChecker): ToolContext {
+  const { session, abort } = run;
+  return {
+    cwd: session.meta.cwd,
+    signal: abort.signal,
+    ...(checker.ctx.platform ? { platform: checker.ctx.platform } : {}),
+    readDenied: path => checker.readDenied(path),
+    readDenyRules: checker.readDenyRules(),
+    prepareImage: deps.prepareImage,
+    home: deps.home,
+    attachedImage: n => attachedImageAt(session.messages, n),
+    userAgent: `oru/${deps.appVersion} (+webfetch)`,
+    sessionId: session.meta.id,
+    sandbox: () => checker.mode !== 'bypassPermissions' || checker.confined,
+  };
+}
+
+async function execTool(
+  deps: ExecuteDeps,
+  run: RunState,
+  { call, tool, writeTarget, privateApproved }: ApprovedCall,
+  shared: ToolContext,
+): Promise<Executed> {
+  const { id, name, input } = call;
+  const started = performance.now();
+  const images: ImageBlock[] = [];
+  let ended = false;
+  deps.emit(run.id, { kind: 'tool_running', id });
+  const context: ToolContext = {
+    ...shared,
+    ...(writeTarget ? { writeTarget } : {}),
+    ...(name === 'WebFetch' ? privateAccess(run, privateApproved) : {}),
+    showImage: ({ mediaType, data }) => {
+      if (!ended) images.push({ type: 'image', media_type: mediaType, data });
+    },
+    output: text => {
+      if (!ended) deps.emit(run.id, { kind: 'tool_output', id, lines: outputTailLines(text) });
+    },
+  };
+  const end = (content: string, isError: boolean): Executed => {
+    ended = true;
+    return {
+      content,
+      isError,
+      images: isError ? [] : images,
+      ms: Math.round(performance.now() - started),
+    };
+  };
+  try {
+    const running = Promise.resolve().then(() => tool.run(input, context));
+    const content = await awaitToolAfterAbort(running, shared.signal, name, deps.abortGraceMs);
+    const { file_path: path } = input;
+    if ((name === 'Write' || name === 'Edit') && typeof path === 'string') deps.afterEdit?.(run, path);
+    return end(content, false);
+  } catch (error) {
+    const expected = error instanceof ToolError || error instanceof ImageFailure;
+    const message = error instanceof Error ? error.message : String(error);
+    return end(expected ? message : `tool failed: ${message}`, true);
+  }
+}
+
+function privateAccess({ session }: RunState, approved: boolean): Pick<ToolContext, 'webfetchPrivate'> {
+  if (approved) return { webfetchPrivate: 'approved' };
+  return session.meta.permission_mode === 'bypassPermissions' ? { webfetchPrivate: 'bypass' } : {};
+}
+
+async function finishTool(
+  deps: ExecuteDeps,
+  run: RunState,
+  { call, hookContext }: ApprovedCall,
+  { content: output, isError: failed, images, ms }: Executed,
+): Promise<Finished> {
+  const { id, name, input } = call;
+  const hook = await deps.fireHook(
+    run,
+    'PostToolUse',
+    { tool_name: name, tool_input: input, tool_response: output, is_error: failed },
+    name,
+  );
+  const contexts = [hookContext, hook.context].filter(Boolean);
+  const isError = failed || hook.blocked;
+  const shown = hook.blocked ? [] : images;
+  let content = output;
+  if (hook.blocked) content = `hook blocked the result: ${hook.reason}`;
+  else if (contexts.length > 0) content += `\n${hookContextPrefix}${contexts.join(' | ')}`;
+
+  const exitCode = powerShellExitCode(name, content);
+  deps.emit(run.id, {
+    kind: 'tool_end',
+    id,
+    isError: isError || exitCode !== null,
+    preview: content.slice(0, previewLimit),
+    lines: lineCount(content),
+    exitCode,
+    ms,
+  });
+  if (shown.length > 0) deps.emit(run.id, { kind: 'images', id, images: shown.map(shownImage) });
+  const result: ToolResultBlock = {
+    type: 'tool_result',
+    tool_use_id: id,
+    content,
+    ...(isError ? { is_error: true } : {}),
+  };
+  return { result, images: shown };
+}
+
+const shownImage = ({ media_type, data }: ImageBlock): ShownImage => ({
+  mediaType: media_type as ShownImage['mediaType'],
+  data,
+});

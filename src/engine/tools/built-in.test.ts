@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest';
+import type { ContentBlock, ModelMessage } from '../models/types.ts';
+import { builtInTools, offeredToolSchemas } from './built-in.ts';
+import { durationText, roundElapsed } from './durations.ts';
+import { attachedImageAt } from './images.ts';
+import { untilInterval } from './until.ts';
+
+const tools = builtInTools();
+
+test('offers every tool that no rule hides, in order', () => {
+  const offered = offeredToolSchemas(tools, name => name === 'Edit');
+  expect(offered.map(schema => schema.name)).toEqual(['Read', 'Write', 'PowerShell', 'Glob', 'Grep']);
+  for (const schema of offered) expect(Object.keys(schema)).toEqual(['name', 'description', 'parameters']);
+  expect(tools.filter(tool => tool.parallelSafe).map(tool => tool.name)).toEqual(['Read', 'Glob', 'Grep']);
+});
+
+test.each([
+  ['Read', { file_path: 'a\n b' }, 'a b'],
+  ['Glob', { pattern: '*.ts', path: 'src' }, '*.ts in src'],
+  ['Grep', { pattern: 'x', path: '' }, 'x'],
+  ['PowerShell', { command: 'x'.repeat(300) }, `${'x'.repeat(119)}…`],
+  ['Edit', { file_path: { odd: true } }, ''],
+])('a row names the call: %s %o', (name, input, summary) => {
+  expect(tools.find(tool => tool.name === name)!.summary(input)).toBe(summary);
+});
+
+test.each([
+  [-5, '0s'],
+  [999.4, '999ms'],
+  [1_500, '1.5s'],
+  [90_000, '1m30s'],
+  [7_205_001, '2h0m5.001s'],
+])('%d ms read %s', (ms, text) => {
+  expect(durationText(ms)).toBe(text);
+});
+
+test('waiting times are rounded', () => {
+  expect([999.4, 1_499, 1_500].map(roundElapsed)).toEqual([999, 1_000, 2_000]);
+  expect([null, 0, -3, 0.5, 2.7, 1_000].map(untilInterval)).toEqual([10, 10, 10, 1, 2, 300]);
+});
+
+const image = (data: string): ContentBlock => ({ type: 'image', media_type: 'image/png', data });
+const user = (...content: ContentBlock[]): ModelMessage => ({ role: 'user', content });
+
+test('finds an attached image in the latest prompt that has so many', () => {
+  const conversation = [
+    user(image('a1'), image('a2'), image('a3')),
+    user(image('b1'), { type: 'text', text: '' }, image('b2')),
+    user({ type: 'tool_result', tool_use_id: 'x', content: '' }, image('shown')),
+    user({ type: 'text', text: 'no image' }),
+  ];
+  expect([0, 1, 2, 3, 4].map(n => attachedImageAt(conversation, n)?.data)).toEqual([
+    undefined,
+    'b1',
+    'b2',
+    'a3',
+    undefined,
+  ]);
+  expect(attachedImageAt(conversation, 1)).toEqual({
+    mediaType: 'image/png',
+    data: 'b1',
+    width: 0,
+    height: 0,
+  });
+});

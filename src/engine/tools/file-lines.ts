@@ -1,0 +1,52 @@
+import { createReadStream } from 'node:fs';
+
+const probedBytes = 8_000;
+const lineFeed = 10;
+const byteOrderMark = Buffer.from('\ufeff');
+
+export type FileLines = {
+  /** From `first` on; the last one may be incomplete when `maxBytes` was reached. */
+  lines: string[];
+  /** Of the whole file. */
+  count: number;
+};
+
+/**
+ * Reads some lines of a text file, line feeds dropped, and counts all of them. Only what is asked for is kept, so
+ * logs of any size can be read. Null when the file is binary.
+ */
+export async function readFileLines(
+  path: string,
+  first: number,
+  last: number,
+  maxBytes: number,
+  signal: AbortSignal,
+): Promise<FileLines | null> {
+  const kept: Buffer[] = [];
+  let bytes = 0;
+  let line = 1;
+  let lineIsEmpty = true;
+  let started = false;
+  for await (const chunk of createReadStream(path, { highWaterMark: 1_048_576, signal })) {
+    let at = 0;
+    if (!started) {
+      started = true;
+      if (chunk.subarray(0, probedBytes).includes(0)) return null;
+      if (chunk.subarray(0, 3).equals(byteOrderMark)) at = 3;
+    }
+    while (at < chunk.length) {
+      const end = chunk.indexOf(lineFeed, at);
+      const next = end < 0 ? chunk.length : end + 1;
+      if (line >= first && line <= last && bytes < maxBytes) {
+        kept.push(chunk.subarray(at, next));
+        bytes += next - at;
+      }
+      lineIsEmpty = end >= 0;
+      if (end >= 0) line += 1;
+      at = next;
+    }
+  }
+  const lines = Buffer.concat(kept).toString('utf8').split('\n');
+  if (lines.at(-1) === '') lines.pop();
+  return { lines, count: lineIsEmpty ? line - 1 : line };
+}

@@ -1,0 +1,48 @@
+import { folderOwnSettings } from '../../node/folder-own-settings.ts';
+import { gitRoot, isTrusted, readTrusted, trustFolder } from '../../node/trusted-folders.ts';
+import { hostLog } from '../log.ts';
+import type { Shell } from '../shell/shell.ts';
+
+/** Lets the user choose the folder of a new session; a project they do not know yet is asked about first. */
+export async function chooseSessionFolder(
+  shell: Pick<Shell, 'pickFolder' | 'messageBox' | 'home'>,
+  trustedFile: string,
+): Promise<string | null> {
+  const folder = await shell.pickFolder({
+    title: '세션에서 작업할 폴더를 고르세요',
+    buttonLabel: '선택',
+  });
+  if (folder === null) return null;
+  const root = gitRoot(folder);
+  if (isTrusted(readTrusted(trustedFile), root)) return folder;
+  const { response } = await shell.messageBox({
+    type: 'question',
+    title: '작업 폴더 신뢰',
+    message: '이 폴더를 신뢰합니까?',
+    detail: trustPromptText(root, folderOwnSettings(folder)),
+    buttons: ['신뢰하고 열기', '취소'],
+    defaultId: 0,
+    cancelId: 1,
+  });
+  if (response !== 0) return null;
+  try {
+    trustFolder(trustedFile, root, shell.home);
+  } catch (error) {
+    hostLog('trusted folders not saved', error);
+  }
+  return folder;
+}
+
+export function trustPromptText(root: string, ownSettings: string[]): string {
+  const paragraphs = [
+    root,
+    '직접 만들었거나 믿을 수 있는 프로젝트입니까? (내 코드, 잘 알려진 오픈 소스, 팀의 작업 등) ' +
+      '아니라면 먼저 폴더의 내용을 살펴보세요.',
+    'oru가 이 폴더의 파일을 읽고 바꾸고, 승인한 명령을 실행할 수 있습니다.',
+  ];
+  if (ownSettings.length > 0) {
+    const rows = ownSettings.map(entry => `· ${entry}`);
+    paragraphs.push(['이 폴더의 .oru/ 설정도 사용자 권한으로 실행됩니다:', ...rows].join('\n'));
+  }
+  return paragraphs.join('\n\n');
+}

@@ -1,51 +1,32 @@
-import { type ChildProcess, fork } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import type { EngineOutput } from '../src/shared/messages/engine-outputs.ts';
-import type { EngineRequest } from '../src/shared/messages/host-records.ts';
-
-// The engine by itself: any Node program can start it and speak to it by the tags alone.
-const program = join(dirname(dirname(fileURLToPath(import.meta.url))), 'dist', 'engine.js');
+import { EngineProcess } from './engine-process.ts';
 
 let dataDir: string;
-let engine: ChildProcess;
-let outputs: EngineOutput[];
+let engine: EngineProcess;
 
 beforeEach(() => {
   dataDir = mkdtempSync(join(tmpdir(), 'oru-engine-'));
-  outputs = [];
-  engine = fork(program, [], { serialization: 'advanced' });
-  engine.on('message', output => outputs.push(output as EngineOutput));
+  engine = new EngineProcess();
 });
-afterEach(() => {
-  engine.kill('SIGKILL');
+afterEach(async () => {
+  await engine.kill();
   rmSync(dataDir, { recursive: true, force: true, maxRetries: 5 });
 });
 
-const post = (record: EngineRequest | object) => engine.send(record);
-const hello = (protocol = 67) => ({
-  type: 'host.hello',
-  protocol,
-  dataDir,
-  home: dataDir,
-  appVersion: '1.0.0',
-  devModels: true,
-  agentTerminal: false,
-});
 const heard = (output: object) =>
-  expect.poll(() => outputs, { interval: 5, timeout: 5_000 }).toContainEqual(output);
+  expect.poll(() => engine.outputs, { interval: 5, timeout: 5_000 }).toContainEqual(output);
 
 test('it is ready within 300 ms of its start, and idles below 180 MB with its tokenizer loaded', async () => {
   const started = performance.now();
-  post(hello());
+  engine.hello(dataDir);
   await heard({ type: 'engine.ready', protocol: 67 });
   expect(performance.now() - started).toBeLessThan(300);
 
   const megabytes = () => {
-    const status = readFileSync(`/proc/${engine.pid}/status`, 'utf8');
+    const status = readFileSync(`/proc/${engine.child.pid}/status`, 'utf8');
     return Number(/VmRSS:\s+(\d+)/.exec(status)![1]) / 1024;
   };
   const before = megabytes();
@@ -55,21 +36,21 @@ test('it is ready within 300 ms of its start, and idles below 180 MB with its to
 });
 
 test('what it refuses, it names', async () => {
-  post({ type: 'sessions.list' });
+  engine.post({ type: 'sessions.list' });
   await heard({ type: 'engine.error', message: 'engine not started' });
-  post(hello(66));
+  engine.hello(dataDir, 66);
   await heard({ type: 'engine.error', message: 'protocol 66 not supported' });
-  post({ ...hello(), home: 5 });
+  engine.post({ type: 'host.hello', protocol: 67 });
   await heard({ type: 'engine.error', message: 'unknown message' });
-  expect(outputs.some(({ type }) => type === 'engine.ready')).toBe(false);
-  post(hello());
-  post({ type: 'sessions.list' });
+  expect(engine.outputs.some(({ type }) => type === 'engine.ready')).toBe(false);
+  engine.hello(dataDir);
+  engine.post({ type: 'sessions.list' });
   await heard({ type: 'sessions.rows', sessions: [] });
 });
 
 test('it ends when its host is gone', async () => {
-  post(hello());
+  engine.hello(dataDir);
   await heard({ type: 'engine.ready', protocol: 67 });
-  engine.disconnect();
-  await expect.poll(() => engine.exitCode).toBe(0);
+  engine.child.disconnect();
+  await expect.poll(() => engine.child.exitCode).toBe(0);
 });

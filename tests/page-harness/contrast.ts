@@ -37,7 +37,10 @@ export function weakTexts(): string[] {
     const shown = over([red, green, blue, alpha * opacity(element)], behind);
     const [dark, bright] = [light(shown), light(behind)].sort((a, b) => a - b);
     const contrast = (bright! + 0.05) / (dark! + 0.05);
-    if (contrast < 4.5) weak.add(`${contrast.toFixed(1)} ${element.className || element.tagName}: ${node.textContent.trim().slice(0, 30)}`);
+    if (contrast < 4.5)
+      weak.add(
+        `${contrast.toFixed(1)} ${element.className || element.tagName}: ${node.textContent.trim().slice(0, 30)}`,
+      );
   }
   return [...weak];
 }

@@ -7,20 +7,37 @@ import { startHarness } from './harness.ts';
 const harness = await startHarness();
 const oru = await harness.open();
 await oru.engineState({ kind: 'ready', protocol: 67 });
-await oru.say(models(model('practice-1')), { type: 'sessions.rows', sessions: [session('a', '긴 대화', { open: true })] });
+await oru.say(models(model('practice-1')), {
+  type: 'sessions.rows',
+  sessions: [session('a', '긴 대화', { open: true })],
+});
 
 const items = Array.from({ length: 300 }, (_, at): ViewItem[] => {
   if (at % 3 === 0) return [{ kind: 'user', text: `질문 ${at}` }];
-  if (at % 3 === 1) return [{ kind: 'tool', id: `t${at}`, name: 'Read', summary: 'a.ts', isError: false, preview: 'x\n'.repeat(200), lines: 200 }];
+  if (at % 3 === 1)
+    return [
+      {
+        kind: 'tool',
+        id: `t${at}`,
+        name: 'Read',
+        summary: 'a.ts',
+        isError: false,
+        preview: 'x\n'.repeat(200),
+        lines: 200,
+      },
+    ];
   return [{ kind: 'answer', text: longAnswer }];
 }).flat();
-const opened = await oru.page.evaluate(async output => {
-  const start = performance.now();
-  (window as unknown as { fake: { output(value: unknown): void } }).fake.output(output);
-  const script = performance.now() - start;
-  await new Promise(done => requestAnimationFrame(() => setTimeout(done)));
-  return { script, painted: performance.now() - start };
-}, shown(sessionView('a', items)));
+const opened = await oru.page.evaluate(
+  async output => {
+    const start = performance.now();
+    (window as unknown as { fake: { output(value: unknown): void } }).fake.output(output);
+    const script = performance.now() - start;
+    await new Promise(done => requestAnimationFrame(() => setTimeout(done)));
+    return { script, painted: performance.now() - start };
+  },
+  shown(sessionView('a', items)),
+);
 console.log('a session of 300 rows opens in ms', opened);
 
 await oru.page.fill('#prompt', '길게 써 줘');
@@ -45,7 +62,13 @@ const frames = await oru.page.evaluate(
     }
     times.sort((a, b) => a - b);
     const share = (part: number) => Math.round(times[Math.floor(times.length * part)]! * 10) / 10;
-    return { count: times.length, median: share(0.5), p95: share(0.95), p99: share(0.99), worst: times.at(-1) };
+    return {
+      count: times.length,
+      median: share(0.5),
+      p95: share(0.95),
+      p99: share(0.99),
+      worst: times.at(-1),
+    };
   },
   [start.runId, Array(40).fill(longAnswer).join('\n\n')] as const,
 );

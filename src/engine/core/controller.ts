@@ -12,7 +12,7 @@ import type { ToolDefinition } from '../tools/types.ts';
 import { compactionPlan } from './context/compaction-plan.ts';
 import { writeAutoMemory } from './context/memory/auto-memory.ts';
 import { transcriptRecords } from './context/memory/transcript-stream.ts';
-import { contextTokens } from './context/request-messages.ts';
+import { contextTokensInSlices } from './context/request-messages.ts';
 import type { EngineDeps } from './deps.ts';
 import { FolderDiagnostics } from './folder-diagnostics.ts';
 import { findBash } from './hooks/find-bash.ts';
@@ -180,7 +180,7 @@ export class EngineController {
       settings: folder => this.models.settings(folder),
       tools: () => this.tools,
       plan: compactionPlan,
-      contextTokens,
+      contextTokens: contextTokensInSlices,
       anyRunning: () => this.runs.any,
       hasTasks: () => false,
       trashSession: deps.trashSession ?? null,

@@ -44,7 +44,7 @@ function start(change: Partial<ContinuationDeps> = {}) {
     settings: () => ({ settings, problems: [] }),
     tools: () => [],
     plan: compactionPlan,
-    contextTokens,
+    contextTokens: async (session, model) => contextTokens(session, model),
     anyRunning: () => false,
     hasTasks: () => false,
     trashSession: null,

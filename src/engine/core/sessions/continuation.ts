@@ -52,7 +52,7 @@ export class SessionContinuation {
     const focused = sessions.focus(to) === true;
     this.answer({ from: id, to, cause: 'compact', error: null });
     sessions.sendList();
-    sessions.sendView(to, !focused);
+    await sessions.sendView(to, !focused);
   }
 
   async clearSession(id: string): Promise<void> {
@@ -65,7 +65,7 @@ export class SessionContinuation {
     }
     this.answer({ from: id, to: id, cause: 'clear', error: null, warning });
     this.deps.sessions.sendList();
-    this.deps.sessions.sendView(id);
+    await this.deps.sessions.sendView(id);
   }
 
   private answer(continued: Omit<Extract<EngineOutput, { type: 'session.continued' }>, 'type'>) {

@@ -6,11 +6,12 @@ import type { SessionSummary, SessionView } from '../../../shared/messages/views
 import { type EngineSettings, pickModel } from '../../models/engine-settings.ts';
 import type { ModelInfo } from '../../models/types.ts';
 import type { ToolDefinition } from '../../tools/types.ts';
+import { breather } from '../context/breather.ts';
 import type { SessionLockRegistry } from './locks.ts';
 import type { TranscriptRecord } from './records.ts';
-import { loadSessionState, newSessionState, type SessionState } from './state.ts';
+import { loadSessionState, newSessionState, type SessionState, stateFrom } from './state.ts';
 import { isSessionId, type SessionStore } from './store.ts';
-import { buildViewItems, toolSummary } from './view-items.ts';
+import { toolSummary, ViewItems } from './view-items.ts';
 
 export const openSessionCap = 10;
 export const openCapText = '열린 세션은 10개까지입니다. 다른 세션을 닫은 뒤 여세요.';
@@ -30,7 +31,7 @@ export type SessionsDeps = {
   /** The tools of a folder, asked for their summaries of old calls. */
   tools: (folder: string, sessionId: string) => ToolDefinition[];
   plan: (session: SessionState, settings: EngineSettings, model: ModelInfo | null) => CompactionPlan;
-  contextTokens: (session: SessionState, model: ModelInfo | null) => number;
+  contextTokens: (session: SessionState, model: ModelInfo | null) => Promise<number>;
   /** A main run of any session is going. */
   anyRunning: () => boolean;
   /** A background task or a live subagent belongs to the session. */
@@ -112,7 +113,7 @@ export class Sessions {
     this.sendList();
     const state = this.loaded.get(id);
     if (state) state.compactFailures = 0;
-    this.sendView(id);
+    void this.sendView(id);
   }
 
   /** Shows a session without opening it: no lock, nothing can run in it. */
@@ -121,7 +122,7 @@ export class Sessions {
     this.view(isOpen ? id : null);
     // Not ours to keep: its owner may be writing to it this moment.
     if (!isOpen) this.loaded.delete(id);
-    this.sendView(id, !isOpen);
+    void this.sendView(id, !isOpen);
   }
 
   create(folder: string, model: string | null, mode: PermissionMode | null): void {
@@ -140,7 +141,7 @@ export class Sessions {
       const state = this.createIn(folder, modelId, mode ?? settings.permissionMode);
       this.focus(state.meta.id);
       this.sendList();
-      this.sendView(state.meta.id);
+      void this.sendView(state.meta.id);
     } catch (error) {
       this.sendFailure(`세션을 만들지 못했습니다: ${messageOf(error)}`);
     }
@@ -167,7 +168,7 @@ export class Sessions {
     this.focus(copy);
     this.sendList();
     const notice = `세션 ${id.slice(0, 8)}을 복사해 새 세션 ${copy.slice(0, 8)}에서 이어 갑니다. 원래 세션은 그대로입니다.`;
-    this.sendView(copy, false, notice);
+    void this.sendView(copy, false, notice);
   }
 
   /** False, without a word to the page, while something runs in the session. */
@@ -272,42 +273,54 @@ export class Sessions {
     this.deps.emit({ type: 'sessions.rows', sessions });
   }
 
-  sendView(id: string, preview = false, notice?: string): void {
+  async sendView(id: string, preview = false, notice?: string): Promise<void> {
     try {
-      const view = { ...this.openView(id), ...(preview ? { preview } : {}) };
+      const view = { ...(await this.openView(id)), ...(preview ? { preview } : {}) };
       this.deps.emit({ type: 'session.view', view, error: null, ...(notice ? { notice } : {}) });
     } catch (error) {
       this.sendFailure(`세션을 열지 못했습니다: ${messageOf(error)}`);
     }
   }
 
-  openView(id: string): SessionView {
-    const state = this.load(id);
-    const { meta } = state;
-    const tools = new Map(this.deps.tools(meta.cwd, id).map(tool => [tool.name, tool]));
-    const items = buildViewItems(
-      this.deps.store.read(id),
-      (name, input) => {
-        try {
-          return tools.get(name)?.summary(input) ?? toolSummary(name, input);
-        } catch {
-          return toolSummary(name, input);
-        }
-      },
-      meta.cwd,
-    );
+  /** In small steps: a long conversation must not hold up the answers of others. */
+  private async openView(id: string): Promise<SessionView> {
+    if (!isSessionId(id)) throw new Error('unknown session');
+    const { store } = this.deps;
+    const records = await store.readInSlices(id);
+    const state = this.loaded.get(id) ?? stateFrom(store, store.meta(id), records);
+    // What is not open here may be written by another instance this moment.
+    if (this.openIds.has(id)) this.loaded.set(id, state);
+    const { meta, total } = state;
+    const drawn = new ViewItems(this.summarizer(meta.cwd, id), meta.cwd);
+    const breathe = breather();
+    for (const record of records) {
+      drawn.add(record);
+      await breathe();
+    }
     const { settings } = this.deps.settings(meta.cwd);
     return {
       id,
       cwd: meta.cwd,
       model: meta.model,
       mode: permissionModes.includes(meta.permission_mode) ? meta.permission_mode : 'default',
-      items,
-      ...state.total,
-      contextTokens: this.deps.contextTokens(state, null),
+      items: drawn.items,
+      ...total,
+      contextTokens: await this.deps.contextTokens(state, null),
       compact: this.deps.plan(state, settings, pickModel(settings, meta.model)),
       yoloBlocked: settings.bypassDisabled,
       persona: '',
+    };
+  }
+
+  /** Old calls are summed up by their tools, as far as these are still there. */
+  private summarizer(folder: string, id: string): typeof toolSummary {
+    const tools = new Map(this.deps.tools(folder, id).map(tool => [tool.name, tool]));
+    return (name, input) => {
+      try {
+        return tools.get(name)?.summary(input) ?? toolSummary(name, input);
+      } catch {
+        return toolSummary(name, input);
+      }
     };
   }
 

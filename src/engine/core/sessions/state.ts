@@ -47,8 +47,10 @@ export function newSessionState(store: SessionStore, meta: SessionMeta): Session
 }
 
 export function loadSessionState(store: SessionStore, id: string): SessionState {
-  const meta = store.meta(id);
-  const records = store.read(id);
+  return stateFrom(store, store.meta(id), store.read(id));
+}
+
+export function stateFrom(store: SessionStore, meta: SessionMeta, records: TranscriptRecord[]): SessionState {
   return {
     ...newSessionState(store, meta),
     total: totalsOf(records),

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import {
   appendFileSync,
   closeSync,
+  createReadStream,
   existsSync,
   fstatSync,
   ftruncateSync,
@@ -17,12 +18,19 @@ import {
 import { join } from 'node:path';
 import { isRecord } from '../../../shared/checks.ts';
 import type { PermissionMode } from '../../../shared/messages/fields.ts';
+import { breather } from '../context/breather.ts';
 import type { SessionMeta, TranscriptEntry, TranscriptRecord } from './records.ts';
-import { isDispatchNameLine, parseTranscript, TranscriptDamagedError } from './transcript.ts';
+import {
+  isDispatchNameLine,
+  parseTranscript,
+  TranscriptDamagedError,
+  TranscriptReader,
+} from './transcript.ts';
 
 const sessionIdPattern = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/;
 const lineFeed = 0x0a;
 const tailWindow = 1_048_576;
+const sliceSize = 262_144;
 
 export function isSessionId(id: unknown): id is string {
   return typeof id === 'string' && sessionIdPattern.test(id);
@@ -103,6 +111,31 @@ export class SessionStore {
 
   read(id: string): TranscriptRecord[] {
     return parseTranscript(this.readTranscript(id).toString('utf8'));
+  }
+
+  /** The same for a long transcript, without holding up anyone else. */
+  async readInSlices(id: string): Promise<TranscriptRecord[]> {
+    const reader = new TranscriptReader();
+    const breathe = breather();
+    let rest = '';
+    const stream = createReadStream(this.transcriptFile(id), { encoding: 'utf8', highWaterMark: sliceSize });
+    stream.on('error', () => {});
+    try {
+      for await (const chunk of stream as AsyncIterable<string>) {
+        const lines = (rest + chunk).split('\n');
+        rest = lines.pop()!;
+        for (const line of lines) {
+          reader.add(line);
+          await breathe();
+        }
+      }
+    } catch (error) {
+      throw (error as NodeJS.ErrnoException).code === 'ENOENT'
+        ? new Error(`session not found: ${id}`)
+        : error;
+    }
+    reader.add(rest);
+    return reader.end();
   }
 
   meta(id: string): SessionMeta {

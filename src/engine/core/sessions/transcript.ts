@@ -23,32 +23,54 @@ export class TranscriptDamagedError extends Error {
   override readonly name = 'TranscriptDamagedError';
 }
 
-/** Reads a whole transcript. A torn last line is what a crash leaves; a torn line elsewhere is damage. */
-export function parseTranscript(text: string): TranscriptRecord[] {
-  const lines = text.split('\n').filter(line => line.trim() !== '');
-  const records: TranscriptRecord[] = [];
-  for (const [index, line] of lines.entries()) {
+/**
+ * Takes the lines of a transcript one by one. A torn last line is what a crash leaves; a torn line elsewhere
+ * is damage.
+ */
+export class TranscriptReader {
+  private readonly records: TranscriptRecord[] = [];
+  private count = 0;
+  private torn = false;
+
+  add(line: string): void {
+    if (line.trim() === '') return;
+    if (this.torn) throw this.invalid();
+    this.count += 1;
     const value = parseJson(line);
     if (value === undefined) {
-      if (index === lines.length - 1 && index > 0) break;
-      throw new TranscriptDamagedError(`transcript line ${index + 1} is not valid JSON`);
+      this.torn = true;
+      return;
     }
     if (!isRecord(value) || typeof value.type !== 'string') {
-      throw new TranscriptDamagedError(`transcript line ${index + 1} has an unknown event type`);
+      throw new TranscriptDamagedError(`transcript line ${this.count} has an unknown event type`);
     }
     // A newer version may write kinds that this one does not know.
-    if (recordTypes.has(value.type)) records.push(value as TranscriptRecord);
+    if (recordTypes.has(value.type)) this.records.push(value as TranscriptRecord);
   }
-  const header = records[0];
-  if (header?.type !== 'header' || typeof header.format_version !== 'number') {
-    throw new TranscriptDamagedError('transcript has no header');
+
+  end(): TranscriptRecord[] {
+    if (this.torn && this.count === 1) throw this.invalid();
+    const header = this.records[0];
+    if (header?.type !== 'header' || typeof header.format_version !== 'number') {
+      throw new TranscriptDamagedError('transcript has no header');
+    }
+    if (header.format_version > 1) {
+      throw new TranscriptDamagedError(
+        `transcript format ${header.format_version} is newer than this app supports`,
+      );
+    }
+    return this.records;
   }
-  if (header.format_version > 1) {
-    throw new TranscriptDamagedError(
-      `transcript format ${header.format_version} is newer than this app supports`,
-    );
+
+  private invalid(): TranscriptDamagedError {
+    return new TranscriptDamagedError(`transcript line ${this.count} is not valid JSON`);
   }
-  return records;
+}
+
+export function parseTranscript(text: string): TranscriptRecord[] {
+  const reader = new TranscriptReader();
+  for (const line of text.split('\n')) reader.add(line);
+  return reader.end();
 }
 
 function parseJson(line: string): unknown {

@@ -26,23 +26,23 @@ const summaryLimit = 120;
 type Summarize = (toolName: string, input: ToolInput) => string;
 type ToolItem = Extract<ViewItem, { kind: 'tool' }>;
 
-/** The drawn rows of a transcript, in its order. */
-export function buildViewItems(
-  records: TranscriptRecord[],
-  summarize: Summarize = toolSummary,
-  folder: string | null = null,
-): ViewItem[] {
-  const items: ViewItem[] = [];
-  const tools = new Map<string, ToolItem>();
-  for (const record of records) {
-    if (record.type === 'user' || record.type === 'assistant') {
-      items.push(...messageItems(record.type, record.blocks, { tools, summarize, folder }));
-    } else {
-      const item = recordItem(record);
-      if (item) items.push(item);
-    }
+/** Makes the drawn rows of a transcript, record by record. */
+export class ViewItems {
+  readonly items: ViewItem[] = [];
+  private readonly context: Context;
+
+  constructor(summarize: Summarize = toolSummary, folder: string | null = null) {
+    this.context = { tools: new Map(), summarize, folder };
   }
-  return items;
+
+  add(record: TranscriptRecord): void {
+    if (record.type === 'user' || record.type === 'assistant') {
+      this.items.push(...messageItems(record.type, record.blocks, this.context));
+      return;
+    }
+    const item = recordItem(record);
+    if (item) this.items.push(item);
+  }
 }
 
 function recordItem(record: TranscriptRecord): ViewItem | null {

@@ -29,6 +29,15 @@ test.each([
   '\\x74wo',
   'nothing',
   '\\r',
+  '[^a-]$',
+  'o[\\s,]t',
+  'one\\Wtwo|\\D$',
+  '[ \\t]\\[',
+  '(one|two)\\s',
+  '[^]two[^]',
+  '[]|[\\]]$',
+  '[\\t-a]$',
+  '[^\\]]$',
   '\\n',
 ])('finds the lines of %s one by one', source => {
   const lines = text.replaceAll('\r\n', '\n').split('\n').slice(0, -1);

@@ -4,3 +4,8 @@ export const openAiOrigin = 'https://api.openai.com';
 /** In digits: Ollama listens on IPv4 only, and "localhost" may mean IPv6 first. */
 export const ollamaOrigin = 'http://127.0.0.1:11434';
 export const langfuseAddress = 'http://localhost:3000';
+
+export const braveSearchOrigin = 'https://api.search.brave.com';
+export const braveSignUpPage = 'https://brave.com/search/api/';
+export const tavilyOrigin = 'https://api.tavily.com';
+export const tavilySignUpPage = 'https://app.tavily.com';

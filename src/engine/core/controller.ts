@@ -9,6 +9,8 @@ import { callModel } from '../models/call.ts';
 import { builtInTools } from '../tools/built-in.ts';
 import { PermissionChecker } from '../tools/permissions/checker.ts';
 import type { ToolDefinition } from '../tools/types.ts';
+import { newSearchBudget } from '../tools/web/search-config.ts';
+import { webSearchTool } from '../tools/web/search-tool.ts';
 import { compactionPlan } from './context/compaction-plan.ts';
 import { writeAutoMemory } from './context/memory/auto-memory.ts';
 import { transcriptRecords } from './context/memory/transcript-stream.ts';
@@ -33,6 +35,7 @@ import { messageOf, Sessions } from './sessions/sessions.ts';
 import { SessionStore } from './sessions/store.ts';
 import { modelsView } from './views/models-view.ts';
 import { hooksView, settingsView } from './views/settings-views.ts';
+import { WebSearch } from './web-search.ts';
 
 /** Page requests whose services are not built yet. The list ends empty. */
 type NotServedYet =
@@ -54,7 +57,6 @@ type NotServedYet =
   | 'loops.report'
   | 'loop.deliver'
   | 'agents.get'
-  | `webSearch.${string}`
   | `telemetry.${string}`
   | `modelsTab.${string}`
   | 'provider.probe'
@@ -74,6 +76,7 @@ export class EngineController {
   private readonly platform;
   private readonly tools: ToolDefinition[];
   private readonly models: ModelCatalog;
+  private readonly webSearch: WebSearch;
   private readonly sessions: Sessions;
   private readonly permissions: PermissionEdits;
   private readonly diagnostics: FolderDiagnostics;
@@ -88,6 +91,7 @@ export class EngineController {
     this.platform = deps.platform ?? platformKind();
     this.tools = builtInTools(deps.tools);
     this.models = new ModelCatalog({ ...deps, changed: () => this.sendModels() });
+    this.webSearch = new WebSearch(deps, this.models);
     this.sessions = this.makeSessions();
     this.permissions = new PermissionEdits(deps.dataDir, this.models.managedFile, this.sessions);
     this.diagnostics = new FolderDiagnostics({
@@ -104,7 +108,10 @@ export class EngineController {
       permissions: this.permissions,
       diagnostics: this.diagnostics,
       hookShell: () => this.hookShell(),
-      tools: () => [...this.tools],
+      tools: ({ meta }, model, settings) => {
+        const search = this.webSearch.tool(meta.id, model.id, settings.webSearch);
+        return search ? [...this.tools, search] : [...this.tools];
+      },
     });
     this.runs = runs;
     this.approvals = approvals;
@@ -117,7 +124,9 @@ export class EngineController {
   }
 
   setAccount(account: AccountModels): void {
+    const wasSignedIn = this.models.signedIn;
     this.models.setAccount(account);
+    if (wasSignedIn !== account.signedIn) this.webSearch.signInChanged();
     this.sendModels();
   }
 
@@ -160,6 +169,10 @@ export class EngineController {
 
     'settings.get': ({ cwd }) => this.sendSettings(cwd, null),
     'settings.set': request => this.changeSetting(request),
+    'webSearch.get': ({ cwd }) => void this.sendWebSearch(cwd, null),
+    'webSearch.setKey': async ({ cwd, provider, key }) => {
+      await this.sendWebSearch(cwd, await this.webSearch.setKey(provider, key));
+    },
     'hooks.get': ({ cwd }) => {
       this.deps.emit(hooksView(cwd, this.models.settings(cwd), this.hookShell()));
     },
@@ -178,14 +191,18 @@ export class EngineController {
       locks: new SessionLockRegistry(store.lockFile, deps.lockBackend ?? null),
       emit: deps.emit,
       settings: folder => this.models.settings(folder),
-      tools: () => this.tools,
+      // Only their summaries of old calls are wanted here.
+      tools: () => [...this.tools, webSearchTool('', newSearchBudget())],
       plan: compactionPlan,
       contextTokens: contextTokensInSlices,
       anyRunning: () => this.runs.any,
       hasTasks: () => false,
       trashSession: deps.trashSession ?? null,
       detectWindow: id => this.models.detectWindow(id),
-      onForgotten: id => this.permissions.forget(id),
+      onForgotten: id => {
+        this.permissions.forget(id);
+        this.webSearch.forget(id);
+      },
       onModeChanged: ({ meta, auto }, before) => {
         if (meta.permission_mode === 'auto' && before !== 'auto') auto.reset();
       },
@@ -299,11 +316,16 @@ export class EngineController {
     }
     this.sendSettings(cwd, problem);
     this.sendModels();
+    if (key[0] === 'web_search') void this.sendWebSearch(cwd, problem);
     if (key.join('.') === 'model' && typeof value === 'string') this.models.detectWindow(value);
   }
 
   private sendSettings(folder: string | null, problem: string | null): void {
     this.deps.emit(settingsView(this.deps.dataDir, folder, this.models.managedFile, problem));
+  }
+
+  private async sendWebSearch(folder: string | null, problem: string | null): Promise<void> {
+    this.deps.emit(await this.webSearch.view(folder, problem));
   }
 
   private sendModels(): void {

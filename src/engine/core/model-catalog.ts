@@ -84,6 +84,14 @@ export class ModelCatalog {
     return `내 모델 표와 같은 모델은 로그아웃할 때까지 로그인 키로 씁니다: ${merged.join(', ')}`;
   }
 
+  get signedIn(): boolean {
+    return this.account.signedIn;
+  }
+
+  get accountModels(): AccountModels['models'] {
+    return this.account.models;
+  }
+
   /** The user's own models, wrappers and command-line programs are offered. */
   get personal(): boolean {
     const { signedIn, server } = this.account;

@@ -6,8 +6,9 @@ import type { RunRequest } from '../../shared/messages/page-requests.ts';
 import type { PlatformKind } from '../../shared/tools/paths.ts';
 import type { PermissionRules } from '../models/engine-settings.ts';
 import { PermissionChecker } from '../tools/permissions/checker.ts';
+import { urlHostName } from '../tools/permissions/private-addresses.ts';
 import { invalidPermissionRules, invalidRuleMessage } from '../tools/permissions/rules.ts';
-import type { ToolDefinition } from '../tools/types.ts';
+import { resolvesToPrivateAddress, systemResolver } from '../tools/web/guarded-get.ts';
 import { makeFirstMessage } from './context/first-message/first-message.ts';
 import { hooksPathLookup } from './context/hooks-path.ts';
 import { writeAutoMemory } from './context/memory/auto-memory.ts';
@@ -24,6 +25,7 @@ import { type ExecuteDeps, executeCalls } from './runs/execute.ts';
 import { Gate } from './runs/gate.ts';
 import { callForRun } from './runs/model-call.ts';
 import { push } from './runs/push.ts';
+import type { RunStartDeps } from './runs/run-start.ts';
 import type { RunState } from './runs/run-state.ts';
 import { Runs } from './runs/runs.ts';
 import { messageOf, type Sessions } from './sessions/sessions.ts';
@@ -36,7 +38,7 @@ export type RunServicesParts = {
   permissions: PermissionEdits;
   diagnostics: FolderDiagnostics;
   hookShell: () => string | null;
-  tools: (folder: string, sessionId: string) => ToolDefinition[];
+  tools: RunStartDeps['tools'];
 };
 
 /** Puts together what a run needs from the moment it is asked for to its end. */
@@ -53,7 +55,10 @@ export function makeRuns(parts: RunServicesParts): { runs: Runs; approvals: Appr
     fireHook,
     approvals,
     prepareCheck: folder => hooksPath.prepare(folder),
-    resolvesPrivate: async () => false,
+    resolvesPrivate: async ({ url }) => {
+      const host = urlHostName(url);
+      return host !== null && resolvesToPrivateAddress(host, systemResolver);
+    },
     saveAlways: (rule, scope, folder) => permissions.saveAlways(rule, scope, folder),
   });
   const execution: ExecuteDeps = {

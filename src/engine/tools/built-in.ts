@@ -5,13 +5,14 @@ import { grepTool } from './grep.ts';
 import { powerShellTool, type ShellOptions } from './powershell.ts';
 import { readTool } from './read.ts';
 import type { ToolDefinition } from './types.ts';
+import { type WebFetchOptions, webFetchTool } from './web/fetch-tool.ts';
 import { writeTool } from './write.ts';
 
-export type BuiltInToolOptions = { shell?: ShellOptions };
+export type BuiltInToolOptions = WebFetchOptions & { shell?: ShellOptions };
 
 /** In the order in which models are offered them. */
-export function builtInTools({ shell }: BuiltInToolOptions = {}): ToolDefinition[] {
-  return [readTool, writeTool, editTool, powerShellTool(shell), globTool, grepTool];
+export function builtInTools({ shell, ...web }: BuiltInToolOptions = {}): ToolDefinition[] {
+  return [readTool, writeTool, editTool, powerShellTool(shell), globTool, grepTool, webFetchTool(web)];
 }
 
 export function offeredToolSchemas(

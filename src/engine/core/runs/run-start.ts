@@ -18,7 +18,7 @@ export type RunStartDeps = {
   sessions: Sessions;
   settings: (folder: string | null) => { settings: EngineSettings; problems: string[] };
   systemPrompt: (session: SessionState) => string;
-  tools: (folder: string, sessionId: string) => ToolDefinition[];
+  tools: (session: SessionState, model: ModelInfo, settings: EngineSettings) => ToolDefinition[];
   hookRunner: (settings: EngineSettings, sessionId: string, folder: string) => HookRunner;
 };
 
@@ -110,7 +110,7 @@ function newRun(
     hooks: deps.hookRunner(settings, id, cwd),
     bashSaid: false,
     startContext: '',
-    tools: deps.tools(cwd, id),
+    tools: deps.tools(session, model, settings),
     system: deps.systemPrompt(session),
     maxTurns: settings.maxTurns ?? null,
     hints: new RunHints(),

@@ -1,0 +1,121 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startWebSite, type WebSite } from '../../../../practice/web-site/site.ts';
+import type { ToolContext } from '../types.ts';
+import { sameSiteRedirect, webFetchTool } from './fetch-tool.ts';
+import { htmlToMarkdown } from './html-to-markdown.ts';
+
+let site: WebSite;
+beforeAll(async () => {
+  site = await startWebSite();
+});
+afterAll(() => site.close());
+
+const addresses: { [host: string]: string[] } = {
+  'inner.example.com': ['93.184.216.34', '10.0.0.5'],
+  'site.example.com': ['127.0.0.1'],
+};
+const tool = webFetchTool({ resolver: async host => addresses[host] ?? [] });
+
+function fetchPage(
+  url: string,
+  access?: ToolContext['webfetchPrivate'],
+  signal = new AbortController().signal,
+) {
+  const context = { signal, userAgent: 'test', ...(access ? { webfetchPrivate: access } : {}) };
+  return tool.run({ url }, context as ToolContext).catch(error => (error as Error).message);
+}
+
+const pageText = `[처음](SITE/)
+위로
+
+# 설치 안내 & 도움말
+
+먼저 **Node**를 설치하고 [내려받으세요](SITE/download?os=win).
+
+- 하나
+- 둘 \`npm start\`
+
+\`\`\`
+npm ci
+  npm test
+\`\`\`
+
+a | b | 
+
+[image: 화면 그림]`;
+
+test('a page is read as a person would read it', async () => {
+  const wanted = `# 설치 안내 & 도움말\n\n${pageText}`.replaceAll('SITE', site.url).replace('위로', '위로');
+  const compact = (text: string) => text.replace(/\s+/g, ' ');
+  for (const path of ['/guide', '/moved', '/gzip']) {
+    expect(compact(await fetchPage(`${site.url}${path}`, 'approved'))).toBe(compact(wanted));
+  }
+});
+
+test.each([
+  ['/korean', /^한글$/],
+  ['/data', /^\{"a":1\}$/],
+  ['/long', /\n\n\[truncated: 10000 more characters — the page is over the 50000-character limit\]$/],
+  ['/huge', /^content too large \(more than 1048576 bytes\)/],
+  ['/bomb', /^content too large/],
+  ['/picture', /^unsupported content type "image\/png" \(binary or not text\)$/],
+  ['/missing', /\/missing: HTTP 404$/],
+  ['/circle', /^too many redirects \(more than 5\)$/],
+  ['/away', /redirected to a different host: https:\/\/example.com\/page\nFetch that URL/],
+])('%s gives %s', async (path, answer) => {
+  expect(await fetchPage(`${site.url}${path}`, 'approved')).toMatch(answer);
+});
+
+test.each([
+  ['http://127.0.0.1/', undefined, 'refused: the address is a private'],
+  ['http://2130706433/', undefined, 'refused: the address is a private'],
+  ['http://[::ffff:127.0.0.1]/', undefined, 'refused: the address is a private'],
+  ['http://intranet/', undefined, 'refused: the address is a private'],
+  ['http://LOCALHOST./', undefined, 'refused: the address is a private'],
+  ['http://inner.example.com/', undefined, 'refused: the host name resolves to a private address'],
+  ['http://inner.example.com/', 'bypass', 'refused: the host name resolves to a private address'],
+  ['ftp://example.com/', 'approved', 'unsupported URL "ftp://example.com/"'],
+  ['nonsense', 'approved', 'unsupported URL "nonsense"'],
+] as const)('%s (%s) reaches nobody', async (url, access, refusal) => {
+  expect(await fetchPage(url, access)).toContain(refusal);
+});
+
+test('yolo mode reads the private address a URL names, and follows no redirect to another', async () => {
+  expect(await fetchPage(`${site.url}/data`, 'bypass')).toBe('{"a":1}');
+  const { port } = new URL(site.url);
+  expect(await fetchPage(`http://site.example.com:${port}/data`, 'approved')).toBe('{"a":1}');
+  expect(await fetchPage(`${site.url}/inside`, 'bypass')).toContain('redirected to a different host');
+  const injected = webFetchTool({
+    fetchImpl: async () => new Response(null, { status: 302, headers: { location: 'http://192.168.0.1/' } }),
+    resolver: async () => ['93.184.216.34'],
+  });
+  const context = { signal: new AbortController().signal, userAgent: '' } as ToolContext;
+  await expect(injected.run({ url: 'http://a.example.com' }, context)).rejects.toThrow(
+    'refused: the redirect leads to a private address',
+  );
+});
+
+test.each([['/silent'], ['/endless']])('a stop ends a call to %s', async path => {
+  const stop = new AbortController();
+  setTimeout(() => stop.abort(), 100);
+  expect(await fetchPage(`${site.url}${path}`, 'approved', stop.signal)).toBe('cancelled');
+});
+
+test.each([
+  ['http://a.com/', 'https://A.com/x', true],
+  ['http://a.com:8080/', 'https://a.com/', false],
+  ['https://a.com/', 'http://a.com/', false],
+  ['https://a.com/', 'https://a.com:443/', true],
+  ['https://a.com/', 'https://www.a.com/', false],
+])('%s to %s stays on the site: %s', (from, to, same) => {
+  expect(sameSiteRedirect(new URL(from), new URL(to))).toBe(same);
+});
+
+test('the most broken page of a megabyte takes a moment, not minutes', () => {
+  const pieces = ['<a href="', '<h1>', '<pre>', '<script>', '<!--', '<', '&', "<b '", '<a>x</a', ' \n'];
+  for (const piece of pieces) {
+    const started = performance.now();
+    htmlToMarkdown(piece.repeat(1_000_000 / piece.length), 'http://a');
+    expect(performance.now() - started).toBeLessThan(1_000);
+  }
+});

@@ -1,0 +1,126 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type SearchServer, startSearchServer } from '../../../../practice/search/server.ts';
+import type { ToolContext } from '../types.ts';
+import { newSearchBudget } from './search-config.ts';
+import { BraveSearchProvider, TavilySearchProvider } from './search-providers.ts';
+import { retryWait, type SearchTransport } from './search-request.ts';
+import { type webSearchTool, webSearchToolFromConfig } from './search-tool.ts';
+
+let server: SearchServer;
+let waits: number[];
+let transport: SearchTransport;
+beforeEach(async () => {
+  server = await startSearchServer();
+  waits = [];
+  transport = {
+    fetch,
+    sleep: async ms => void waits.push(ms),
+    now: () => 0,
+    userAgent: 'test',
+  };
+});
+afterEach(() => server.close());
+
+const context = { signal: new AbortController().signal } as ToolContext;
+const search = (tool: ReturnType<typeof webSearchTool>, query = 'oru') =>
+  tool.run({ query }, context).catch(error => `failed: ${(error as Error).message}`);
+
+function configured(settings: unknown, env: NodeJS.ProcessEnv = {}, stored: string | null = null) {
+  return webSearchToolFromConfig({
+    settings,
+    keys: { env, stored: async () => stored },
+    relay: { baseUrl: server.url, key: async () => 'account' },
+    budget: newSearchBudget(),
+    transport,
+  });
+}
+
+test('nothing set up: the relay of the sign-in server answers with the account key', async () => {
+  expect(await search(configured(undefined))).toBe(
+    '(via tavily)\n1. About oru\n   https://example.com/oru\n   What is known of oru.\n',
+  );
+  expect(server.requests).toEqual([{ path: '/v1/search/tavily', key: 'account' }]);
+  expect(await search(configured({ tool: 'searxng' }), 'nothing')).toBe('No results for "nothing".');
+});
+
+test('both services answer in their own form', async () => {
+  for (const Provider of [BraveSearchProvider, TavilySearchProvider]) {
+    const provider = new Provider('secret', transport, server.url);
+    const results = await provider.search('가 나', 5, context.signal);
+    expect(results).toEqual([
+      {
+        title: 'About 가 나',
+        url: 'https://example.com/%EA%B0%80%20%EB%82%98',
+        snippet: 'What is known of 가 나.',
+      },
+    ]);
+  }
+  expect(server.requests.map(({ key }) => key)).toEqual(['secret', 'secret']);
+});
+
+test('only searches that worked use up the budget', async () => {
+  const tool = configured({ tool: 'searxng' }, { ORU_WEB_SEARCH_MAX_PER_SESSION: ' +2 ' });
+  server.fail({ status: 500 });
+  expect(await search(tool)).toBe('failed: websearch: relay: HTTP 500 — continue without web search');
+  await search(tool);
+  await search(tool, 'nothing');
+  expect(await search(tool)).toContain('Web search budget for this session is exhausted (2/2).');
+});
+
+test('a rate limit is waited out once, and then told', async () => {
+  const tool = configured({ tool: 'searxng' });
+  server.fail({ status: 429, headers: { 'retry-after': '120' } });
+  expect(await search(tool)).toContain('1. About oru');
+  expect(waits).toEqual([30_000]);
+  server.fail({ status: 429 }, { status: 429 });
+  expect(await search(tool)).toContain('quota or rate limit — do not retry now');
+});
+
+test.each<[string, unknown, NodeJS.ProcessEnv, string | null, number[], string]>([
+  [
+    'the account key is refused',
+    { tool: 'a' },
+    {},
+    null,
+    [401],
+    'the search key was rejected — sign in again',
+  ],
+  [
+    'a fixed key ends the chain',
+    { provider: 'relay' },
+    {},
+    'own',
+    [401],
+    'no search tool answered (tavily: HTTP 401)',
+  ],
+  [
+    'the chain goes on',
+    undefined,
+    {},
+    null,
+    [404, 500, 403],
+    'no search tool answered (tavily: HTTP 404; searxng: HTTP 500; duckduckgo: HTTP 403)',
+  ],
+  [
+    'no key',
+    { provider: 'brave' },
+    {},
+    null,
+    [],
+    'brave provider requires an API key — set the BRAVE_API_KEY',
+  ],
+  ['an unknown name', { provider: 'other' }, {}, null, [], 'unknown provider "other"'],
+  ['a text for settings', 'x', {}, null, [], 'websearch: web_search must be an object'],
+])('%s', async (_name, settings, env, stored, statuses, problem) => {
+  server.fail(...statuses.map(status => ({ status })));
+  expect(await search(configured(settings, env, stored))).toContain(problem);
+});
+
+test.each([
+  [{ 'retry-after': '3' }, 3_000],
+  [{ 'x-ratelimit-reset': '12' }, 2_000],
+  [{ 'x-ratelimit-reset': '-5' }, 0],
+  [{ 'retry-after': 'Wed, 21 Oct 2015 07:28:00 GMT' }, 5_000],
+])('%j waits %i ms', (headers, ms) => {
+  expect(retryWait(new Headers(headers as Record<string, string>), 10_000)).toBe(ms);
+});

@@ -57,7 +57,9 @@ test('a session of 50 MB opens within 1.5 s and holds up nobody', async () => {
     const output = await engine.next(answer => answer.type === 'session.view');
     const took = performance.now() - asked;
     expect(output).toMatchObject({ error: null, view: { id } });
-    console.log(`a session of ${Math.round(Buffer.byteLength(lines.join('')) / 1e6)} MB: ${Math.round(took)} ms, longest pause ${Math.round(longestPause)} ms`);
+    console.log(
+      `a session of ${Math.round(Buffer.byteLength(lines.join('')) / 1e6)} MB: ${Math.round(took)} ms, longest pause ${Math.round(longestPause)} ms`,
+    );
     expect(took).toBeLessThan(1_500);
     expect(longestPause).toBeLessThan(200);
   } finally {

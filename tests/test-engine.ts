@@ -71,7 +71,7 @@ export class TestEngine {
 
   async close(): Promise<void> {
     this.controller.cancelAll();
-    await this.controller.closeLsp();
+    await this.controller.closeServers(0);
     await this.models.close();
     rmSync(this.base, { recursive: true, force: true, maxRetries: 10, retryDelay: 20 });
   }

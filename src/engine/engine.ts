@@ -13,6 +13,7 @@ import { EngineController } from './core/controller.ts';
 import { ServiceRequests } from './link/service-requests.ts';
 import { TerminalCommandProxy } from './link/terminal-proxy.ts';
 
+const quitGrace = 2_000;
 const exitDeadline = 1_500;
 const warmUpDelay = 3_000;
 
@@ -110,7 +111,7 @@ export class Engine {
 
   private async closeAll() {
     this.tearDown();
-    await Promise.allSettled([this.controller?.closeLsp()]);
+    await this.controller?.closeServers(quitGrace);
   }
 
   private tearDown() {

@@ -5,6 +5,7 @@ import { settingsFile } from '../../node/settings/paths.ts';
 import type { AccountModels } from '../../shared/messages/host-records.ts';
 import type { PageRequest, PageRequestType } from '../../shared/messages/page-requests.ts';
 import { platformKind } from '../../shared/tools/paths.ts';
+import { DispatchHeaders } from '../dispatch/headers.ts';
 import { callModel } from '../models/call.ts';
 import { builtInTools } from '../tools/built-in.ts';
 import { PermissionChecker } from '../tools/permissions/checker.ts';
@@ -19,6 +20,7 @@ import type { EngineDeps } from './deps.ts';
 import { FolderDiagnostics } from './folder-diagnostics.ts';
 import { findBash } from './hooks/find-bash.ts';
 import { HookRunner } from './hooks/runner.ts';
+import { McpServices } from './mcp.ts';
 import { attachImage } from './mentions/attach-image.ts';
 import { hasAttachableMention, mentionBlocks } from './mentions/blocks.ts';
 import { listMentionCandidates } from './mentions/candidates.ts';
@@ -62,8 +64,6 @@ type NotServedYet =
   | 'provider.probe'
   | `claude.${string}`
   | `wrapper.${string}`
-  | `mcp.${string}`
-  | 'connection.retry'
   | 'dispatch.call'
   | `workflow.${string}`;
 
@@ -77,12 +77,15 @@ export class EngineController {
   private readonly tools: ToolDefinition[];
   private readonly models: ModelCatalog;
   private readonly webSearch: WebSearch;
+  private readonly headers = new DispatchHeaders();
+  private readonly mcp: McpServices;
   private readonly sessions: Sessions;
   private readonly permissions: PermissionEdits;
   private readonly diagnostics: FolderDiagnostics;
   private readonly runs: Runs;
   private readonly approvals: Approvals;
   private readonly continuation: SessionContinuation;
+  private hasAccount = false;
   private inputHistory: InputHistory | null = null;
   private bash: string | null | undefined;
 
@@ -92,6 +95,12 @@ export class EngineController {
     this.tools = builtInTools(deps.tools);
     this.models = new ModelCatalog({ ...deps, changed: () => this.sendModels() });
     this.webSearch = new WebSearch(deps, this.models);
+    this.mcp = new McpServices({
+      deps,
+      platform: this.platform,
+      managedFile: this.models.managedFile,
+      headers: this.headers,
+    });
     this.sessions = this.makeSessions();
     this.permissions = new PermissionEdits(deps.dataDir, this.models.managedFile, this.sessions);
     this.diagnostics = new FolderDiagnostics({
@@ -107,8 +116,11 @@ export class EngineController {
       models: this.models,
       permissions: this.permissions,
       diagnostics: this.diagnostics,
+      mcp: this.mcp,
+      headers: this.headers,
       hookShell: () => this.hookShell(),
       tools: ({ meta }, model, settings) => {
+        this.mcp.refreshProject(meta.cwd);
         const search = this.webSearch.tool(meta.id, model.id, settings.webSearch);
         return search ? [...this.tools, search] : [...this.tools];
       },
@@ -127,6 +139,8 @@ export class EngineController {
     const wasSignedIn = this.models.signedIn;
     this.models.setAccount(account);
     if (wasSignedIn !== account.signedIn) this.webSearch.signInChanged();
+    this.mcp.setAccount(account, !this.hasAccount);
+    this.hasAccount = true;
     this.sendModels();
   }
 
@@ -134,13 +148,14 @@ export class EngineController {
     this.runs.cancelAll();
   }
 
-  closeLsp(): Promise<void> {
-    return this.diagnostics.close();
+  /** Ends the programs and connections that would outlive a run. */
+  async closeServers(graceMs: number): Promise<void> {
+    await Promise.allSettled([this.mcp.close(graceMs), this.diagnostics.close()]);
   }
 
   private readonly handlers: Handlers = {
     'models.list': () => this.sendModels(),
-    'run.start': request => void this.runs.start(request),
+    'run.start': request => void this.headers.scope(() => this.runs.start(request)),
     'run.cancel': ({ runId }) => this.runs.cancel(runId),
     'run.queue': request => this.runs.queue(request),
     'approval.answer': ({ requestId, answer }) => this.approvals.answer(requestId, answer),
@@ -173,6 +188,11 @@ export class EngineController {
     'webSearch.setKey': async ({ cwd, provider, key }) => {
       await this.sendWebSearch(cwd, await this.webSearch.setKey(provider, key));
     },
+    'mcp.get': () => this.mcp.send(),
+    'mcp.add': ({ form }) => this.mcp.add(form),
+    'mcp.remove': ({ name }) => this.mcp.remove(name),
+    'mcp.reconnect': () => void this.mcp.start(),
+    'connection.retry': () => this.mcp.kick(),
     'hooks.get': ({ cwd }) => {
       this.deps.emit(hooksView(cwd, this.models.settings(cwd), this.hookShell()));
     },
@@ -192,7 +212,10 @@ export class EngineController {
       emit: deps.emit,
       settings: folder => this.models.settings(folder),
       // Only their summaries of old calls are wanted here.
-      tools: () => [...this.tools, webSearchTool('', newSearchBudget())],
+      tools: folder => {
+        this.mcp.refreshProject(folder);
+        return [...this.tools, webSearchTool('', newSearchBudget()), ...this.mcp.tools(folder)];
+      },
       plan: compactionPlan,
       contextTokens: contextTokensInSlices,
       anyRunning: () => this.runs.any,

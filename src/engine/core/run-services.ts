@@ -4,6 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { autoMemoryDir } from '../../node/memory-folder.ts';
 import type { RunRequest } from '../../shared/messages/page-requests.ts';
 import type { PlatformKind } from '../../shared/tools/paths.ts';
+import type { DispatchHeaders } from '../dispatch/headers.ts';
 import type { PermissionRules } from '../models/engine-settings.ts';
 import { PermissionChecker } from '../tools/permissions/checker.ts';
 import { urlHostName } from '../tools/permissions/private-addresses.ts';
@@ -13,11 +14,12 @@ import { makeFirstMessage } from './context/first-message/first-message.ts';
 import { hooksPathLookup } from './context/hooks-path.ts';
 import { writeAutoMemory } from './context/memory/auto-memory.ts';
 import { transcriptRecords } from './context/memory/transcript-stream.ts';
-import { systemPrompt } from './context/prompts.ts';
+import { dispatchDownHint, systemPrompt } from './context/prompts.ts';
 import type { EngineDeps } from './deps.ts';
 import type { FolderDiagnostics } from './folder-diagnostics.ts';
 import { hookFirer } from './hooks/fire.ts';
 import { HookRunner } from './hooks/runner.ts';
+import type { McpServices } from './mcp.ts';
 import type { ModelCatalog } from './model-catalog.ts';
 import type { PermissionEdits } from './permission-edits.ts';
 import { Approvals } from './runs/approvals.ts';
@@ -37,13 +39,16 @@ export type RunServicesParts = {
   models: ModelCatalog;
   permissions: PermissionEdits;
   diagnostics: FolderDiagnostics;
+  mcp: McpServices;
+  /** Names the run's session to the dispatch servers. */
+  headers: DispatchHeaders;
   hookShell: () => string | null;
   tools: RunStartDeps['tools'];
 };
 
 /** Puts together what a run needs from the moment it is asked for to its end. */
 export function makeRuns(parts: RunServicesParts): { runs: Runs; approvals: Approvals } {
-  const { deps, platform, sessions, models, permissions, diagnostics } = parts;
+  const { deps, platform, sessions, models, permissions, diagnostics, mcp, headers } = parts;
   const { appVersion, modelFetch, dataDir, home } = deps;
   const emit: Runs['emit'] = (runId, event) => runs.emit(runId, event);
   const fireHook = hookFirer(emit);
@@ -96,9 +101,14 @@ export function makeRuns(parts: RunServicesParts): { runs: Runs; approvals: Appr
 
   async function startHooks(run: RunState, { resendOf, prompt }: RunRequest): Promise<void> {
     const resent = resendOf !== undefined;
+    headers.bind(run.session.meta.id);
     if (run.session.messages.length === (resent ? 1 : 0)) {
       run.startContext = (await fireHook(run, 'SessionStart', { source: 'startup' })).context;
     }
+    const down = mcp.dispatchDown();
+    if (down !== '')
+      run.startContext = [run.startContext, dispatchDownHint(down)].filter(Boolean).join('\n\n');
+    mcp.watch();
     if (resent) return;
     const { blocked, reason } = await fireHook(run, 'UserPromptSubmit', { prompt });
     if (blocked) throw new Error(`prompt blocked by hook: ${reason}`);
@@ -155,6 +165,10 @@ export function makeRuns(parts: RunServicesParts): { runs: Runs; approvals: Appr
       fireHook,
       call: (run, model, request) => callForRun(calls, run, model, request, false),
       takeDiagnostics,
+      refreshTools: run => {
+        const own = run.tools.filter(({ name }) => !name.startsWith('mcp__'));
+        run.tools = [...own, ...mcp.tools(run.session.meta.cwd)];
+      },
       executeCalls: (run, blocks) => executeCalls(execution, run, blocks),
       stopHook: async run => {
         const { blocked, reason } = await fireHook(run, 'Stop');

@@ -1,0 +1,68 @@
+import { createServer, type IncomingMessage, type RequestListener } from 'node:http';
+import { createServer as createTlsServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
+import tools from './tools.cjs';
+
+export type McpHttpServer = {
+  url: string;
+  /** The Authorization header of each message. */
+  authorizations: string[];
+  /** Forgets every session, as a restart does. */
+  forget(): void;
+  /** Refuses the next messages with these statuses. */
+  refuse(...answers: { status: number; headers?: { [name: string]: string } }[]): void;
+  close(): Promise<void>;
+};
+
+/** An MCP server over HTTP. It answers calls as event streams and leaves them open, as some do. */
+export async function startMcpServer(
+  port = 0,
+  tls: { key: string; cert: string } | null = null,
+): Promise<McpHttpServer> {
+  const authorizations: string[] = [];
+  const refusals: { status: number; headers?: { [name: string]: string } }[] = [];
+  const sessions = new Set<string>();
+  let made = 0;
+  const listener: RequestListener = async (request, response) => {
+    authorizations.push(request.headers.authorization ?? '');
+    const refusal = refusals.shift();
+    if (refusal) return response.writeHead(refusal.status, refusal.headers).end();
+    if (request.method === 'DELETE') return response.writeHead(204).end();
+    const { id, method, params } = JSON.parse(await read(request));
+    const session = String(request.headers['mcp-session-id'] ?? '');
+    if (method !== 'initialize' && !sessions.has(session)) {
+      return response.writeHead(404).end('Session not found');
+    }
+    if (id === undefined) return response.writeHead(202).end();
+    const result = tools.answer(method, params);
+    if (!result) return undefined;
+    const message = JSON.stringify({ jsonrpc: '2.0', id, result });
+    if (method !== 'initialize') {
+      response.writeHead(200, { 'content-type': 'text/event-stream' });
+      return response.write(`event: message\r\ndata: {"method":"note"}\r\n\r\ndata: ${message}\r\n\r\n`);
+    }
+    made += 1;
+    sessions.add(`session${made}`);
+    const headers = { 'content-type': 'application/json', 'mcp-session-id': `session${made}` };
+    return response.writeHead(200, headers).end(message);
+  };
+  const server = tls ? createTlsServer(tls, listener) : createServer(listener);
+  await new Promise<void>(resolve => server.listen(port, '127.0.0.1', resolve));
+  return {
+    url: `${tls ? 'https' : 'http'}://127.0.0.1:${(server.address() as AddressInfo).port}/mcp`,
+    authorizations,
+    forget: () => sessions.clear(),
+    refuse: (...answers) => refusals.push(...answers),
+    close: () =>
+      new Promise(resolve => {
+        server.closeAllConnections();
+        server.close(() => resolve());
+      }),
+  };
+}
+
+async function read(request: IncomingMessage): Promise<string> {
+  let text = '';
+  for await (const chunk of request) text += chunk;
+  return text;
+}

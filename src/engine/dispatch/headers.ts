@@ -1,0 +1,31 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
+
+type Scope = { sessionId: string | null };
+
+/** Tells the dispatch servers which session a request comes from, however many work at the same time. */
+export class DispatchHeaders {
+  private readonly scopes = new AsyncLocalStorage<Scope>();
+  private viewed: string | null = null;
+
+  /** The session that speaks when no operation does. */
+  set(sessionId: string | null): void {
+    this.viewed = sessionId;
+  }
+
+  /** Everything the operation starts, now or later, belongs to it. */
+  scope<T>(operation: () => T): T {
+    return this.scopes.run({ sessionId: null }, operation);
+  }
+
+  bind(sessionId: string): void {
+    const scope = this.scopes.getStore();
+    if (scope) scope.sessionId = sessionId;
+  }
+
+  current(): { [name: string]: string } {
+    const sessionId = this.scopes.getStore()?.sessionId ?? this.viewed;
+    return sessionId === null
+      ? {}
+      : { 'X-Dispatch-Client-Kind': 'oru-windows', 'X-Dispatch-Session-Id': sessionId };
+  }
+}

@@ -9,9 +9,21 @@ const tools = builtInTools();
 
 test('offers every tool that no rule hides, in order', () => {
   const offered = offeredToolSchemas(tools, name => name === 'Edit');
-  expect(offered.map(schema => schema.name)).toEqual(['Read', 'Write', 'PowerShell', 'Glob', 'Grep']);
+  expect(offered.map(schema => schema.name)).toEqual([
+    'Read',
+    'Write',
+    'PowerShell',
+    'Glob',
+    'Grep',
+    'WebFetch',
+  ]);
   for (const schema of offered) expect(Object.keys(schema)).toEqual(['name', 'description', 'parameters']);
-  expect(tools.filter(tool => tool.parallelSafe).map(tool => tool.name)).toEqual(['Read', 'Glob', 'Grep']);
+  expect(tools.filter(tool => tool.parallelSafe).map(tool => tool.name)).toEqual([
+    'Read',
+    'Glob',
+    'Grep',
+    'WebFetch',
+  ]);
 });
 
 test.each([

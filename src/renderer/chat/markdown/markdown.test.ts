@@ -18,7 +18,7 @@ function outline(blocks: MarkdownBlock[]): string[] {
         return 'rule';
       case 'quote':
         return `quote[${outline(block.blocks)}]`;
-      case 'list':
+      default:
         return `list[${block.items.map(item => ['>'.repeat(item.depth) + item.marker, item.text, ...outline(item.rest ?? [])].join(' ').trim())}]`;
     }
   });

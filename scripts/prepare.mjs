@@ -68,30 +68,39 @@ const chromiumPlaces =
       ]),
   }[process.platform] ?? [];
 
+export function findProgram(name) {
+  const folders = (process.env.PATH ?? '').split(delimiter).filter(Boolean);
+  return folders.map(folder => join(folder, name)).find(path => existsSync(path)) ?? null;
+}
+
 function findChromium() {
   if (process.env.ORU_CHROMIUM) return process.env.ORU_CHROMIUM;
-  const folders = (process.env.PATH ?? '').split(delimiter).filter(Boolean);
-  const candidates = [
-    ...chromiumNames.flatMap(name => folders.map(folder => join(folder, name))),
-    ...chromiumPlaces,
-  ];
-  return candidates.find(path => existsSync(path)) ?? null;
+  return (
+    chromiumNames.map(findProgram).find(path => path !== null) ??
+    chromiumPlaces.find(path => existsSync(path)) ??
+    null
+  );
+}
+
+/** Packages of the system can be installed from here. */
+export function debianRoot() {
+  return process.platform === 'linux' && process.getuid?.() === 0 && existsSync('/usr/bin/apt-get');
+}
+
+export function installDebian(...packages) {
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+  const quiet = { stdio: ['ignore', 'ignore', 'inherit'], env };
+  run('apt-get', ['update', '-qq'], quiet);
+  run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages], quiet);
 }
 
 /** The program that shows the window where Electron's own is not installed. */
 export function ensureChromium() {
   const found = findChromium();
   if (found) return found;
-  const debianRoot =
-    process.platform === 'linux' && process.getuid?.() === 0 && existsSync('/usr/bin/apt-get');
-  if (debianRoot) {
+  if (debianRoot()) {
     say('Installing Chromium and Korean fonts …');
-    const quiet = {
-      stdio: ['ignore', 'ignore', 'inherit'],
-      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-    };
-    run('apt-get', ['update', '-qq'], quiet);
-    run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', 'chromium', 'fonts-noto-cjk'], quiet);
+    installDebian('chromium', 'fonts-noto-cjk');
     const installed = findChromium();
     if (installed) return installed;
   }

@@ -10,9 +10,10 @@ const steps = [
   ['Lint and format', () => run(bin('biome'), ['check', '.'], { shell })],
   ['Build', () => run(process.execPath, ['scripts/build.mjs'])],
   ['Unit tests', () => run(bin('vitest'), ['run', '--project', 'unit'], { shell })],
+  ['Windows', async () => (await import('./windows-tests.mjs')).windowsTests()],
   ['Window tests', () => run(bin('vitest'), ['run', '--project', 'window'], { shell })],
 ];
 for (const [name, step] of steps) {
   say(`${name} …`);
-  if (!step()) stop(`${name}: failed.`);
+  if (!(await step())) stop(`${name}: failed.`);
 }

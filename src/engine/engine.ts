@@ -10,6 +10,7 @@ import {
 } from '../shared/messages/host-records.ts';
 import { warmTokenizer } from './core/context/tokens.ts';
 import { EngineController } from './core/controller.ts';
+import { WindowsFileLockBackend } from './core/sessions/windows-lock.ts';
 import { ServiceRequests } from './link/service-requests.ts';
 import { TerminalCommandProxy } from './link/terminal-proxy.ts';
 
@@ -104,6 +105,7 @@ export class Engine {
         random: Math.random,
       },
       ...this.requests.services,
+      ...(process.platform === 'win32' ? { lockBackend: new WindowsFileLockBackend() } : {}),
       ...(this.interactive ? { tools: { shell: { runner: this.interactive } } } : {}),
       ...(this.piped ? { subTools: { shell: { runner: this.piped } } } : {}),
     });

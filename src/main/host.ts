@@ -1,6 +1,9 @@
 import { join } from 'node:path';
 import type { PathsOfKind, Pushed } from '../shared/messages/desktop-api.ts';
 import { handlePageMessages } from './bridge/handlers.ts';
+import { HostCommands } from './commands/host-commands.ts';
+import { spawnTerminal } from './commands/pseudo-terminal.ts';
+import { ShellTerminals } from './commands/shell-terminals.ts';
 import { EngineHost } from './engine-host.ts';
 import { engineServices } from './engine-services.ts';
 import { launchMarks } from './launch-marks.ts';
@@ -10,6 +13,8 @@ import { outputLog } from './output-log.ts';
 import { prepareQuit } from './quit.ts';
 import { memorySecretStore } from './secret-store.ts';
 import type { Shell, ShellWindow } from './shell/shell.ts';
+import { CredentialStore } from './windows/credential-store.ts';
+import { type AppJob, enterAppJob } from './windows/job-objects.ts';
 
 /** Brings up the host's services in their order. The engine, the bridge and the page lie in `programFolder`. */
 export async function startHost(shell: Shell, programFolder: string): Promise<void> {
@@ -20,6 +25,7 @@ export async function startHost(shell: Shell, programFolder: string): Promise<vo
   }
   const dataDir = join(shell.appData, 'oru-windows');
   const logFile = openHostLog(dataDir);
+  const appJob = process.platform === 'win32' ? enterJob() : null;
   hostLog('start', { version: shell.version, arch: process.arch, pid: process.pid, log: logFile });
   const marks = launchMarks(
     () => performance.now(),
@@ -31,11 +37,28 @@ export async function startHost(shell: Shell, programFolder: string): Promise<vo
   }
 
   const logOutput = outputLog(hostLog, marks.mark);
+  const commands = new HostCommands({
+    homedir: shell.home,
+    log: hostLog,
+    show: event => {
+      sendToWindow('agent.onView', event);
+      if (event.kind === 'waiting' && event.waiting && window?.focused === false) window.flash(true);
+    },
+    engine: () => engine,
+  });
+  const terminals = new ShellTerminals({
+    spawn: spawnTerminal,
+    env: process.env,
+    homedir: shell.home,
+    log: hostLog,
+    data: (id, data) => sendToWindow('terminal.onData', { id, data }),
+    exit: (id, exitCode) => sendToWindow('terminal.onExit', { id, exitCode }),
+  });
   const engine = new EngineHost(
     {
       ...engineServices({
         dataDir,
-        secrets: memorySecretStore(),
+        secrets: process.platform === 'win32' ? new CredentialStore() : memorySecretStore(),
         moveToTrash: path => shell.moveToTrash(path),
         log: hostLog,
       }),
@@ -49,10 +72,12 @@ export async function startHost(shell: Shell, programFolder: string): Promise<vo
         logOutput(output);
         sendToWindow('engine.onOutput', output);
       },
+      onCommand: order => commands.start(order),
+      onCommandStop: id => commands.stop(id),
     },
     (program, serviceName) => shell.fork(program, serviceName),
   );
-  const quit = prepareQuit({ shell, engine, log: hostLog });
+  const quit = prepareQuit({ shell, engine, commands, terminals, log: hostLog });
   // The engine's connections may have died unnoticed while the machine or the window was away.
   const kickNetwork = () => engine.request({ type: 'connection.retry' });
 
@@ -62,7 +87,12 @@ export async function startHost(shell: Shell, programFolder: string): Promise<vo
   shell.onResume(kickNetwork);
   handlePageMessages({
     shell,
+    dataDir,
     engine,
+    agent: commands.agent,
+    terminals,
+    terminalData: (id, data) => sendToWindow('terminal.onData', { id, data }),
+    jobObject: appJob !== null,
     log: hostLog,
     isMainWindowSender: sender => window !== null && !window.destroyed && sender.window === window,
   });
@@ -75,11 +105,25 @@ export async function startHost(shell: Shell, programFolder: string): Promise<vo
     onFocus: kickNetwork,
     onClosed: () => {
       window = null;
+      commands.stopAll();
+      terminals.stopAll();
       shell.quit();
     },
     onSessionEnd: quit.sessionEnd,
   });
   engine.start(programFolder);
+}
+
+/** What the host starts is to end with it, also when it crashes. */
+function enterJob(): AppJob | null {
+  try {
+    const job = enterAppJob();
+    hostLog('job object on', { wasInJob: job.wasInJob });
+    return job;
+  } catch (error) {
+    hostLog('job object failed, continuing without it', error);
+    return null;
+  }
 }
 
 /** Only the web engine's built-in texts follow this choice; the page is Korean. */

@@ -7,6 +7,9 @@ const sessionEndWait = 800;
 export type QuitDeps = {
   shell: Pick<Shell, 'onQuitRequest' | 'onQuit' | 'quit' | 'exit'>;
   engine: Pick<EngineHost, 'endDispatch' | 'stop'>;
+  /** Both end their programs in the background. */
+  commands: { stopAll(): void };
+  terminals: { stopAll(): void };
   log: Log;
 };
 
@@ -14,7 +17,9 @@ export type QuitDeps = {
  * Holds every request to quit until the engine has ended its work, then quits.
  * Gives the handler for the end of the user's session, which leaves no time for that.
  */
-export function prepareQuit({ shell, engine, log }: QuitDeps): { sessionEnd(): Promise<void> } {
+export function prepareQuit({ shell, engine, commands, terminals, log }: QuitDeps): {
+  sessionEnd(): Promise<void>;
+} {
   let state: 'running' | 'cleaning' | 'prepared' | 'sessionEnding' = 'running';
 
   shell.onQuitRequest(hold => {
@@ -24,12 +29,19 @@ export function prepareQuit({ shell, engine, log }: QuitDeps): { sessionEnd(): P
   });
   shell.onQuit(() => {
     log('quit');
+    stopPrograms();
     engine.stop();
   });
+
+  function stopPrograms() {
+    commands.stopAll();
+    terminals.stopAll();
+  }
 
   async function cleanUp() {
     state = 'cleaning';
     const since = performance.now();
+    commands.stopAll();
     await engine.endDispatch(true);
     if (state !== 'cleaning') return;
     log('cleaned up before quit', Math.round(performance.now() - since));
@@ -42,6 +54,7 @@ export function prepareQuit({ shell, engine, log }: QuitDeps): { sessionEnd(): P
       if (state === 'sessionEnding') return;
       state = 'sessionEnding';
       log('session end');
+      stopPrograms();
       await engine.endDispatch(true, sessionEndWait);
       engine.stop();
       shell.exit(0);

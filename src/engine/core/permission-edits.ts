@@ -14,7 +14,7 @@ import {
   parsePermissionRule,
 } from '../tools/permissions/rules.ts';
 import type { SessionMeta } from './sessions/records.ts';
-import { messageOf, type Sessions } from './sessions/sessions.ts';
+import { inUseText, messageOf, type Sessions } from './sessions/sessions.ts';
 
 const noRules = (): PermissionRules => ({ allow: [], ask: [], deny: [] });
 const chooseSessionText = '세션을 고르세요';
@@ -57,7 +57,7 @@ export class PermissionEdits {
   /** Saves the rule of an "always" answer and says where; the call itself is allowed either way. */
   saveAlways(rule: string, scope: 'project' | 'user', folder: string): string {
     try {
-      const refusal = scope === 'project' ? refuseLinkedProjectConfig(folder) : null;
+      const refusal = scope === 'project' ? refusalOf(folder) : null;
       if (refusal) throw new Error(refusal);
       const file = this.ruleFile(scope, folder)!;
       addPermissionRule(file, 'allow', rule);
@@ -71,7 +71,7 @@ export class PermissionEdits {
   view(sessionId: string | null, error: string | null): PageOutput<'permissions.view'> {
     const meta = sessionId === null ? null : this.metaOf(sessionId);
     const folder = meta?.cwd ?? null;
-    const linked = folder === null ? null : refuseLinkedProjectConfig(folder);
+    const linked = folder === null ? null : refusalOf(folder);
     const { layers, merged } = loadLayeredConfig(settingsFile(this.dataDir), folder, this.managedFile);
     const session = meta ? this.rulesOf(meta.id) : noRules();
     const bad = [...invalidPermissionRules(permissionListsOf(merged)), ...invalidPermissionRules(session)];
@@ -110,6 +110,8 @@ export class PermissionEdits {
 
   private removeGrant(meta: SessionMeta, rule: string): string | null {
     if (this.isRunning(meta.id)) return '실행 중인 세션의 허용은 지울 수 없습니다';
+    // Its owner keeps the grants in memory, and would write them back.
+    if (this.sessions.deps.locks.inUseElsewhere(meta.id)) return inUseText;
     const index = meta.session_allowed_tools.indexOf(rule);
     if (index >= 0) meta.session_allowed_tools.splice(index, 1);
     try {
@@ -122,16 +124,17 @@ export class PermissionEdits {
 
   private editSession(id: string, { op, list }: Edit, rule: string): null {
     const rules = this.rulesOf(id);
-    const others = rules[list].filter(entry => entry !== rule);
+    const edited =
+      op === 'add' ? [...new Set([...rules[list], rule])] : rules[list].filter(entry => entry !== rule);
     // An edit while the session runs is for its next run: the list of this one is left alone.
-    this.sessionRules.set(id, { ...rules, [list]: op === 'add' ? [...others, rule] : others });
+    this.sessionRules.set(id, { ...rules, [list]: edited });
     return null;
   }
 
   private editFile({ op, list }: Edit, rule: string, scope: 'project' | 'user', folder: string | null) {
     const file = this.ruleFile(scope, folder);
     if (file === null) return chooseSessionText;
-    const refusal = scope === 'project' ? refuseLinkedProjectConfig(folder!) : null;
+    const refusal = scope === 'project' ? refusalOf(folder!) : null;
     if (refusal) return refusal;
     try {
       if (op === 'add') addPermissionRule(file, list, rule);
@@ -140,5 +143,14 @@ export class PermissionEdits {
     } catch (error) {
       return `${op === 'add' ? '규칙을 저장하지' : '규칙을 지우지'} 못했습니다: ${messageOf(error)}`;
     }
+  }
+}
+
+/** A folder that the system does not let us look at is left alone like a linked one. */
+function refusalOf(folder: string): string | null {
+  try {
+    return refuseLinkedProjectConfig(folder);
+  } catch (error) {
+    return messageOf(error);
   }
 }

@@ -1,11 +1,26 @@
+import { join } from 'node:path';
+import { forgetFolder, readTrusted } from '../../node/trusted-folders.ts';
 import type { MemberOf, PathsOfKind } from '../../shared/messages/desktop-api.ts';
+import type { PtyCommandRunner } from '../commands/pty-runner.ts';
+import type { ShellTerminals } from '../commands/shell-terminals.ts';
 import type { EngineHost } from '../engine-host.ts';
 import type { Log } from '../log.ts';
 import type { PageSender, Shell } from '../shell/shell.ts';
+import { chooseSessionFolder } from '../trust/new-session-folder.ts';
+import { isTerminalId, startFolder, terminalSize } from './arguments.ts';
+
+const maxTyped = 65_536;
+const maxPathLength = 4_096;
 
 export type PageServices = {
   shell: Shell;
+  dataDir: string;
   engine: Pick<EngineHost, 'request'>;
+  agent: Pick<PtyCommandRunner, 'write' | 'resize'>;
+  terminals: ShellTerminals;
+  /** Shows text in a terminal of the page. */
+  terminalData(id: number, data: string): void;
+  jobObject: boolean;
   log: Log;
   /** False for a page in the browser pane and every other one but the main window's. */
   isMainWindowSender(sender: PageSender): boolean;
@@ -15,25 +30,67 @@ export type PageServices = {
 type CallHandlers = { [P in PathsOfKind<'call'>]: (...args: unknown[]) => ReturnType<MemberOf<P>> };
 type SendHandlers = { [P in PathsOfKind<'send'>]: (...args: unknown[]) => void };
 
-/** Answers every member of the page's API object. Other senders change nothing and get null. */
-export function handlePageMessages({ shell, engine, log, isMainWindowSender }: PageServices): void {
+/** Answers every member of the page's API object. Other senders change nothing and get an empty answer. */
+export function handlePageMessages(services: PageServices): void {
+  const { shell, dataDir, engine, agent, terminals, log, isMainWindowSender } = services;
+  const trustedFile = join(dataDir, 'trusted_folders.json');
   const calls: CallHandlers = {
     appInfo: async () => ({
       version: shell.version,
       arch: process.arch,
       platform: process.platform,
-      jobObject: false,
+      jobObject: services.jobObject,
     }),
-    newSessionFolder: () =>
-      shell.pickFolder({ title: '세션에서 작업할 폴더를 고르세요', buttonLabel: '선택' }),
+    newSessionFolder: () => chooseSessionFolder(shell, trustedFile),
+    'trust.list': async () => readTrusted(trustedFile),
+    'trust.remove': async folder => {
+      const known = folder === null || (typeof folder === 'string' && folder.length <= maxPathLength);
+      try {
+        if (known) return forgetFolder(trustedFile, folder);
+      } catch (error) {
+        log('trusted folders not saved', error);
+      }
+      return readTrusted(trustedFile);
+    },
   };
+  const emptyLists = new Set<string>(['trust.list', 'trust.remove'] satisfies (keyof CallHandlers)[]);
   const sends: SendHandlers = {
     'engine.request': request => {
       if (!engine.request(request)) log('engine request dropped');
     },
+    'terminal.start': (id, columns, rows, folder) => {
+      const size = terminalSize(columns, rows);
+      if (!isTerminalId(id) || !size) return;
+      try {
+        terminals.start(id, size, startFolder(folder));
+      } catch (error) {
+        log('terminal start failed', error);
+        const problem = error instanceof Error ? error.message : String(error);
+        services.terminalData(id, `\r\n[터미널을 시작하지 못했습니다: ${problem}]\r\n`);
+      }
+    },
+    'terminal.input': (id, text) => {
+      if (isTerminalId(id) && typeof text === 'string') terminals.write(id, text);
+    },
+    'terminal.resize': (id, columns, rows) => {
+      const size = terminalSize(columns, rows);
+      if (isTerminalId(id) && size) terminals.resize(id, size);
+    },
+    'terminal.stop': id => {
+      if (isTerminalId(id)) terminals.stop(id);
+    },
+    'agent.input': (sessionId, text) => {
+      if (typeof sessionId !== 'string' || typeof text !== 'string' || text.length > maxTyped) return;
+      agent.write(sessionId, text);
+    },
+    'agent.resize': (sessionId, columns, rows) => {
+      const size = terminalSize(columns, rows);
+      if (typeof sessionId === 'string' && size) agent.resize(sessionId, size.columns, size.rows);
+    },
   };
   for (const [path, answer] of Object.entries(calls)) {
-    shell.handleCall(path, (sender, args) => (isMainWindowSender(sender) ? answer(...args) : null));
+    const empty = emptyLists.has(path) ? [] : null;
+    shell.handleCall(path, (sender, args) => (isMainWindowSender(sender) ? answer(...args) : empty));
   }
   for (const [path, handle] of Object.entries(sends)) {
     shell.handleSend(path, (sender, args) => {

@@ -21,6 +21,8 @@ const program = join(folder, 'host.js');
 const files = {
   'secret.js': 'document.title = "read";',
   'bridge.js': 'globalThis.api = __oruTransport; delete globalThis.__oruTransport;',
+  'child.js':
+    'process.on("message", record => process.send(record)); process.on("disconnect", () => process.exit());',
   'page/page.html': `<!doctype html><meta charset="utf-8">
     <meta http-equiv="content-security-policy" content="default-src 'none'; script-src 'self'; frame-src 'self'">
     <title>oru</title><script>document.title = 'inline';</script>
@@ -70,7 +72,8 @@ function processes(): number[] {
   const ids = readdirSync('/proc').map(Number).filter(Boolean);
   return ids.filter(id => {
     try {
-      return readFileSync(`/proc/${id}/cmdline`, 'utf8').includes(folder);
+      const command = readFileSync(`/proc/${id}/cmdline`, 'utf8');
+      return command.includes(folder) || command.startsWith('oru-child');
     } catch {
       return false;
     }
@@ -206,6 +209,10 @@ test.each<[string, unknown[], (dialog: Page) => Promise<unknown>, unknown]>([
   await dialog.waitForLoadState();
   await act(dialog);
   expect(await answer).toEqual(expected);
+});
+
+test('a program of ours gets records with their structure', async () => {
+  await vi.waitFor(() => expect(open.said).toContain('child echoed'), 5000);
 });
 
 test('a second start tells the first and ends', async () => {

@@ -71,6 +71,7 @@ class ChromiumShell implements Shell {
     this.version = options.version;
     this.appData = options.appData;
     this.headless = options.headless === true || !hasDisplay();
+    process.on('exit', () => this.children.kill());
   }
 
   async lockSingleInstance(onSecond: () => void): Promise<boolean> {

@@ -12,9 +12,34 @@ export type AppInfo = {
   jobObject: boolean;
 };
 
+/** What happens in the agent's terminal of a session. */
+export type AgentViewEvent =
+  | { kind: 'start'; command: string; cwd: string; sandbox: string }
+  | { kind: 'data'; data: string }
+  /** Why the command runs without its job object, or null when it has one. */
+  | { kind: 'sandbox'; problem: string | null }
+  /** The command seems to ask the user something. */
+  | { kind: 'waiting'; waiting: boolean }
+  | { kind: 'end'; line: string };
+
 /** The page's only door to the rest of the system, under the global name `oru`. */
 export type DesktopApi = {
   appInfo(): Promise<AppInfo>;
+  /** The user's own shells. The page chooses their ids. */
+  terminal: {
+    start(id: number, columns: number, rows: number, folder: string | null): void;
+    input(id: number, text: string): void;
+    resize(id: number, columns: number, rows: number): void;
+    stop(id: number): void;
+    onData(listener: (output: { id: number; data: string }) => void): void;
+    onExit(listener: (end: { id: number; exitCode: number }) => void): void;
+  };
+  /** The folders that the user trusts; both answer the list. */
+  trust: {
+    list(): Promise<string[]>;
+    /** Null removes all. */
+    remove(folder: string | null): Promise<string[]>;
+  };
   engine: {
     onState(listener: (state: EngineState) => void): void;
     request(request: PageRequest): void;
@@ -22,6 +47,12 @@ export type DesktopApi = {
   };
   /** Asks the user for the folder of a new session. */
   newSessionFolder(): Promise<string | null>;
+  /** The terminal in which the agent's commands run. */
+  agent: {
+    onView(listener: (event: AgentViewEvent & { sessionId: string }) => void): void;
+    input(sessionId: string, text: string): void;
+    resize(sessionId: string, columns: number, rows: number): void;
+  };
 };
 
 /** How a member travels: a `call` waits for an answer, a `send` does not, a `listener` gets pushes. */
@@ -30,10 +61,21 @@ export type MemberKind = 'call' | 'send' | 'listener';
 /** Every member by its path in `DesktopApi`, which is also the name of its channel. */
 export const desktopMembers = {
   appInfo: 'call',
+  'terminal.start': 'send',
+  'terminal.input': 'send',
+  'terminal.resize': 'send',
+  'terminal.stop': 'send',
+  'terminal.onData': 'listener',
+  'terminal.onExit': 'listener',
+  'trust.list': 'call',
+  'trust.remove': 'call',
   'engine.onState': 'listener',
   'engine.request': 'send',
   'engine.onOutput': 'listener',
   newSessionFolder: 'call',
+  'agent.onView': 'listener',
+  'agent.input': 'send',
+  'agent.resize': 'send',
 } as const satisfies { [path: string]: MemberKind };
 
 export type MemberPath = keyof typeof desktopMembers;

@@ -25,6 +25,16 @@ export function findBash(
   const direct = folders.map(folder => win32.join(folder, 'bash.exe')).find(exists);
   if (direct !== undefined) return direct;
   const withGit = folders.filter(folder => exists(win32.join(folder, 'git.exe')));
-  const places = withGit.flatMap(folder => [1, 2, 3].map(up => win32.join(folder, ...Array(up).fill('..'))));
+  const above = withGit.flatMap(folder => [1, 2, 3].map(up => win32.join(folder, ...Array(up).fill('..'))));
+  const places = [...above, ...programFolders(env).map(folder => win32.join(folder, 'Git'))];
   return places.flatMap(place => besideGit.map(name => win32.join(place, name))).find(exists) ?? null;
+}
+
+/** Where programs are installed, for everyone and for this user: Git need not stand on the PATH. */
+function programFolders(env: NodeJS.ProcessEnv): string[] {
+  const shared = ['ProgramFiles', 'ProgramW6432', 'ProgramFiles(x86)'].map(name =>
+    envValueAnyCase(env, name),
+  );
+  const own = envValueAnyCase(env, 'LOCALAPPDATA');
+  return [...shared, own && win32.join(own, 'Programs')].flatMap(folder => folder || []);
 }

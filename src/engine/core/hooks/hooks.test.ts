@@ -73,6 +73,14 @@ function out(code: number, stdout = '', stderr = ''): HookOutcome {
   return { code, stdout, stderr };
 }
 
+test('a matcher that would search for hours holds up nothing, and its hook runs', async () => {
+  const tool = 'mcp__oru-dispatch__dispatch_workgroups';
+  const started = performance.now();
+  const { blocked } = await runner([['([\\w-]+)+!', 'exit 2']]).fire('PreToolUse', {}, tool, never);
+  expect(blocked).toBe(true);
+  expect(performance.now() - started).toBeLessThan(2_000);
+});
+
 test('a hook ends with its time and with the run, whatever it has started', async () => {
   const slow = runner(['sleep 30 & sleep 30'], 200);
   const timedOut = await slow.fire('PreToolUse', {}, '', never);
@@ -84,17 +92,19 @@ test('a hook ends with its time and with the run, whatever it has started', asyn
 });
 
 test.each([
-  ['C:\\Windows\\System32;C:\\Users\\k\\AppData\\Local\\Microsoft\\WindowsApps', null],
-  ['C:\\Windows\\System32;"D:\\tools"', 'D:\\tools\\bash.exe'],
-  ['C:\\Git\\mingw64\\bin', 'C:\\Git\\usr\\bin\\bash.exe'],
-  ['.;tools', null],
-])('bash on the PATH %s is %s', (PATH, found) => {
+  [{ Path: 'C:\\Windows\\System32;C:\\Users\\k\\AppData\\Local\\Microsoft\\WindowsApps' }, null],
+  [{ Path: 'C:\\Windows\\System32;"D:\\tools"' }, 'D:\\tools\\bash.exe'],
+  [{ Path: 'C:\\Git\\mingw64\\bin' }, 'C:\\Git\\usr\\bin\\bash.exe'],
+  [{ Path: '.;tools' }, null],
+  [{ ProgramFiles: 'D:\\Programs', LOCALAPPDATA: 'D:\\own' }, 'D:\\own\\Programs\\Git\\bin\\bash.exe'],
+])('with %j, bash is %s', (env, found) => {
   const files = new Set([
     'C:\\Windows\\System32\\bash.exe',
     'C:\\Users\\k\\AppData\\Local\\Microsoft\\WindowsApps\\bash.exe',
     'D:\\tools\\bash.exe',
     'C:\\Git\\mingw64\\bin\\git.exe',
     'C:\\Git\\usr\\bin\\bash.exe',
+    'D:\\own\\Programs\\Git\\bin\\bash.exe',
   ]);
-  expect(findBash('win32', { Path: PATH, SystemRoot: 'C:\\Windows' }, path => files.has(path))).toBe(found);
+  expect(findBash('win32', { ...env, SystemRoot: 'C:\\Windows' }, path => files.has(path))).toBe(found);
 });

@@ -1,3 +1,4 @@
+import { runInNewContext } from 'node:vm';
 import { runPiped } from '../../../node/piped-program.ts';
 import type { HookEvent, HooksConfig } from '../../models/engine-settings.ts';
 import { toolEvents } from './config.ts';
@@ -6,6 +7,7 @@ import { foldHookResults, type HookOutcome, type HookResult, noHookResult } from
 const defaultTimeoutMs = 30_000;
 /** A hook that writes without end must not fill the engine's memory. */
 const outputLimit = 8_388_608;
+const matcherLimitMs = 50;
 
 export type HookRunnerOptions = {
   config: HooksConfig;
@@ -37,7 +39,7 @@ export class HookRunner {
     const result = noHookResult();
     const { config, sessionId, cwd } = this.options;
     const hooks = (config[event] ?? []).filter(
-      ({ matcher }) => !toolEvents.has(event) || matcher === '' || new RegExp(matcher).test(target),
+      ({ matcher }) => !toolEvents.has(event) || matcher === '' || covers(matcher, target),
     );
     if (hooks.length === 0) return result;
     const text = JSON.stringify({ ...input, session_id: sessionId, hook_event_name: event, cwd });
@@ -75,6 +77,15 @@ export class HookRunner {
       const { message } = error as Error;
       return { code: 1, stdout: '', stderr: `cannot start ${shell}: ${message}` };
     }
+  }
+}
+
+/** An expression made to be slow must not hold up the engine. Its hook then runs: it may be a guard. */
+function covers(matcher: string, tool: string): boolean {
+  try {
+    return runInNewContext('new RegExp(matcher).test(tool)', { matcher, tool }, { timeout: matcherLimitMs });
+  } catch {
+    return true;
   }
 }
 

@@ -1,6 +1,5 @@
 import { open, readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { cutUtf8 } from '../../../node/cut-utf8.ts';
 import { codePointLength, compareCodePoints, firstCodePoints } from '../../../shared/code-points.ts';
 import {
   attachDirEntries,
@@ -11,7 +10,10 @@ import {
   mentionFailureText,
   notRegularFileReason,
 } from '../../../shared/mentions.ts';
+import { maxAttachments } from '../../../shared/messages/fields.ts';
 import { escapeClosingTag } from '../../../shared/request-fence.ts';
+import { otherMachine } from '../../tools/permissions/paths.ts';
+import { breather } from '../context/breather.ts';
 import { alwaysIgnored } from './gitignore.ts';
 import { type MentionContext, type ResolvedMention, resolveMentions } from './resolve.ts';
 
@@ -29,7 +31,13 @@ export async function mentionBlocks(
   const resolutions = await resolveMentions(context, mentions);
   const blocks: string[] = [];
   const notes: string[] = [];
+  let tooMany = 0;
   for (const [index, { loc, reason }] of resolutions.entries()) {
+    // A run with more would be refused, and its prompt lost.
+    if (loc && blocks.length === maxAttachments) {
+      tooMany += 1;
+      continue;
+    }
     try {
       if (!loc) throw new Unattachable(reason);
       blocks.push(await blockOf(context, loc));
@@ -37,6 +45,9 @@ export async function mentionBlocks(
       const why = error instanceof Unattachable ? error.message : 'unreadable';
       notes.push(mentionFailureText(mentions[index]!, why));
     }
+  }
+  if (tooMany > 0) {
+    notes.push(`@ 파일은 한 번에 ${maxAttachments}개까지 붙습니다. 나머지 ${tooMany}개는 붙이지 않았습니다`);
   }
   return { blocks, notes };
 }
@@ -55,7 +66,7 @@ function blockOf(context: MentionContext, loc: ResolvedMention): Promise<string>
 async function fileBlock({ mentioned, real }: ResolvedMention): Promise<string> {
   const { bytes, cut } = await readStart(real);
   if (bytes.subarray(0, searchedForNul).includes(0)) throw new Unattachable('binary');
-  const text = decode(cut ? Buffer.from(cutUtf8(bytes, attachReadCap)) : bytes);
+  const text = decode(bytes.subarray(0, attachReadCap), cut);
   const lines = text === '' ? [] : text.replace(/\n$/, '').split('\n');
   const truncated = cut || lines.length > attachMaxLines;
   const shown = lines.slice(0, attachMaxLines).map(shortLine);
@@ -68,10 +79,13 @@ async function fileBlock({ mentioned, real }: ResolvedMention): Promise<string> 
           `Only the first ${shown.length} lines (at most 256 KB) are shown; read the rest with the Read tool if needed.`,
         ]
       : []),
-    escapeClosingTag(shown.join('\n'), 'referenced-(?:file|directory)'),
+    escapeEnd(shown.join('\n')),
     '</referenced-file>',
   ].join('\n');
 }
+
+/** Neither a text nor the names in a folder can close their block. */
+const escapeEnd = (text: string) => escapeClosingTag(text, 'referenced-(?:file|directory)');
 
 async function readStart(path: string): Promise<{ bytes: Buffer; cut: boolean }> {
   const file = await open(path, 'r');
@@ -84,9 +98,10 @@ async function readStart(path: string): Promise<{ bytes: Buffer; cut: boolean }>
   }
 }
 
-function decode(bytes: Buffer): string {
+/** With `more` to come, a character cut in two at the end is left out. */
+function decode(bytes: Buffer, more: boolean): string {
   try {
-    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes);
+    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes, { stream: more });
   } catch {
     throw new Unattachable('binary');
   }
@@ -98,15 +113,19 @@ function shortLine(line: string): string {
 }
 
 async function folderBlock(
-  { denied }: MentionContext,
+  { denied, platform }: MentionContext,
   { mentioned, real }: ResolvedMention,
 ): Promise<string> {
   const names: string[] = [];
+  const breathe = breather();
   for (const entry of await readdir(real, { withFileTypes: true })) {
+    await breathe();
     const path = join(real, entry.name);
     if (denied(path)) continue;
-    const target = entry.isSymbolicLink() ? await stat(path).catch(() => null) : entry;
-    if (!target?.isDirectory()) names.push(entry.name);
+    // A link that leads to another machine is only named.
+    const follow = entry.isSymbolicLink() && !otherMachine(path, platform, () => false);
+    const target = follow ? await stat(path).catch(() => entry) : entry;
+    if (!target.isDirectory()) names.push(entry.name);
     else if (!alwaysIgnored.has(entry.name)) names.push(`${entry.name}/`);
   }
   names.sort(compareCodePoints);
@@ -114,7 +133,7 @@ async function folderBlock(
   return [
     `<referenced-directory path=${JSON.stringify(mentioned)} entries="${names.length}">`,
     'The user attached this folder with @: its entries are listed, not their content.',
-    names.slice(0, attachDirEntries).join('\n'),
+    escapeEnd(names.slice(0, attachDirEntries).join('\n')),
     ...(rest > 0 ? [`… ${rest} more`] : []),
     '</referenced-directory>',
   ].join('\n');

@@ -1,6 +1,9 @@
 import { readFileSync } from 'node:fs';
+import { isExistingFile } from '../../../node/find-command.ts';
 
-type Pattern = { matches: (path: string) => boolean; foldersOnly: boolean; rooted: boolean };
+/** The names of a path, each as its characters. */
+type Names = string[][];
+type Pattern = { matches: (names: Names) => boolean; foldersOnly: boolean; rooted: boolean };
 
 export const alwaysIgnored: ReadonlySet<string> = new Set(['.git', 'node_modules']);
 
@@ -21,9 +24,10 @@ export class GitignoreMatcher {
   }
 
   match(path: string, isFolder: boolean): boolean {
-    const name = path.slice(path.lastIndexOf('/') + 1);
+    const names = namesOf(path);
+    const last = names.slice(-1);
     return this.patterns.some(
-      ({ matches, foldersOnly, rooted }) => (isFolder || !foldersOnly) && matches(rooted ? path : name),
+      ({ matches, foldersOnly, rooted }) => (isFolder || !foldersOnly) && matches(rooted ? names : last),
     );
   }
 
@@ -40,7 +44,8 @@ export class GitignoreMatcher {
 
 function readLines(file: string): string[] {
   try {
-    return readFileSync(file, 'utf8').split(/\r?\n|\r/);
+    // Reading a pipe or a device in its place might never end.
+    return isExistingFile(file) ? readFileSync(file, 'utf8').split(/\r?\n|\r/) : [];
   } catch {
     return [];
   }
@@ -53,8 +58,7 @@ type Part = '*' | ((char: string) => boolean);
  * Walks a name by the parts of a pattern. Only the last star is ever tried again, so a pattern made to be
  * slow is not.
  */
-function namesMatch(parts: Part[], name: string): boolean {
-  const chars = [...name];
+function nameMatches(parts: Part[], chars: string[]): boolean {
   let part = 0;
   let star = -1;
   let retry = 0;
@@ -96,11 +100,11 @@ function oneOfMembers(members: string, negated: boolean): Part {
   return char => ranges.some(([from, to]) => char >= from! && char <= to!) !== negated;
 }
 
+export const namesOf = (path: string): Names => path.split('/').map(name => [...name]);
+
 /** No part of a pattern crosses a "/", so a path is matched name by name. */
-export function ignoreGlob(pattern: string): (path: string) => boolean {
+export function ignoreGlob(pattern: string): (names: Names) => boolean {
   const wanted = pattern.split('/').map(partsOf);
-  return path => {
-    const names = path.split('/');
-    return names.length === wanted.length && wanted.every((parts, index) => namesMatch(parts, names[index]!));
-  };
+  return names =>
+    names.length === wanted.length && wanted.every((parts, index) => nameMatches(parts, names[index]!));
 }

@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { historyLimit, historyLine, parseHistory, pushHistory } from '../../../shared/prompt-history.ts';
 
@@ -8,7 +8,7 @@ export class InputHistory {
   readonly entries: string[];
   private readonly file: string;
   private writes = 0;
-  /** A crash can leave half a line at the end: the next one must not be glued to it. */
+  /** A crash or a full disk can leave half a line at the end: the next one must not be glued to it. */
   private torn: boolean;
 
   constructor(file: string) {
@@ -23,17 +23,25 @@ export class InputHistory {
     this.writes += 1;
     try {
       mkdirSync(dirname(this.file), { recursive: true, mode: 0o700 });
-      if (this.writes >= historyLimit) this.rewrite();
-      else appendFileSync(this.file, `${this.torn ? '\n' : ''}${historyLine(text)}`, { mode: 0o600 });
+      const lead = this.torn ? '\n' : '';
+      this.torn = true;
+      appendFileSync(this.file, lead + historyLine(text), { mode: 0o600 });
       this.torn = false;
+      if (this.writes >= historyLimit) this.trim();
     } catch {}
   }
 
-  private rewrite() {
+  /** Keeps the newest lines of the file, also those that another window of the application has written. */
+  private trim() {
     this.writes = 0;
+    const lines = parseHistory(readFileSync(this.file, 'utf8')).map(historyLine);
     const temporary = `${this.file}.tmp-${process.pid}`;
-    writeFileSync(temporary, this.entries.map(historyLine).join(''), { mode: 0o600 });
-    renameSync(temporary, this.file);
+    try {
+      writeFileSync(temporary, lines.join(''), { mode: 0o600, flush: true });
+      renameSync(temporary, this.file);
+    } finally {
+      rmSync(temporary, { force: true });
+    }
   }
 }
 

@@ -10,11 +10,20 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { buildSync } from 'esbuild';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { workerPrograms } from '../../tools/search/worker-pool.ts';
 import { hasAttachableMention, mentionBlocks } from './blocks.ts';
 import { listMentionCandidates } from './candidates.ts';
-import { ignoreGlob } from './gitignore.ts';
+import { ignoreGlob, namesOf } from './gitignore.ts';
 import { InputHistory } from './history.ts';
+
+beforeAll(() => {
+  workerPrograms.folder = mkdtempSync(join(tmpdir(), 'oru-mention-worker-'));
+  const entryPoints = [join(__dirname, 'mention-list.worker.ts')];
+  buildSync({ entryPoints, outdir: workerPrograms.folder, bundle: true, platform: 'node', format: 'cjs' });
+});
+afterAll(() => rmSync(workerPrograms.folder, { recursive: true, force: true }));
 
 let base: string;
 let root: string;
@@ -61,21 +70,32 @@ test.each([[false], [true]])('mentions become blocks and notes (in a repository:
 test('long files and folders are cut, and say so; binary ones are refused', async () => {
   writeFileSync(join(root, 'long.txt'), `${'가'.repeat(3_000)}\n${'x\n'.repeat(300_000)}`);
   writeFileSync(join(root, 'data.bin'), Buffer.from([1, 0, 2]));
+  // "가" as Korean Windows programs wrote it before UTF-8.
+  writeFileSync(join(root, 'old.txt'), Buffer.alloc(300_000, Buffer.from([0xb0, 0xa1, 0x0a])));
   for (let number = 0; number < 70; number += 1) writeFileSync(join(root, 'many', `f${number}`), '');
-  const { blocks, notes } = await mentionBlocks(context(), '@long.txt @many @data.bin');
+  const { blocks, notes } = await mentionBlocks(context(), '@long.txt @many @data.bin @old.txt');
   const lines = blocks[0]!.split('\n');
   expect(lines[0]).toBe('<referenced-file path="long.txt" lines="2000" truncated="true">');
   expect(lines[3]).toBe(`${'가'.repeat(2_000)} … [line cut]`);
   expect(blocks[1]).toMatch(/entries="70">[\s\S]*… 20 more\n<\/referenced-directory>$/);
-  expect(notes[0]).toContain('(binary)');
+  expect(notes).toEqual([expect.stringContaining('(binary)'), expect.stringContaining('(binary)')]);
+
+  const all = Array.from({ length: 70 }, (_, number) => `@many/f${number}`).join(' ');
+  const attached = await mentionBlocks(context(), all);
+  expect(attached.blocks).toHaveLength(64);
+  expect(attached.notes).toEqual([expect.stringContaining('6개')]);
 });
 
 test.each([[false], [true]])('the picker offers what is not ignored (in a repository: %s)', async inGit => {
+  // A repository of its own, which git lists as one entry.
+  execFileSync('git', ['init', '-q', 'inner'], { cwd: root });
+  writeFileSync(join(root, 'inner', 'file'), '');
   if (inGit) execFileSync('git', ['init', '-q'], { cwd: root });
   const { paths, partial } = await listMentionCandidates(root);
   expect(partial).toBe(false);
   expect(paths).toContain('docs/guide.md');
   expect(paths).not.toContain('secret.log');
+  expect(paths.filter(path => path === 'inner/')).toHaveLength(1);
 });
 
 test.each([
@@ -88,7 +108,7 @@ test.each([
   ['docs/*.md', 'docs/a/b.md', false],
   [`${'a*'.repeat(40)}b`, 'a'.repeat(200), false],
 ])('%s on %s: %s', (pattern, path, matches) => {
-  expect(ignoreGlob(pattern)(path)).toBe(matches);
+  expect(ignoreGlob(pattern)(namesOf(path))).toBe(matches);
 });
 
 test('the history survives a torn line and stays bounded', () => {
@@ -99,7 +119,13 @@ test('the history survives a torn line and stays bounded', () => {
   const next = new InputHistory(file);
   next.record('three');
   expect(new InputHistory(file).entries).toEqual(['one', 'two\nlines', 'three']);
-  for (let number = 0; number < 600; number += 1) next.record(`p${number}`);
-  expect(new InputHistory(file).entries).toHaveLength(500);
+  const otherWindow = new InputHistory(file);
+  for (let number = 0; number < 600; number += 1) {
+    next.record(`p${number}`);
+    if (number === 450) otherWindow.record('from the other window');
+  }
+  const kept = new InputHistory(file).entries;
+  expect(kept).toHaveLength(500);
+  expect(kept).toContain('from the other window');
   expect(readFileSync(file, 'utf8').split('\n').length).toBeLessThan(1_000);
 });

@@ -3,6 +3,7 @@ import { join, relative, resolve } from 'node:path';
 import { gitIgnored } from '../../../node/git.ts';
 import { isHangul, readRuleReason } from '../../../shared/mentions.ts';
 import { isInside, type PlatformKind } from '../../../shared/tools/paths.ts';
+import { otherMachine } from '../../tools/permissions/paths.ts';
 import { GitignoreMatcher } from './gitignore.ts';
 
 export type MentionContext = {
@@ -30,7 +31,9 @@ type Found = { kind: 'ok'; loc: ResolvedMention } | { kind: 'outside' | 'notFoun
 const sentenceEnd = /[.,;:!?)\]}'"]+$/;
 
 export async function resolveMentions(context: MentionContext, mentions: string[]): Promise<Resolution[]> {
-  const resolutions = await Promise.all(mentions.map(mention => resolveMention(context, mention)));
+  const resolutions: Resolution[] = [];
+  // One after the other: in a pasted text, thousands of words may begin with "@".
+  for (const mention of mentions) resolutions.push(await resolveMention(context, mention));
   const below = resolutions.flatMap(({ loc }) => (loc && loc.rel !== '.' ? [loc] : []));
   const ignored = await ignoredOf(context.root, below);
   return resolutions.map(resolution =>
@@ -44,7 +47,7 @@ async function resolveMention(context: MentionContext, mention: string): Promise
     return { loc: null, reason: found.kind === 'outside' ? 'outside the workspace' : 'not found' };
   }
   const { loc } = found;
-  if (context.denied(loc.real) || context.denied(join(context.root, loc.mentioned))) {
+  if (context.denied(loc.real) || context.denied(resolve(context.root, loc.mentioned))) {
     return { loc: null, reason: readRuleReason };
   }
   return { loc, reason: null };
@@ -64,13 +67,12 @@ async function findNamed(context: MentionContext, mention: string): Promise<Foun
   return found;
 }
 
-export async function resolveInWorkspace({ root, platform }: MentionContext, name: string): Promise<Found> {
+async function resolveInWorkspace({ root, platform }: MentionContext, name: string): Promise<Found> {
   const realRoot = await realpath(root).catch(() => resolve(root));
   const target = resolve(root, name);
+  const inRoot = (place: string) => [root, realRoot].some(folder => isInside(folder, place, platform));
   // Another machine is not even asked whether it has the file.
-  if (platform === 'win32' && /^[\\/]{2}/.test(name) && !isInside(root, target, platform)) {
-    return { kind: 'outside' };
-  }
+  if (otherMachine(/^[\\/]{2}/.test(name) ? name : target, platform, inRoot)) return { kind: 'outside' };
   const real = await realpath(target).catch(() => null);
   if (real === null) return { kind: 'notFound' };
   if (!isInside(realRoot, real, platform)) return { kind: 'outside' };

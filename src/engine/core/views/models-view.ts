@@ -9,10 +9,11 @@ import type { ModelGroup, OfferedModel } from '../../../shared/messages/views.ts
 import { type EngineSettings, pickModel } from '../../models/engine-settings.ts';
 import type { ModelInfo } from '../../models/types.ts';
 
-/** The models the user can choose from, and what is wrong with those that are missing. */
+/** The models the user can choose from, what is wrong with those that are missing, and what is new. */
 export function modelsView(
   { settings, problems }: { settings: EngineSettings; problems: string[] },
   dataDir: string,
+  notice: string | null = null,
 ): PageOutput<'models.rows'> {
   const file = join(dataDir, 'settings.json');
   const errors = [...problems, ...settings.modelErrors];
@@ -25,7 +26,7 @@ export function modelsView(
     defaultModel: pickModel(settings)?.id ?? null,
     mode: settings.permissionMode,
     errors: unreadable ? errors.filter(text => text !== said && text !== `모델 표: ${said}`) : errors,
-    notice: null,
+    notice,
     yoloBlocked: settings.bypassDisabled,
     ...(unreadable ? { settingsUnreadable: settingsFileLabel(dataDir) } : {}),
   };

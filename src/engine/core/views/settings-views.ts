@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs';
+import { isExistingFile } from '../../../node/find-command.ts';
 import { layerOf, loadLayeredConfig } from '../../../node/settings/layers.ts';
 import { localConfigPath, projectConfigPath, settingsFile } from '../../../node/settings/paths.ts';
 import { getKeyPath } from '../../../node/settings/records.ts';
@@ -33,13 +33,9 @@ export function settingsView(
     cwd: folder,
     rows,
     problems: config.problems,
-    files: files.map(([layer, path]) => ({ layer, path, exists: isFile(path) })),
+    files: files.map(([layer, path]) => ({ layer, path, exists: isExistingFile(path) })),
   };
   return { type: 'settings.view', view, error };
-}
-
-function isFile(path: string): boolean {
-  return statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
 }
 
 export function hooksView(

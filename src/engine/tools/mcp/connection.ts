@@ -1,55 +1,55 @@
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
 import { McpError } from './errors.ts';
+import { answerWithin } from './time-limits.ts';
+import { McpToolList } from './tool-list.ts';
 import type { McpTransport } from './transport.ts';
 
 const protocolVersion = '2025-06-18';
 const pageLimit = 100;
 
-export type McpToolInfo = { name: string; description: string; inputSchema: PlainRecord };
 export type McpCallResult = { text: string; isError: boolean };
 export type McpCall = (tool: string, input: PlainRecord) => Promise<McpCallResult>;
 /** May answer a call itself, or change it before it goes out. */
 export type McpCallFilter = (call: McpCall, tool: string, input: PlainRecord) => Promise<McpCallResult>;
 export type McpClient = { name: string; version: string };
 
+export type McpConnectionOptions = {
+  /** Makes the way to the server; asked again whenever the last one is lost. It may throw. */
+  open: () => McpTransport;
+  client: McpClient;
+  /** How long the server may take to be ready. */
+  limitMs: number;
+  filter?: McpCallFilter | null;
+};
+
+const closedError = () => new McpError('closed', 'the connection was closed');
+
 /** One client session with a server. When the server forgets it or dies, the next call begins a new one. */
 export class McpConnection {
-  readonly server: string;
-  private readonly open: () => McpTransport;
-  private readonly filter: McpCallFilter | null;
+  private readonly options: McpConnectionOptions;
   private transport: McpTransport;
-  private client: McpClient = { name: '', version: '' };
   private reopening: Promise<void> | null = null;
   private nextId = 0;
   private closed = false;
   private ready = false;
 
-  constructor(server: string, open: () => McpTransport, filter: McpCallFilter | null = null) {
-    this.server = server;
-    this.open = open;
-    this.filter = filter;
-    this.transport = open();
+  constructor(options: McpConnectionOptions) {
+    this.options = options;
+    this.transport = options.open();
   }
 
   /** Shakes hands and gives the server's tools. */
-  async connect(client: McpClient): Promise<McpToolInfo[]> {
-    this.client = client;
-    await this.shakeHands(this.transport);
-    const tools: McpToolInfo[] = [];
-    let cursor: unknown;
-    for (let page = 0; page < pageLimit; page += 1) {
-      const result = await this.call('tools/list', cursor === undefined ? {} : { cursor });
-      tools.push(...toolsOf(result.tools));
-      cursor = result.nextCursor;
-      if (typeof cursor !== 'string' || cursor === '') break;
-    }
-    return tools;
+  connect(): Promise<McpToolList> {
+    const connected = this.shakeHands().then(() => this.listTools());
+    return answerWithin(connected, this.options.limitMs);
   }
 
   callTool: McpCall = async (tool, input) => {
+    if (this.closed) throw closedError();
     // Before anything is sent: a call that has gone out is never repeated.
-    if ((!this.ready || this.transport.lost) && !this.closed) await this.reopen();
-    return this.filter ? this.filter(this.rawCallTool, tool, input) : this.rawCallTool(tool, input);
+    if (!this.ready || this.transport.lost) await this.reopen();
+    const { filter } = this.options;
+    return filter ? filter(this.rawCallTool, tool, input) : this.rawCallTool(tool, input);
   };
 
   readonly rawCallTool: McpCall = async (tool, input) => {
@@ -73,26 +73,39 @@ export class McpConnection {
   }
 
   private async replaceTransport(): Promise<void> {
-    const old = this.transport;
-    const transport = this.open();
-    void old.close().catch(() => {});
-    this.transport = transport;
     this.ready = false;
+    // What is left of a program may still hold the port or the file that the next one needs.
+    await this.transport.close();
+    if (this.closed) throw closedError();
+    this.transport = this.options.open();
     try {
-      await this.shakeHands(transport);
+      await answerWithin(this.shakeHands(), this.options.limitMs);
     } catch (error) {
-      await transport.close().catch(() => {});
+      void this.transport.close();
       throw error;
     }
-    if (this.closed) await transport.close();
   }
 
-  private async shakeHands(transport: McpTransport): Promise<void> {
-    const params = { protocolVersion, capabilities: {}, clientInfo: this.client };
+  private async shakeHands(): Promise<void> {
+    const { transport } = this;
+    const params = { protocolVersion, capabilities: {}, clientInfo: this.options.client };
     const result = await this.call('initialize', params);
     if (typeof result.protocolVersion === 'string') transport.setProtocolVersion(result.protocolVersion);
     await transport.notify({ jsonrpc: '2.0', method: 'notifications/initialized' });
-    this.ready = true;
+    // An answer that came too late is that of a server given up since.
+    if (transport === this.transport) this.ready = true;
+  }
+
+  private async listTools(): Promise<McpToolList> {
+    const list = new McpToolList();
+    let cursor: unknown;
+    for (let page = 0; page < pageLimit && !list.full; page += 1) {
+      const result = await this.call('tools/list', cursor === undefined ? {} : { cursor });
+      list.add(result.tools);
+      cursor = result.nextCursor;
+      if (typeof cursor !== 'string' || cursor === '') break;
+    }
+    return list;
   }
 
   private async call(method: string, params: object): Promise<PlainRecord> {
@@ -110,18 +123,4 @@ export class McpConnection {
     }
     return isRecord(result) ? result : {};
   }
-}
-
-function toolsOf(list: unknown): McpToolInfo[] {
-  if (!Array.isArray(list)) return [];
-  return list.filter(isRecord).flatMap(({ name, description, inputSchema }) => {
-    if (typeof name !== 'string' || name === '') return [];
-    return [
-      {
-        name,
-        description: typeof description === 'string' ? description : '',
-        inputSchema: isRecord(inputSchema) ? inputSchema : { type: 'object' },
-      },
-    ];
-  });
 }

@@ -26,7 +26,11 @@ export function rateLimitedError(waitMs: number): McpError {
 /** What went wrong, in the words of whoever knows best. */
 export function mcpErrorText(error: unknown): string {
   if (!(error instanceof Error)) return String(error);
-  if (error.message === 'fetch failed' && error.cause instanceof Error) return error.cause.message;
+  if (error.message === 'fetch failed' && error.cause instanceof Error) {
+    const { message, code } = error.cause as NodeJS.ErrnoException;
+    // Several addresses that all failed have a code, but no words.
+    return message || code || error.message;
+  }
   return error.name === 'TimeoutError' ? 'no answer in time' : error.message;
 }
 

@@ -1,8 +1,8 @@
 import { McpError } from './errors.ts';
+import { messageLimit } from './lines.ts';
 
 const redirectLimit = 10;
-export const requestLimitMs = 300_000;
-export const bodyLimit = 33_554_432;
+const requestLimitMs = 300_000;
 
 export type HttpMessage = { method: string; headers: { [name: string]: string }; body?: string };
 
@@ -53,13 +53,24 @@ export async function* mcpBody(response: Response): AsyncGenerator<Uint8Array> {
   let size = 0;
   for await (const chunk of response.body ?? []) {
     size += chunk.length;
-    if (size > bodyLimit) throw new McpError('protocol', 'the answer is larger than 32 MiB');
+    if (size > messageLimit) throw new McpError('protocol', 'the answer is larger than 32 MiB');
     yield chunk;
   }
 }
 
-export async function readMcpBody(response: Response): Promise<Buffer> {
+export async function* mcpBodyText(response: Response): AsyncGenerator<string> {
+  const decoder = new TextDecoder();
+  for await (const chunk of mcpBody(response)) yield decoder.decode(chunk, { stream: true });
+}
+
+/** The body's first bytes, or all of them. */
+export async function readMcpBody(response: Response, wanted = messageLimit): Promise<string> {
   const chunks: Uint8Array[] = [];
-  for await (const chunk of mcpBody(response)) chunks.push(chunk);
-  return Buffer.concat(chunks);
+  let size = 0;
+  for await (const chunk of mcpBody(response)) {
+    chunks.push(chunk);
+    size += chunk.length;
+    if (size >= wanted) break;
+  }
+  return Buffer.concat(chunks).toString('utf8', 0, wanted);
 }

@@ -1,9 +1,11 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { PlainRecord } from '../../../shared/checks.ts';
+import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
 import { retryAfterMs } from '../../dispatch/retry-after.ts';
 import { McpError, rateLimitedError } from './errors.ts';
-import { mcpBody, mcpHttpExchange, readMcpBody } from './http-exchange.ts';
-import { findJsonRpcAnswer, type JsonRpcMessage, parseJson, SseMessages } from './json-rpc.ts';
+import { mcpBodyText, mcpHttpExchange, readMcpBody } from './http-exchange.ts';
+import { findJsonRpcAnswer, type JsonRpcMessage, parseMessage, sseMessages } from './json-rpc.ts';
+import { linesOf } from './lines.ts';
+import { waitAtMost } from './time-limits.ts';
 import type { McpTransport } from './transport.ts';
 
 const longestRateWait = 2_000;
@@ -40,7 +42,7 @@ export class McpHttpTransport implements McpTransport {
     const type = response.headers.get('content-type') ?? '';
     const answer = type.includes('text/event-stream')
       ? await answerInStream(response, message.id)
-      : findJsonRpcAnswer(parseJson((await readMcpBody(response)).toString('utf8')), message.id);
+      : findJsonRpcAnswer(parseMessage(await readMcpBody(response)), message.id);
     if (!answer) throw new McpError('protocol', `the server sent no answer to ${message.method}`);
     return answer;
   }
@@ -51,7 +53,12 @@ export class McpHttpTransport implements McpTransport {
   }
 
   async close(): Promise<void> {
-    if (this.sessionId === null) return;
+    // A lost session is none that could be ended.
+    if (this.sessionId !== null && !this.lost) await waitAtMost(this.endSession(), closeLimitMs);
+    this.sessionId = null;
+  }
+
+  private async endSession(): Promise<void> {
     try {
       const headers = await this.makeHeaders(false);
       const { url, fetchImpl } = this.options;
@@ -60,7 +67,6 @@ export class McpHttpTransport implements McpTransport {
     } catch {
       // The server forgets the session in its own time.
     }
-    this.sessionId = null;
   }
 
   private async makeHeaders(withBody: boolean): Promise<{ [name: string]: string }> {
@@ -98,7 +104,13 @@ export class McpHttpTransport implements McpTransport {
   private async send(message: JsonRpcMessage): Promise<Response> {
     const { url, fetchImpl } = this.options;
     const headers = await this.makeHeaders(true);
-    return mcpHttpExchange(url, { method: 'POST', headers, body: JSON.stringify(message) }, fetchImpl);
+    const body = JSON.stringify(message);
+    try {
+      return await mcpHttpExchange(url, { method: 'POST', headers, body }, fetchImpl);
+    } catch (error) {
+      if (isRefusedConnection(error)) this.lost = true;
+      throw error;
+    }
   }
 
   private async sendAgain(message: JsonRpcMessage, refused: Response): Promise<Response> {
@@ -116,11 +128,10 @@ export class McpHttpTransport implements McpTransport {
   }
 
   private async statusError(response: Response): Promise<McpError> {
-    const body = await readMcpBody(response).catch(() => Buffer.alloc(0));
-    const excerpt = body.toString('utf8', 0, excerptBytes).trim();
+    const excerpt = (await readMcpBody(response, excerptBytes).catch(() => '')).trim();
     const { status } = response;
-    // A server that was started anew says one or the other of a session it does not know.
-    const unknownSession = status === 404 || (status === 400 && /session/i.test(excerpt));
+    // What servers that were started anew say of a session they do not know.
+    const unknownSession = status === 404 || (status === 400 && /session|not initialized/i.test(excerpt));
     if (this.sessionId !== null && unknownSession) this.lost = true;
     return new McpError('http', excerpt === '' ? `HTTP ${status}` : `HTTP ${status}: ${excerpt}`);
   }
@@ -128,13 +139,15 @@ export class McpHttpTransport implements McpTransport {
 
 /** Reads no further than the answer: some servers leave the stream open behind it. */
 async function answerInStream(response: Response, id: number): Promise<PlainRecord | null> {
-  const events = new SseMessages();
-  const decoder = new TextDecoder();
-  const find = (messages: unknown[]) =>
-    messages.map(message => findJsonRpcAnswer(message, id)).find(answer => answer !== null);
-  for await (const chunk of mcpBody(response)) {
-    const answer = find(events.add(decoder.decode(chunk, { stream: true })));
+  for await (const message of sseMessages(linesOf(mcpBodyText(response)))) {
+    const answer = findJsonRpcAnswer(message, id);
     if (answer) return answer;
   }
-  return find(events.end()) ?? null;
+  return null;
+}
+
+/** Nothing listens there any more: with the server its session has ended. */
+function isRefusedConnection(error: unknown): boolean {
+  const { cause = error } = error instanceof Error ? error : {};
+  return isRecord(cause) && cause.code === 'ECONNREFUSED';
 }

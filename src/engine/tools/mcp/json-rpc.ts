@@ -18,7 +18,10 @@ export function findJsonRpcAnswer(message: unknown, id: number): PlainRecord | n
   );
 }
 
-export function parseJson(text: string): unknown {
+/** Undefined for what is no message. */
+export function parseMessage(text: string): unknown {
+  // A failed parse is dear, and some programs write their whole log between the messages.
+  if (!/^\s*[{[]/.test(text)) return undefined;
   try {
     return JSON.parse(text);
   } catch {
@@ -26,26 +29,14 @@ export function parseJson(text: string): unknown {
   }
 }
 
-/** Takes the messages out of a server-sent event stream, however it is cut. */
-export class SseMessages {
-  private rest = '';
-  private data: string[] = [];
-
-  add(text: string): unknown[] {
-    const lines = (this.rest + text).split('\n');
-    this.rest = lines.pop()!;
-    return lines.flatMap(line => this.line(line.replace(/\r$/, '')));
+/** The messages in the lines of a server-sent event stream; undefined for an event that holds none. */
+export async function* sseMessages(lines: AsyncIterable<string>): AsyncGenerator<unknown> {
+  const data: string[] = [];
+  const message = () => parseMessage(data.splice(0).join('\n'));
+  for await (const ended of lines) {
+    const line = ended.endsWith('\r') ? ended.slice(0, -1) : ended;
+    if (line.startsWith('data:')) data.push(line.slice(line[5] === ' ' ? 6 : 5));
+    if (line === '' && data.length > 0) yield message();
   }
-
-  /** The last event of a stream that ends without an empty line. */
-  end(): unknown[] {
-    return this.add('\n\n');
-  }
-
-  private line(line: string): unknown[] {
-    if (line.startsWith('data:')) this.data.push(line.slice(5).replace(/^ /, ''));
-    if (line !== '' || this.data.length === 0) return [];
-    const message = parseJson(this.data.splice(0).join('\n'));
-    return message === undefined ? [] : [message];
-  }
+  if (data.length > 0) yield message();
 }

@@ -1,46 +1,28 @@
 import type { ToolDefinition } from '../types.ts';
-import { isBugReportServer, isDefaultOrgServer, isDevSpaceUrl } from './account-servers.ts';
+import { isBugReportServer, isDevSpaceUrl } from './account-servers.ts';
 import type { BugReportDefaults } from './bug-images.ts';
-import {
-  describeMcpServer,
-  type McpServerConfig,
-  mcpToolName,
-  mcpTransportKind,
-  usesOrgSignIn,
-} from './config.ts';
-import { type McpCallFilter, type McpClient, McpConnection, type McpToolInfo } from './connection.ts';
+import { type McpServerConfig, mcpToolName, mcpTransportKind, usesOrgSignIn } from './config.ts';
+import { type McpCallFilter, type McpClient, McpConnection } from './connection.ts';
 import { McpError, mcpErrorText } from './errors.ts';
+import {
+  isRefusedSignIn,
+  type McpServerStatus,
+  type ServerFacts,
+  serverStatus,
+  shownText,
+} from './server-status.ts';
+import { waitAtMost } from './time-limits.ts';
 import { adaptMcpTool } from './tool-adapter.ts';
+import { McpToolList } from './tool-list.ts';
 import type { McpTransport } from './transport.ts';
 
 const defaultLimitMs = 15_000;
 
-export type McpServerState = 'connecting' | 'connected' | 'notSignedIn' | 'failed';
-
-/** One row of the settings. */
-export type McpServerStatus = {
-  name: string;
-  transport: 'http' | 'stdio';
-  detail: string;
-  state: McpServerState;
-  error: string | null;
-  tools: string[];
-  dispatch: boolean;
-  builtIn: boolean;
-  clientId?: string;
-  reason?: 'sign_in_required' | 'token_rejected' | 'unavailable';
-};
-
-type Entry = {
-  config: McpServerConfig;
+type Entry = ServerFacts & {
   attempt: number;
-  state: McpServerState;
-  error: string | null;
   connection: McpConnection | null;
-  /** All that the server has. */
-  offered: McpToolInfo[];
-  /** Those whose names no other server has taken. */
-  definitions: McpToolInfo[];
+  /** All that the server has; `definitions` are those whose names no other server has taken. */
+  offered: McpToolList;
 };
 
 /** Makes the transport of a server; it may throw. */
@@ -53,20 +35,21 @@ export type McpManagerOptions = {
   filterOf?: (config: McpServerConfig) => McpCallFilter | null;
 };
 
+const disconnected = () => ({ connection: null, offered: new McpToolList(), definitions: [] });
 const newEntry = (config: McpServerConfig): Entry => ({
   config,
   attempt: 0,
   state: 'connecting',
   error: null,
-  connection: null,
-  offered: [],
-  definitions: [],
+  ...disconnected(),
 });
 
 /** Keeps a list of servers connected, each for itself: what one does harms no other. */
 export class McpServerManager {
   private readonly options: McpManagerOptions;
   private entries: Entry[] = [];
+  /** Every connection from its first moment until it is closed, also those that come to nothing. */
+  private readonly open = new Map<McpConnection, McpServerConfig>();
   private warningList: string[] = [];
   private retrying = false;
 
@@ -83,7 +66,7 @@ export class McpServerManager {
   }
 
   statuses(): McpServerStatus[] {
-    return this.entries.filter(({ config }) => !config.local).map(statusOf);
+    return this.entries.filter(({ config }) => !config.local).map(serverStatus);
   }
 
   /** Replaces every server; settles when all have been tried. */
@@ -99,11 +82,13 @@ export class McpServerManager {
   async reconnectSignedIn(opener: McpOpener): Promise<void> {
     const entries = this.entries.filter(({ config }) => usesOrgSignIn(config));
     if (entries.length === 0) return;
-    const old = entries.map(({ connection }) => connection);
-    for (const entry of entries) Object.assign(entry, { ...newEntry(entry.config), attempt: entry.attempt });
+    const old = entries.map(({ connection }) => connection && this.close(connection));
+    for (const entry of entries) {
+      Object.assign(entry, newEntry(entry.config), { attempt: entry.attempt + 1 });
+    }
     this.dropDuplicateTools();
     this.options.onChange();
-    await Promise.allSettled(old.map(connection => connection?.close()));
+    await Promise.all(old);
     await this.connectSome(entries, opener);
   }
 
@@ -136,9 +121,41 @@ export class McpServerManager {
     return entry.state === 'notSignedIn' ? 'not signed in' : entry.state;
   }
 
+  dispatchConnection(): McpConnection | null {
+    return this.entries.find(({ config }) => config.dispatch)?.connection ?? null;
+  }
+
+  orchConnection(): McpConnection | null {
+    return this.entries.find(({ config }) => config.orch)?.connection ?? null;
+  }
+
   isConnecting(onlyDispatch = false): boolean {
     return this.entries.some(
       ({ state, config }) => state === 'connecting' && (!onlyDispatch || config.dispatch),
+    );
+  }
+
+  /** Bugs could be reported if their server answered. */
+  bugsUnreachable(): boolean {
+    return this.entries.some(
+      ({ config, state, error }) =>
+        isBugReportServer(config) && state === 'failed' && !isRefusedSignIn(error),
+    );
+  }
+
+  /** The first server that has all these tools. */
+  connectionWith(tools: string[], onlySignedIn = false): McpConnection | null {
+    const fits = ({ config, definitions }: Entry) =>
+      (!onlySignedIn || usesOrgSignIn(config)) &&
+      tools.every(tool => definitions.some(({ name }) => name === tool));
+    return this.entries.find(entry => entry.connection && fits(entry))?.connection ?? null;
+  }
+
+  isDevSpaceTool(toolName: string): boolean {
+    return this.entries.some(
+      ({ config, definitions }) =>
+        isDevSpaceUrl(config.url) &&
+        definitions.some(({ name }) => mcpToolName(config.name, name) === toolName),
     );
   }
 
@@ -146,8 +163,8 @@ export class McpServerManager {
     bugDefaults: BugReportDefaults | null = null,
     wanted: (config: McpServerConfig) => boolean = () => true,
   ): ToolDefinition[] {
-    return this.entries.flatMap(({ config, state, connection, definitions }) => {
-      if (state !== 'connected' || !connection || !wanted(config)) return [];
+    return this.entries.flatMap(({ config, connection, definitions }) => {
+      if (!connection || !wanted(config)) return [];
       const server = {
         name: config.name,
         connection,
@@ -161,46 +178,38 @@ export class McpServerManager {
 
   /** Programs are waited for; a remote server gets the grace to say goodbye. */
   async closeAll(graceMs?: number): Promise<void> {
-    const open = this.entries.flatMap(({ config, connection }) =>
-      connection ? [{ config, connection }] : [],
-    );
-    for (const entry of this.entries)
-      Object.assign(entry, { connection: null, offered: [], definitions: [] });
+    // The higher number makes every attempt that still runs a late one.
+    for (const entry of this.entries) Object.assign(entry, disconnected(), { attempt: entry.attempt + 1 });
     await Promise.all(
-      open.map(({ config, connection }) => {
-        const closing = connection.close().catch(() => {});
-        return mcpTransportKind(config) === 'http' ? waitAtMost(closing, graceMs) : closing;
-      }),
+      Array.from(this.open, ([connection, config]) =>
+        waitAtMost(this.close(connection), mcpTransportKind(config) === 'http' ? graceMs : undefined),
+      ),
     );
   }
 
   private failedRemote(skipRefused: boolean): Entry[] {
     return this.entries.filter(
       ({ state, config, error }) =>
-        state === 'failed' && mcpTransportKind(config) === 'http' && !(skipRefused && isRefused(error)),
+        state === 'failed' && mcpTransportKind(config) === 'http' && !(skipRefused && isRefusedSignIn(error)),
     );
   }
 
   private async connectSome(wanted: Entry[], opener: McpOpener): Promise<void> {
-    const { entries } = this;
     await Promise.all(
       wanted.map(async entry => {
         entry.attempt += 1;
         const { attempt } = entry;
-        const outcome = await this.connectOne(entry.config, opener).catch((error: unknown) => ({ error }));
         // A later attempt, or another list, has taken over meanwhile.
-        const late = entries !== this.entries || entry.attempt !== attempt;
-        if ('error' in outcome) {
-          if (late) return;
-          const signedOut = outcome.error instanceof McpError && outcome.error.kind === 'notSignedIn';
-          const error = signedOut ? null : mcpErrorText(outcome.error);
-          Object.assign(entry, { state: signedOut ? 'notSignedIn' : 'failed', error });
-        } else if (late) {
-          await outcome.connection.close().catch(() => {});
+        const isLate = () => entry.attempt !== attempt;
+        await this.predecessorEnded(entry.config);
+        if (isLate()) return;
+        const outcome = await this.connectOne(entry.config, opener).catch((error: unknown) => ({ error }));
+        if (isLate()) {
+          if ('connection' in outcome) await this.close(outcome.connection);
           return;
-        } else {
-          Object.assign(entry, { ...outcome, state: 'connected', error: null });
         }
+        if ('connection' in outcome) Object.assign(entry, { ...outcome, state: 'connected', error: null });
+        else Object.assign(entry, failureOf(outcome.error));
         this.dropDuplicateTools();
         this.options.onChange();
       }),
@@ -208,23 +217,32 @@ export class McpServerManager {
   }
 
   private async connectOne(config: McpServerConfig, opener: McpOpener) {
-    const filter = this.options.filterOf?.(config) ?? null;
-    const connection = new McpConnection(config.name, () => opener(config), filter);
-    const limit = config.timeoutMs ?? this.options.timeoutMs ?? defaultLimitMs;
-    let timer: NodeJS.Timeout | undefined;
-    const tooLate = new Promise<never>((_resolve, reject) => {
-      const seconds = Math.round(limit / 1_000);
-      timer = setTimeout(() => reject(new McpError('timedOut', `no answer within ${seconds}s`)), limit);
+    const connection = new McpConnection({
+      open: () => opener(config),
+      client: this.options.client,
+      limitMs: config.timeoutMs ?? this.options.timeoutMs ?? defaultLimitMs,
+      filter: this.options.filterOf?.(config) ?? null,
     });
+    this.open.set(connection, config);
     try {
-      const offered = await Promise.race([connection.connect(this.options.client), tooLate]);
-      return { connection, offered };
+      return { connection, offered: await connection.connect() };
     } catch (error) {
-      void connection.close().catch(() => {});
+      void this.close(connection);
       throw error;
-    } finally {
-      clearTimeout(timer);
     }
+  }
+
+  /** Two of the same program could fight over a port or a lock. */
+  private async predecessorEnded({ name }: McpServerConfig): Promise<void> {
+    const old = Array.from(this.open).filter(
+      ([, config]) => config.name === name && mcpTransportKind(config) === 'stdio',
+    );
+    await Promise.all(old.map(([connection]) => this.close(connection)));
+  }
+
+  private async close(connection: McpConnection): Promise<void> {
+    await connection.close().catch(() => {});
+    this.open.delete(connection);
   }
 
   /** A tool's name must mean one tool: the first server in the list keeps it. */
@@ -233,56 +251,32 @@ export class McpServerManager {
     const owners = new Map<string, { server: string; tool: string }>();
     for (const entry of this.entries) {
       const { config, offered } = entry;
-      entry.definitions = offered.filter(({ name: tool }) => {
-        const name = mcpToolName(config.name, tool);
+      const server = config.name;
+      entry.definitions = offered.tools.filter(({ name: tool }) => {
+        const name = mcpToolName(server, tool);
         const owner = owners.get(name);
-        if (!owner) {
-          owners.set(name, { server: config.name, tool });
-          return true;
-        }
-        if (!config.local) {
-          this.warningList.push(
-            `mcp: tool "${tool}" of server "${config.name}" left out: its name ${name} is already used by tool "${owner.tool}" of server "${owner.server}"`,
+        if (!owner) owners.set(name, { server, tool });
+        else if (!config.local) {
+          this.warn(
+            `tool "${tool}" of server "${server}" left out: its name ${name} is already used by tool "${owner.tool}" of server "${owner.server}"`,
           );
         }
-        return false;
+        return !owner;
       });
+      if (offered.leftOut > 0) {
+        this.warn(`${offered.leftOut} tools of server "${server}" left out: too long for a model`);
+      }
     }
   }
-}
 
-const isRefused = (error: string | null) => error?.startsWith('HTTP 401') ?? false;
-
-function statusOf({ config, state, error, definitions }: Entry): McpServerStatus {
-  return {
-    name: config.name,
-    transport: mcpTransportKind(config),
-    detail: describeMcpServer(config),
-    state,
-    error,
-    tools: definitions.map(({ name }) => mcpToolName(config.name, name)),
-    dispatch: config.dispatch,
-    builtIn: config.builtIn === true,
-    ...(config.authClientId ? { clientId: config.authClientId } : {}),
-    ...(isDefaultOrgServer(config) ? reasonOf(state, error) : {}),
-  };
-}
-
-function reasonOf(state: McpServerState, error: string | null): Pick<McpServerStatus, 'reason'> {
-  if (state === 'notSignedIn') return { reason: 'sign_in_required' };
-  if (state !== 'failed') return {};
-  return { reason: isRefused(error) ? 'token_rejected' : 'unavailable' };
-}
-
-/** Settles with the promise, or when the time is over. */
-export async function waitAtMost(promise: Promise<unknown>, ms?: number): Promise<void> {
-  if (ms === undefined) {
-    await promise;
-    return;
+  private warn(text: string) {
+    this.warningList.push(shownText(`mcp: ${text}`));
   }
-  let timer: NodeJS.Timeout | undefined;
-  const over = new Promise<void>(resolve => {
-    timer = setTimeout(resolve, ms);
-  });
-  await Promise.race([promise, over]).finally(() => clearTimeout(timer));
+}
+
+function failureOf(error: unknown): Pick<Entry, 'state' | 'error'> {
+  const signedOut = error instanceof McpError && error.kind === 'notSignedIn';
+  return signedOut
+    ? { state: 'notSignedIn', error: null }
+    : { state: 'failed', error: shownText(mcpErrorText(error)) };
 }

@@ -1,5 +1,5 @@
 import { createHash, X509Certificate } from 'node:crypto';
-import { Agent, type ClientRequest, request } from 'node:http';
+import { Agent, type ClientRequest, type IncomingMessage, request } from 'node:http';
 import { Readable } from 'node:stream';
 import { connect, type TLSSocket } from 'node:tls';
 
@@ -33,16 +33,14 @@ export function connectPinnedTls(url: URL, pin: string, signal?: AbortSignal): P
     };
     const stop = () => fail(abortReason(signal!));
     signal?.addEventListener('abort', stop, { once: true });
-    socket.once('error', fail);
+    // It stays on the socket: an error that nobody hears would reach the whole engine.
+    socket.on('error', fail);
     socket.once('secureConnect', () => {
       signal?.removeEventListener('abort', stop);
       const sent = keyHash(socket);
       if (sent === null) fail(new Error('server certificate could not be read'));
       else if (sent !== pin) fail(new PinMismatch(sent));
-      else {
-        socket.off('error', fail);
-        resolve(socket);
-      }
+      else resolve(socket);
     });
   });
 }
@@ -101,16 +99,27 @@ function exchange(sent: ClientRequest, body: string): Promise<Response> {
   return new Promise((resolve, reject) => {
     sent.on('error', reject);
     sent.on('response', answer => {
-      const headers = new Headers();
-      for (const [name, values] of Object.entries(answer.headersDistinct)) {
-        for (const value of values ?? []) headers.append(name, value);
+      try {
+        resolve(responseOf(answer));
+      } catch (error) {
+        // Such as a status that no response can have.
+        reject(error);
+        answer.destroy();
       }
-      const status = answer.statusCode ?? 0;
-      const empty = status === 204 || status === 205 || status === 304;
-      if (empty) answer.resume();
-      const content = empty ? null : (Readable.toWeb(answer) as ReadableStream);
-      resolve(new Response(content, { status, statusText: answer.statusMessage ?? '', headers }));
     });
+    sent.on('close', () => reject(new Error('the server closed the connection')));
     sent.end(body);
   });
+}
+
+function responseOf(answer: IncomingMessage): Response {
+  const headers = new Headers();
+  for (const [name, values] of Object.entries(answer.headersDistinct)) {
+    for (const value of values ?? []) headers.append(name, value);
+  }
+  const { statusCode: status = 0, statusMessage: statusText = '' } = answer;
+  const empty = status === 204 || status === 205 || status === 304;
+  if (empty) answer.resume();
+  const content = empty ? null : (Readable.toWeb(answer) as ReadableStream);
+  return new Response(content, { status, statusText, headers });
 }

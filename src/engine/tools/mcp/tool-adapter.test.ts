@@ -21,7 +21,8 @@ function fakeServer(answer: (input: object) => { text: string; isError?: boolean
       return { result: { content: [{ type: 'text', text }], isError } };
     },
   };
-  const connection = new McpConnection('s', () => transport);
+  const client = { name: 'test', version: '1' };
+  const connection = new McpConnection({ open: () => transport, client, limitMs: 1_000 });
   return { name: 's', connection, bugDefaults: null, devSpace: false, dispatchLike: false };
 }
 

@@ -1,5 +1,5 @@
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
-import { codePointLength, firstCodePoints } from '../../../shared/code-points.ts';
+import { firstCodePoints } from '../../../shared/code-points.ts';
 import { ToolError } from '../../../shared/tools/errors.ts';
 import type { ToolDefinition } from '../types.ts';
 import {
@@ -9,8 +9,9 @@ import {
   withBugReportImages,
 } from './bug-images.ts';
 import { mcpToolName } from './config.ts';
-import type { McpConnection, McpToolInfo } from './connection.ts';
+import type { McpConnection } from './connection.ts';
 import { mcpErrorText } from './errors.ts';
+import type { McpToolInfo } from './tool-list.ts';
 
 const resultLimit = 50_000;
 const bugReportTool = 'bug_report';
@@ -56,9 +57,12 @@ export function adaptMcpTool(server: AdaptedServer, info: McpToolInfo): ToolDefi
         });
       }
       const { signal } = context;
+      // Preparing images takes time, and what is stopped meanwhile must not be sent.
+      if (signal.aborted) throw new ToolError('cancelled');
       const { text, isError } = await raceAbort(connection.callTool(info.name, input), signal).catch(
         error => {
-          throw new ToolError(signal.aborted ? 'cancelled' : `mcp: ${withHint(mcpErrorText(error))}`);
+          const problem = capMcpResult(mcpErrorText(error));
+          throw new ToolError(signal.aborted ? 'cancelled' : `mcp: ${withHint(problem)}`);
         },
       );
       const capped = capMcpResult(text);
@@ -86,17 +90,27 @@ function descriptionOf(
 function raceAbort<T>(promise: Promise<T>, signal: AbortSignal): Promise<T> {
   return new Promise((resolve, reject) => {
     const stop = () => reject(new Error('cancelled'));
-    if (signal.aborted) stop();
     signal.addEventListener('abort', stop, { once: true });
     promise.then(resolve, reject).finally(() => signal.removeEventListener('abort', stop));
   });
 }
 
 export function capMcpResult(text: string): string {
-  const more = codePointLength(text) - resultLimit;
-  if (more <= 0) return text;
+  const kept = firstCodePoints(text, resultLimit);
+  if (kept.length === text.length) return text;
+  const more = countCodePoints(text, kept.length);
   const note = `[truncated: ${more} more characters — the MCP tool result exceeded the ${resultLimit}-character output cap]`;
-  return `${firstCodePoints(text, resultLimit)}\n\n${note}`;
+  return `${kept}\n\n${note}`;
+}
+
+/** Without a list of them: there may be 32 million. */
+function countCodePoints(text: string, from: number): number {
+  let count = 0;
+  for (let at = from; at < text.length; at += 1) {
+    const unit = text.charCodeAt(at);
+    if (unit < 0xdc00 || unit > 0xdfff) count += 1;
+  }
+  return count;
 }
 
 /** What the shared request space means by its refusals, in words that lead to a call it takes. */

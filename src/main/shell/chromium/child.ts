@@ -15,6 +15,8 @@ export class Children {
   fork(program: string, serviceName: string): ShellChild {
     const child = fork(program, [], {
       serialization: 'advanced',
+      // Ctrl+C in a terminal is for the host, which ends its children in order.
+      detached: process.platform !== 'win32',
       execArgv: [`--title=${serviceName}`],
       stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
     });

@@ -2,6 +2,8 @@ import type { Log } from '../../log.ts';
 
 const signals = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const;
 const cleanUpWait = 5_000;
+/** One Ctrl+C may arrive twice: from the terminal, and from the program that started this one. */
+const impatience = 1_000;
 
 /** How the application ends: asked first whether it may, then told, then cleaned up. */
 export class Ending {
@@ -16,14 +18,16 @@ export class Ending {
     this.log = log;
   }
 
-  /** The terminal and the system ask with signals; who asks twice does not want to wait. */
+  /** The terminal and the system ask with signals. Who asks again a while later does not want to wait. */
   watchSignals(): void {
-    for (const signal of signals) {
-      process.once(signal, () => {
-        process.once(signal, () => process.exit(1));
-        this.quit();
-      });
-    }
+    let first = Number.POSITIVE_INFINITY;
+    const onSignal = () => {
+      const now = performance.now();
+      if (now - first > impatience) process.exit(1);
+      first = Math.min(first, now);
+      this.quit();
+    };
+    for (const signal of signals) process.on(signal, onSignal);
   }
 
   quit(): void {

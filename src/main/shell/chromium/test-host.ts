@@ -20,6 +20,9 @@ async function main() {
   if (!(await shell.lockSingleInstance(() => say('second')))) return shell.exit(0);
   await shell.whenReady();
   shell.onQuit(() => say('quit'));
+  const child = shell.fork(join(folder, 'child.js'), 'oru-child');
+  child.onMessage(record => say('child', (record as Map<string, string>).get('answer')));
+  child.post(new Map([['answer', 'echoed']]));
   shell.handleCall('shell', ({ window: sender }, [member, ...args]) => {
     if (sender !== window) return 'foreign';
     const members = shell as unknown as { [member: string]: (...args: unknown[]) => unknown };

@@ -123,7 +123,10 @@ export class ChromiumWindow implements ShellWindow {
   private watch(): void {
     const { page } = this;
     page.once('domcontentloaded', () => this.emit('readyToShow'));
-    page.on('load', () => this.emit('loaded'));
+    page.on('load', () => {
+      this.emit('loaded');
+      if (!this.deps.headless) this.followFocus().catch(error => this.deps.log('focus not followed', error));
+    });
     page.on('console', message => {
       if (message.type() === 'error') this.emit('consoleError', message.text(), message.location().line + 1);
     });
@@ -137,7 +140,7 @@ export class ChromiumWindow implements ShellWindow {
 
   private async prepare(): Promise<CDPSession> {
     const { page, options } = this;
-    const { context, headless } = this.deps;
+    const { context } = this.deps;
     const [session, bridge] = await Promise.all([
       context.newCDPSession(page),
       readFile(options.bridge, 'utf8'),
@@ -154,12 +157,6 @@ export class ChromiumWindow implements ShellWindow {
       // All others are refused with this.
       context.grantPermissions(['local-fonts'], { origin }),
     ]);
-    if (!headless) {
-      // Playwright lets every page believe that it has the focus. The first order makes the second count.
-      await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
-      await session.send('Emulation.setFocusEmulationEnabled', { enabled: false });
-      this.focused = (await page.evaluate('document.hasFocus()')) === true;
-    }
     return session;
   }
 
@@ -176,6 +173,15 @@ export class ChromiumWindow implements ShellWindow {
     if (kind === 'focus' || kind === 'blur') this.focused = kind === 'focus';
     if (kind === 'focus') this.emit('focus');
     return undefined;
+  }
+
+  /** Playwright lets every new page believe that it has the focus. */
+  private async followFocus(): Promise<void> {
+    const session = await this.prepared;
+    // Chromium takes the second order only from whoever gave the first.
+    await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
+    await session.send('Emulation.setFocusEmulationEnabled', { enabled: false });
+    this.focused = (await this.page.evaluate('document.hasFocus()')) === true;
   }
 
   private async restore(): Promise<void> {

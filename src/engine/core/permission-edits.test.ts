@@ -1,0 +1,96 @@
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { TestEngine } from '../../../tests/test-engine.ts';
+import type { PageRequest } from '../../shared/messages/page-requests.ts';
+
+type Edit = PageRequest<'permissions.edit'>;
+
+let engine: TestEngine;
+let sessionId: string;
+let localFile: string;
+beforeEach(async () => {
+  engine = await TestEngine.start();
+  sessionId = await engine.newSession();
+  localFile = join(engine.folder, '.oru', 'config.local.json');
+});
+afterEach(() => engine.close());
+
+const noRules = { allow: [], ask: [], deny: [] };
+const aRule = { op: 'add', list: 'deny', rule: 'Read(/x)', scope: 'session' } as const;
+const edit = (change: Partial<Edit>) =>
+  engine.ask({ type: 'permissions.edit', sessionId, ...aRule, ...change }, 'permissions.view');
+const readLocal = () => JSON.parse(readFileSync(localFile, 'utf8'));
+
+test('rules are added and removed where they belong', async () => {
+  const command = { scope: 'project', list: 'allow', rule: 'PowerShell(git status)' } as const;
+  await edit({ rule: ' Read(/own) ' });
+  await edit({ rule: 'Read(/own)' });
+  await edit(command);
+  expect(await edit({ scope: 'user', list: 'ask', rule: 'WebFetch' })).toMatchObject({
+    error: null,
+    view: {
+      session: { ...noRules, deny: ['Read(/own)'] },
+      local: { ...noRules, allow: [command.rule] },
+      user: { ...noRules, ask: ['WebFetch'] },
+      bad: [],
+    },
+  });
+  expect(existsSync(join(engine.folder, '.oru', 'config.json'))).toBe(false);
+
+  await edit({ ...command, op: 'remove' });
+  expect(readLocal()).toEqual({});
+  expect(await edit({ op: 'remove', rule: 'Read(/own)' })).toMatchObject({ view: { session: noRules } });
+});
+
+test('a bad rule cannot be added, and one that is there can be removed', async () => {
+  const rule = 'Read(/x';
+  mkdirSync(join(engine.folder, '.oru'));
+  writeFileSync(localFile, JSON.stringify({ permissions: { deny: [rule] } }));
+  expect(await edit({ scope: 'user', rule })).toMatchObject({
+    error: `잘못된 권한 규칙입니다: "${rule}" (도구 이름, 또는 도구(대상) 꼴)`,
+    view: { bad: [rule] },
+  });
+  expect(await edit({ op: 'remove', scope: 'project', rule })).toMatchObject({
+    error: null,
+    view: { bad: [] },
+  });
+});
+
+test('an edit never leaves the folder through a link', async () => {
+  const outside = join(engine.base, 'outside');
+  mkdirSync(outside);
+  symlinkSync(outside, join(engine.folder, '.oru'));
+  expect(await edit({ scope: 'project' })).toMatchObject({
+    error: expect.stringContaining('심볼릭 링크라서'),
+    view: { local: noRules },
+  });
+  expect(existsSync(join(outside, 'config.local.json'))).toBe(false);
+});
+
+test.each<[Partial<Edit>, string]>([
+  [{ sessionId: '00000000-0000-4000-8000-000000000000' }, '세션을 찾지 못했습니다'],
+  [{ sessionId: null }, '세션을 고르세요'],
+  [{ sessionId: null, scope: 'project' }, '세션을 고르세요'],
+  [{ sessionId: null, scope: 'grant', op: 'remove' }, '세션을 고르세요'],
+])('an edit of %j is answered with %s', async (change, said) => {
+  expect((await edit(change)).error).toBe(said);
+});
+
+test('an "always" answer stays in the folder, and its grant can be taken back after the run', async () => {
+  engine.models.script([{ tool: 'PowerShell', input: { command: 'mkdir made' } }, { text: 'done' }]);
+  const run = engine.run(sessionId, 'make it');
+  const { requestId, persistRule } = await run.until('approval');
+  const takeBack = { op: 'remove', scope: 'grant', rule: 'PowerShell(mkdir made:*)' } as const;
+  expect((await edit(takeBack)).error).toBe('실행 중인 세션의 허용은 지울 수 없습니다');
+
+  engine.controller.handle({ type: 'approval.answer', requestId, answer: 'always-project' });
+  await run.done();
+  expect(readLocal()).toEqual({ permissions: { allow: [persistRule] } });
+  expect(run.all('notice').map(({ text }) => text)).toEqual([
+    `이 프로젝트에서 항상 허용: ${persistRule} — ${localFile}에 저장했습니다`,
+  ]);
+  const after = await engine.ask({ type: 'permissions.get', sessionId }, 'permissions.view');
+  expect(after).toMatchObject({ view: { grants: [takeBack.rule] } });
+  expect(await edit(takeBack)).toMatchObject({ error: null, view: { grants: [] } });
+});

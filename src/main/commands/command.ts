@@ -1,0 +1,84 @@
+import { type CommandOutcome, maxCommandRaw } from '../../shared/messages/fields.ts';
+import type { Log } from '../log.ts';
+import type { CommandJob } from '../windows/job-objects.ts';
+
+export type CommandOrder = {
+  id: string;
+  sessionId: string;
+  command: string;
+  cwd: string;
+  timeoutMs: number;
+  sandbox: boolean;
+};
+
+/** Called once for every command. */
+export type CommandDone = (raw: string, outcome: CommandOutcome, sandboxWarning: string | null) => void;
+
+export type RunnerDeps = {
+  env: NodeJS.ProcessEnv;
+  homedir: string;
+  /** Puts a process into a job of its own; only where the system has such a thing. */
+  contain?: (pid: number) => CommandJob;
+  /** Ends a process and all that it has started. */
+  killTree(pid: number): void;
+  log: Log;
+  /** How long a stopped command may take to end by itself. */
+  stopGraceMs?: number;
+};
+
+export const defaultStopGrace = 2_000;
+const maxWarning = 1_023;
+const maxFailure = 4_000;
+
+export const errorText = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
+export function failedToStart(what: string, error: unknown): CommandOutcome {
+  return { kind: 'failedToStart', message: `${what}: ${errorText(error)}`.slice(0, maxFailure) };
+}
+
+/** The job of a running command, or why it has none. */
+export class Containment {
+  readonly warning: string | null = null;
+  private readonly job: CommandJob | null = null;
+  private readonly log: Log;
+  private readonly name: string;
+
+  constructor(name: string, pid: number | undefined, wanted: boolean, { contain, log }: RunnerDeps) {
+    this.name = name;
+    this.log = log;
+    if (!wanted || !contain || pid === undefined) return;
+    try {
+      this.job = contain(pid);
+    } catch (error) {
+      this.warning = errorText(error).slice(0, maxWarning);
+    }
+  }
+
+  get held(): boolean {
+    return this.job !== null;
+  }
+
+  memoryNote(): string | null {
+    try {
+      return this.job?.memoryNote() ?? null;
+    } catch (error) {
+      this.log('job memory query failed', error);
+      return null;
+    }
+  }
+
+  release(): void {
+    try {
+      this.job?.release();
+    } catch (error) {
+      this.log(`${this.name} job close failed`, error);
+    }
+  }
+}
+
+/** The note stands below the output, which gives way to it. */
+export function withMemoryNote(raw: string, note: string | null): string {
+  if (note === null) return raw;
+  const output = raw.slice(0, maxCommandRaw - note.length - 1).replace(/[\r\n]+$/, '');
+  return output === '' ? note : `${output}\n${note}`;
+}

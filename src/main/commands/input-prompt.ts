@@ -1,0 +1,38 @@
+const longestPrompt = 200;
+
+const inputPromptPhrases = [
+  'password',
+  'passphrase',
+  'passcode',
+  'pin:',
+  '암호',
+  '비밀번호',
+  'verification code',
+  '[y/n]',
+  '(y/n)',
+  '[y/n]?',
+  '(yes/no)',
+  '[yes/no]',
+  'yes/no',
+  'continue?',
+  'proceed?',
+  'are you sure',
+  '계속하시겠습니까',
+  'press enter',
+  'press return',
+  'username for',
+  'login:',
+];
+
+/** Guesses from its last line whether a quiet command waits for someone to type. */
+export function looksLikeInputPrompt(text: string): boolean {
+  const line = text
+    .slice(text.lastIndexOf('\n') + 1)
+    .trim()
+    .toLowerCase();
+  if (line === '' || line.length > longestPrompt) return false;
+  if (inputPromptPhrases.some(phrase => line.includes(phrase))) return true;
+  if (line.includes('[y]') && line.includes('[n]')) return true;
+  if (line.endsWith(':') && (line.startsWith('enter ') || line.includes(' for '))) return true;
+  return line.endsWith('?');
+}

@@ -1,0 +1,36 @@
+import { type Environment, withEnvironment } from '../../node/environment.ts';
+import { hardenedGitEnv } from '../../node/git-env.ts';
+import {
+  commandVariable,
+  envCommandPrelude,
+  powerShellLaunch,
+  shellEnvironment,
+} from '../../node/powershell.ts';
+
+export type Launch = { file: string; args: string[]; env: Environment };
+
+/** Nobody turns the pages of a pager for the agent. */
+const plainOutput = { PAGER: 'cat', GIT_PAGER: 'cat', MANPAGER: 'cat', LESS: '-FRX', TERM: 'xterm-256color' };
+
+const commandEnvironment = (env: NodeJS.ProcessEnv, more: Environment = {}) =>
+  withEnvironment(hardenedGitEnv(shellEnvironment(env)), { ...plainOutput, ...more });
+
+/** The command travels in the environment: the command line is too short for it. */
+export function powerShellCommand(command: string, env: NodeJS.ProcessEnv, home: string): Launch {
+  return {
+    file: powerShellLaunch(env, home).file,
+    args: ['-NoLogo', '-NoProfile', '-Command', envCommandPrelude],
+    env: commandEnvironment(env, { [commandVariable]: command }),
+  };
+}
+
+/** How this system runs a command of the agent. */
+export function commandLaunch(
+  command: string,
+  env: NodeJS.ProcessEnv,
+  home: string,
+  platform: NodeJS.Platform = process.platform,
+): Launch {
+  if (platform === 'win32') return powerShellCommand(command, env, home);
+  return { file: '/bin/sh', args: ['-c', command], env: commandEnvironment(env) };
+}

@@ -1,0 +1,102 @@
+import type { ChildProcess, SpawnOptions } from 'node:child_process';
+import { StringDecoder } from 'node:string_decoder';
+import { type CommandOutcome, maxCommandRaw } from '../../shared/messages/fields.ts';
+import {
+  type CommandDone,
+  type CommandOrder,
+  Containment,
+  defaultStopGrace,
+  failedToStart,
+  type RunnerDeps,
+  withMemoryNote,
+} from './command.ts';
+import { commandLaunch } from './launch.ts';
+
+export type PipeRunnerDeps = RunnerDeps & {
+  spawn(file: string, args: string[], options: SpawnOptions): ChildProcess;
+};
+
+type Run = { child: ChildProcess; why: CommandOutcome | null; end(outcome: CommandOutcome): void };
+
+const cannotStart = 'could not start the shell';
+
+/** Runs the commands of subagents, which nobody watches. */
+export class PipeCommandRunner {
+  private readonly deps: PipeRunnerDeps;
+  private readonly running = new Map<string, Run>();
+
+  constructor(deps: PipeRunnerDeps) {
+    this.deps = deps;
+  }
+
+  run({ id, command, cwd, sandbox, timeoutMs }: CommandOrder, done: CommandDone): void {
+    const { spawn, env, homedir, log } = this.deps;
+    let child: ChildProcess;
+    try {
+      const launch = commandLaunch(command, env, homedir);
+      child = spawn(launch.file, launch.args, {
+        cwd,
+        env: launch.env,
+        stdio: ['ignore', 'pipe', 'pipe'],
+        windowsHide: true,
+        // Elsewhere than on Windows, the leader of its own group can be ended with all its children.
+        detached: process.platform !== 'win32',
+      });
+    } catch (error) {
+      done('', failedToStart(cannotStart, error), null);
+      return;
+    }
+    let raw = '';
+    const receive = (text: string) => {
+      raw += text.slice(0, maxCommandRaw - raw.length);
+    };
+    const streams = [child.stdout, child.stderr].filter(stream => stream !== null);
+    const rest = streams.map(stream => {
+      const decoder = new StringDecoder('utf8');
+      stream.on('data', chunk => receive(decoder.write(chunk)));
+      return () => receive(decoder.end());
+    });
+    const job = new Containment('pipe', child.pid, sandbox, this.deps);
+    log('pipe command start', { id, job: job.held, sandboxError: job.warning });
+
+    const run: Run = {
+      child,
+      why: null,
+      end: outcome => {
+        if (!this.running.delete(id)) return;
+        clearTimeout(timer);
+        for (const finishText of rest) finishText();
+        const text = withMemoryNote(raw, job.memoryNote());
+        job.release();
+        // What still holds the pipes can write on, but reaches nobody.
+        for (const stream of streams) stream.destroy();
+        log('pipe command exit', { id, kind: outcome.kind });
+        done(text, outcome, job.warning);
+      },
+    };
+    this.running.set(id, run);
+    const timer = setTimeout(() => this.stopRunning(run, { kind: 'timedOut' }), timeoutMs);
+    child.on('error', error => run.end(failedToStart(cannotStart, error)));
+    child.on('close', code => {
+      run.end(run.why ?? (code === null ? { kind: 'cancelled' } : { kind: 'exited', code }));
+    });
+  }
+
+  stop(id: string): void {
+    const run = this.running.get(id);
+    if (run) this.stopRunning(run, { kind: 'cancelled' });
+  }
+
+  stopAll(): void {
+    for (const id of [...this.running.keys()]) this.stop(id);
+  }
+
+  private stopRunning(run: Run, outcome: CommandOutcome) {
+    if (run.why) return;
+    run.why = outcome;
+    const { killTree, stopGraceMs = defaultStopGrace } = this.deps;
+    if (run.child.pid !== undefined) killTree(run.child.pid);
+    // Something that left the tree may hold the pipes open.
+    setTimeout(() => run.end(outcome), stopGraceMs);
+  }
+}

@@ -1,0 +1,208 @@
+import type { AgentViewEvent } from '../../shared/messages/desktop-api.ts';
+import { type CommandOutcome, maxCommandRaw } from '../../shared/messages/fields.ts';
+import { OutputFeed } from '../../shared/output-feed.ts';
+import { plainTerminalText } from '../../shared/terminal-text.ts';
+import {
+  type CommandDone,
+  type CommandOrder,
+  Containment,
+  defaultStopGrace,
+  errorText,
+  failedToStart,
+  type RunnerDeps,
+  withMemoryNote,
+} from './command.ts';
+import { looksLikeInputPrompt } from './input-prompt.ts';
+import { commandLaunch } from './launch.ts';
+import { exitCodeOf, type PseudoTerminal, type SpawnTerminal } from './pseudo-terminal.ts';
+
+const quietMs = 600;
+const promptTail = 1_024;
+
+const dim = (text: string) => `\x1b[2m${text}\x1b[0m\r\n`;
+
+export type PtyRunnerDeps = RunnerDeps & {
+  spawn: SpawnTerminal;
+  /** Shows what happens in the agent's terminal of a session. */
+  view(sessionId: string, event: AgentViewEvent): void;
+  /** How long a command must be quiet to be looked at for a question. */
+  idleMs?: number;
+};
+
+type Run = {
+  readonly order: CommandOrder;
+  readonly done: CommandDone;
+  readonly feed: OutputFeed | null;
+  pty: PseudoTerminal | null;
+  job: Containment | null;
+  raw: string;
+  tail: string;
+  waiting: boolean;
+  stopReason: CommandOutcome | null;
+  finished: boolean;
+  timer?: NodeJS.Timeout;
+  idle?: NodeJS.Timeout;
+};
+
+/** Runs the main agent's commands where the user can watch them, type into them and stop them. */
+export class PtyCommandRunner {
+  private readonly deps: PtyRunnerDeps;
+  /** The last command of each session, also when it has ended. */
+  private readonly runs = new Map<string, Run>();
+  private size = { columns: 100, rows: 30 };
+
+  constructor(deps: PtyRunnerDeps) {
+    this.deps = deps;
+  }
+
+  get waiting(): boolean {
+    return [...this.runs.values()].some(run => run.waiting);
+  }
+
+  /** A session has one command at a time: a new one stops the old one. */
+  run(order: CommandOrder, done: CommandDone, onTail?: (tail: string) => void): void {
+    const { sessionId, command, cwd, sandbox, timeoutMs, id } = order;
+    const old = this.runs.get(sessionId);
+    if (old) this.stopRunning(old, { kind: 'cancelled' });
+    const feed = onTail ? new OutputFeed(onTail) : null;
+    const state = { pty: null, job: null, raw: '', tail: '', waiting: false, stopReason: null };
+    const run: Run = { order, done, feed, ...state, finished: false };
+    this.runs.set(sessionId, run);
+
+    const label = sandbox ? 'process-only (no fs isolation)' : 'off';
+    this.show(run, { kind: 'start', command, cwd, sandbox: label });
+    this.showText(run, dim(`PS ${cwd}> ${command.replace(/\r?\n/g, '\r\n  ')}`));
+    const { spawn, env, homedir, contain, log } = this.deps;
+    let pty: PseudoTerminal;
+    try {
+      const launch = commandLaunch(command, env, homedir);
+      pty = spawn(launch.file, launch.args, { ...this.size, cwd, env: launch.env });
+    } catch (error) {
+      this.showText(run, `\r\n[명령을 시작하지 못했습니다: ${errorText(error)}]\r\n`);
+      this.finish(run, failedToStart('cannot start the command in the terminal', error));
+      return;
+    }
+    run.pty = pty;
+    run.job = new Containment('agent', pty.pid, sandbox, this.deps);
+    const { warning, held } = run.job;
+    if (warning !== null) {
+      const text = `[샌드박스를 만들지 못해 격리 없이 실행합니다: ${warning}]`;
+      this.showText(run, `\x1b[33m${text}\x1b[0m\r\n`);
+    }
+    if (sandbox && contain) this.show(run, { kind: 'sandbox', problem: warning });
+    log('agent command start', { id, pid: pty.pid, job: held, sandboxError: warning });
+    run.timer = setTimeout(() => this.stopRunning(run, { kind: 'timedOut' }), timeoutMs);
+    pty.onData(chunk => this.received(run, chunk));
+    pty.onExit(exit => {
+      const code = exitCodeOf(exit);
+      log('agent command exit', { id, code });
+      this.finish(run, run.stopReason ?? { kind: 'exited', code });
+    });
+  }
+
+  stop(id: string, outcome: CommandOutcome = { kind: 'cancelled' }): void {
+    for (const run of this.runs.values()) if (run.order.id === id) this.stopRunning(run, outcome);
+  }
+
+  stopAll(): void {
+    for (const run of this.runs.values()) this.stopRunning(run, { kind: 'cancelled' });
+  }
+
+  /** What the user types goes to the command that runs. */
+  write(sessionId: string, text: string): void {
+    const run = this.runs.get(sessionId);
+    if (run && !run.finished) run.pty?.write(text);
+  }
+
+  resize(sessionId: string, columns: number, rows: number): void {
+    this.size = { columns, rows };
+    const run = this.runs.get(sessionId);
+    if (!run || run.finished) return;
+    try {
+      run.pty?.resize(columns, rows);
+    } catch (error) {
+      this.deps.log('agent resize failed', error);
+    }
+  }
+
+  /** A command that a newer one has replaced ends unseen. */
+  private show(run: Run, event: AgentViewEvent) {
+    const { sessionId } = run.order;
+    if (this.runs.get(sessionId) === run) this.deps.view(sessionId, event);
+  }
+
+  private showText(run: Run, data: string) {
+    this.show(run, { kind: 'data', data });
+  }
+
+  private received(run: Run, chunk: string) {
+    if (run.finished || chunk === '') return;
+    this.showText(run, chunk);
+    if (run.raw.length < maxCommandRaw) run.raw += chunk.slice(0, maxCommandRaw - run.raw.length);
+    run.tail = (run.tail + chunk).slice(-promptTail);
+    run.feed?.add(chunk);
+    this.setWaiting(run, false);
+    clearTimeout(run.idle);
+    run.idle = setTimeout(() => {
+      this.setWaiting(run, looksLikeInputPrompt(plainTerminalText(run.tail)));
+    }, this.deps.idleMs ?? quietMs);
+  }
+
+  private setWaiting(run: Run, waiting: boolean) {
+    if (run.waiting === waiting) return;
+    run.waiting = waiting;
+    this.show(run, { kind: 'waiting', waiting });
+  }
+
+  private stopRunning(run: Run, outcome: CommandOutcome) {
+    if (run.finished || run.stopReason) return;
+    run.stopReason = outcome;
+    const { pty } = run;
+    if (!pty) {
+      this.finish(run, outcome);
+      return;
+    }
+    const { killTree, log, stopGraceMs = defaultStopGrace } = this.deps;
+    killTree(pty.pid);
+    clearTimeout(run.timer);
+    run.timer = setTimeout(() => {
+      try {
+        pty.kill();
+      } catch (error) {
+        log('agent kill failed', error);
+      }
+      run.timer = setTimeout(() => this.finish(run, outcome), stopGraceMs);
+    }, stopGraceMs);
+  }
+
+  private finish(run: Run, outcome: CommandOutcome) {
+    if (run.finished) return;
+    run.finished = true;
+    run.feed?.stop();
+    clearTimeout(run.timer);
+    clearTimeout(run.idle);
+    this.setWaiting(run, false);
+    const note = run.job?.memoryNote() ?? null;
+    if (note !== null) this.showText(run, dim(note));
+    const line = commandEndLabel(outcome);
+    this.showText(run, dim(`[${line}]`));
+    this.show(run, { kind: 'end', line });
+    run.job?.release();
+    const raw = withMemoryNote(run.raw, note);
+    run.raw = '';
+    run.done(raw, outcome, run.job?.warning ?? null);
+  }
+}
+
+export function commandEndLabel(outcome: CommandOutcome): string {
+  switch (outcome.kind) {
+    case 'exited':
+      return outcome.code === 0 ? '끝남' : `끝남 (종료 코드 ${outcome.code})`;
+    case 'timedOut':
+      return '시간 한도로 멈춤';
+    case 'cancelled':
+      return '중지됨';
+    case 'failedToStart':
+      return '시작하지 못함';
+  }
+}

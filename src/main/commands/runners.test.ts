@@ -1,0 +1,180 @@
+import { spawn } from 'node:child_process';
+import { EventEmitter } from 'node:events';
+import { existsSync, readFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { killProcessTree } from '../../node/process-tree.ts';
+import type { AgentViewEvent } from '../../shared/messages/desktop-api.ts';
+import type { CommandOutcome } from '../../shared/messages/fields.ts';
+import type { CommandJob } from '../windows/job-objects.ts';
+import { powerShellCommand } from './launch.ts';
+import { PipeCommandRunner } from './pipe-runner.ts';
+import { type PseudoTerminal, spawnTerminal } from './pseudo-terminal.ts';
+import { PtyCommandRunner } from './pty-runner.ts';
+
+const cwd = tmpdir();
+const order = { id: 'c1', sessionId: 's1', cwd, timeoutMs: 20_000, sandbox: false };
+const common = { env: process.env, homedir: cwd, killTree: killProcessTree, log: () => {} };
+
+type Result = { raw: string; outcome: CommandOutcome; warning: string | null };
+
+function watched(deps: Partial<ConstructorParameters<typeof PtyCommandRunner>[0]> = {}) {
+  const events: AgentViewEvent[] = [];
+  const view = (_sessionId: string, event: AgentViewEvent) => void events.push(event);
+  const runner = new PtyCommandRunner({ ...common, spawn: spawnTerminal, view, idleMs: 100, ...deps });
+  onTestFinished(() => runner.stopAll());
+  const run = (command: string, more = {}, onTail?: (tail: string) => void) =>
+    new Promise<Result>(resolve => {
+      const done = (raw: string, outcome: CommandOutcome, warning: string | null) =>
+        resolve({ raw, outcome, warning });
+      runner.run({ ...order, command, ...more }, done, onTail);
+    });
+  const shown = () => events.map(event => (event.kind === 'data' ? event.data : '')).join('');
+  return { runner, events, run, shown };
+}
+
+const piped = (command: string, more = {}, deps = {}) => {
+  const runner = new PipeCommandRunner({ ...common, spawn, stopGraceMs: 300, ...deps });
+  const result = new Promise<Result>(resolve => {
+    const done = (raw: string, outcome: CommandOutcome, warning: string | null) =>
+      resolve({ raw, outcome, warning });
+    runner.run({ ...order, command, ...more }, done);
+  });
+  return { runner, result };
+};
+
+test.skipIf(process.platform === 'win32')('a command asks, is answered, and ends', async () => {
+  const { runner, events, run, shown } = watched();
+  const result = run(
+    'read -p "" x 2>/dev/null; printf "Continue?"; read answer;\necho "you said $answer"; exit 3',
+  );
+  await vi.waitFor(() =>
+    expect(events).toContainEqual({ kind: 'start', command: expect.anything(), cwd, sandbox: 'off' }),
+  );
+  runner.write('s1', '\n');
+  await vi.waitFor(() => expect(runner.waiting).toBe(true));
+  runner.write('s1', 'yes\n');
+  const { raw, outcome, warning } = await result;
+  expect(outcome).toEqual({ kind: 'exited', code: 3 });
+  expect(warning).toBeNull();
+  expect(raw).toContain('you said yes');
+  expect(shown()).toMatch(`\r\n  echo "you said $answer"`);
+  expect(shown()).toMatch(/\x1b\[2m\[끝남 \(종료 코드 3\)\]\x1b\[0m\r\n$/);
+  expect(events.filter(({ kind }) => kind === 'waiting').at(-1)).toEqual({ kind: 'waiting', waiting: false });
+  expect(events.at(-1)).toEqual({ kind: 'end', line: '끝남 (종료 코드 3)' });
+});
+
+test.skipIf(process.platform === 'win32')(
+  'a newer command replaces an older one, which ends unseen',
+  async () => {
+    const { run, shown } = watched();
+    const first = run('trap "" TERM; sleep 30 & wait');
+    const tails: string[] = [];
+    const second = run('echo hello; sleep 0.7', { id: 'c2' }, tail => tails.push(tail));
+    expect((await first).outcome).toEqual({ kind: 'cancelled' });
+    expect((await second).outcome).toEqual({ kind: 'exited', code: 0 });
+    expect(tails).toEqual(['hello\r\n']);
+    expect(shown()).not.toContain('중지됨');
+  },
+);
+
+test.skipIf(process.platform === 'win32')(
+  'the first reason to stop counts, and the whole tree goes',
+  async () => {
+    const { runner, run } = watched();
+    const result = run('sleep 31 & echo "pid $!"; wait', { timeoutMs: 400 }, () => {});
+    await new Promise(resolve => setTimeout(resolve, 200));
+    runner.stop('c1');
+    const { raw, outcome } = await result;
+    expect(outcome).toEqual({ kind: 'cancelled' });
+    const pid = Number(/pid (\d+)/.exec(raw)![1]);
+    await vi.waitFor(() => expect(isRunning(pid)).toBe(false));
+  },
+);
+
+/** One that has ended may still be listed until its parent takes notice. */
+function isRunning(pid: number): boolean {
+  const status = `/proc/${pid}/stat`;
+  return existsSync(status) && !readFileSync(status, 'utf8').includes(') Z ');
+}
+
+test('a terminal that cannot start, a job that cannot be made, a command that used all memory', async () => {
+  const broken = watched({
+    spawn: () => {
+      throw new Error('no console');
+    },
+  });
+  expect(await broken.run('x')).toEqual({
+    raw: '',
+    outcome: { kind: 'failedToStart', message: 'cannot start the command in the terminal: no console' },
+    warning: null,
+  });
+  expect(broken.shown()).toContain('[명령을 시작하지 못했습니다: no console]');
+
+  const note = 'killed';
+  const job: CommandJob = { memoryNote: () => note, release: vi.fn() };
+  const terminal = new EventEmitter();
+  const data = (text: string) => terminal.emit('data', text);
+  const exit = () => terminal.emit('exit', { exitCode: 0 });
+  const pty: PseudoTerminal = {
+    pid: 1,
+    onData: listener => terminal.on('data', listener),
+    onExit: listener => terminal.on('exit', listener),
+    write: () => {},
+    resize: () => {},
+    kill: () => {},
+  };
+  const full = watched({ spawn: () => pty, contain: () => job });
+  const result = full.run('x', { sandbox: true });
+  data('a'.repeat(4_194_000));
+  data('b'.repeat(1_000));
+  exit();
+  const { raw } = await result;
+  expect(raw).toHaveLength(4_194_304);
+  expect(raw.endsWith(`b\n${note}`)).toBe(true);
+  expect(job.release).toHaveBeenCalledOnce();
+  expect(full.events).toContainEqual({ kind: 'sandbox', problem: null });
+
+  const uncontained = watched({
+    spawn: () => pty,
+    contain: () => {
+      throw new Error('OpenProcess failed: 5');
+    },
+  });
+  const free = uncontained.run('x', { sandbox: true });
+  exit();
+  expect((await free).warning).toBe('OpenProcess failed: 5');
+  expect(uncontained.shown()).toContain(
+    '[샌드박스를 만들지 못해 격리 없이 실행합니다: OpenProcess failed: 5]',
+  );
+});
+
+test.skipIf(process.platform === 'win32')(
+  'a piped command gives every character and its exit code',
+  async () => {
+    const { result } = piped(`node -e "process.stdout.write('가힣'.repeat(100000))"; echo err >&2; exit 7`);
+    const { raw, outcome } = await result;
+    expect(outcome).toEqual({ kind: 'exited', code: 7 });
+    expect(raw.replace('err\n', '') === '가힣'.repeat(100_000)).toBe(true);
+  },
+);
+
+test.skipIf(process.platform === 'win32')(
+  'a child that holds the pipes does not hold up the result',
+  async () => {
+    const { result } = piped('setsid sleep 5 & echo started', { timeoutMs: 300 }, { killTree: () => {} });
+    const since = performance.now();
+    expect(await result).toMatchObject({ raw: 'started\n', outcome: { kind: 'timedOut' } });
+    expect(performance.now() - since).toBeLessThan(3_000);
+  },
+);
+
+test('a command for PowerShell travels in the environment', () => {
+  const env = { SystemRoot: 'D:\\Win', pager: 'less', ORU_WINDOWS_X: '1', KEEP: 'me' };
+  const launch = powerShellCommand('dir', env, 'C:\\home');
+  expect(launch.file).toBe('D:\\Win\\System32\\WindowsPowerShell\\v1.0\\powershell.exe');
+  expect(launch.args.join(' ')).not.toContain('dir');
+  expect(launch.env).toMatchObject({ KEEP: 'me', PAGER: 'cat', ORU_WINDOWS_AGENT_COMMAND: 'dir' });
+  expect(Object.keys(launch.env)).not.toContain('pager');
+  expect(Object.keys(launch.env)).not.toContain('ORU_WINDOWS_X');
+});

@@ -1,0 +1,23 @@
+import { expect, test, vi } from 'vitest';
+import { Outbox } from './outbox.ts';
+
+test('what is pushed in one turn travels together, and a new page gets nothing from before', async () => {
+  const outbox = new Outbox(() => {});
+  outbox.push('old', []);
+  const first = outbox.next(true);
+  outbox.push('a', [1]);
+  outbox.push('b', [{ text: '가' }]);
+  expect(await first).toBe('[["a",[1]],["b",[{"text":"가"}]]]');
+  outbox.push('c', []);
+  expect(await outbox.next(false)).toBe('[["c",[]]]');
+});
+
+test('a page that takes nothing is given up', () => {
+  const onOverflow = vi.fn();
+  const outbox = new Outbox(onOverflow);
+  const text = 'x'.repeat(1024 * 1024);
+  for (let count = 0; count < 63; count += 1) outbox.push('text', [text]);
+  expect(onOverflow).not.toHaveBeenCalled();
+  outbox.push('text', [text]);
+  expect(onOverflow).toHaveBeenCalledOnce();
+});

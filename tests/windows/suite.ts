@@ -1,0 +1,227 @@
+// Runs what only Windows has, through our own modules. A program of its own: it starts itself again in other roles.
+import assert from 'node:assert/strict';
+import { type ChildProcess, spawn } from 'node:child_process';
+import { existsSync, mkdtempSync, openSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { WindowsFileLockBackend } from '../../src/engine/core/sessions/windows-lock.ts';
+import { PipeCommandRunner } from '../../src/main/commands/pipe-runner.ts';
+import { spawnTerminal } from '../../src/main/commands/pseudo-terminal.ts';
+import { PtyCommandRunner } from '../../src/main/commands/pty-runner.ts';
+import { CredentialStore } from '../../src/main/windows/credential-store.ts';
+import { containCommand, enterAppJob } from '../../src/main/windows/job-objects.ts';
+import { killProcessTree } from '../../src/node/process-tree.ts';
+import type { AgentViewEvent } from '../../src/shared/messages/desktop-api.ts';
+import type { CommandOutcome } from '../../src/shared/messages/fields.ts';
+
+const self = __filename;
+const started: ChildProcess[] = [];
+const [role, ...values] = process.argv.slice(2);
+const folder = values[0] ?? '';
+
+/** Starts this program in another role and gives its first line. */
+async function start(part: string, ...more: string[]): Promise<{ child: ChildProcess; line: string }> {
+  const child = spawn(process.execPath, [self, part, ...more], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+    // Else Node puts it into a job of its own, and ours proves nothing.
+    detached: true,
+  });
+  started.push(child);
+  let text = '';
+  for await (const chunk of child.stdout!) {
+    text += chunk;
+    if (text.includes('\n')) break;
+  }
+  return { child, line: text.trim() };
+}
+
+const say = (value: unknown) => process.stdout.write(`${value}\n`);
+const stay = () => void setInterval(() => {}, 1_000);
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}
+
+async function ended(pid: number): Promise<void> {
+  for (let tries = 0; tries < 100 && isRunning(pid); tries += 1) await sleep(50);
+  assert.equal(isRunning(pid), false, `process ${pid} still runs`);
+}
+
+const roles: { [name: string]: () => unknown } = {
+  stay: () => {
+    say(process.pid);
+    stay();
+  },
+  // A host: in its own job, with a program that has started one itself.
+  host: async () => {
+    const job = enterAppJob();
+    const { line } = await start('parent');
+    if (values[0] === 'release') job.releaseKillOnClose();
+    say(line);
+    if (values[0] === 'end') setTimeout(() => process.exit(0), 300);
+    else stay();
+  },
+  parent: async () => {
+    const { line } = await start('stay');
+    say(`${process.pid} ${line}`);
+    stay();
+  },
+  lock: () => {
+    say(typeof new WindowsFileLockBackend().acquire(folder) === 'number' ? 'locked' : 'refused');
+    stay();
+  },
+  // A program in a pseudo-terminal that is given no console handles opens them itself.
+  console: () => {
+    const input = openSync('\\\\.\\CONIN$', 'r+');
+    const output = openSync('\\\\.\\CONOUT$', 'r+');
+    const stdio = [input, output, output];
+    spawn(process.execPath, [self, ...values], { stdio }).on('exit', code => process.exit(code ?? 1));
+  },
+  question: () => {
+    process.stdout.write('이름은 무엇입니까? ');
+    process.stdin.once('data', answer => {
+      console.log(`안녕하세요 ${String(answer).trim()}`);
+      process.exit(5);
+    });
+  },
+  flood: () => process.stdout.write('가힣'.repeat(100_000)),
+};
+
+const order = { id: 'c1', sessionId: 's1', command: 'x', cwd: tmpdir(), timeoutMs: 30_000, sandbox: true };
+const common = {
+  env: process.env,
+  homedir: tmpdir(),
+  contain: containCommand,
+  killTree: killProcessTree,
+  log: () => {},
+};
+type Result = { raw: string; outcome: CommandOutcome; warning: string | null };
+
+function runInTerminal(part: string) {
+  const events: AgentViewEvent[] = [];
+  const runner = new PtyCommandRunner({
+    ...common,
+    spawn: (_file, _args, options) => spawnTerminal(process.execPath, [self, 'console', part], options),
+    view: (_session, event) => void events.push(event),
+    idleMs: 300,
+  });
+  const result = new Promise<Result>(resolve => {
+    runner.run(order, (raw, outcome, warning) => resolve({ raw, outcome, warning }));
+  });
+  return { runner, events, result };
+}
+
+async function until(holds: () => boolean, what: string): Promise<void> {
+  for (let tries = 0; tries < 200 && !holds(); tries += 1) await sleep(50);
+  assert.ok(holds(), what);
+}
+
+function runSuite() {
+  after(() => {
+    for (const child of started) child.kill('SIGKILL');
+  });
+
+  for (const how of ['end', 'kill']) {
+    test(`all that the host started goes with it: ${how}`, async () => {
+      const { child, line } = await start('host', how);
+      const pids = line.split(' ').map(Number);
+      assert.equal(pids.every(isRunning), true);
+      if (how === 'kill') child.kill('SIGKILL');
+      for (const pid of pids) await ended(pid);
+    });
+  }
+
+  test('a released job lets its processes live', async () => {
+    const { child, line } = await start('host', 'release');
+    const pids = line.split(' ').map(Number);
+    child.kill('SIGKILL');
+    await ended(child.pid!);
+    await sleep(300);
+    assert.equal(pids.every(isRunning), true);
+    for (const pid of pids) process.kill(pid);
+  });
+
+  test("a command's job ends what the command left behind", async () => {
+    const { child, line } = await start('stay');
+    const job = containCommand(Number(line));
+    assert.equal(job.memoryNote(), null);
+    assert.equal(isRunning(child.pid!), true);
+    job.release();
+    job.release();
+    await ended(child.pid!);
+    assert.throws(() => containCommand(0x7fff_fff0), /^Error: OpenProcess failed: \d+$/);
+  });
+
+  test('secrets in the Credential Manager', () => {
+    const store = new CredentialStore();
+    const name = `provider-test${process.pid}`;
+    assert.equal(store.get(name), null);
+    store.delete(name);
+    store.set(name, '비밀 값');
+    store.set(name, '다른 비밀 값');
+    assert.equal(new CredentialStore().get(name), '다른 비밀 값');
+    store.delete(name);
+    assert.equal(store.get(name), null);
+  });
+
+  test('a session belongs to one program at a time', async () => {
+    const file = join(mkdtempSync(join(tmpdir(), 'lock-')), '세션.lock');
+    const locks = new WindowsFileLockBackend();
+    assert.equal(locks.heldElsewhere(file), false);
+    assert.equal(existsSync(file), false);
+    const { child, line } = await start('lock', file);
+    assert.equal(line, 'locked');
+    assert.equal(locks.acquire(file), 'busy');
+    assert.equal(locks.heldElsewhere(file), true);
+    child.kill('SIGKILL');
+    await ended(child.pid!);
+    const handle = locks.acquire(file);
+    assert.equal(typeof handle, 'number');
+    assert.equal((await start('lock', file)).line, 'refused');
+    locks.release(handle as number);
+    assert.equal(locks.heldElsewhere(file), false);
+    assert.equal(locks.acquire(join(file, 'no', 'folder')), null);
+  });
+
+  test('a command in a terminal asks and is answered', async () => {
+    const { runner, result, events } = runInTerminal('question');
+    await until(() => runner.waiting, 'the question is noticed');
+    runner.write('s1', '세종\r');
+    const { raw, outcome, warning } = await result;
+    assert.deepEqual(outcome, { kind: 'exited', code: 5 });
+    assert.equal(warning, null);
+    assert.match(raw, /안녕하세요 세종/);
+    assert.equal(events.filter(({ kind }) => kind === 'sandbox').length, 1);
+  });
+
+  test('a command in a terminal is stopped', async () => {
+    const { runner, result, events } = runInTerminal('stay');
+    await until(
+      () => events.some(event => event.kind === 'data' && /\d/.test(event.data.slice(-9))),
+      'output',
+    );
+    runner.stop('c1');
+    assert.deepEqual((await result).outcome, { kind: 'cancelled' });
+  });
+
+  test('a command in pipes gives every syllable', async () => {
+    const runner = new PipeCommandRunner({
+      ...common,
+      spawn: (_file, _args, options) => spawn(process.execPath, [self, 'flood'], options),
+    });
+    const { raw, outcome } = await new Promise<Result>(resolve => {
+      runner.run(order, (raw, outcome, warning) => resolve({ raw, outcome, warning }));
+    });
+    assert.deepEqual(outcome, { kind: 'exited', code: 0 });
+    assert.equal(raw === '가힣'.repeat(100_000), true);
+  });
+}
+
+if (role === undefined) runSuite();
+else roles[role]!();

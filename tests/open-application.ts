@@ -67,15 +67,25 @@ export async function openApplication(): Promise<OpenApplication> {
   return open();
 }
 
-/** Chooses a folder of the user's projects for a new session, as a person would. */
-export async function newSession({ page, projects }: OpenApplication, name: string): Promise<string> {
+/**
+ * Chooses a folder of the user's projects for a new session, as a person would. One that is not `trusted` from
+ * before is asked about.
+ */
+export async function newSession(
+  { page, projects }: OpenApplication,
+  name: string,
+  trusted = false,
+): Promise<string> {
   const folder = join(projects, name);
   mkdirSync(folder, { recursive: true });
-  const dialogOpened = page.context().waitForEvent('page');
+  const nextDialog = () => page.context().waitForEvent('page');
+  const pickerOpened = nextDialog();
   await page.locator('#session-new').click();
-  const dialog = await dialogOpened;
-  await dialog.locator('input[name=path]').fill(folder);
-  await dialog.getByRole('button', { name: '선택', exact: true }).click();
+  const picker = await pickerOpened;
+  await picker.locator('input[name=path]').fill(folder);
+  const questionOpened = trusted ? null : nextDialog();
+  await picker.getByRole('button', { name: '선택', exact: true }).click();
+  await (await questionOpened)?.getByRole('button', { name: '신뢰하고 열기' }).click();
   await page.locator('#chat-folder', { hasText: name }).waitFor();
   return folder;
 }

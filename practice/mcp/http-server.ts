@@ -1,4 +1,4 @@
-import { createServer, type IncomingMessage, type RequestListener } from 'node:http';
+import { createServer, type IncomingMessage, type RequestListener, type ServerResponse } from 'node:http';
 import { createServer as createTlsServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import tools from './tools.cjs';
@@ -13,6 +13,23 @@ export type McpHttpServer = {
   refuse(...answers: { status: number; headers?: { [name: string]: string } }[]): void;
   close(): Promise<void>;
 };
+
+function repeat(response: ServerResponse, text: string) {
+  if (!response.destroyed) response.write(text, () => repeat(response, text));
+}
+
+const awkward: { [tool: string]: (response: ServerResponse, id: number) => unknown } = {
+  die: response => response.destroy(),
+  flood: response => repeat(eventStream(response), `data: ${'x'.repeat(100_000)}`),
+  chatter: response => repeat(eventStream(response), 'data: { still working\n\n'.repeat(5_000)),
+  nonsense: (response, id) => {
+    const events = tools.nonsense(id).map(message => `data: ${message}\n\n`);
+    return eventStream(response).write(events.join(''));
+  },
+};
+
+const eventStream = (response: ServerResponse) =>
+  response.writeHead(200, { 'content-type': 'text/event-stream' });
 
 /** An MCP server over HTTP. It answers calls as event streams and leaves them open, as some do. */
 export async function startMcpServer(
@@ -34,12 +51,15 @@ export async function startMcpServer(
       return response.writeHead(404).end('Session not found');
     }
     if (id === undefined) return response.writeHead(202).end();
+    const act = awkward[params?.name];
+    if (act) return act(response, id);
     const result = tools.answer(method, params);
     if (!result) return undefined;
     const message = JSON.stringify({ jsonrpc: '2.0', id, result });
     if (method !== 'initialize') {
-      response.writeHead(200, { 'content-type': 'text/event-stream' });
-      return response.write(`event: message\r\ndata: {"method":"note"}\r\n\r\ndata: ${message}\r\n\r\n`);
+      return eventStream(response).write(
+        `event: message\r\ndata: {"method":"note"}\r\n\r\ndata: ${message}\r\n\r\n`,
+      );
     }
     made += 1;
     sessions.add(`session${made}`);

@@ -9,6 +9,8 @@ const tools = [
   { name: 'hang', description: 'Never answers', inputSchema: { type: 'object' } },
   { name: 'die', description: 'Ends the server', inputSchema: { type: 'object' } },
   { name: 'flood', description: 'Answers without end', inputSchema: { type: 'object' } },
+  { name: 'chatter', description: 'Says useless things without end', inputSchema: { type: 'object' } },
+  { name: 'nonsense', description: 'Answers with all kinds of nonsense first', inputSchema: {} },
 ];
 
 const text = (value, isError = false) => ({ content: [{ type: 'text', text: String(value) }], isError });
@@ -30,4 +32,17 @@ function answer(method, params = {}) {
   return name === 'fail' ? text('that does not work', true) : undefined;
 }
 
-module.exports = { answer };
+/** What no client should stumble over, before and beside the answer. */
+const nonsense = id => [
+  '{"jsonrpc":"2.0","id":',
+  '[[],null,7]',
+  JSON.stringify({ jsonrpc: '2.0', id: id + 1_000, result: {} }),
+  JSON.stringify({ jsonrpc: '2.0', id, method: 'sampling/createMessage' }),
+  JSON.stringify({
+    jsonrpc: '2.0',
+    id: String(id),
+    result: { content: [null, 'x', ...text('sense').content] },
+  }),
+];
+
+module.exports = { answer, nonsense };

@@ -1,4 +1,5 @@
 declare const tools: {
   answer(method: string, params?: { [name: string]: unknown }): object | undefined;
+  nonsense(id: number): string[];
 };
 export = tools;

@@ -86,6 +86,8 @@ export class EngineController {
   private readonly approvals: Approvals;
   private readonly continuation: SessionContinuation;
   private hasAccount = false;
+  /** Told with the next list of models. */
+  private modelsNotice: string | null = null;
   private inputHistory: InputHistory | null = null;
   private bash: string | null | undefined;
 
@@ -137,7 +139,7 @@ export class EngineController {
 
   setAccount(account: AccountModels): void {
     const wasSignedIn = this.models.signedIn;
-    this.models.setAccount(account);
+    this.modelsNotice = this.models.setAccount(account) ?? this.modelsNotice;
     if (wasSignedIn !== account.signedIn) this.webSearch.signInChanged();
     this.mcp.setAccount(account, !this.hasAccount);
     this.hasAccount = true;
@@ -352,6 +354,7 @@ export class EngineController {
   }
 
   private sendModels(): void {
-    this.deps.emit(modelsView(this.models.settings(null), this.deps.dataDir));
+    this.deps.emit(modelsView(this.models.settings(null), this.deps.dataDir, this.modelsNotice));
+    this.modelsNotice = null;
   }
 }

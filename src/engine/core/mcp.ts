@@ -3,7 +3,7 @@ import { resolve } from 'node:path';
 import { plainLaunchSpec, windowsLaunchSpec } from '../../node/launch-spec.ts';
 import { loadLayeredConfig } from '../../node/settings/layers.ts';
 import { settingsFile } from '../../node/settings/paths.ts';
-import { defaultBugProduct } from '../../shared/bug-report.ts';
+import { defaultBugProduct, osDescription } from '../../shared/bug-report.ts';
 import type { AccountModels } from '../../shared/messages/host-records.ts';
 import type { McpAddForm } from '../../shared/messages/page-requests.ts';
 import { ReconnectController } from '../../shared/reconnect.ts';
@@ -26,6 +26,7 @@ import {
   readUserMcpServers,
   writeUserMcpServers,
 } from '../tools/mcp/server-lists.ts';
+import type { McpServerStatus } from '../tools/mcp/server-status.ts';
 import { McpStdioTransport } from '../tools/mcp/stdio-transport.ts';
 import type { ToolDefinition } from '../tools/types.ts';
 import type { EngineDeps } from './deps.ts';
@@ -51,6 +52,8 @@ export type McpServicesDeps = {
 export class McpServices {
   private readonly parts: McpServicesDeps;
   private readonly manager: McpServerManager;
+  /** Every manager ever made: one whose folder no longer has a list may still be ending its servers. */
+  private readonly managers = new Set<McpServerManager>();
   private readonly projects = new Map<string, ProjectServers>();
   /** Every folder that a session has shown or run in. */
   private readonly folders = new Map<string, string>();
@@ -78,12 +81,12 @@ export class McpServices {
       JSON.stringify([personalDispatch, dispatchBugs, defaultMcp]);
     const before = this.account;
     this.account = next;
-    if (first || serversOf(before) !== serversOf(next)) void this.start();
+    if (first || serversOf(before) !== serversOf(next)) void this.start(false);
     else if (before.signedIn !== next.signedIn) void this.manager.reconnectSignedIn(this.opener(this.home));
   }
 
-  /** Reads the lists anew and connects everything. */
-  async start(): Promise<void> {
+  /** Reads the lists anew and connects everything. Unless `all`, a folder's own servers stay as they are. */
+  async start(all = true): Promise<void> {
     const { dataDir } = this.parts.deps;
     const { layers } = loadLayeredConfig(settingsFile(dataDir), null, this.parts.managedFile);
     const managed = managedMcpServers(layers);
@@ -91,12 +94,12 @@ export class McpServices {
     this.managed = managed !== null;
     this.configError = error;
     const { personalDispatch = null, dispatchBugs = false, defaultMcp = [] } = this.account;
-    const all = addAccountDefaultServers(
+    const withAccount = addAccountDefaultServers(
       addBuiltInDispatchServers(servers, personalDispatch, { bugs: dispatchBugs }),
       defaultMcp,
     );
-    const connecting = this.manager.connect(all, this.opener(this.home));
-    for (const folder of this.folders.values()) this.refreshProject(folder, true);
+    const connecting = this.manager.connect(withAccount, this.opener(this.home));
+    for (const folder of this.folders.values()) this.refreshProject(folder, all);
     await connecting;
     this.watch();
   }
@@ -120,16 +123,14 @@ export class McpServices {
     const servers = list.servers.filter(({ name }) => !builtIn.has(name));
     const key = JSON.stringify([servers, list.error]);
     if (known?.key === key && !force) return;
-    void known?.manager.closeAll();
-    const manager = this.newManager();
+    const manager = known?.manager ?? this.newManager();
     this.projects.set(place, { folder, key, manager, error: list.error });
-    this.send();
     void manager.connect(servers, this.opener(folder));
   }
 
   /** A folder's own list stands in place of the user's; the account's servers are always there. */
   tools(folder: string): ToolDefinition[] {
-    const os = `${version()} ${release()} (${process.arch})`;
+    const os = osDescription(version(), release(), process.arch);
     const bugDefaults = { product: defaultBugProduct, version: this.parts.deps.appVersion, os };
     const notOrchestrator = ({ orch }: McpServerConfig) => !orch;
     const project = this.projects.get(this.folderKey(folder));
@@ -185,8 +186,9 @@ export class McpServices {
   }
 
   send(message: string | null = null): void {
-    const hidden = ({ name, state }: { name: string; state: string }) =>
-      name === 'dispatch-orch' && state !== 'connected';
+    // Its tools are only for sessions that lead others: without one of those it need not be there.
+    const hidden = ({ name, state, builtIn }: McpServerStatus) =>
+      builtIn && name === 'dispatch-orch' && state !== 'connected';
     const state = {
       configError: this.configError,
       managed: this.managed,
@@ -204,8 +206,7 @@ export class McpServices {
 
   async close(graceMs?: number): Promise<void> {
     this.watching?.stop();
-    const managers = [this.manager, ...[...this.projects.values()].map(({ manager }) => manager)];
-    await Promise.all(managers.map(manager => manager.closeAll(graceMs)));
+    await Promise.all(Array.from(this.managers, manager => manager.closeAll(graceMs)));
   }
 
   private get home(): string {
@@ -218,10 +219,12 @@ export class McpServices {
   }
 
   private newManager(): McpServerManager {
-    return new McpServerManager({
+    const manager = new McpServerManager({
       client: { name: 'oru-windows', version: this.parts.deps.appVersion },
       onChange: () => this.send(),
     });
+    this.managers.add(manager);
+    return manager;
   }
 
   private editList(edit: (servers: McpServerConfig[], file: string) => string | null) {
@@ -234,7 +237,7 @@ export class McpServices {
       problem = `설정 파일에 쓰지 못했습니다: ${messageOf(failure)}`;
     }
     if (problem) this.send(problem);
-    else void this.start();
+    else void this.start(false);
   }
 
   private opener(folder: string): McpOpener {

@@ -1,3 +1,4 @@
+import { escapeUnsafe } from '../../../shared/safe-text.ts';
 import { catalogText } from '../../../shared/texts/catalogue.ts';
 import type { PermissionChecker, PermissionDecision } from '../../tools/permissions/checker.ts';
 import type { ToolInput } from '../../tools/types.ts';
@@ -27,7 +28,7 @@ export function askReasonText(
   return source === 'rule' && rule ? `ask rule ${rule}` : null;
 }
 
-/** The whole input for the card, its long texts cut. */
+/** The whole input for the card, its long texts cut, and with nothing in it that hides or reorders the rest. */
 export function approvalDetail(input: ToolInput): string {
   const shown = Object.entries(input).map(([key, value]) => [
     key,
@@ -35,5 +36,6 @@ export function approvalDetail(input: ToolInput): string {
       ? `${value.slice(0, detailLimit)}… (${value.length} chars)`
       : value,
   ]);
-  return JSON.stringify(Object.fromEntries(shown), null, 2);
+  const lines = JSON.stringify(Object.fromEntries(shown), null, 2).split('\n');
+  return lines.map(escapeUnsafe).join('\n');
 }

@@ -10,6 +10,7 @@ import type { FireHook } from '../hooks/fire.ts';
 import { hookContextPrefix, interruptedText, lineCount, powerShellExitCode } from '../sessions/transcript.ts';
 import { previewLimit } from '../sessions/view-items.ts';
 import type { ApprovedCall, Gate } from './gate.ts';
+import { previewLink } from './preview-link.ts';
 import type { RunState } from './run-state.ts';
 
 export type ExecuteDeps = {
@@ -39,13 +40,18 @@ export async function executeCalls(
   const finished: Finished[] = [];
   const context = toolContext(deps, run, checker);
   for (const batch of batches(run, calls)) {
-    const gated: (ApprovedCall | Finished)[] = [];
-    for (const call of batch) gated.push(await gateOne(deps, run, call, checker));
+    const outcomes: (ApprovedCall | Finished)[] = [];
+    for (const call of batch) outcomes.push(await gateOne(deps, run, call, checker));
+    // A stop also ends the hook that might have refused the call.
+    const stopped = run.abort.signal.aborted;
+    const gated = outcomes.map(entry =>
+      stopped && 'call' in entry ? refused(deps, run, entry.call, interruptedText) : entry,
+    );
     const executed = await Promise.all(
       gated.map(entry => ('call' in entry ? execTool(deps, run, entry, context) : null)),
     );
     for (const [index, entry] of gated.entries()) {
-      finished.push('call' in entry ? await finishTool(deps, run, entry, executed[index]!) : entry);
+      finished.push('call' in entry ? await finishTool(deps, run, entry, executed[index]!, context) : entry);
     }
     for (const { name, input } of batch) run.session.auto.noteCall(name, input);
   }
@@ -76,8 +82,10 @@ async function gateOne(
 ): Promise<ApprovedCall | Finished> {
   if (run.abort.signal.aborted) return { result: errorResult(call, interruptedText), images: [] };
   const outcome = await deps.gate.pass(run, call, checker);
-  if (!('refusal' in outcome)) return outcome;
-  const { refusal } = outcome;
+  return 'refusal' in outcome ? refused(deps, run, call, outcome.refusal) : outcome;
+}
+
+function refused(deps: ExecuteDeps, run: RunState, call: ToolUseBlock, refusal: string): Finished {
   deps.emit(run.id, {
     kind: 'tool_end',
     id: call.id,
@@ -166,6 +174,7 @@ async function finishTool(
   run: RunState,
   { call, hookContext }: ApprovedCall,
   { content: output, isError: failed, images, ms }: Executed,
+  { platform }: ToolContext,
 ): Promise<Finished> {
   const { id, name, input } = call;
   const hook = await deps.fireHook(
@@ -192,6 +201,8 @@ async function finishTool(
     ms,
   });
   if (shown.length > 0) deps.emit(run.id, { kind: 'images', id, images: shown.map(shownImage) });
+  const offer = isError ? null : previewLink(name, input, output, run.session.meta.cwd, platform);
+  if (offer) deps.emit(run.id, { kind: 'web', id, ...offer });
   const result: ToolResultBlock = {
     type: 'tool_result',
     tool_use_id: id,

@@ -1,6 +1,7 @@
 import { diffPreview } from '../../../shared/diff-preview.ts';
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
 import { keySpellingError } from '../../../shared/tools/arguments.ts';
+import { awaitToolAfterAbort } from '../../../shared/tools/await-abort.ts';
 import { resolvePath } from '../../../shared/tools/paths.ts';
 import type { ToolUseBlock } from '../../models/types.ts';
 import type { PermissionChecker, PermissionDecision } from '../../tools/permissions/checker.ts';
@@ -55,14 +56,18 @@ export class Gate {
 
   async pass(run: RunState, call: ToolUseBlock, checker: PermissionChecker): Promise<GateOutcome> {
     const path = writtenPath(run, call, checker);
-    const before = path === null ? null : await captureWriteTarget(path, checker.ctx.platform);
+    const before = path === null ? null : await targetBeforeApproval(path, checker);
     const outcome = await this.check(run, call, checker);
     if ('refusal' in outcome) return outcome;
     if (path === null || before === null) return { call, ...outcome };
-    const after = await captureWriteTarget(path, checker.ctx.platform);
-    return sameWriteTarget(before, after)
-      ? { call, ...outcome, writeTarget: after }
-      : { refusal: pathChangedDenial };
+    const after = await targetBeforeApproval(path, checker);
+    if (!sameWriteTarget(before, after)) return { refusal: pathChangedDenial };
+    // Now that the place is approved, another machine may be asked what lies there.
+    const elsewhere = checker.otherMachine(after.path) !== null;
+    const writeTarget = elsewhere
+      ? await captureWriteTarget(after.path, checker.ctx.platform, () => true)
+      : after;
+    return { call, ...outcome, writeTarget };
   }
 
   private async check(
@@ -84,7 +89,7 @@ export class Gate {
     }
     const passed = { tool, hookContext: hook.context, privateApproved: false };
     await this.deps.prepareCheck(checker.ctx.cwd);
-    const decision = await this.decide(call, checker);
+    const decision = await this.decide(run, call, checker);
     if (decision.decision === 'deny') {
       this.record(run, name, 'deny', decision.source);
       return { refusal: denialText(decision, checker.mode) };
@@ -101,17 +106,20 @@ export class Gate {
     return this.askedFor(run, call, { checker, decision, hook, passed });
   }
 
-  /** A call that the mode refuses by itself has no name looked up for it. */
+  /** No name is looked up where the answer changes nothing: the question for it can carry data out. */
   private async decide(
+    { abort }: RunState,
     { name, input }: ToolUseBlock,
     checker: PermissionChecker,
   ): Promise<PermissionDecision> {
     const decision = checker.check(name, input);
-    const settled = decision.decision === 'deny' || checker.mode === 'bypassPermissions';
-    if (name !== 'WebFetch' || settled || decision.source === 'private') return decision;
-    return (await this.deps.resolvesPrivate(input))
-      ? checker.check(name, input, { resolvedPrivate: true })
-      : decision;
+    const asksForPrivate = checker.mode !== 'bypassPermissions' && checker.mode !== 'plan';
+    const settled = decision.decision === 'deny' || decision.source === 'private';
+    if (name !== 'WebFetch' || settled || !asksForPrivate) return decision;
+    // The system may take long to give up on a name; a stopped run does not wait for that.
+    const lookup = awaitToolAfterAbort(this.deps.resolvesPrivate(input), abort.signal, name, 0);
+    const resolvedPrivate = await lookup.catch(() => false);
+    return resolvedPrivate ? checker.check(name, input, { resolvedPrivate }) : decision;
   }
 
   private async askedFor(
@@ -139,8 +147,8 @@ export class Gate {
     if (tooLong) {
       reason = `too long for the auto classifier to see whole; ${why ?? 'no rule matched; auto mode asks'}`;
     } else if (hookAsked) {
-      // A yes also opens a private address, so the card has to name it.
-      const also = decision.source === 'private' ? [why] : [];
+      // A yes also answers what the checker itself would ask, so the card has to name it.
+      const also = decision.decision === 'ask' && why !== null ? [why] : [];
       reason = [hook.decisionReason || hookAsks, ...also].join('; ');
     }
     return this.askUser(run, call, { checker, passed, source, reason, decision, hookAsked });
@@ -248,6 +256,11 @@ function writtenPath({ session }: RunState, { name, input }: ToolUseBlock, check
   const { file_path: path } = input;
   if ((name !== 'Write' && name !== 'Edit') || typeof path !== 'string' || path === '') return null;
   return resolvePath(session.meta.cwd, path, checker.ctx.platform);
+}
+
+/** The session's own folder may lie on another machine; no other is asked about the path. */
+function targetBeforeApproval(path: string, checker: PermissionChecker): Promise<WriteTarget> {
+  return captureWriteTarget(path, checker.ctx.platform, place => checker.otherMachine(place) === null);
 }
 
 /** A summary that fails is an empty one. */

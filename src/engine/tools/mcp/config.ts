@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { McpConfigError } from '../../../node/settings/files.ts';
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
 
@@ -133,10 +134,10 @@ const textsOf = (value: unknown): { [name: string]: string } =>
       )
     : {};
 
-/** Anything but a text is kept as its JSON, so that the check can refuse it. */
+/** Anything but a filled text is kept as its JSON, so that the check can refuse it. */
 function authOf(value: unknown): string {
-  if (value === undefined || value === null || value === '') return '';
-  return typeof value === 'string' ? value : JSON.stringify(value);
+  if (value === undefined) return '';
+  return typeof value === 'string' && value !== '' ? value : JSON.stringify(value);
 }
 
 function fail(problem: string): never {
@@ -168,8 +169,16 @@ export function describeMcpServer({ builtIn, command, args, url, auth }: McpServ
   return `HTTP · ${url}${auth === 'org' ? ' · oru 로그인 사용' : ''}`;
 }
 
-/** Every character that a model's service refuses in a tool's name becomes "_". */
+const longestToolName = 64;
+
+/**
+ * Every character that a model's service refuses in a tool's name becomes "_". Some refuse longer names too, and
+ * with them the whole request: those end in a mark of their own.
+ */
 export function mcpToolName(server: string, tool: string): string {
   const plain = (name: string) => name.replace(/[^A-Za-z0-9_-]/g, '_');
-  return `mcp__${plain(server)}__${plain(tool)}`;
+  const name = `mcp__${plain(server)}__${plain(tool)}`;
+  if (name.length <= longestToolName) return name;
+  const mark = createHash('sha256').update(`${server}\n${tool}`).digest('hex').slice(0, 8);
+  return `${name.slice(0, longestToolName - mark.length - 1)}_${mark}`;
 }

@@ -13,7 +13,8 @@ const program = fileURLToPath(new URL('../../../../practice/mcp/stdio-server.cjs
 const open: McpServerManager[] = [];
 afterEach(() => Promise.all(open.splice(0).map(manager => manager.closeAll())));
 
-async function connect(configs: McpServerConfig[], http: Partial<McpHttpOptions> = {}, timeoutMs?: number) {
+/** Starts connecting; `connected` settles when all servers have been tried. */
+function begin(configs: McpServerConfig[], http: Partial<McpHttpOptions> = {}, timeoutMs?: number) {
   const manager = new McpServerManager({
     client: { name: 'test', version: '1' },
     onChange: () => {},
@@ -21,7 +22,7 @@ async function connect(configs: McpServerConfig[], http: Partial<McpHttpOptions>
   });
   open.push(manager);
   const transports: McpStdioTransport[] = [];
-  await manager.connect(configs, ({ url, headers, args, env }) => {
+  const connected = manager.connect(configs, ({ url, headers, args, env }) => {
     if (url) return new McpHttpTransport({ url, headers, fetchImpl: fetch, ...http });
     const launch = { file: process.execPath, args: [program, ...args], cwd: '/', env, verbatim: false };
     transports.push(new McpStdioTransport(launch));
@@ -32,7 +33,33 @@ async function connect(configs: McpServerConfig[], http: Partial<McpHttpOptions>
     const tool = manager.tools().find(found => found.name.endsWith(`__${name}`))!;
     return project.call(tool, input, signal ? { signal } : {});
   };
-  return { manager, call, transports };
+  return { manager, call, transports, connected };
+}
+
+async function connect(...given: Parameters<typeof begin>) {
+  const begun = begin(...given);
+  await begun.connected;
+  return begun;
+}
+
+const isRunning = (pid: number) => {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+};
+
+/** The longest time for which nothing else could happen while something went on. */
+async function longestPause(work: Promise<unknown>): Promise<number> {
+  let longest = 0;
+  let last = performance.now();
+  const timer = setInterval(() => {
+    longest = Math.max(longest, performance.now() - last);
+    last = performance.now();
+  }, 5);
+  await work.finally(() => clearInterval(timer));
+  return longest;
 }
 
 async function startServer(tls?: { key: string; cert: string }): Promise<McpHttpServer> {
@@ -47,7 +74,7 @@ test('a program as server: called, dead, called again', async () => {
   const { manager, call, transports } = await connect([makeMcpServerConfig('local', { command: 'x' })]);
   expect(manager.statuses()[0]).toMatchObject({
     state: 'connected',
-    tools: ['add', 'fail', 'hang', 'die', 'flood'].map(name => `mcp__local__${name}`),
+    tools: ['add', 'fail', 'hang', 'die', 'flood', 'chatter', 'nonsense'].map(name => `mcp__local__${name}`),
   });
   expect(await call('add', { a: 1, b: 2 })).toBe('3');
   expect(await call('fail')).toBe('ToolError: MCP tool fail error: that does not work');
@@ -56,13 +83,32 @@ test('a program as server: called, dead, called again', async () => {
   expect(await call('flood')).toBe('ToolError: mcp: the server sent a line larger than 32 MiB');
   expect(await call('add', { a: 2, b: 3 })).toBe('5');
   expect(transports).toHaveLength(3);
+  expect(await call('hang', {}, AbortSignal.timeout(50))).toBe('ToolError: cancelled');
 
-  const stop = new AbortController();
-  setTimeout(() => stop.abort(), 50);
-  expect(await call('hang', {}, stop.signal)).toBe('ToolError: cancelled');
   const pid = transports.at(-1)!.pid!;
   await manager.closeAll();
-  expect(() => process.kill(pid, 0)).toThrow('ESRCH');
+  expect(isRunning(pid)).toBe(false);
+  expect(transports.map(({ pid }) => pid)).toEqual([null, null, null]);
+});
+
+test.each(['stdio', 'http'])('nonsense and endless chatter over %s hold up nobody', async kind => {
+  const config = kind === 'http' ? remote((await startServer()).url) : makeMcpServerConfig('a', { command: 'x' });
+  const { call } = await connect([config]);
+  expect(await call('nonsense')).toBe('sense');
+  const chatter = call('chatter', {}, AbortSignal.timeout(700));
+  expect(await longestPause(chatter)).toBeLessThan(200);
+  expect(await chatter).toBe('ToolError: cancelled');
+});
+
+test('no program outlives its manager, not even one that was still being asked', async () => {
+  const stubborn = makeMcpServerConfig('silent', { command: 'x', args: ['silent'] });
+  const { manager, transports, connected } = begin([stubborn]);
+  await vi.waitUntil(() => transports[0]?.pid);
+  const pid = transports[0]!.pid!;
+  await manager.closeAll();
+  expect(isRunning(pid)).toBe(false);
+  await connected;
+  expect(manager.tools()).toEqual([]);
 });
 
 test('a server over HTTP: event streams, a forgotten session, a call that is never repeated', async () => {
@@ -72,6 +118,9 @@ test('a server over HTTP: event streams, a forgotten session, a call that is nev
   expect(await call('add', { a: 1, b: 2 })).toBe('3');
   server.forget();
   expect(await call('add', { a: 1, b: 2 })).toBe('ToolError: mcp: HTTP 404: Session not found');
+  expect(await call('add', { a: 1, b: 2 })).toBe('3');
+  expect(await call('die')).toMatch('ToolError: mcp: ');
+  expect(await call('flood')).toBe('ToolError: mcp: the answer is larger than 32 MiB');
   expect(await call('add', { a: 1, b: 2 })).toBe('3');
 
   const before = server.authorizations.length;
@@ -114,7 +163,7 @@ test('each server for itself: silent, missing, twice the same tool', async () =>
     ['a b', 'connected', null],
     ['a.b', 'connected', null],
   ]);
-  expect(manager.tools()).toHaveLength(5);
+  expect(manager.tools()).toHaveLength(7);
   expect(manager.warnings[0]).toBe(
     'mcp: tool "add" of server "a.b" left out: its name mcp__a_b__add is already used by tool "add" of server "a b"',
   );
@@ -124,6 +173,8 @@ test('a pinned server is known by its key alone', async () => {
   const server = await startServer(practiceCertificate);
   const right = await connect([remote(server.url)], { fetchImpl: pinnedFetch(practiceCertificate.pin) });
   expect(await right.call('add', { a: 1, b: 2 })).toBe('3');
+  server.refuse({ status: 999 });
+  expect(await right.call('add', { a: 1, b: 2 })).toMatch('ToolError: mcp: ');
   const wrong = await connect([remote(server.url)], { fetchImpl: pinnedFetch(`${'A'.repeat(43)}=`) });
   expect(wrong.manager.statuses()[0]!.error).toBe(
     `server certificate key does not match tls_pin_sha256: the server sent ${practiceCertificate.pin}`,

@@ -264,7 +264,7 @@ export class McpServerManager {
         return !owner;
       });
       if (offered.leftOut > 0) {
-        this.warn(`${offered.leftOut} tools of server "${server}" left out: too long for a model`);
+        this.warn(`tools of server "${server}" left out as too much for a model: ${offered.leftOut}`);
       }
     }
   }

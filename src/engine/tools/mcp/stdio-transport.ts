@@ -157,8 +157,11 @@ export class McpStdioTransport implements McpTransport {
   }
 
   private end(reason: string) {
-    const lines = plainTerminalText(this.errorOutput).trim().split('\n').slice(-shownErrorLines);
-    const details = lines.join('') === '' ? '' : `: ${lines.join(' / ')}`;
+    const lines = plainTerminalText(this.errorOutput)
+      .split('\n')
+      .map(line => line.trim())
+      .filter(line => line !== '');
+    const details = lines.length === 0 ? '' : `: ${lines.slice(-shownErrorLines).join(' / ')}`;
     this.ended ??= reason + details;
     this.failPending(this.ended);
   }

@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest';
+import { McpToolList } from './tool-list.ts';
+
+function read(...tools: unknown[]) {
+  const list = new McpToolList();
+  list.add(tools);
+  return list;
+}
+
+const good = {
+  type: 'object',
+  properties: { a: { type: ['string', 'null'], enum: ['x', null] }, b: { $ref: '#/$defs/b' } },
+  required: ['a'],
+  additionalProperties: false,
+  $defs: { b: { anyOf: [{ const: 1 }, true] } },
+};
+
+test.each([
+  ['one without fault', good, good],
+  ['none', undefined, { type: 'object' }],
+  ['no type', { properties: {} }, { type: 'object', properties: {} }],
+  ['a wrong type', { type: 'string' }, { type: 'object' }],
+  ['a faulty keyword', { ...good, required: 'a' }, { ...good, required: undefined }],
+  [
+    'faults further in',
+    { type: 'object', properties: { a: { type: 'text', items: [{}], minimum: 1 }, b: 'number' } },
+    { type: 'object', properties: { a: { minimum: 1 } } },
+  ],
+])('the model gets a schema it takes: %s', (_name, inputSchema, expected) => {
+  expect(read({ name: 'a', inputSchema }).tools[0]!.inputSchema).toEqual(expected);
+});
+
+test('what stands beside the properties is said in words', () => {
+  const anyOf = [{ required: ['a'] }, { required: ['b'] }];
+  const [tool] = read({ name: 'a', description: 'Does.', inputSchema: { ...good, anyOf } }).tools;
+  expect(tool).toEqual({
+    name: 'a',
+    description: `Does.\nThe input must also match this JSON Schema: ${JSON.stringify({ anyOf })}`,
+    inputSchema: good,
+  });
+});
+
+test('a server takes only so much of the model', () => {
+  const deep = JSON.parse(`${'{"not":'.repeat(6_000)}{}${'}'.repeat(6_000)}`);
+  const odd = read({ name: 'a'.repeat(300) }, { name: 'b', inputSchema: deep }, { name: 'c' });
+  expect([odd.tools.map(({ name }) => name), odd.leftOut]).toEqual([['c'], 2]);
+  const many = read(...Array.from({ length: 100 }, (_, at) => ({ name: `t${at}`, description: 'x'.repeat(1e6) })));
+  expect([many.tools.length, many.leftOut, many.full]).toEqual([29, 71, true]);
+});

@@ -1,19 +1,11 @@
-import { existsSync, readFileSync } from 'node:fs';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { newSession, type OpenApplication, openApplication, send } from './open-application.ts';
+import { newSession, type OpenApplication, openApplication, send, stillRunning } from './open-application.ts';
 
 let app: OpenApplication;
 beforeEach(async () => {
   app = await openApplication();
 });
 afterEach(() => app.dispose());
-
-/** One that nobody has buried yet is gone all the same. */
-const alive = (pids: number[]) =>
-  pids.filter(pid => {
-    const file = `/proc/${pid}/stat`;
-    return existsSync(file) && !/\) Z /.test(readFileSync(file, 'utf8'));
-  });
 
 test('a folder, a prompt, an answer that streams and ends, and nothing left after the close', async () => {
   const { page, models } = app;
@@ -29,7 +21,7 @@ test('a folder, a prompt, an answer that streams and ends, and nothing left afte
   const pids = app.pids();
   expect(pids.length).toBeGreaterThan(2);
   await app.close();
-  await expect.poll(() => alive(pids), { timeout: 3_000 }).toEqual([]);
+  await expect.poll(() => stillRunning(pids), { timeout: 3_000 }).toEqual([]);
 });
 
 test('an engine that dies is shown as stopped', async () => {
@@ -44,6 +36,6 @@ test('an engine that hangs keeps nobody from quitting', async () => {
   process.kill(app.pids('oru-engine')[0]!, 'SIGSTOP');
   const asked = performance.now();
   await app.close();
-  await expect.poll(() => alive(pids), { timeout: 3_000 }).toEqual([]);
+  await expect.poll(() => stillRunning(pids), { timeout: 3_000 }).toEqual([]);
   expect(performance.now() - asked).toBeLessThan(7_000);
 });

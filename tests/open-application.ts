@@ -1,7 +1,8 @@
 import type { ChildProcess } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import type { Page } from 'playwright-core';
 import { connect, ended, startApplication } from '../practice/application.ts';
@@ -57,8 +58,11 @@ export async function openApplication(): Promise<OpenApplication> {
       },
       reopen: open,
       dispose: async () => {
+        const pids = descendants(host.pid!, '');
         host.kill('SIGKILL');
         await ended(host);
+        // They notice that the host is gone, and write into the folder until then.
+        while (stillRunning(pids).length > 0) await sleep(20);
         await models.close();
         rmSync(root, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 });
       },
@@ -94,6 +98,13 @@ export async function send(page: Page, prompt: string): Promise<void> {
   await page.locator('#prompt').fill(prompt);
   await page.locator('#prompt').press('Enter');
 }
+
+/** One that nobody has buried yet is gone all the same. */
+export const stillRunning = (pids: number[]) =>
+  pids.filter(pid => {
+    const file = `/proc/${pid}/stat`;
+    return existsSync(file) && !/\) Z /.test(readFileSync(file, 'utf8'));
+  });
 
 function descendants(pid: number, part: string): number[] {
   const parents = new Map<number, number>();

@@ -1,12 +1,18 @@
-import { createServer, type IncomingMessage, type RequestListener, type ServerResponse } from 'node:http';
+import {
+  createServer,
+  type IncomingHttpHeaders,
+  type IncomingMessage,
+  type RequestListener,
+  type ServerResponse,
+} from 'node:http';
 import { createServer as createTlsServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import tools from './tools.cjs';
 
 export type McpHttpServer = {
   url: string;
-  /** The Authorization header of each message. */
-  authorizations: string[];
+  /** The headers of each message. */
+  received: IncomingHttpHeaders[];
   /** Forgets every session, as a restart does. */
   forget(): void;
   /** Refuses the next messages with these statuses. */
@@ -36,12 +42,12 @@ export async function startMcpServer(
   port = 0,
   tls: { key: string; cert: string } | null = null,
 ): Promise<McpHttpServer> {
-  const authorizations: string[] = [];
+  const received: IncomingHttpHeaders[] = [];
   const refusals: { status: number; headers?: { [name: string]: string } }[] = [];
   const sessions = new Set<string>();
   let made = 0;
   const listener: RequestListener = async (request, response) => {
-    authorizations.push(request.headers.authorization ?? '');
+    received.push(request.headers);
     const refusal = refusals.shift();
     if (refusal) return response.writeHead(refusal.status, refusal.headers).end();
     if (request.method === 'DELETE') return response.writeHead(204).end();
@@ -70,7 +76,7 @@ export async function startMcpServer(
   await new Promise<void>(resolve => server.listen(port, '127.0.0.1', resolve));
   return {
     url: `${tls ? 'https' : 'http'}://127.0.0.1:${(server.address() as AddressInfo).port}/mcp`,
-    authorizations,
+    received,
     forget: () => sessions.clear(),
     refuse: (...answers) => refusals.push(...answers),
     close: () =>

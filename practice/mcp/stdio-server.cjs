@@ -22,7 +22,9 @@ const awkward = {
 if (process.argv.includes('silent')) setInterval(() => {}, 1000);
 else {
   console.log('Practice server ready (this line is no JSON)');
-  createInterface({ input: process.stdin }).on('line', line => {
+  const input = createInterface({ input: process.stdin });
+  input.on('close', () => process.exit());
+  input.on('line', line => {
     const { id, method, params } = JSON.parse(line);
     if (id === undefined || !method) return;
     const act = awkward[params?.name];

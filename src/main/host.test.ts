@@ -80,6 +80,33 @@ test('the page talks to the engine through the host, and no other page does', as
   ]);
 });
 
+test.skipIf(process.platform === 'win32')(
+  'commands of the engine run in a terminal that the page types into, or unseen in pipes',
+  async () => {
+    const { engine, window } = await startReady();
+    const order = {
+      type: 'command.start',
+      sessionId: 's1',
+      cwd: tmpdir(),
+      timeoutMs: 20_000,
+      sandbox: false,
+    };
+    engine.say({ ...order, id: 'pipe1', command: 'echo unseen; sleep 20', pipe: true });
+    engine.say({ ...order, id: 'cmd1', command: 'read name; echo "hello $name"' });
+    shell.message('agent.input', ['s1', 'oru\n']);
+    const result = (id: string) => engine.received.find(record => record.id === id && 'raw' in record);
+    await vi.waitFor(() => expect(result('cmd1')).toMatchObject({ outcome: { kind: 'exited', code: 0 } }));
+    expect(result('cmd1')!.raw).toContain('hello oru');
+    expect(window.pushed).toContainEqual(['agent.onView', { kind: 'end', line: '끝남', sessionId: 's1' }]);
+
+    engine.say({ type: 'command.stop', id: 'pipe1' });
+    await vi.waitFor(() =>
+      expect(result('pipe1')).toMatchObject({ raw: 'unseen\n', outcome: { kind: 'cancelled' } }),
+    );
+    expect(JSON.stringify(window.pushed)).not.toContain('unseen');
+  },
+);
+
 test('the system browser opens links to the web and nothing else', async () => {
   const { window } = await startReady();
   for (const address of ['HTTPS://a.example/', 'file:///etc/passwd', 'oru:x', 'http://b']) {

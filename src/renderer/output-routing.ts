@@ -1,6 +1,7 @@
 import type { PageOutput, PageOutputType } from '../shared/messages/engine-outputs.ts';
 import type { PageRequest } from '../shared/messages/page-requests.ts';
 import type { ChatController } from './chat/controller.ts';
+import type { TerminalPane } from './panes/terminal/terminal-pane.ts';
 import type { SessionList } from './sessions/session-list.ts';
 
 type Routes = { [K in PageOutputType]?: (output: PageOutput<K>) => void };
@@ -9,6 +10,7 @@ type Routes = { [K in PageOutputType]?: (output: PageOutput<K>) => void };
 export function pageOutputRoutes(
   chat: ChatController,
   list: SessionList,
+  terminal: TerminalPane,
   request: (request: PageRequest) => void,
 ): (output: PageOutput) => void {
   let listSeen = false;
@@ -32,6 +34,7 @@ export function pageOutputRoutes(
     },
     'sessions.rows': ({ sessions }) => {
       list.render(sessions);
+      terminal.keepSessions(sessions.map(({ id }) => id));
       const [newest] = sessions;
       if (!newest) flushPendingError();
       else if (!listSeen && !chat.shownId) {

@@ -4,6 +4,7 @@ import { requireElement } from './dom/elements.ts';
 import { iconElement } from './dom/icons.ts';
 import { logoMark } from './dom/logo.ts';
 import { pageOutputRoutes } from './output-routing.ts';
+import { TerminalPane } from './panes/terminal/terminal-pane.ts';
 import { SessionList } from './sessions/session-list.ts';
 
 declare const oru: DesktopApi;
@@ -31,8 +32,10 @@ function startPage(): void {
     newSession: createSessionFromPicker,
     openPreview: open,
     activity: ({ running, waiting }) => list.setActivity(running, waiting),
+    shown: sessionId => terminal.setSession(sessionId),
   });
-  onOutput(pageOutputRoutes(chat, list, request));
+  const terminal = new TerminalPane(oru, { folder: () => chat.folder, openSession: open });
+  onOutput(pageOutputRoutes(chat, list, terminal, request));
   showEngineStatus(() => {
     chat.engineReady();
     request({ type: 'sessions.list' });

@@ -101,6 +101,8 @@ function fakeDesktopApi(): void {
     fake: { output: tell(outputs), state: tell(states), requests },
     oru: {
       appInfo: async () => ({ version: '0.1.0', arch: 'x64', platform: 'linux', jobObject: true }),
+      terminal: { start() {}, input() {}, resize() {}, stop() {}, onData() {}, onExit() {} },
+      agent: { onView() {}, input() {}, resize() {} },
       newSessionFolder: async () => '/home/kim/work/web-shop',
       engine: {
         onState: (listener: never) => states.push(listener),

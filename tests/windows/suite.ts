@@ -208,6 +208,9 @@ function runSuite() {
     );
     runner.stop('c1');
     assert.deepEqual((await result).outcome, { kind: 'cancelled' });
+    // Each console is read in a thread of its own, also that of the command before.
+    const threads = () => process.getActiveResourcesInfo().includes('MessagePort');
+    await until(() => !threads(), 'the consoles are closed');
   });
 
   test('a command in pipes gives every syllable', async () => {

@@ -136,7 +136,10 @@ export class McpServices {
     const project = this.projects.get(this.folderKey(folder));
     if (!project) return this.manager.tools(bugDefaults, notOrchestrator);
     const own = (config: McpServerConfig) => config.builtIn === true && notOrchestrator(config);
-    return [...project.manager.tools(), ...this.manager.tools(bugDefaults, own)];
+    const account = this.manager.tools(bugDefaults, own);
+    // Names that differ can still become the same tool name, which no model's service takes twice.
+    const taken = new Set(account.map(({ name }) => name));
+    return [...project.manager.tools().filter(({ name }) => !taken.has(name)), ...account];
   }
 
   dispatchDown(): string {

@@ -16,7 +16,12 @@ export type PipeRunnerDeps = RunnerDeps & {
   spawn(file: string, args: string[], options: SpawnOptions): ChildProcess;
 };
 
-type Run = { child: ChildProcess; why: CommandOutcome | null; end(outcome: CommandOutcome): void };
+type Run = {
+  child: ChildProcess;
+  why: CommandOutcome | null;
+  timer?: NodeJS.Timeout;
+  end(outcome: CommandOutcome): void;
+};
 
 const cannotStart = 'could not start the shell';
 
@@ -64,7 +69,7 @@ export class PipeCommandRunner {
       why: null,
       end: outcome => {
         if (!this.running.delete(id)) return;
-        clearTimeout(timer);
+        clearTimeout(run.timer);
         for (const finishText of rest) finishText();
         const text = withMemoryNote(raw, job.memoryNote());
         job.release();
@@ -75,7 +80,7 @@ export class PipeCommandRunner {
       },
     };
     this.running.set(id, run);
-    const timer = setTimeout(() => this.stopRunning(run, { kind: 'timedOut' }), timeoutMs);
+    run.timer = setTimeout(() => this.stopRunning(run, { kind: 'timedOut' }), timeoutMs);
     child.on('error', error => run.end(failedToStart(cannotStart, error)));
     child.on('close', code => {
       run.end(run.why ?? (code === null ? { kind: 'cancelled' } : { kind: 'exited', code }));
@@ -96,7 +101,8 @@ export class PipeCommandRunner {
     run.why = outcome;
     const { killTree, stopGraceMs = defaultStopGrace } = this.deps;
     if (run.child.pid !== undefined) killTree(run.child.pid);
+    clearTimeout(run.timer);
     // Something that left the tree may hold the pipes open.
-    setTimeout(() => run.end(outcome), stopGraceMs);
+    run.timer = setTimeout(() => run.end(outcome), stopGraceMs);
   }
 }

@@ -1,4 +1,6 @@
 import { createRequire } from 'node:module';
+import type { IPty } from '@lydell/node-pty';
+import { killProcessTree } from '../../node/process-tree.ts';
 
 export type PseudoTerminal = {
   readonly pid: number;
@@ -19,8 +21,52 @@ const load = createRequire(__filename);
 /** On Windows, the console's own pseudo-terminal. */
 export const spawnTerminal: SpawnTerminal = (file, args, { columns, rows, cwd, env }) => {
   const { spawn } = load('@lydell/node-pty') as typeof import('@lydell/node-pty');
-  return spawn(file, args, { name: 'xterm-256color', cols: columns, rows, cwd, env });
+  const terminal = spawn(file, args, { name: 'xterm-256color', cols: columns, rows, cwd, env });
+  return process.platform === 'win32' ? windowsTerminal(terminal) : terminal;
 };
+
+/** What the library has no public name for. */
+type ConsoleAgent = {
+  inSocket: { destroy(): void };
+  kill(): void;
+  _getConsoleProcessList(): Promise<number[]>;
+};
+
+/**
+ * The library keeps a console, the thread that reads it and its pipes until it is told to kill the terminal, even
+ * when the program in it has long ended. And before it kills, it starts this very program again to list what runs
+ * in the console: in Electron that would be a second application.
+ */
+function windowsTerminal(terminal: IPty): PseudoTerminal {
+  const agent = (terminal as unknown as { _agent: ConsoleAgent })._agent;
+  agent._getConsoleProcessList = async () => [];
+  let open = true;
+  const free = () => {
+    open = false;
+    agent.kill();
+    agent.inSocket.destroy();
+  };
+  terminal.onExit(() => {
+    if (open) free();
+  });
+  return {
+    pid: terminal.pid,
+    onData: listener => terminal.onData(listener),
+    onExit: listener => terminal.onExit(listener),
+    write: text => {
+      if (open) terminal.write(text);
+    },
+    resize: (columns, rows) => {
+      if (open) terminal.resize(columns, rows);
+    },
+    kill: () => {
+      if (!open) return;
+      // Older versions of Windows wait for the programs in a console before they close it.
+      killProcessTree(terminal.pid);
+      free();
+    },
+  };
+}
 
 /** As shells count it: a program ended by a signal has no exit code of its own. */
 export const exitCodeOf = ({ exitCode, signal }: { exitCode: number; signal?: number }) =>

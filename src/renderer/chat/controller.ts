@@ -24,6 +24,8 @@ export type ChatActions = {
   newSession(): void;
   openPreview(sessionId: string): void;
   activity(activity: Activity): void;
+  /** Another session is shown, or none. */
+  shown(sessionId: string | null): void;
 };
 
 const clockTick = 100;
@@ -90,6 +92,10 @@ export class ChatController {
     return this.shown.sessionId;
   }
 
+  get folder(): string | null {
+    return this.shown.cwd || null;
+  }
+
   get anyRunning(): boolean {
     return this.shown.runId !== null || this.background.size > 0;
   }
@@ -150,6 +156,7 @@ export class ChatController {
     this.runChanged(state);
     if (state.preview) this.previewBar.focus();
     else this.composer.focus();
+    this.actions.shown(state.sessionId);
   }
 
   private newTranscript(): Transcript {

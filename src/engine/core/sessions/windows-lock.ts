@@ -61,6 +61,15 @@ const place = () => ({ Internal: 0, InternalHigh: 0, Offset: 0, OffsetHigh: 0, h
 /** Locks the first byte of the file; Windows drops the lock when the process ends, however it ends. */
 export class WindowsFileLockBackend implements LockBackend {
   acquire(path: string): Handle | 'busy' | null {
+    try {
+      return this.lock(path);
+    } catch {
+      // Without the system's functions a session still opens, only unlocked.
+      return null;
+    }
+  }
+
+  private lock(path: string): Handle | 'busy' | null {
     const handle = this.openLockFile(path, openAlways);
     if (handle === null) return null;
     const locked = this.tryLockByte(handle);

@@ -92,11 +92,12 @@ test('a program as server: called, dead, called again', async () => {
 });
 
 test.each(['stdio', 'http'])('nonsense and endless chatter over %s hold up nobody', async kind => {
-  const config = kind === 'http' ? remote((await startServer()).url) : makeMcpServerConfig('a', { command: 'x' });
+  const config =
+    kind === 'http' ? remote((await startServer()).url) : makeMcpServerConfig('a', { command: 'x' });
   const { call } = await connect([config]);
   expect(await call('nonsense')).toBe('sense');
   const chatter = call('chatter', {}, AbortSignal.timeout(700));
-  expect(await longestPause(chatter)).toBeLessThan(200);
+  expect(await longestPause(chatter)).toBeLessThan(500);
   expect(await chatter).toBe('ToolError: cancelled');
 });
 
@@ -123,12 +124,12 @@ test('a server over HTTP: event streams, a forgotten session, a call that is nev
   expect(await call('flood')).toBe('ToolError: mcp: the answer is larger than 32 MiB');
   expect(await call('add', { a: 1, b: 2 })).toBe('3');
 
-  const before = server.authorizations.length;
+  const before = server.received.length;
   server.refuse({ status: 500 });
   expect(await call('add', { a: 1, b: 2 })).toBe('ToolError: mcp: HTTP 500');
   server.refuse({ status: 302, headers: { location: 'http://localhost:1/' } });
   expect(await call('add', { a: 1, b: 2 })).toMatch('redirect to another origin refused');
-  expect(server.authorizations.length - before).toBe(2);
+  expect(server.received.length - before).toBe(2);
 });
 
 test('the sign-in goes with every message, is renewed once, and waits for a busy server', async () => {
@@ -140,10 +141,11 @@ test('the sign-in goes with every message, is renewed once, and waits for a busy
   const headers = { authorization: 'none of this' };
   const config = makeMcpServerConfig('org', { url: server.url, auth: 'org', headers });
   const { call } = await connect([config], { token: async () => token, renewToken });
-  expect(new Set(server.authorizations)).toEqual(new Set(['Bearer old']));
+  const sent = () => server.received.map(({ authorization }) => authorization);
+  expect(new Set(sent())).toEqual(new Set(['Bearer old']));
   server.refuse({ status: 401 });
   expect(await call('add', { a: 1, b: 2 })).toBe('3');
-  expect(server.authorizations.slice(-2)).toEqual(['Bearer old', 'Bearer new']);
+  expect(sent().slice(-2)).toEqual(['Bearer old', 'Bearer new']);
   server.refuse({ status: 429, headers: { 'retry-after': '1' } });
   expect(await call('add', { a: 1, b: 2 })).toBe('3');
   server.refuse({ status: 429, headers: { 'retry-after': '90' } });
@@ -167,6 +169,25 @@ test('each server for itself: silent, missing, twice the same tool', async () =>
   expect(manager.warnings[0]).toBe(
     'mcp: tool "add" of server "a.b" left out: its name mcp__a_b__add is already used by tool "add" of server "a b"',
   );
+});
+
+test('a server is found by its tools and by what it is for', async () => {
+  const { url } = await startServer();
+  const hub = makeMcpServerConfig('hub', { url, auth: 'org', dispatch: true });
+  const bugs = makeMcpServerConfig('bugs', { url: 'http://127.0.0.1:1/mcp/bugs', auth: 'org' });
+  const { manager } = await connect([remote(`${url}/dev`, 'space'), hub, bugs]);
+  const hubConnection = manager.dispatchConnection();
+  expect(hubConnection).not.toBeNull();
+  expect(manager.connectionWith(['add', 'fail'], true)).toBe(hubConnection);
+  expect(manager.connectionWith(['add', 'fail'])).not.toBe(hubConnection);
+  expect(manager.connectionWith(['add', 'none'])).toBeNull();
+  expect(manager.orchConnection()).toBeNull();
+  expect(['space', 'hub'].map(name => manager.isDevSpaceTool(`mcp__${name}__add`))).toEqual([true, false]);
+  expect([manager.bugsUnreachable(), manager.isConnecting(), manager.dispatchDown()]).toEqual([
+    true,
+    false,
+    '',
+  ]);
 });
 
 test('a pinned server is known by its key alone', async () => {

@@ -39,7 +39,7 @@ export function serverStatus({ config, state, error, definitions }: ServerFacts)
   return {
     name: config.name,
     transport: mcpTransportKind(config),
-    detail: describeMcpServer(config),
+    detail: safeOneLine(describeMcpServer(config)),
     state,
     error,
     tools: definitions.map(({ name }) => mcpToolName(config.name, name)),

@@ -59,6 +59,7 @@ test('a bug report gets its images and defaults, or is not sent', async () => {
   );
   expect(await report({ image: '[Image #3]' })).toMatch('no image [Image #3] was attached');
   expect(await report({}, {}, {}, {})).toMatch('at most 3 images, got 4');
+  expect(await project.call(tool, {}, { ...more, signal: AbortSignal.abort() })).toBe('ToolError: cancelled');
   expect(sent).toEqual([]);
 
   expect(await report({ path: 'a.png' }, { image: '[Image #2]' }, { data: 'own' })).toBe('ok');

@@ -44,6 +44,8 @@ test('a server takes only so much of the model', () => {
   const deep = JSON.parse(`${'{"not":'.repeat(6_000)}{}${'}'.repeat(6_000)}`);
   const odd = read({ name: 'a'.repeat(300) }, { name: 'b', inputSchema: deep }, { name: 'c' });
   expect([odd.tools.map(({ name }) => name), odd.leftOut]).toEqual([['c'], 2]);
-  const many = read(...Array.from({ length: 100 }, (_, at) => ({ name: `t${at}`, description: 'x'.repeat(1e6) })));
+  const many = read(
+    ...Array.from({ length: 100 }, (_, at) => ({ name: `t${at}`, description: 'x'.repeat(1e6) })),
+  );
   expect([many.tools.length, many.leftOut, many.full]).toEqual([29, 71, true]);
 });

@@ -90,9 +90,8 @@ function findChromium(given: string | undefined): string {
 /** The one line of Chromium's output that says why it ended. */
 function reasonOf(error: unknown): string {
   const text = error instanceof Error ? error.message : String(error);
-  const lines = text.split('\n').map(line => line.trim());
-  const telling = lines.find(line =>
-    /sandbox|display|FATAL|existing browser session|cannot open/i.test(line),
-  );
-  return (telling ?? lines[0] ?? '').replace(/^.*?\[err\] /, '');
+  const lines = text.split('\n').filter(line => !line.includes('<launching>'));
+  const telling = lines.find(line => /sandbox|display|FATAL|existing browser session|cannot/i.test(line));
+  // Without the marks of the log that it stood in.
+  return (telling ?? lines[0] ?? '').replace(/\x1b\[\d+m/g, '').replace(/^.*\] /, '');
 }

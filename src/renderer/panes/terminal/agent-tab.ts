@@ -1,0 +1,132 @@
+import type { AgentViewEvent, DesktopApi } from '../../../shared/messages/desktop-api.ts';
+import { requireElement } from '../../dom/elements.ts';
+import { createTerminal, type TerminalView } from './terminal-view.ts';
+
+const keptOutput = 262_144;
+
+/** The last command of the agent in one session. */
+type AgentTabState = {
+  command: string;
+  cwd: string;
+  sandbox: string;
+  sandboxOff: boolean;
+  state: string;
+  waiting: boolean;
+  out: string;
+};
+
+export type AgentTabActions = {
+  /** The shown session's command has begun to wait for the user. */
+  waits(): void;
+  changed(): void;
+};
+
+/** Shows what the agent runs in the shown session and takes the user's answers to it. */
+export class AgentTab {
+  private readonly actions: AgentTabActions;
+  private readonly api: DesktopApi['agent'];
+  private readonly commands = new Map<string, AgentTabState>();
+  private readonly host = requireElement('agent-terminal');
+  /** Made when the first command is shown. */
+  private view: TerminalView | null = null;
+  private session = '';
+
+  constructor(api: DesktopApi['agent'], actions: AgentTabActions) {
+    this.api = api;
+    this.actions = actions;
+    api.onView(({ sessionId, ...event }) => this.take(sessionId, event));
+  }
+
+  /** The session whose command waits for the user: the shown one before all others. */
+  get waiting(): { session: string; shown: boolean } | null {
+    if (this.commands.get(this.session)?.waiting) return { session: this.session, shown: true };
+    const other = [...this.commands].find(([, { waiting }]) => waiting);
+    return other ? { session: other[0], shown: false } : null;
+  }
+
+  setSession(session: string): void {
+    this.session = session;
+    this.redraw();
+  }
+
+  keep(sessions: Set<string>): void {
+    for (const id of this.commands.keys()) if (!sessions.has(id)) this.commands.delete(id);
+  }
+
+  focus(): void {
+    this.view?.terminal.focus();
+  }
+
+  fit(): void {
+    if (!this.view) return;
+    this.view.fit();
+    const { cols, rows } = this.view.terminal;
+    if (this.session) this.api.resize(this.session, cols, rows);
+  }
+
+  private take(session: string, event: AgentViewEvent) {
+    const shown = session === this.session;
+    if (event.kind === 'start') {
+      const { command, cwd, sandbox } = event;
+      const begun = { sandboxOff: false, state: '실행 중', waiting: false, out: '' };
+      // A session keeps its place among those that wait.
+      this.commands.set(session, { command, cwd, sandbox, ...begun });
+      if (shown) this.redraw();
+      return;
+    }
+    const state = this.commands.get(session);
+    if (!state) return;
+    switch (event.kind) {
+      case 'data':
+        state.out = (state.out + event.data).slice(-keptOutput);
+        if (shown) this.view?.terminal.write(event.data);
+        return;
+      case 'waiting':
+        state.waiting = event.waiting;
+        break;
+      case 'end':
+        state.waiting = false;
+        state.state = event.line;
+        break;
+      case 'sandbox':
+        state.sandboxOff = event.problem !== null;
+        break;
+    }
+    if (shown) this.showStatus();
+    this.actions.changed();
+    if (shown && event.kind === 'waiting' && event.waiting) this.actions.waits();
+  }
+
+  private redraw() {
+    const state = this.commands.get(this.session);
+    this.host.hidden = !state;
+    requireElement('agent-empty').hidden = state !== undefined;
+    if (state) {
+      this.view ??= createTerminal(this.host, text => {
+        if (this.session) this.api.input(this.session, text);
+      });
+      this.view.terminal.reset();
+      this.view.terminal.write(state.out);
+    }
+    this.showStatus();
+    this.actions.changed();
+  }
+
+  private showStatus() {
+    const state = this.commands.get(this.session);
+    requireElement('agent-status').hidden = !state;
+    if (!state) return;
+    const command = requireElement('agent-command');
+    command.textContent = state.command.replace(/\s+/g, ' ');
+    command.title = `${state.cwd}\n${state.command}`;
+    const sandbox = requireElement('agent-sandbox');
+    sandbox.textContent = state.sandboxOff ? 'sandbox off (unavailable)' : `sandbox ${state.sandbox}`;
+    sandbox.title =
+      state.sandbox === 'off'
+        ? 'yolo mode: 샌드박스 없이 실행합니다'
+        : '명령마다 Job Object: 명령이 끝나면 남은 프로세스도 끝내고, 프로세스마다 메모리 2GiB까지. 파일 격리는 없습니다';
+    const progress = requireElement('agent-state');
+    progress.textContent = state.waiting ? '입력을 기다립니다 — 여기서 입력하세요' : state.state;
+    progress.classList.toggle('waiting', state.waiting);
+  }
+}

@@ -1,0 +1,140 @@
+import type { DesktopApi } from '../../../shared/messages/desktop-api.ts';
+import { makeElement } from '../../dom/elements.ts';
+import { ShellTabNumbers } from './shell-tab-numbers.ts';
+import { createTerminal, type TerminalView } from './terminal-view.ts';
+
+const maxShells = 32;
+
+export type ShellTab = {
+  view: TerminalView;
+  host: HTMLElement;
+  /** The shell ended, or never began. */
+  ended: boolean;
+  /** The host's name for it: counted over the page's life, kept when the shell is restarted. */
+  pty: number;
+};
+
+export type SessionShells = { tabs: ShellTabNumbers; shells: Map<number, ShellTab> };
+
+/** The user's shells of every session. They run on while another session is shown. */
+export class Shells {
+  private readonly api: DesktopApi['terminal'];
+  private readonly area: HTMLElement;
+  private readonly sessions = new Map<string, SessionShells>();
+  private nextPty = 1;
+
+  constructor(api: DesktopApi['terminal'], area: HTMLElement, changed: () => void) {
+    this.api = api;
+    this.area = area;
+    api.onData(({ id, data }) => this.byPty(id)?.view.terminal.write(data));
+    api.onExit(({ id, exitCode }) => {
+      const shell = this.byPty(id);
+      if (!shell) return;
+      shell.view.terminal.write(`\r\n[셸이 끝났습니다: 종료 코드 ${exitCode}]\r\n`);
+      shell.ended = true;
+      changed();
+    });
+  }
+
+  get full(): boolean {
+    return this.all().length >= maxShells;
+  }
+
+  /** The shells of a session; those opened while no session is shown go by the empty key. */
+  of(session: string): SessionShells {
+    let found = this.sessions.get(session);
+    if (!found) {
+      found = { tabs: new ShellTabNumbers(), shells: new Map() };
+      this.sessions.set(session, found);
+    }
+    return found;
+  }
+
+  current(session: string): ShellTab | null {
+    const { tabs, shells } = this.of(session);
+    return (tabs.current !== null && shells.get(tabs.current)) || null;
+  }
+
+  open(session: string, folder: string | null, given?: number): ShellTab {
+    const { tabs, shells } = this.of(session);
+    const full = this.full;
+    const host = makeElement('div', 'term-host');
+    this.area.append(host);
+    const pty = this.nextPty;
+    this.nextPty += 1;
+    const view = createTerminal(host, text => this.api.input(pty, text));
+    const shell: ShellTab = { view, host, ended: full, pty };
+    shells.set(given ?? tabs.add(), shell);
+    view.fit();
+    if (full) {
+      const text = `[셸은 모든 세션을 합쳐 ${maxShells}개까지 열 수 있습니다. 다른 셸을 닫고 다시 시작하세요.]`;
+      view.terminal.write(`${text}\r\n`);
+    } else {
+      this.start(shell, folder);
+    }
+    return shell;
+  }
+
+  /** Closes the session's current shell; a new one follows the last. */
+  closeCurrent(session: string, folder: string | null): void {
+    const { tabs, shells } = this.of(session);
+    const number = tabs.current;
+    if (number === null) return;
+    this.end(shells.get(number));
+    shells.delete(number);
+    const next = tabs.close(number);
+    if (next !== null) this.open(session, folder, next);
+  }
+
+  restart(shell: ShellTab, folder: string | null): void {
+    shell.ended = false;
+    shell.view.terminal.reset();
+    this.start(shell, folder);
+  }
+
+  /** Shells opened before there was a session go on in the first one. */
+  adopt(session: string): void {
+    const loose = this.sessions.get('');
+    if (!loose || this.sessions.has(session)) return;
+    this.sessions.delete('');
+    this.sessions.set(session, loose);
+  }
+
+  /** Ends the shells of sessions that are gone. */
+  keep(sessions: Set<string>): void {
+    for (const [id, { shells }] of this.sessions) {
+      if (id === '' || sessions.has(id)) continue;
+      for (const shell of shells.values()) this.end(shell);
+      this.sessions.delete(id);
+    }
+  }
+
+  /** Shows one shell, or none. */
+  show(shown: ShellTab | null): void {
+    for (const shell of this.all()) shell.host.hidden = shell !== shown;
+  }
+
+  fit({ view, pty }: ShellTab): void {
+    view.fit();
+    this.api.resize(pty, view.terminal.cols, view.terminal.rows);
+  }
+
+  private start({ pty, view }: ShellTab, folder: string | null) {
+    this.api.start(pty, view.terminal.cols, view.terminal.rows, folder);
+  }
+
+  private end(shell: ShellTab | undefined) {
+    if (!shell) return;
+    this.api.stop(shell.pty);
+    shell.view.terminal.dispose();
+    shell.host.remove();
+  }
+
+  private all(): ShellTab[] {
+    return [...this.sessions.values()].flatMap(({ shells }) => [...shells.values()]);
+  }
+
+  private byPty(pty: number): ShellTab | undefined {
+    return this.all().find(shell => shell.pty === pty);
+  }
+}

@@ -1,0 +1,47 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { newSession, type OpenApplication, openApplication, send } from './open-application.ts';
+
+let app: OpenApplication;
+beforeEach(async () => {
+  app = await openApplication();
+});
+afterEach(() => app.dispose());
+
+test('a command asks in its terminal, is answered there, and ends with the run', async () => {
+  const { page, models } = app;
+  await newSession(app, 'web-shop');
+  const command = 'printf "Proceed? "; read answer; echo "You said $answer"; cat';
+  models.script([[{ tool: 'PowerShell', input: { command } }]]);
+  await send(page, 'run it');
+  await page.locator('#agent-state', { hasText: '입력을 기다립니다' }).waitFor();
+  await page.screenshot({ path: '/tmp/shot1.png' });
+  await page.keyboard.type('sure');
+  await page.keyboard.press('Enter');
+  await page.locator('#agent-terminal', { hasText: 'You said sure' }).waitFor();
+  expect(app.pids('You said')).not.toEqual([]);
+  await page.locator('#send').click();
+  await page.locator('#agent-state', { hasText: '중지됨' }).waitFor();
+  await expect.poll(() => app.pids('You said')).toEqual([]);
+  await page.screenshot({ path: '/tmp/shot2.png' });
+});
+
+test('shells of the user run on while another session is shown', async () => {
+  const { page } = app;
+  const shell = (text: string) => page.locator('.term-host:visible', { hasText: text });
+  const folder = await newSession(app, 'web-shop');
+  await page.locator('#terminal-toggle').click();
+  await page.locator('#terminal .xterm').click();
+  await page.keyboard.type('pwd; echo $((40+2))\n');
+  await shell(folder).waitFor();
+  await shell('42').waitFor();
+  await newSession(app, 'payments');
+  await shell('42').waitFor({ state: 'hidden' });
+  await page.locator('#session-list [role=option]', { hasText: 'web-shop' }).click();
+  await shell('42').waitFor();
+  await page.locator('#terminal .xterm:visible').click();
+  await page.keyboard.type('exit 3\n');
+  await shell('[셸이 끝났습니다: 종료 코드 3]').waitFor();
+  await page.screenshot({ path: '/tmp/shot3.png' });
+  await page.locator('#terminal-restart').click();
+  await shell('셸이 끝났습니다').waitFor({ state: 'hidden' });
+});

@@ -14,7 +14,6 @@ test('a command asks in its terminal, is answered there, and ends with the run',
   models.script([[{ tool: 'PowerShell', input: { command } }]]);
   await send(page, 'run it');
   await page.locator('#agent-state', { hasText: '입력을 기다립니다' }).waitFor();
-  await page.screenshot({ path: '/tmp/shot1.png' });
   await page.keyboard.type('sure');
   await page.keyboard.press('Enter');
   await page.locator('#agent-terminal', { hasText: 'You said sure' }).waitFor();
@@ -22,7 +21,6 @@ test('a command asks in its terminal, is answered there, and ends with the run',
   await page.locator('#send').click();
   await page.locator('#agent-state', { hasText: '중지됨' }).waitFor();
   await expect.poll(() => app.pids('You said')).toEqual([]);
-  await page.screenshot({ path: '/tmp/shot2.png' });
 });
 
 test('shells of the user run on while another session is shown', async () => {
@@ -41,7 +39,6 @@ test('shells of the user run on while another session is shown', async () => {
   await page.locator('#terminal .xterm:visible').click();
   await page.keyboard.type('exit 3\n');
   await shell('[셸이 끝났습니다: 종료 코드 3]').waitFor();
-  await page.screenshot({ path: '/tmp/shot3.png' });
   await page.locator('#terminal-restart').click();
   await shell('셸이 끝났습니다').waitFor({ state: 'hidden' });
 });

@@ -7,6 +7,7 @@ import type { PageRequest, PageRequestType } from '../../shared/messages/page-re
 import { platformKind } from '../../shared/tools/paths.ts';
 import { DispatchHeaders } from '../dispatch/headers.ts';
 import { callModel } from '../models/call.ts';
+import { PreconnectGate, preconnect } from '../models/preconnect.ts';
 import { builtInTools } from '../tools/built-in.ts';
 import { PermissionChecker } from '../tools/permissions/checker.ts';
 import type { ToolDefinition } from '../tools/types.ts';
@@ -36,6 +37,7 @@ import { SessionLockRegistry } from './sessions/locks.ts';
 import { messageOf, Sessions } from './sessions/sessions.ts';
 import { SessionStore } from './sessions/store.ts';
 import { modelsView } from './views/models-view.ts';
+import { permissionCounts } from './views/permission-counts.ts';
 import { hooksView, settingsView } from './views/settings-views.ts';
 import { WebSearch } from './web-search.ts';
 
@@ -47,8 +49,6 @@ type NotServedYet =
   | 'suggestion.drop'
   | 'mode.recommend'
   | 'status.report'
-  | 'permissions.count'
-  | 'model.preconnect'
   | 'model.warm'
   | 'dispatch.focus'
   | 'remote.notice'
@@ -85,6 +85,7 @@ export class EngineController {
   private readonly runs: Runs;
   private readonly approvals: Approvals;
   private readonly continuation: SessionContinuation;
+  private readonly preconnects = new PreconnectGate();
   private hasAccount = false;
   /** Told with the next list of models. */
   private modelsNotice: string | null = null;
@@ -158,6 +159,8 @@ export class EngineController {
   private readonly handlers: Handlers = {
     'models.list': () => this.sendModels(),
     'run.start': request => void this.headers.scope(() => this.runs.start(request)),
+    'model.preconnect': ({ model }) => this.preconnect(model),
+    'permissions.count': ({ sessionId, all }) => void this.countPermissions(sessionId, all),
     'run.cancel': ({ runId }) => this.runs.cancel(runId),
     'run.queue': request => this.runs.queue(request),
     'approval.answer': ({ requestId, answer }) => this.approvals.answer(requestId, answer),
@@ -330,6 +333,20 @@ export class EngineController {
     }
     const found = await mentionBlocks(context, text).catch(() => ({ blocks: [], notes: [] }));
     this.deps.emit({ ...answer, ...found });
+  }
+
+  private preconnect(id: string): void {
+    const model = this.models.settings(null).settings.models.find(listed => listed.id === id);
+    if (model) void preconnect(model, this.preconnects, `oru-windows/${this.deps.appVersion}`);
+  }
+
+  private async countPermissions(sessionId: string | null, all: boolean): Promise<void> {
+    const { store } = this.sessions.deps;
+    const counts = await permissionCounts(sessionId, all, {
+      sessionIds: () => store.list().map(({ id }) => id),
+      records: id => transcriptRecords(store.transcriptFile(id)),
+    });
+    this.deps.emit(counts);
   }
 
   private changeSetting({ cwd, key, value }: PageRequest<'settings.set'>): void {

@@ -7,7 +7,7 @@ import type { ModelCallOptions, ModelCallResult, ProviderRequest, StreamReader }
 const defaultTimeoutMs = 600_000;
 const maxLineLength = 1_048_576;
 const keptErrorBody = 4_096;
-const modelFetch = patientFetch({ idleMs: 60_000, connectMs: 10_000 });
+export const modelFetch = patientFetch({ idleMs: 60_000, connectMs: 10_000 });
 
 type Body = ReadableStreamDefaultReader<Uint8Array>;
 

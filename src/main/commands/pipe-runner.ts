@@ -100,7 +100,9 @@ export class PipeCommandRunner {
     if (run.why) return;
     run.why = outcome;
     const { killTree, stopGraceMs = defaultStopGrace } = this.deps;
-    if (run.child.pid !== undefined) killTree(run.child.pid);
+    const { pid, exitCode } = run.child;
+    // Windows soon gives the number of an ended process to another one; elsewhere its group still has it.
+    if (pid !== undefined && (exitCode === null || process.platform !== 'win32')) killTree(pid);
     clearTimeout(run.timer);
     // Something that left the tree may hold the pipes open.
     run.timer = setTimeout(() => run.end(outcome), stopGraceMs);

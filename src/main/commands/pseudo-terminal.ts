@@ -3,7 +3,8 @@ import type { IPty } from '@lydell/node-pty';
 import { killProcessTree } from '../../node/process-tree.ts';
 
 export type PseudoTerminal = {
-  readonly pid: number;
+  /** Absent on Windows once the program has ended: the number may soon be that of another one. */
+  readonly pid: number | undefined;
   onData(listener: (data: string) => void): unknown;
   /** After the last output. */
   onExit(listener: (exit: { exitCode: number; signal?: number }) => void): unknown;
@@ -27,7 +28,8 @@ export const spawnTerminal: SpawnTerminal = (file, args, { columns, rows, cwd, e
 
 /** What the library has no public name for. */
 type ConsoleAgent = {
-  inSocket: { destroy(): void };
+  readonly exitCode: number | undefined;
+  readonly inSocket: { destroy(): void };
   kill(): void;
   _getConsoleProcessList(): Promise<number[]>;
 };
@@ -49,8 +51,10 @@ function windowsTerminal(terminal: IPty): PseudoTerminal {
   terminal.onExit(() => {
     if (open) free();
   });
-  return {
-    pid: terminal.pid,
+  const pty: PseudoTerminal = {
+    get pid() {
+      return agent.exitCode === undefined ? terminal.pid : undefined;
+    },
     onData: listener => terminal.onData(listener),
     onExit: listener => terminal.onExit(listener),
     write: text => {
@@ -62,10 +66,11 @@ function windowsTerminal(terminal: IPty): PseudoTerminal {
     kill: () => {
       if (!open) return;
       // Older versions of Windows wait for the programs in a console before they close it.
-      killProcessTree(terminal.pid);
+      if (pty.pid !== undefined) killProcessTree(pty.pid);
       free();
     },
   };
+  return pty;
 }
 
 /** As shells count it: a program ended by a signal has no exit code of its own. */

@@ -163,7 +163,7 @@ export class PtyCommandRunner {
       return;
     }
     const { killTree, log, stopGraceMs = defaultStopGrace } = this.deps;
-    killTree(pty.pid);
+    if (pty.pid !== undefined) killTree(pty.pid);
     clearTimeout(run.timer);
     run.timer = setTimeout(() => {
       try {

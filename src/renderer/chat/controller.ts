@@ -8,10 +8,13 @@ import { Composer } from './composer/composer.ts';
 import { PreviewBar } from './composer/preview-bar.ts';
 import { renderQueuePreview } from './composer/queue.ts';
 import { SessionSelects } from './composer/selects.ts';
+import { ConversationMenu } from './conversation-menu.ts';
 import { OfferedModels } from './models.ts';
 import { applyRunEvent, type RunPage } from './run-events.ts';
 import { ChatRuns } from './runs.ts';
 import { type ChatSessionState, emptySession, sessionFromView } from './session-state.ts';
+import { ShellLines } from './shell-lines.ts';
+import { runSlashCommand, type SlashPage } from './slash.ts';
 import { sessionChips } from './status/session-chips.ts';
 import { renderStatusLine } from './status/status-line.ts';
 import { replayViewItem } from './transcript/replay.ts';
@@ -42,6 +45,8 @@ export class ChatController {
   private readonly selects: SessionSelects;
   private readonly view: FollowedView;
   private readonly runs: ChatRuns;
+  private readonly shellLines: ShellLines;
+  private readonly conversation: ConversationMenu;
   private shown: ChatSessionState;
   private startMode: PermissionMode = 'auto';
   private titles = new Map<string, string>();
@@ -60,9 +65,19 @@ export class ChatController {
       changed: state => this.runChanged(state),
       putBack: prompts => this.composer.putBack(prompts),
     });
+    this.shellLines = new ShellLines(request);
+    this.conversation = new ConversationMenu({
+      request,
+      idleSession: () => (this.shown.runId ? null : this.sessionId),
+      notice: (text, className) => this.notice(text, className),
+    });
     this.composer = new Composer({
-      send: text => this.runs.send(this.shown, text),
+      send: text => this.submit(text),
+      sendPlain: text => this.runs.send(this.shown, text),
       sendNow: text => this.runs.sendNow(this.shown, text),
+      begun: () => {
+        if (this.shown.model) request({ type: 'model.preconnect', model: this.shown.model });
+      },
       takeBack: () => this.takeQueueBack(),
       stop: () => {
         if (this.shown.runId) request({ type: 'run.cancel', runId: this.shown.runId });
@@ -91,6 +106,28 @@ export class ChatController {
   get shownId(): string | null {
     return this.shown.sessionId;
   }
+
+  /** Takes what the user has typed: a command, a line for the shell, or a message. */
+  private submit(text: string): boolean {
+    const trimmed = text.trim();
+    const slash = runSlashCommand(trimmed, this.slashPage);
+    return slash ?? this.shellLines.take(this.shown, trimmed) ?? this.runs.send(this.shown, text);
+  }
+
+  private readonly slashPage: SlashPage = {
+    running: () => this.shown.runId !== null,
+    notice: text => this.notice(text),
+    model: () => this.shown.model,
+    modelIds: () => this.models.ids,
+    sessionIds: () => [...this.titles.keys()],
+    chooseModel: id => {
+      this.selects.showModel(id);
+      this.chooseModel(id);
+    },
+    open: sessionId => this.actions.openPreview(sessionId),
+    clear: () => this.conversation.clear(),
+    compact: directive => this.conversation.compact(directive),
+  };
 
   get folder(): string | null {
     return this.shown.cwd || null;
@@ -128,6 +165,7 @@ export class ChatController {
     if (kept) Object.assign(kept, { model: view.model, cwd: view.cwd });
     this.show(kept ?? this.replayed(view));
     this.runs.takeReturned(this.shown);
+    this.notice(this.conversation.takeContinued(view.id) ?? '');
   }
 
   /** Empties the pane after the shown session was closed. */
@@ -216,6 +254,8 @@ export class ChatController {
   private onOutput(output: PageOutput): void {
     if (output.type === 'run.event') this.onRunEvent(output);
     else if (output.type === 'models.rows') this.onModels(output);
+    else if (output.type === 'session.continued') this.conversation.onContinued(output);
+    else if (output.type === 'shell.done') this.shellLines.done(output);
     else if (output.type === 'session.notice') this.noticeFor(output.sessionId, output.text);
     else if (output.type === 'sessions.rows') {
       this.titles = new Map(output.sessions.map(({ id, title }) => [id, title ?? '']));

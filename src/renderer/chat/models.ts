@@ -12,6 +12,10 @@ export class OfferedModels {
     return this.byId.size > 0;
   }
 
+  get ids(): string[] {
+    return [...this.byId.keys()];
+  }
+
   find(id: string): OfferedModel | undefined {
     return this.byId.get(id);
   }

@@ -1,13 +1,18 @@
-import { type ParsedSlashCommand, slashCommandHelp, slashCommandNames } from './commands.ts';
+import {
+  type ParsedSlashCommand,
+  type SlashCommandName,
+  slashCommandHelp,
+  slashCommandNames,
+} from './commands.ts';
 
 export function modelListText(ids: string[]): string {
   return ids.join(', ') || '없음';
 }
 
-const help = () =>
+const help = (names: readonly SlashCommandName[] = slashCommandNames) =>
   [
     '명령 (입력창 맨 앞에 / 와 이름):',
-    ...slashCommandNames.map(name => `/${name} — ${slashCommandHelp[name]}`),
+    ...names.map(name => `/${name} — ${slashCommandHelp[name]}`),
     '',
     'Alt+Enter: / 로 시작하는 글을 명령으로 보지 않고 모델에 그대로 보냅니다',
   ].join('\n');
@@ -39,7 +44,8 @@ export const slashCommandTexts = {
       : `/${command.name}: 실행이 끝난 뒤에 쓸 수 있습니다`;
   },
   help,
-  unknown: (word: string) => `알 수 없는 명령: ${word}\n\n${help()}`,
+  unknown: (word: string, names?: readonly SlashCommandName[]) =>
+    `알 수 없는 명령: ${word}\n\n${help(names)}`,
   modelInfo: (model: string | null, ids: string[]) =>
     `모델: ${model || '없음'}\n쓸 수 있는 모델: ${modelListText(ids)}\n바꾸려면 /model <id>`,
   unknownModel: (id: string, ids: string[]) => `모르는 모델: ${id}\n쓸 수 있는 모델: ${modelListText(ids)}`,

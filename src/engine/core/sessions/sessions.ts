@@ -58,6 +58,8 @@ export class Sessions {
   /** Sessions with a "!" line running. */
   readonly shells = new Set<string>();
   viewId: string | null = null;
+  private viewsAsked = 0;
+  private lastView: Promise<void> = Promise.resolve();
   private readonly loaded = new Map<string, SessionState>();
   private readonly deleting = new Set<string>();
   private readonly transcriptValues = new Map<string, CachedValue>();
@@ -173,7 +175,8 @@ export class Sessions {
 
   /** False, without a word to the page, while something runs in the session. */
   close(id: string): boolean {
-    if (!isSessionId(id) || this.loaded.get(id)?.running || this.shells.has(id)) return false;
+    const state = this.loaded.get(id);
+    if (!isSessionId(id) || state?.running || state?.compacting || this.shells.has(id)) return false;
     if (this.openIds.delete(id)) this.deps.locks.release(id);
     this.deps.onClosed?.(id);
     if (this.viewId === id) this.view(null);
@@ -182,7 +185,8 @@ export class Sessions {
   }
 
   deleteBlocked(id: string): string | null {
-    if (this.deps.anyRunning() || this.shells.has(id)) return runningDeleteText;
+    if (this.deps.anyRunning() || this.shells.has(id) || this.loaded.get(id)?.compacting)
+      return runningDeleteText;
     if (this.deps.locks.inUseElsewhere(id)) return usedElsewhereText;
     if (this.deps.hasTasks(id)) return tasksRunningText;
     return null;
@@ -273,12 +277,27 @@ export class Sessions {
     this.deps.emit({ type: 'sessions.rows', sessions });
   }
 
+  /** The page shows what comes last, so views come in the order in which they were asked for. */
   async sendView(id: string, preview = false, notice?: string): Promise<void> {
+    this.viewsAsked += 1;
+    const asked = this.viewsAsked;
+    const earlier = this.lastView;
+    const sending = this.viewOrFailure(id, preview).then(async send => {
+      await earlier;
+      // A look at a session is over when the user has gone on, often to open the very same one.
+      if (!preview || asked === this.viewsAsked) send(notice);
+    });
+    if (!preview) this.lastView = sending;
+    await sending;
+  }
+
+  private async viewOrFailure(id: string, preview: boolean): Promise<(notice?: string) => void> {
     try {
       const view = { ...(await this.openView(id)), ...(preview ? { preview } : {}) };
-      this.deps.emit({ type: 'session.view', view, error: null, ...(notice ? { notice } : {}) });
+      return notice =>
+        this.deps.emit({ type: 'session.view', view, error: null, ...(notice ? { notice } : {}) });
     } catch (error) {
-      this.sendFailure(`세션을 열지 못했습니다: ${messageOf(error)}`);
+      return () => this.sendFailure(`세션을 열지 못했습니다: ${messageOf(error)}`);
     }
   }
 

@@ -1,3 +1,4 @@
+import { isShellCommand } from '../../../shared/shell-lines.ts';
 import { isComposing, makeElement, requireElement } from '../../dom/elements.ts';
 import { iconElement } from '../../dom/icons.ts';
 import { enterKeyAction } from './enter-key.ts';
@@ -5,10 +6,14 @@ import { enterKeyAction } from './enter-key.ts';
 export type ComposerActions = {
   /** Takes the text of the box; false leaves it there. */
   send(text: string): boolean;
+  /** Also a text that begins like a command goes to the model. */
+  sendPlain(text: string): boolean;
   sendNow(text: string): boolean;
   /** Asks for the waiting prompts back; false when there are none. */
   takeBack(): boolean;
   stop(): void;
+  /** The user has begun a message in the empty box. */
+  begun(): void;
 };
 
 export type ComposerState = { usable: boolean; running: boolean };
@@ -25,12 +30,13 @@ export class Composer {
   private readonly placeholder = this.box.placeholder;
   private readonly firstHeight = this.box.offsetHeight;
   private readonly actions: ComposerActions;
+  private before = '';
   private state: ComposerState = { usable: false, running: false };
 
   constructor(actions: ComposerActions) {
     this.actions = actions;
     this.box.addEventListener('keydown', event => this.onKey(event));
-    this.box.addEventListener('input', () => this.resize());
+    this.box.addEventListener('input', () => this.onInput());
     window.addEventListener('resize', () => this.resize());
     this.form.addEventListener('submit', event => {
       event.preventDefault();
@@ -77,12 +83,23 @@ export class Composer {
 
   private setText(text: string): void {
     this.box.value = text;
+    this.before = text;
     this.box.setSelectionRange(text.length, text.length);
     this.resize();
   }
 
   private hand(action: (text: string) => boolean): void {
     if (action(this.box.value)) this.setText('');
+  }
+
+  private onInput(): void {
+    this.resize();
+    const { value } = this.box;
+    const began = this.before === '' && value !== '';
+    this.before = value;
+    // Commands need no model.
+    if (began && !this.state.running && !value.startsWith('/') && !isShellCommand(value))
+      this.actions.begun();
   }
 
   private onKey(event: KeyboardEvent): void {
@@ -94,6 +111,10 @@ export class Composer {
     }
     if (event.key !== 'Enter') return;
     event.preventDefault();
+    if (event.altKey && !event.shiftKey && !event.ctrlKey && this.box.value.trimStart().startsWith('/')) {
+      this.hand(this.actions.sendPlain);
+      return;
+    }
     const action = enterKeyAction({
       key: event.key,
       shift: event.shiftKey,

@@ -1,10 +1,8 @@
 import type { ViewItem } from '../../../shared/messages/views.ts';
 import { makeElement } from '../../dom/elements.ts';
 import { imageRow, resultRow, taskLine, taskResultsNote } from './rows.ts';
-import { lineCount, shellExitCode } from './tool-rules.ts';
+import { finishShellCard, startShellCard } from './shell-card.ts';
 import type { Transcript } from './transcript.ts';
-
-const shellPreviewChars = 2000;
 
 type Drawn = {
   [K in ViewItem['kind']]: (transcript: Transcript, item: Extract<ViewItem, { kind: K }>) => void;
@@ -34,16 +32,9 @@ const drawItem: Drawn = {
   },
   attached: (transcript, { row }) => transcript.append(makeElement('div', 'msg attached', row)),
   shell: (transcript, { command, output }) => {
-    transcript.user(`!${command}`);
     const id = `shell-saved-${transcript.list.childElementCount}`;
-    const exitCode = shellExitCode('PowerShell', output);
-    transcript.startTool({ id, name: 'PowerShell', summary: command }).dataset.user = '1';
-    transcript.finishTool(id, {
-      isError: exitCode !== null,
-      preview: output.slice(0, shellPreviewChars),
-      lines: lineCount(output),
-      exitCode,
-    });
+    startShellCard(transcript, id, command);
+    finishShellCard(transcript, id, output);
   },
 };
 

@@ -1,0 +1,45 @@
+import { anthropicOrigin } from '../../shared/addresses.ts';
+import { modelFetch } from './transport.ts';
+import type { ModelInfo } from './types.ts';
+
+const restMs = 90_000;
+const limitMs = 10_000;
+
+/** Lets one warm-up for each server through in a while. */
+export class PreconnectGate {
+  private readonly last = new Map<string, number>();
+
+  passes(origin: string, now: number): boolean {
+    const last = this.last.get(origin);
+    if (last !== undefined && now - last < restMs) return false;
+    this.last.set(origin, now);
+    return true;
+  }
+}
+
+/** The server a model lies on; null for one that is reached in another way. */
+export function preconnectOrigin({ baseUrl, protocol, cli, wrapper }: ModelInfo): string | null {
+  if (cli || wrapper) return null;
+  const address = baseUrl.trim() || (protocol === 'anthropic' ? anthropicOrigin : '');
+  const url = URL.canParse(address) ? new URL(address) : null;
+  return url && /^https?:$/.test(url.protocol) && url.host !== '' ? `${url.protocol}//${url.host}/` : null;
+}
+
+/** Opens the connection while the user still types, so that the first answer comes sooner. */
+export async function preconnect(
+  model: ModelInfo,
+  gate: PreconnectGate,
+  userAgent: string,
+  fetchImpl: typeof fetch = modelFetch,
+): Promise<void> {
+  const origin = preconnectOrigin(model);
+  if (!origin || !gate.passes(origin, performance.now())) return;
+  try {
+    const signal = AbortSignal.timeout(limitMs);
+    const headers = { 'user-agent': userAgent };
+    const response = await fetchImpl(origin, { method: 'HEAD', headers, signal });
+    await response.body?.cancel();
+  } catch {
+    // The call itself will tell what is wrong.
+  }
+}

@@ -1,0 +1,77 @@
+import {
+  mapSlashCommand,
+  matchSessionIds,
+  pickModelId,
+  refusedWhileRunning,
+  type SlashAction,
+} from '../../shared/slash/actions.ts';
+import { parseSlashCommand, type SlashCommandName } from '../../shared/slash/commands.ts';
+import { slashCommandTexts } from '../../shared/slash/texts.ts';
+
+export type SlashPage = {
+  running(): boolean;
+  notice(text: string): void;
+  model(): string;
+  modelIds(): string[];
+  sessionIds(): string[];
+  chooseModel(id: string): void;
+  open(sessionId: string): void;
+  clear(): void;
+  compact(directive: string): void;
+};
+
+/** The commands whose windows and services exist. */
+const served: SlashCommandName[] = ['help', 'clear', 'compact', 'model', 'resume'];
+
+/** Carries out a prompt that is a command. Null: it is none; false: it stays in the box. */
+export function runSlashCommand(text: string, page: SlashPage): boolean | null {
+  const command = parseSlashCommand(text);
+  if (!command) return null;
+  if (command.kind === 'unknown' || !served.includes(command.name)) {
+    const word = command.kind === 'unknown' ? command.word : `/${command.name}`;
+    page.notice(slashCommandTexts.unknown(word, served));
+    return true;
+  }
+  const action = mapSlashCommand(command);
+  if (page.running() && refusedWhileRunning(action)) {
+    page.notice(slashCommandTexts.whileRunning(command));
+    return false;
+  }
+  carryOut(action, page);
+  return true;
+}
+
+function carryOut(action: SlashAction, page: SlashPage) {
+  switch (action.kind) {
+    case 'help':
+      page.notice(slashCommandTexts.help(served));
+      break;
+    case 'notice':
+      page.notice(action.text);
+      break;
+    case 'clear':
+      page.clear();
+      break;
+    case 'compact':
+      page.compact(action.directive);
+      break;
+    case 'showModel':
+      page.notice(slashCommandTexts.modelInfo(page.model(), page.modelIds()));
+      break;
+    case 'setModel': {
+      const id = pickModelId(action.id, page.modelIds());
+      if (id) page.chooseModel(id);
+      else page.notice(slashCommandTexts.unknownModel(action.id, page.modelIds()));
+      break;
+    }
+    case 'resumeHint':
+      page.notice(slashCommandTexts.resumeHint);
+      break;
+    case 'resume': {
+      const [id, ...others] = matchSessionIds(action.id, page.sessionIds());
+      if (!id) page.notice(slashCommandTexts.noSuchSession(action.id));
+      else if (others.length > 0) page.notice(slashCommandTexts.manySessions(action.id));
+      else page.open(id);
+    }
+  }
+}

@@ -1,0 +1,72 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { newSession, type OpenApplication, openApplication, send } from './open-application.ts';
+
+let app: OpenApplication;
+beforeEach(async () => {
+  app = await openApplication();
+  app.page.setDefaultTimeout(5000);
+});
+afterEach(() => app.dispose());
+
+const row = (page: Page, text: string) => page.locator('#session-list [role=option]', { hasText: text });
+const transcript = (page: Page, text: string) => page.locator('#messages', { hasText: text });
+const menu = async (page: Page, session: string, item: string) => {
+  await row(page, session).first().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: item }).click();
+};
+const askFirst = (page: Page) => page.locator('#chat-mode').selectOption('default');
+
+test('several sessions at work, each in its folder', async () => {
+  const { page, models } = app;
+  const shop = await newSession(app, 'web-shop');
+  await askFirst(page);
+  models.script([
+    [{ tool: 'Write', input: { file_path: 'prices.txt', content: '12,000원' } }],
+    [{ text: 'The prices stand in the file, and that is all.' }],
+  ]);
+  await send(page, 'write the prices');
+  await page.locator('.approval').waitFor();
+  await send(page, 'and then?');
+  await page.locator('#queue-list', { hasText: 'and then?' }).waitFor();
+
+  // Another session works meanwhile.
+  const docs = await newSession(app, 'docs');
+  await send(page, '!pwd');
+  await transcript(page, docs).waitFor();
+  await row(page, 'web-shop').click();
+  await page.getByRole('button', { name: '한 번 허용' }).click();
+  await transcript(page, 'that is all').waitFor();
+  expect(readFileSync(join(shop, 'prices.txt'), 'utf8')).toBe('12,000원');
+
+  await send(page, '/compact');
+  await transcript(page, '대화를 새 세션으로 압축했습니다').waitFor();
+  await send(page, '/clear');
+  await transcript(page, '대화를 지웠습니다').waitFor();
+  await menu(page, 'docs', '복사해 이어 가기');
+  await expect.poll(() => row(page, 'docs').count()).toBe(2);
+  await menu(page, 'docs', '세션 닫기');
+  await menu(page, 'docs', '세션 지우기…');
+  await page.locator('#session-delete-dialog').getByRole('button', { name: '휴지통으로 옮기기' }).click();
+  await expect.poll(() => row(page, 'docs').count()).toBe(1);
+});
+
+test('what is always allowed in a project, and work that a quit interrupted, go on after a restart', async () => {
+  const { page, models } = app;
+  await newSession(app, 'web-shop');
+  await askFirst(page);
+  const run = (command: string) => [{ tool: 'PowerShell', input: { command } }];
+  models.script([run('touch made-once'), run('cat')]);
+  await send(page, 'run it');
+  await page.getByRole('button', { name: '이 프로젝트에서' }).click();
+  await expect.poll(() => app.pids('cat')).not.toEqual([]);
+  await app.close();
+
+  app = await app.reopen();
+  await row(app.page, 'run it').dblclick();
+  models.script([run('touch made-once'), [{ text: 'Done without a question.' }]]);
+  await send(app.page, 'go on');
+  await transcript(app.page, 'Done without a question.').waitFor();
+});

@@ -1,5 +1,13 @@
 import type { ChildProcess } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -28,14 +36,16 @@ export type OpenApplication = {
 };
 
 /** The built application with a practice model and nothing else in its data folder. */
-export async function openApplication(): Promise<OpenApplication> {
+export async function openApplication(settings: object = {}): Promise<OpenApplication> {
   const root = mkdtempSync(join(tmpdir(), 'oru-window-'));
   const models = await startModelServer({ instant: true });
   const dataDir = join(root, 'oru-windows');
   const projects = join(root, 'projects');
   mkdirSync(dataDir);
   mkdirSync(projects);
-  upsertModelRow(join(dataDir, 'settings.json'), {
+  const settingsFile = join(dataDir, 'settings.json');
+  writeFileSync(settingsFile, JSON.stringify(settings));
+  upsertModelRow(settingsFile, {
     id: 'practice-1',
     provider: 'anthropic',
     baseUrl: models.url,

@@ -5,7 +5,7 @@ export type SearchServer = {
   url: string;
   /** What came in: the path and the key. */
   requests: { path: string; key: string }[];
-  /** Answers the next requests with these statuses before it answers as usual. */
+  /** Answers the next requests with these statuses before it answers as usual; 0 never answers. */
   fail(...answers: { status: number; headers?: { [name: string]: string } }[]): void;
   close(): Promise<void>;
 };
@@ -28,7 +28,7 @@ export async function startSearchServer(port = 0): Promise<SearchServer> {
     requests.push({ path: url.pathname, key: String(token) || authorization.replace('Bearer ', '') });
     const failure = failures.shift();
     if (failure) {
-      response.writeHead(failure.status, failure.headers).end('{}');
+      if (failure.status !== 0) response.writeHead(failure.status, failure.headers).end('{}');
       return;
     }
     const asked =

@@ -6,12 +6,19 @@ import { trashSessionFolder } from './session-trash.ts';
 export type EngineServicesDeps = {
   dataDir: string;
   secrets: SecretStore;
+  prepareImage: EngineServices['onImagePrep'];
   moveToTrash(path: string): Promise<void>;
   log: Log;
 };
 
 /** The host's side of what the engine asks for, without an account as yet. */
-export function engineServices({ dataDir, secrets, moveToTrash, log }: EngineServicesDeps): EngineServices {
+export function engineServices({
+  dataDir,
+  secrets,
+  prepareImage,
+  moveToTrash,
+  log,
+}: EngineServicesDeps): EngineServices {
   const needsAccount = async (): Promise<never> => {
     throw new Error('not signed in');
   };
@@ -35,7 +42,7 @@ export function engineServices({ dataDir, secrets, moveToTrash, log }: EngineSer
         throw error;
       }
     },
-    onImagePrep: async () => 'noScaler',
+    onImagePrep: prepareImage,
     onTrashRequest: async sessionId => {
       let detail: string | undefined;
       const problem = await trashSessionFolder(dataDir, sessionId, moveToTrash, text => {

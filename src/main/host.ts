@@ -6,6 +6,7 @@ import { spawnTerminal } from './commands/pseudo-terminal.ts';
 import { ShellTerminals } from './commands/shell-terminals.ts';
 import { EngineHost } from './engine-host.ts';
 import { engineServices } from './engine-services.ts';
+import { ImageRelay } from './image-relay.ts';
 import { launchMarks } from './launch-marks.ts';
 import { hostLog, openHostLog } from './log.ts';
 import { createMainWindow } from './main-window.ts';
@@ -32,8 +33,11 @@ export async function startHost(shell: Shell, programFolder: string): Promise<vo
     times => hostLog('launch', times),
   );
 
-  function sendToWindow<P extends PathsOfKind<'listener'>>(path: P, record: Pushed<P>) {
-    if (window && !window.destroyed) window.send(path, record);
+  /** False when there is no window to show it in. */
+  function sendToWindow<P extends PathsOfKind<'listener'>>(path: P, ...values: Pushed<P>): boolean {
+    if (!window || window.destroyed) return false;
+    window.send(path, ...values);
+    return true;
   }
 
   const logOutput = outputLog(hostLog, marks.mark);
@@ -54,11 +58,13 @@ export async function startHost(shell: Shell, programFolder: string): Promise<vo
     data: (id, data) => sendToWindow('terminal.onData', { id, data }),
     exit: (id, exitCode) => sendToWindow('terminal.onExit', { id, exitCode }),
   });
+  const images = new ImageRelay((...request) => sendToWindow('images.onPrep', ...request));
   const engine = new EngineHost(
     {
       ...engineServices({
         dataDir,
         secrets: process.platform === 'win32' ? new CredentialStore() : memorySecretStore(),
+        prepareImage: (data, bug) => images.prepare(data, bug),
         moveToTrash: path => shell.moveToTrash(path),
         log: hostLog,
       }),
@@ -91,6 +97,7 @@ export async function startHost(shell: Shell, programFolder: string): Promise<vo
     engine,
     agent: commands.agent,
     terminals,
+    images,
     terminalData: (id, data) => sendToWindow('terminal.onData', { id, data }),
     jobObject: appJob !== null,
     log: hostLog,
@@ -101,10 +108,14 @@ export async function startHost(shell: Shell, programFolder: string): Promise<vo
     programFolder,
     log: hostLog,
     mark: marks.mark,
-    onLoaded: () => sendToWindow('engine.onState', engine.current()),
+    onLoaded: () => {
+      images.drop();
+      sendToWindow('engine.onState', engine.current());
+    },
     onFocus: kickNetwork,
     onClosed: () => {
       window = null;
+      images.drop();
       commands.stopAll();
       terminals.stopAll();
       shell.quit();

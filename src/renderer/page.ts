@@ -3,6 +3,7 @@ import { ChatController } from './chat/controller.ts';
 import { requireElement } from './dom/elements.ts';
 import { iconElement } from './dom/icons.ts';
 import { logoMark } from './dom/logo.ts';
+import { answerImagePrep } from './images/answer-prep.ts';
 import { pageOutputRoutes } from './output-routing.ts';
 import { TerminalPane } from './panes/terminal/terminal-pane.ts';
 import { SessionList } from './sessions/session-list.ts';
@@ -14,6 +15,7 @@ function startPage(): void {
   const { request, onOutput } = oru.engine;
   const open = (sessionId: string) => request({ type: 'session.open', sessionId });
 
+  answerImagePrep(oru.images);
   requireElement('rail-logo').prepend(logoMark(20, 'oru-mark', true));
   requireElement('session-new').prepend(iconElement('newFolder', 14, 'icon btn-icon'));
 

@@ -102,6 +102,7 @@ function fakeDesktopApi(): void {
     oru: {
       appInfo: async () => ({ version: '0.1.0', arch: 'x64', platform: 'linux', jobObject: true }),
       terminal: { start() {}, input() {}, resize() {}, stop() {}, onData() {}, onExit() {} },
+      images: { onPrep() {}, prepped() {} },
       agent: { onView() {}, input() {}, resize() {} },
       newSessionFolder: async () => '/home/kim/work/web-shop',
       engine: {

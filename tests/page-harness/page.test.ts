@@ -20,10 +20,15 @@ async function openWith(...ids: string[]): Promise<PageUnderTest> {
   return oru;
 }
 
+/** What the page asked for, without what only warms a connection. */
+async function asked() {
+  return (await oru.requests()).filter(request => request.type !== 'model.preconnect');
+}
+
 async function send(text: string): Promise<string> {
   await oru.page.fill('#prompt', text);
   await oru.page.press('#prompt', 'Enter');
-  const [request] = await oru.requests();
+  const [request] = await asked();
   expect(request).toMatchObject({
     type: 'run.start',
     prompt: text.trim(),
@@ -47,7 +52,7 @@ test('a prompt runs, its answer streams in, and the run ends', async () => {
   await oru.run(run, { kind: 'text', delta: '습니다**' });
   await page.locator('strong', { hasText: '반갑습니다' }).waitFor();
   await page.click('#send');
-  expect(await oru.requests()).toEqual([{ type: 'run.cancel', runId: run }]);
+  expect(await asked()).toEqual([{ type: 'run.cancel', runId: run }]);
   await oru.run(run, { kind: 'done', reason: 'interrupted', error: null });
   expect(await transcript()).toContain('중단했습니다');
   await oru.close();
@@ -58,7 +63,7 @@ test('an Enter that ends a composition sends nothing', async () => {
   await page.fill('#prompt', '한글');
   await page.dispatchEvent('#prompt', 'keydown', { key: 'Enter', isComposing: true });
   await page.dispatchEvent('#prompt', 'keydown', { key: 'Enter', keyCode: 229 });
-  expect(await oru.requests()).toEqual([]);
+  expect(await asked()).toEqual([]);
   await oru.close();
 });
 
@@ -73,7 +78,7 @@ test('a run goes on out of sight, and its session shows all of it when it comes 
 
   // Its queue starts the next run although nobody looks.
   await oru.run(run, { kind: 'done', reason: 'success', error: null });
-  const [next] = await oru.requests();
+  const [next] = await asked();
   expect(next).toMatchObject({ type: 'run.start', sessionId: 'a', prompt: '다음 일', queued: ['그다음 일'] });
 
   await oru.say(shown(sessionView('a')));
@@ -106,7 +111,7 @@ test('Escape denies the oldest question first, and every answer is sent once', a
   await page.getByRole('button', { name: '모든 프로젝트에서' }).click();
   await oru.run(run, { kind: 'approval_closed', requestId: 'third' });
   await page.keyboard.press('Escape');
-  expect(await oru.requests()).toEqual([
+  expect(await asked()).toEqual([
     { type: 'approval.answer', requestId: 'first', answer: 'deny' },
     { type: 'approval.answer', requestId: 'second', answer: 'always-user' },
   ]);
@@ -123,7 +128,7 @@ test('prompts written during a run wait in it, and come back to be changed', asy
   await oru.run(run, { kind: 'queue', items: [] }, { kind: 'queue_taken', items: ['이것도'] });
   expect(await page.inputValue('#prompt')).toBe('이것도');
   await page.press('#prompt', 'Control+Enter');
-  expect(await oru.requests()).toEqual([
+  expect(await asked()).toEqual([
     { type: 'run.queue', runId: run, op: 'add', text: '이것도' },
     { type: 'run.queue', runId: run, op: 'take' },
     { type: 'run.queue', runId: run, op: 'now', text: '이것도' },
@@ -140,10 +145,30 @@ test('a click looks into a closed session, a double click opens it', async () =>
   expect(await page.isVisible('#composer')).toBe(false);
   await page.getByRole('button', { name: '열기', exact: true }).click();
   await page.dblclick('[data-key=old]');
-  expect((await oru.requests()).map(request => request.type)).toEqual([
+  expect((await asked()).map(request => request.type)).toEqual([
     'session.preview',
     'session.open',
     'session.open',
   ]);
+  await oru.close();
+});
+
+test('a pasted picture goes with the message, scaled down, where its mark stands', async () => {
+  const { page } = await openWith('a');
+  await page.fill('#prompt', '이 화면 ');
+  await page.evaluate(async () => {
+    const canvas = new OffscreenCanvas(4_000, 1_000);
+    canvas.getContext('2d')!.fillRect(0, 0, 9, 9);
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File([await canvas.convertToBlob()], 'image.png', { type: 'image/png' }));
+    const event = new ClipboardEvent('paste', { clipboardData, cancelable: true });
+    document.getElementById('prompt')!.dispatchEvent(event);
+  });
+  await page.locator('.image-chip', { hasText: '[Image #1] 붙여 넣은 이미지 · 2000x500' }).waitFor();
+  expect(await page.inputValue('#prompt')).toBe('이 화면 [Image #1]');
+  await page.press('#prompt', 'Enter');
+  const request = (await oru.requests()).find(({ type }) => type === 'run.start');
+  expect(request).toMatchObject({ images: [{ mediaType: 'image/png', width: 2_000, height: 500 }] });
+  await page.locator('.image-chip').waitFor({ state: 'detached' });
   await oru.close();
 });

@@ -4,6 +4,7 @@ import type { MemberOf, PathsOfKind } from '../../shared/messages/desktop-api.ts
 import type { PtyCommandRunner } from '../commands/pty-runner.ts';
 import type { ShellTerminals } from '../commands/shell-terminals.ts';
 import type { EngineHost } from '../engine-host.ts';
+import type { ImageRelay } from '../image-relay.ts';
 import type { Log } from '../log.ts';
 import type { PageSender, Shell } from '../shell/shell.ts';
 import { chooseSessionFolder } from '../trust/new-session-folder.ts';
@@ -18,6 +19,7 @@ export type PageServices = {
   engine: Pick<EngineHost, 'request'>;
   agent: Pick<PtyCommandRunner, 'write' | 'resize'>;
   terminals: ShellTerminals;
+  images: Pick<ImageRelay, 'prepared'>;
   /** Shows text in a terminal of the page. */
   terminalData(id: number, data: string): void;
   jobObject: boolean;
@@ -58,6 +60,7 @@ export function handlePageMessages(services: PageServices): void {
     'engine.request': request => {
       if (!engine.request(request)) log('engine request dropped');
     },
+    'images.prepped': (id, image, error) => services.images.prepared(id, image, error),
     'terminal.start': (id, columns, rows, folder) => {
       const size = terminalSize(columns, rows);
       if (!isTerminalId(id) || !size) return;

@@ -12,7 +12,7 @@ import { PtyCommandRunner } from './pty-runner.ts';
 export type HostCommandsDeps = {
   homedir: string;
   log: Log;
-  show(event: Pushed<'agent.onView'>): void;
+  show(...event: Pushed<'agent.onView'>): void;
   engine: () => Pick<EngineHost, 'commandOutput' | 'commandResult'>;
 };
 

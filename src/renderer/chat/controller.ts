@@ -3,7 +3,9 @@ import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
 import type { PermissionMode } from '../../shared/messages/fields.ts';
 import type { SessionView } from '../../shared/messages/views.ts';
 import { isComposing, requireElement } from '../dom/elements.ts';
+import { imageAttachTexts } from '../images/texts.ts';
 import { folderName } from '../sessions/rules.ts';
+import { Attachments } from './composer/attachments.ts';
 import { Composer } from './composer/composer.ts';
 import { PreviewBar } from './composer/preview-bar.ts';
 import { renderQueuePreview } from './composer/queue.ts';
@@ -11,7 +13,7 @@ import { SessionSelects } from './composer/selects.ts';
 import { ConversationMenu } from './conversation-menu.ts';
 import { OfferedModels } from './models.ts';
 import { applyRunEvent, type RunPage } from './run-events.ts';
-import { ChatRuns } from './runs.ts';
+import { ChatRuns, newRunId } from './runs.ts';
 import { type ChatSessionState, emptySession, sessionFromView } from './session-state.ts';
 import { ShellLines } from './shell-lines.ts';
 import { runSlashCommand, type SlashPage } from './slash.ts';
@@ -41,6 +43,7 @@ export class ChatController {
   private readonly background = new Map<string, ChatSessionState>();
   private readonly welcome = requireElement('chat-empty');
   private readonly composer: Composer;
+  private readonly attachments: Attachments;
   private readonly previewBar: PreviewBar;
   private readonly selects: SessionSelects;
   private readonly view: FollowedView;
@@ -73,7 +76,7 @@ export class ChatController {
     });
     this.composer = new Composer({
       send: text => this.submit(text),
-      sendPlain: text => this.runs.send(this.shown, text),
+      sendPlain: text => this.sendMessage(text),
       sendNow: text => this.runs.sendNow(this.shown, text),
       begun: () => {
         if (this.shown.model) request({ type: 'model.preconnect', model: this.shown.model });
@@ -82,6 +85,18 @@ export class ChatController {
       stop: () => {
         if (this.shown.runId) request({ type: 'run.cancel', runId: this.shown.runId });
       },
+    });
+    this.attachments = new Attachments({
+      usable: () => this.sessionId !== null && this.models.available,
+      attachPath: path => {
+        const requestId = newRunId();
+        const { sessionId, cwd } = this.shown;
+        request({ type: 'image.attach', requestId, sessionId, cwd, path });
+        return requestId;
+      },
+      insert: text => this.composer.insert(text),
+      changeText: change => this.composer.changeText(change),
+      notice: (text, className) => this.notice(text, className),
     });
     this.previewBar = new PreviewBar(() => actions.openPreview(this.shown.sessionId!));
     this.selects = new SessionSelects({
@@ -111,7 +126,18 @@ export class ChatController {
   private submit(text: string): boolean {
     const trimmed = text.trim();
     const slash = runSlashCommand(trimmed, this.slashPage);
-    return slash ?? this.shellLines.take(this.shown, trimmed) ?? this.runs.send(this.shown, text);
+    return slash ?? this.shellLines.take(this.shown, trimmed) ?? this.sendMessage(text);
+  }
+
+  private sendMessage(text: string): boolean {
+    const images = this.attachments.imagesFor(text);
+    if (images.length > 0 && this.models.find(this.shown.model)?.vision === false) {
+      this.notice(imageAttachTexts.refused);
+      return false;
+    }
+    const sent = this.runs.send(this.shown, text, images);
+    if (sent) this.attachments.clear();
+    return sent;
   }
 
   private readonly slashPage: SlashPage = {
@@ -255,6 +281,7 @@ export class ChatController {
     if (output.type === 'run.event') this.onRunEvent(output);
     else if (output.type === 'models.rows') this.onModels(output);
     else if (output.type === 'session.continued') this.conversation.onContinued(output);
+    else if (output.type === 'image.attached') this.attachments.attached(output);
     else if (output.type === 'shell.done') this.shellLines.done(output);
     else if (output.type === 'session.notice') this.noticeFor(output.sessionId, output.text);
     else if (output.type === 'sessions.rows') {

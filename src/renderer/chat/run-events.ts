@@ -1,5 +1,7 @@
+import { visionRefusalText } from '../../shared/images.ts';
 import type { ApprovalAnswer } from '../../shared/messages/fields.ts';
 import type { RunEvent, RunEventKind } from '../../shared/messages/run-events.ts';
+import { imageAttachTexts } from '../images/texts.ts';
 import type { ChatSessionState } from './session-state.ts';
 import { approvalCard, closeApproval } from './transcript/approval-card.ts';
 import { imageRow, resultRow, runEndText, taskResultsNote } from './transcript/rows.ts';
@@ -133,9 +135,6 @@ function forgetApproval(state: ChatSessionState, { requestId }: { requestId: str
   page.approvalsChanged(state);
 }
 
-const imageRefusal =
-  'this model does not support images — pick a vision model or send the message without the image';
-
 function endRun(state: ChatSessionState, event: Extract<RunEvent, { kind: 'done' }>, page: RunPage): void {
   const { reason, error } = event;
   const { transcript, lastResult, runId } = state;
@@ -145,11 +144,8 @@ function endRun(state: ChatSessionState, event: Extract<RunEvent, { kind: 'done'
   state.lastResult = null;
   transcript.setRunning(false);
   if (lastResult) transcript.append(resultRow(reason, lastResult, error));
-  else if (error === imageRefusal) {
-    transcript.notice(
-      '이 모델은 이미지를 받지 않습니다. 이미지를 받는 모델을 고르거나 이미지 없이 보내세요.',
-      'error',
-    );
+  else if (error === visionRefusalText) {
+    transcript.notice(imageAttachTexts.refused, 'error');
   } else if (reason !== 'success') {
     transcript.notice(runEndText(reason, error), reason === 'error' ? 'error' : 'notice');
   }

@@ -1,6 +1,9 @@
+import type { AttachedImage } from '../../shared/messages/fields.ts';
 import type { PageRequest, RunRequest } from '../../shared/messages/page-requests.ts';
+import { imageAttachTexts } from '../images/texts.ts';
 import { joinForSendNow } from './composer/queue.ts';
 import type { ChatSessionState } from './session-state.ts';
+import { imageRow } from './transcript/rows.ts';
 
 export type RunsPage = {
   request(request: PageRequest): void;
@@ -26,11 +29,15 @@ export class ChatRuns {
   }
 
   /** Takes a message for the session: it starts a run or waits in the one that goes on. */
-  send(state: ChatSessionState, text: string): boolean {
+  send(state: ChatSessionState, text: string, images: AttachedImage[] = []): boolean {
     const prompt = text.trim();
     if (!prompt || !this.usable(state)) return false;
+    if (state.runId && images.length > 0) {
+      state.transcript.notice(imageAttachTexts.notQueued);
+      return false;
+    }
     if (state.runId) this.page.request({ type: 'run.queue', runId: state.runId, op: 'add', text: prompt });
-    else this.start(state, prompt);
+    else this.start(state, prompt, [], images);
     return true;
   }
 
@@ -50,7 +57,7 @@ export class ChatRuns {
   }
 
   /** Draws the prompt and starts a run with it; `queued` follow within the same run. */
-  start(state: ChatSessionState, prompt: string, queued: string[] = []): void {
+  start(state: ChatSessionState, prompt: string, queued: string[] = [], images: AttachedImage[] = []): void {
     const { transcript, sessionId, cwd, model, mode } = state;
     const request: RunRequest = {
       type: 'run.start',
@@ -61,6 +68,7 @@ export class ChatRuns {
       mode,
       ...(model ? { model } : {}),
       ...(queued.length > 0 ? { queued } : {}),
+      ...(images.length > 0 ? { images } : {}),
     };
 
     state.runId = request.runId;
@@ -69,6 +77,7 @@ export class ChatRuns {
     state.queued = queued;
     state.stat.turn = 0;
     transcript.user(prompt);
+    if (images.length > 0) transcript.append(imageRow(images, false));
     transcript.setRunning(true);
     this.page.request(request);
     this.page.changed(state);

@@ -1,4 +1,5 @@
 import type { PageOutput } from './engine-outputs.ts';
+import type { AttachedImage, ImageErrorCode } from './fields.ts';
 import type { PageRequest } from './page-requests.ts';
 
 export type EngineState =
@@ -53,6 +54,12 @@ export type DesktopApi = {
     input(sessionId: string, text: string): void;
     resize(sessionId: string, columns: number, rows: number): void;
   };
+  /** The page prepares images for the engine. */
+  images: {
+    onPrep(listener: (id: string, data: string, forBugReport: boolean) => void): void;
+    /** Either an image or why there is none. */
+    prepped(id: string, image: AttachedImage | null, error: ImageErrorCode | null): void;
+  };
 };
 
 /** How a member travels: a `call` waits for an answer, a `send` does not, a `listener` gets pushes. */
@@ -76,6 +83,8 @@ export const desktopMembers = {
   'agent.onView': 'listener',
   'agent.input': 'send',
   'agent.resize': 'send',
+  'images.onPrep': 'listener',
+  'images.prepped': 'send',
 } as const satisfies { [path: string]: MemberKind };
 
 export type MemberPath = keyof typeof desktopMembers;
@@ -97,7 +106,7 @@ export type MemberOf<P extends MemberPath> =
 
 /** What a listener's callback gets. */
 export type Pushed<P extends PathsOfKind<'listener'>> = Parameters<MemberOf<P>>[0] extends (
-  value: infer V,
+  ...values: infer V
 ) => void
   ? V
   : never;

@@ -1,14 +1,25 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { buildSync } from 'esbuild';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startWebSite, type WebSite } from '../../../../practice/web-site/site.ts';
+import { workerPrograms } from '../search/worker-pool.ts';
 import type { ToolContext } from '../types.ts';
 import { sameSiteRedirect, webFetchTool } from './fetch-tool.ts';
-import { htmlToMarkdown } from './html-to-markdown.ts';
+import { resolvesToPrivateAddress } from './guarded-get.ts';
 
 let site: WebSite;
 beforeAll(async () => {
   site = await startWebSite();
+  workerPrograms.folder = mkdtempSync(join(tmpdir(), 'oru-page-worker-'));
+  const entryPoints = [join(__dirname, 'page-text.worker.ts')];
+  buildSync({ entryPoints, outdir: workerPrograms.folder, bundle: true, platform: 'node', format: 'cjs' });
 });
-afterAll(() => site.close());
+afterAll(async () => {
+  rmSync(workerPrograms.folder, { recursive: true, force: true });
+  await site.close();
+});
 
 const addresses: { [host: string]: string[] } = {
   'inner.example.com': ['93.184.216.34', '10.0.0.5'],
@@ -54,6 +65,10 @@ test('a page is read as a person would read it', async () => {
 
 test.each([
   ['/korean', /^한글$/],
+  ['/mislabelled', /^한글$/],
+  ['/unlabelled', /^한글$/],
+  ['/slow', /^slow but sure$/],
+  ['/broken', /^```\n/],
   ['/data', /^\{"a":1\}$/],
   ['/long', /\n\n\[truncated: 10000 more characters — the page is over the 50000-character limit\]$/],
   ['/huge', /^content too large \(more than 1048576 bytes\)/],
@@ -62,13 +77,21 @@ test.each([
   ['/missing', /\/missing: HTTP 404$/],
   ['/circle', /^too many redirects \(more than 5\)$/],
   ['/away', /redirected to a different host: https:\/\/example.com\/page\nFetch that URL/],
+  ['/hangul', /redirected to a different host: https:\/\/example.com\/%ED%95%9C%EA%B8%80\n/],
+  ['/strange', /\/strange: HTTP 999$/],
+  ['/upgrade', /\/upgrade: HTTP 101$/],
+  ['/torn', /\/torn: aborted$/],
 ])('%s gives %s', async (path, answer) => {
   expect(await fetchPage(`${site.url}${path}`, 'approved')).toMatch(answer);
 });
 
 test.each([
   ['http://127.0.0.1/', undefined, 'refused: the address is a private'],
+  ['http://127.0.0.1./', undefined, 'refused: the address is a private'],
   ['http://2130706433/', undefined, 'refused: the address is a private'],
+  ['http://0177.1/', undefined, 'refused: the address is a private'],
+  ['http://①②⑦.0.0.1/', undefined, 'refused: the address is a private'],
+  ['http://example.com@10.0.0.5/', undefined, 'refused: the address is a private'],
   ['http://[::ffff:127.0.0.1]/', undefined, 'refused: the address is a private'],
   ['http://intranet/', undefined, 'refused: the address is a private'],
   ['http://LOCALHOST./', undefined, 'refused: the address is a private'],
@@ -95,10 +118,25 @@ test('yolo mode reads the private address a URL names, and follows no redirect t
   );
 });
 
-test.each([['/silent'], ['/endless']])('a stop ends a call to %s', async path => {
+test('a name that changes its mind after the question gains nothing', async () => {
+  const answers = [['93.184.216.34'], ['::ffff:10.0.0.5']];
+  const resolver = async () => answers.shift() ?? [];
+  expect(await resolvesToPrivateAddress('turning.example.com', resolver)).toBe(false);
+  const context = { signal: new AbortController().signal, userAgent: '' } as ToolContext;
+  const call = webFetchTool({ resolver }).run({ url: 'http://turning.example.com/' }, context);
+  await expect(call).rejects.toThrow('refused: the host name resolves to a private address');
+});
+
+test.each([['/silent'], ['/endless']])('a stop or 45 seconds end a call to %s', async path => {
   const stop = new AbortController();
   setTimeout(() => stop.abort(), 100);
   expect(await fetchPage(`${site.url}${path}`, 'approved', stop.signal)).toBe('cancelled');
+
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const call = fetchPage(`${site.url}${path}`, 'approved');
+  await vi.advanceTimersByTimeAsync(45_000);
+  vi.useRealTimers();
+  expect(await call).toBe(`${site.url}${path}: no answer within 45 s`);
 });
 
 test.each([
@@ -109,13 +147,4 @@ test.each([
   ['https://a.com/', 'https://www.a.com/', false],
 ])('%s to %s stays on the site: %s', (from, to, same) => {
   expect(sameSiteRedirect(new URL(from), new URL(to))).toBe(same);
-});
-
-test('the most broken page of a megabyte takes a moment, not minutes', () => {
-  const pieces = ['<a href="', '<h1>', '<pre>', '<script>', '<!--', '<', '&', "<b '", '<a>x</a', ' \n'];
-  for (const piece of pieces) {
-    const started = performance.now();
-    htmlToMarkdown(piece.repeat(1_000_000 / piece.length), 'http://a');
-    expect(performance.now() - started).toBeLessThan(1_000);
-  }
 });

@@ -1,10 +1,11 @@
-import { codePointLength, firstCodePoints } from '../../../shared/code-points.ts';
 import { ToolError } from '../../../shared/tools/errors.ts';
 import { hostClass } from '../permissions/private-addresses.ts';
+import { WorkerPool } from '../search/worker-pool.ts';
 import { summaryOf } from '../summaries.ts';
 import type { ToolContext, ToolDefinition } from '../types.ts';
 import {
   guardedHttpGet,
+  type PageAnswer,
   type PageRequest,
   PrivateAddressError,
   privateFetchAllowed,
@@ -13,10 +14,10 @@ import {
   resolvesToPrivateAddress,
   systemResolver,
 } from './guarded-get.ts';
-import { htmlToMarkdown } from './html-to-markdown.ts';
+import { BodyTooLarge, readBodyCapped } from './page-body.ts';
+import type { PageTask } from './page-text.ts';
+import { withinTime } from './time-limit.ts';
 
-const bodyLimit = 1_048_576;
-const resultLimit = 50_000;
 const callLimitMs = 45_000;
 const redirectLimit = 5;
 const accept = 'text/markdown, text/html;q=0.9, text/plain;q=0.8, */*;q=0.5';
@@ -46,6 +47,13 @@ const description =
 
 export type WebFetchOptions = { fetchImpl?: PageRequest; resolver?: Resolver };
 
+/** A page of a megabyte takes a while to read, and some are made to take long. */
+const readers = new WorkerPool<PageTask>('page-text.worker');
+const readingLimits = {
+  limitMs: 10_000,
+  tooSlow: 'the page took too long to convert to text — try a more specific page',
+};
+
 export function webFetchTool({ fetchImpl, resolver = systemResolver }: WebFetchOptions = {}): ToolDefinition {
   return {
     name: 'WebFetch',
@@ -61,7 +69,15 @@ export function webFetchTool({ fetchImpl, resolver = systemResolver }: WebFetchO
       const text = typeof url === 'string' ? url.trim() : '';
       const first = webAddress(text);
       if (!first) throw new ToolError(`unsupported URL "${text}" (http and https only)`);
-      return new PageFetch(context, resolver, fetchImpl ?? null).read(first);
+      const page = new PageFetch(first, context.webfetchPrivate, resolver, fetchImpl ?? null, {
+        Accept: accept,
+        'User-Agent': context.userAgent,
+      });
+      try {
+        return await withinTime(callLimitMs, context.signal, signal => page.read(signal));
+      } catch (error) {
+        throw context.signal.aborted ? new ToolError('cancelled') : page.explain(error);
+      }
     },
   };
 }
@@ -74,122 +90,87 @@ function webAddress(text: string, base?: URL): URL | null {
 
 /** One call: redirects are followed by hand, and only within the same site. */
 class PageFetch {
-  private readonly context: ToolContext;
+  /** Moves on with every redirect that is followed. */
+  private url: URL;
+  private readonly access: ToolContext['webfetchPrivate'];
   private readonly resolver: Resolver;
   private readonly injected: PageRequest | null;
-  private readonly request: PageRequest;
-  private readonly signal: AbortSignal;
+  private readonly headers: { [name: string]: string };
 
-  constructor(context: ToolContext, resolver: Resolver, injected: PageRequest | null) {
-    this.context = context;
+  constructor(
+    url: URL,
+    access: ToolContext['webfetchPrivate'],
+    resolver: Resolver,
+    injected: PageRequest | null,
+    headers: { [name: string]: string },
+  ) {
+    this.url = url;
+    this.access = access;
     this.resolver = resolver;
     this.injected = injected;
-    this.request = injected ?? guardedHttpGet(context.webfetchPrivate, resolver);
-    this.signal = AbortSignal.any([context.signal, AbortSignal.timeout(callLimitMs)]);
+    this.headers = headers;
   }
 
-  async read(first: URL): Promise<string> {
-    await this.checkTarget(first);
-    let url = first;
+  async read(signal: AbortSignal): Promise<string> {
+    const request = this.injected ?? guardedHttpGet(this.access, this.resolver);
+    await this.checkTarget();
     for (let redirects = 0; ; redirects += 1) {
-      const response = await this.get(url);
-      if (response.status < 300 || response.status > 399) return this.content(url, response);
-      await response.body?.cancel().catch(() => {});
+      const answer = await request(this.url, { headers: this.headers, signal });
+      if (answer.status < 300 || answer.status > 399) return this.content(answer, signal);
       if (redirects >= redirectLimit) throw new ToolError(`too many redirects (more than ${redirectLimit})`);
-      const location = response.headers.get('location');
-      if (location === null) throw new ToolError(`${url.href}: HTTP ${response.status} with no Location`);
-      const target = webAddress(location, url);
-      if (!target) throw new ToolError(`redirect to an unsupported URL "${location}"`);
-      if (!sameSiteRedirect(url, target)) return this.otherSite(url, target);
-      await this.checkTarget(target);
-      url = target;
+      const target = this.redirectTarget(answer);
+      if (!sameSiteRedirect(this.url, target)) return this.otherSite(target);
+      this.url = target;
+      await this.checkTarget();
     }
   }
 
-  private otherSite(from: URL, to: URL): string {
-    const allowed = privateFetchAllowed(this.context.webfetchPrivate, to.hostname);
-    if (hostClass(to.hostname) !== 'public' && !allowed) throw new ToolError(privateRedirectRefusal);
-    return `${from.href} redirected to a different host: ${to.href}\nFetch that URL with WebFetch if it is the page you want.`;
+  explain(error: unknown): ToolError {
+    if (error instanceof ToolError) return error;
+    if (error instanceof BodyTooLarge) return new ToolError(error.message);
+    const { message, cause } = error as Error;
+    const isPrivate = error instanceof PrivateAddressError || cause instanceof PrivateAddressError;
+    return new ToolError(isPrivate ? privateNameRefusal : `${this.url.href}: ${message}`);
   }
 
-  private async checkTarget({ hostname }: URL): Promise<void> {
-    const { webfetchPrivate } = this.context;
+  private redirectTarget({ status, headers }: PageAnswer): URL {
+    const header = headers.get('location');
+    if (header === null) throw new ToolError(`${this.url.href}: HTTP ${status} with no Location`);
+    // Headers arrive byte by byte, and many sites put plain UTF-8 there.
+    const location = Buffer.from(header, 'latin1').toString();
+    const target = webAddress(location, this.url);
+    if (!target) throw new ToolError(`redirect to an unsupported URL "${location}"`);
+    return target;
+  }
+
+  private otherSite(to: URL): string {
+    const allowed = hostClass(to.hostname) === 'public' || privateFetchAllowed(this.access, to.hostname);
+    if (!allowed) throw new ToolError(privateRedirectRefusal);
+    return `${this.url.href} redirected to a different host: ${to.href}\nFetch that URL with WebFetch if it is the page you want.`;
+  }
+
+  private async checkTarget(): Promise<void> {
+    const { hostname } = this.url;
     if (hostClass(hostname) !== 'public') {
-      if (!privateFetchAllowed(webfetchPrivate, hostname)) throw new ToolError(privateTargetRefusal);
-    } else if (this.injected && webfetchPrivate !== 'approved') {
+      if (!privateFetchAllowed(this.access, hostname)) throw new ToolError(privateTargetRefusal);
+    } else if (this.injected && this.access !== 'approved') {
       // Our own request looks at the address it connects to; a foreign one cannot be trusted to.
       if (await resolvesToPrivateAddress(hostname, this.resolver)) throw new ToolError(privateNameRefusal);
     }
   }
 
-  private async get(url: URL): Promise<Response> {
-    const headers = { Accept: accept, 'User-Agent': this.context.userAgent };
-    try {
-      return await this.request(url, { headers, signal: this.signal });
-    } catch (error) {
-      throw this.explain(url, error);
-    }
-  }
-
-  private explain(url: URL, error: unknown): ToolError {
-    if (this.context.signal.aborted) return new ToolError('cancelled');
-    const { message, cause } = error as Error;
-    const isPrivate = error instanceof PrivateAddressError || cause instanceof PrivateAddressError;
-    const timedOut = this.signal.aborted ? `no answer within ${callLimitMs / 1_000} s` : message;
-    return new ToolError(isPrivate ? privateNameRefusal : `${url.href}: ${timedOut}`);
-  }
-
   /** The body first: a failed page can be as large as any other. */
-  private async content(url: URL, response: Response): Promise<string> {
-    const body = await this.body(url, response);
-    if (!response.ok) throw new ToolError(`${url.href}: HTTP ${response.status}`);
-    const [type = '', ...parameters] = (response.headers.get('content-type') ?? 'text/plain').split(';');
-    const name = type.trim().toLowerCase();
-    if (htmlTypes.has(name)) {
-      return capPageText(htmlToMarkdown(decodeText(body, parameters.join(';'), true), url.href));
+  private async content({ status, headers, body: chunks }: PageAnswer, signal: AbortSignal): Promise<string> {
+    const body = await readBodyCapped(chunks);
+    if (status < 200 || status > 299) throw new ToolError(`${this.url.href}: HTTP ${status}`);
+    const contentType = headers.get('content-type') ?? 'text/plain';
+    const name = contentType.split(';', 1)[0]!.trim().toLowerCase();
+    const isHtml = htmlTypes.has(name);
+    if (!isHtml && !textTypes.has(name)) {
+      throw new ToolError(`unsupported content type "${name}" (binary or not text)`);
     }
-    if (textTypes.has(name)) return capPageText(decodeText(body, parameters.join(';'), false));
-    throw new ToolError(`unsupported content type "${name}" (binary or not text)`);
+    return readers.run({ body, isHtml, contentType, address: this.url.href }, { signal, ...readingLimits });
   }
-
-  private async body(url: URL, response: Response): Promise<Buffer> {
-    const chunks: Uint8Array[] = [];
-    let size = 0;
-    try {
-      for await (const chunk of response.body ?? []) {
-        if (this.context.signal.aborted) break;
-        size += chunk.length;
-        if (size > bodyLimit) break;
-        chunks.push(chunk);
-      }
-    } catch (error) {
-      throw this.explain(url, error);
-    }
-    if (this.context.signal.aborted) throw new ToolError('cancelled');
-    if (size > bodyLimit) {
-      throw new ToolError(`content too large (more than ${bodyLimit} bytes) — try a more specific page`);
-    }
-    return Buffer.concat(chunks);
-  }
-}
-
-/** Pages say in their header, or near their top, when they are not UTF-8. */
-function decodeText(body: Buffer, parameters: string, isHtml: boolean): string {
-  const named = /charset\s*=\s*"?([\w-]+)/i;
-  const top = isHtml ? body.toString('latin1', 0, 2_048) : '';
-  const label = (named.exec(parameters) ?? /<meta[^>]{0,200}charset\s*=\s*["']?([\w-]+)/i.exec(top))?.[1];
-  try {
-    return new TextDecoder(label ?? 'utf-8').decode(body);
-  } catch {
-    return new TextDecoder().decode(body);
-  }
-}
-
-export function capPageText(text: string): string {
-  const more = codePointLength(text) - resultLimit;
-  if (more <= 0) return text;
-  const note = `[truncated: ${more} more characters — the page is over the ${resultLimit}-character limit]`;
-  return `${firstCodePoints(text, resultLimit)}\n\n${note}`;
 }
 
 export function sameSiteRedirect(from: URL, to: URL): boolean {

@@ -2,20 +2,26 @@ import { lookup as systemLookup } from 'node:dns/promises';
 import { type IncomingMessage, request as plainRequest, type RequestOptions } from 'node:http';
 import { request as secureRequest } from 'node:https';
 import type { LookupFunction } from 'node:net';
-import { Readable } from 'node:stream';
-import { createBrotliDecompress, createUnzip } from 'node:zlib';
 import { hostClass, isPrivateAddress } from '../permissions/private-addresses.ts';
 import type { ToolContext } from '../types.ts';
+import { plainBody } from './page-body.ts';
 
 export const privateNameRefusal =
   'refused: the host name resolves to a private address (사설 주소); ask the user to approve it';
 
 /** Every address of a host name, in the system's order. */
 export type Resolver = (host: string) => Promise<string[]>;
+
+/** What a `Response` has too. This one may also carry a status that no `Response` can have. */
+export type PageAnswer = {
+  status: number;
+  headers: Pick<Headers, 'get'>;
+  body: AsyncIterable<Uint8Array> | null;
+};
 export type PageRequest = (
   url: URL,
   options: { headers: { [name: string]: string }; signal: AbortSignal },
-) => Promise<Response>;
+) => Promise<PageAnswer>;
 
 type PrivateAccess = ToolContext['webfetchPrivate'];
 
@@ -39,20 +45,31 @@ export async function resolvesToPrivateAddress(host: string, resolver: Resolver)
   return (await resolver(host).catch(() => [])).some(isPrivateAddress);
 }
 
-/** Connects only to an address it has looked at: a name that changes its mind in between gains nothing. */
+/**
+ * Connects only to an address it has looked at: a name that changes its mind in between gains nothing. Follows no
+ * redirects. Until the signal fires, an answer that nobody reads keeps its connection.
+ */
 export function guardedHttpGet(access: PrivateAccess, resolver: Resolver): PageRequest {
   return (url, { headers, signal }) =>
-    new Promise<Response>((resolve, reject) => {
+    new Promise((resolve, reject) => {
       const options: RequestOptions = {
         headers: { ...headers, Connection: 'close' },
         agent: false,
         lookup: checkedLookup(privateFetchAllowed(access, url.hostname), resolver),
       };
-      const open = url.protocol === 'https:' ? secureRequest : plainRequest;
-      const request = open(url, options, message => resolve(toResponse(message)));
+      const request = (url.protocol === 'https:' ? secureRequest : plainRequest)(url, options);
       const stop = () => request.destroy(new Error('cancelled'));
+      request.on('response', message => resolve(answerOf(message, plainBody(message))));
+      // Nobody asked for another protocol. Left alone, such an answer would end without any event.
+      request.on('upgrade', (message, socket) => {
+        socket.destroy();
+        resolve(answerOf(message, null));
+      });
       request.on('error', reject);
-      request.on('close', () => signal.removeEventListener('abort', stop));
+      request.on('close', () => {
+        signal.removeEventListener('abort', stop);
+        reject(new Error('connection closed'));
+      });
       if (signal.aborted) stop();
       else signal.addEventListener('abort', stop, { once: true });
       request.end();
@@ -75,25 +92,6 @@ function checkedLookup(privateAllowed: boolean, resolver: Resolver): LookupFunct
   };
 }
 
-function toResponse(message: IncomingMessage): Response {
-  const status = message.statusCode ?? 0;
-  const headers = new Headers();
-  for (const [name, values] of Object.entries(message.headersDistinct)) {
-    for (const value of values ?? []) headers.append(name, value);
-  }
-  if (status === 204 || status === 205 || status === 304) {
-    message.resume();
-    return new Response(null, { status, headers });
-  }
-  return new Response(Readable.toWeb(plainBody(message)) as ReadableStream, { status, headers });
-}
-
-/** Some servers compress although nobody asked for it. */
-function plainBody(message: IncomingMessage): Readable {
-  const encoding = message.headers['content-encoding']?.trim().toLowerCase();
-  if (!encoding || encoding === 'identity') return message;
-  const inflated = message.pipe(encoding === 'br' ? createBrotliDecompress() : createUnzip());
-  message.on('error', error => inflated.destroy(error));
-  inflated.on('close', () => message.destroy());
-  return inflated;
+function answerOf({ statusCode = 0, headers }: IncomingMessage, body: PageAnswer['body']): PageAnswer {
+  return { status: statusCode, headers: { get: name => headers[name]?.toString() ?? null }, body };
 }

@@ -1,7 +1,10 @@
 export type HtmlToken =
   | { kind: 'text'; text: string }
-  | { kind: 'open'; name: string; attributes: string; end: number }
-  | { kind: 'close'; name: string; end: number };
+  | { kind: 'open'; name: string; attributes: string }
+  | { kind: 'close'; name: string };
+
+/** Nothing in them is for reading. The title is taken from the whole page. */
+const unread = new Set(['script', 'style', 'noscript', 'svg', 'template', 'iframe', 'head', 'title']);
 
 /**
  * Takes a page apart from front to back. It never goes over the same stretch twice, however broken the page
@@ -10,7 +13,7 @@ export type HtmlToken =
 export class HtmlReader {
   private readonly html: string;
   private at = 0;
-  /** A quote that never closes: from then on only ">" ends a tag. */
+  /** False after a quote that never closes: from then on only ">" ends a tag. */
   private quotesCount = true;
   private readonly closings = new Map<string, number>();
 
@@ -21,23 +24,36 @@ export class HtmlReader {
   next(): HtmlToken | null {
     const { html, at } = this;
     if (at >= html.length) return null;
-    if (html[at] !== '<') return this.text(html.indexOf('<', at));
-    if (html.startsWith('<!--', at)) return this.skip(html.indexOf('-->', at + 4), 3);
-    const end = this.tagEnd(at);
-    const [, slash, name] = /^<(\/?)([a-z][^\s/>]*)/i.exec(html.slice(at, at + 64)) ?? [];
-    if (end < 0) return this.text(-1);
-    if (name === undefined)
-      return /^<[!?/]/.test(html.slice(at, at + 2))
-        ? this.skip(end, 1)
-        : this.text(html.indexOf('<', at + 1));
+    if (html[at] !== '<') return this.textTo(html.indexOf('<', at));
+    if (html.startsWith('<!--', at)) return this.skipPast('-->', at + 2);
+    const [start, slash, name] = /^<(\/?)([a-z][^\s/>]*)/i.exec(html.slice(at, at + 64)) ?? [];
+    if (start === undefined || name === undefined) {
+      return /[!?/]/.test(html[at + 1] ?? '')
+        ? this.skipPast('>', at)
+        : this.textTo(html.indexOf('<', at + 1));
+    }
+    const end = this.tagEnd(at + start.length);
+    if (end < 0) return this.textTo(-1);
     this.at = end + 1;
     const tag = name.toLowerCase();
-    if (slash) return { kind: 'close', name: tag, end: this.at };
-    return { kind: 'open', name: tag, attributes: html.slice(at + 1 + name.length, end), end: this.at };
+    if (slash) return { kind: 'close', name: tag };
+    const attributes = html.slice(at + start.length, end);
+    if (unread.has(tag) && !attributes.endsWith('/') && this.inner(tag) !== null) {
+      return { kind: 'text', text: '' };
+    }
+    return { kind: 'open', name: tag, attributes };
   }
 
-  /** Where the element's next closing tag begins; -1 when none follows. */
-  closingOf(name: string): number {
+  /** All that the element just opened holds; it is passed. Null when its closing tag is missing. */
+  inner(name: string): string | null {
+    const closing = this.closingOf(name);
+    if (closing < 0) return null;
+    const inner = this.html.slice(this.at, closing);
+    this.at = this.html.indexOf('>', closing) + 1;
+    return inner;
+  }
+
+  private closingOf(name: string): number {
     const known = this.closings.get(name);
     if (known !== undefined && (known < 0 || known >= this.at)) return known;
     const closing = new RegExp(`</${name}\\s*>`, 'gi');
@@ -47,29 +63,37 @@ export class HtmlReader {
     return found;
   }
 
-  jumpTo(place: number): void {
-    this.at = place;
-  }
-
-  private text(end: number): HtmlToken {
+  private textTo(end: number): HtmlToken {
     const text = this.html.slice(this.at, end < 0 ? undefined : end);
     this.at = end < 0 ? this.html.length : end;
     return { kind: 'text', text };
   }
 
-  private skip(end: number, length: number): HtmlToken {
-    this.at = end < 0 ? this.html.length : end + length;
+  private skipPast(mark: string, from: number): HtmlToken {
+    const found = this.html.indexOf(mark, from);
+    this.at = found < 0 ? this.html.length : found + mark.length;
     return { kind: 'text', text: '' };
   }
 
+  /** A ">" inside a quoted value ends no tag. Only after "=" does a quote begin a value. */
   private tagEnd(start: number): number {
     if (this.quotesCount) {
       let quote = '';
+      let valueNext = false;
       for (let at = start; at < this.html.length; at += 1) {
         const char = this.html[at]!;
-        if (quote) quote = char === quote ? '' : quote;
-        else if (char === '>') return at;
-        else if (char === '"' || char === "'") quote = char;
+        if (quote !== '') {
+          if (char === quote) quote = '';
+        } else if (char === '>') {
+          return at;
+        } else if (valueNext && (char === '"' || char === "'")) {
+          quote = char;
+          valueNext = false;
+        } else if (char === '=') {
+          valueNext = true;
+        } else if (char > ' ') {
+          valueNext = false;
+        }
       }
       this.quotesCount = false;
     }
@@ -77,9 +101,11 @@ export class HtmlReader {
   }
 }
 
+const attribute = /([^\s"'>/=][^\s>/=]*)(?:\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s>]+)))?/g;
+
 export function attributeOf(attributes: string, name: string): string | null {
-  const found = new RegExp(`(?:^|\\s)${name}\\s*=\\s*(?:"([^"]*)"|'([^']*)'|([^\\s"'>]+))`, 'i').exec(
-    attributes.slice(0, 8_192),
-  );
-  return found ? (found[1] ?? found[2] ?? found[3] ?? '') : null;
+  for (const [, found, double, single, bare] of attributes.matchAll(attribute)) {
+    if (found!.toLowerCase() === name) return double ?? single ?? bare ?? '';
+  }
+  return null;
 }

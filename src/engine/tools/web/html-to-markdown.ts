@@ -1,13 +1,14 @@
 import { decodeEntities } from './entities.ts';
 import { attributeOf, HtmlReader } from './html-tags.ts';
 
-const dropped = new Set(['script', 'style', 'noscript', 'svg', 'template', 'iframe', 'head']);
 const blocks = new Set(
   (
     'p div section article header footer main nav aside ul ol table tr blockquote figure figcaption ' +
     'dl dt dd form fieldset hr'
   ).split(' '),
 );
+/** Where the text of a heading, a link or a code block has a gap although its source may have none. */
+const gaps = new Set([...blocks, 'br', 'li', 'td', 'th', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6']);
 const marks: { [tag: string]: string } = { strong: '**', b: '**', em: '*', i: '*' };
 const codes = new Set(['code', 'kbd', 'samp']);
 
@@ -21,20 +22,22 @@ export function htmlToMarkdown(html: string, base: string): string {
     } else if (token.kind === 'close') {
       writer.close(token.name);
     } else {
+      const { name, attributes } = token;
       // An element without its closing tag is only a tag.
-      const closing = writer.takesWhole(token.name) ? reader.closingOf(token.name) : -1;
-      if (closing < 0) {
-        writer.open(token.name, token.attributes);
-        continue;
-      }
-      const inner = dropped.has(token.name) ? '' : html.slice(token.end, closing);
-      writer.whole(token.name, token.attributes, inner);
-      reader.jumpTo(html.indexOf('>', closing) + 1);
+      const inner = isWrittenWhole(name, attributes) ? reader.inner(name) : null;
+      if (inner === null) writer.open(name, attributes);
+      else writer.whole(name, attributes, inner);
     }
   }
   const text = writer.end();
   const title = titleOf(html);
   return title === '' || text.startsWith(`# ${title}`) ? text : `# ${title}\n\n${text}`.trim();
+}
+
+/** Elements that are written from all they hold at once. */
+function isWrittenWhole(name: string, attributes: string): boolean {
+  if (name === 'a') return attributeOf(attributes, 'href') !== null;
+  return name === 'pre' || codes.has(name) || /^h[1-6]$/.test(name);
 }
 
 /** Text between tags, entities decoded. */
@@ -43,6 +46,7 @@ function bareText(html: string): string {
   const parts: string[] = [];
   for (let token = reader.next(); token; token = reader.next()) {
     if (token.kind === 'text') parts.push(token.text);
+    else if (gaps.has(token.name) && (token.kind === 'close' || token.name === 'br')) parts.push('\n');
   }
   return decodeEntities(parts.join(''));
 }
@@ -50,11 +54,18 @@ function bareText(html: string): string {
 const inlineText = (html: string) => bareText(html).replace(/\s+/g, ' ').trim();
 
 function titleOf(html: string): string {
-  const start = /<title[^>]{0,1000}>/i.exec(html);
-  if (!start) return '';
-  const from = start.index + start[0].length;
-  const end = html.slice(from, from + 10_000).search(/<\/title/i);
-  return end < 0 ? '' : inlineText(html.slice(from, from + end));
+  const start = /<title[\s>]/i.exec(html)?.index ?? -1;
+  const from = start < 0 ? -1 : html.indexOf('>', start);
+  if (from < 0) return '';
+  const rest = html.slice(from + 1);
+  const end = rest.search(/<\/title\s*>/i);
+  return end < 0 ? '' : inlineText(rest.slice(0, end));
+}
+
+function withoutEndLines(text: string): string {
+  let end = text.length;
+  while (text[end - 1] === '\n' || text[end - 1] === '\r') end -= 1;
+  return text.slice(0, end);
 }
 
 class Writer {
@@ -70,16 +81,10 @@ class Writer {
     this.parts.push(text);
   }
 
-  /** Elements that are written from all they hold at once. */
-  takesWhole(name: string): boolean {
-    return dropped.has(name) || name === 'pre' || name === 'a' || codes.has(name) || /^h[1-6]$/.test(name);
-  }
-
   whole(name: string, attributes: string, inner: string): void {
-    if (dropped.has(name)) return;
     if (name === 'pre') {
       this.flush();
-      this.finished.push(`\`\`\`\n${bareText(inner).replace(/[\r\n]+$/, '')}\n\`\`\``);
+      this.finished.push(`\`\`\`\n${withoutEndLines(bareText(inner))}\n\`\`\``);
     } else if (name === 'a') {
       this.add(this.link(attributes, inlineText(inner)));
     } else if (codes.has(name)) {

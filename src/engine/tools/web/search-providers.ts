@@ -5,6 +5,7 @@ import {
   tavilySignUpPage,
 } from '../../../shared/addresses.ts';
 import { isRecord } from '../../../shared/checks.ts';
+import { firstCodePoints } from '../../../shared/code-points.ts';
 import {
   defaultRelayTools,
   findWebSearchKey,
@@ -13,11 +14,20 @@ import {
   type WebSearchConfig,
   WebSearchConfigError,
 } from './search-config.ts';
-import { parseSearchJson, type SearchTransport, searchRequest, WebSearchError } from './search-request.ts';
+import {
+  parseSearchJson,
+  type SearchRequest,
+  type SearchTransport,
+  searchRequest,
+  WebSearchError,
+} from './search-request.ts';
 
 const mostResults = 20;
 const usualResults = 5;
-const chainLimitMs = 30_000;
+/** For one request, and for all tools of a chain together. */
+const requestLimitMs = 30_000;
+/** Far more than an honest result has. All of them go into the model's context. */
+const fieldLimit = 4_000;
 
 export type SearchResult = { title: string; url: string; snippet: string; source?: string };
 
@@ -39,14 +49,19 @@ export class SearchKeyRejected extends Error {
 
 const providerCount = (count: number) => (count <= 0 ? usualResults : Math.min(count, mostResults));
 
-function resultsOf(list: unknown, snippetField: string): SearchResult[] {
-  const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
+function resultsOf(list: unknown, snippetField: string, count: number): SearchResult[] {
   if (!Array.isArray(list)) return [];
-  return list.filter(isRecord).map(item => ({
-    title: textOf(item.title),
-    url: textOf(item.url),
-    snippet: textOf(item[snippetField]).trim(),
+  const results = list.filter(isRecord).slice(0, providerCount(count));
+  return results.map(item => ({
+    title: fieldText(item.title),
+    url: fieldText(item.url),
+    snippet: fieldText(item[snippetField]).trim(),
   }));
+}
+
+/** Without half characters, which JSON can spell but no model service takes. */
+function fieldText(value: unknown): string {
+  return typeof value === 'string' ? firstCodePoints(value, fieldLimit).replace(/\p{Cs}/gu, '\ufffd') : '';
 }
 
 export class BraveSearchProvider implements SearchProvider {
@@ -68,10 +83,11 @@ export class BraveSearchProvider implements SearchProvider {
       address: `${this.base}/res/v1/web/search?${parameters}`,
       init: { headers: { Accept: 'application/json', 'X-Subscription-Token': this.key } },
       attempts: 2,
+      limitMs: requestLimitMs,
       signal,
     });
     const { web } = parseSearchJson(this.name, text);
-    return resultsOf(isRecord(web) ? web.results : null, 'description');
+    return resultsOf(isRecord(web) ? web.results : null, 'description', count);
   }
 }
 
@@ -99,11 +115,17 @@ export class TavilySearchProvider implements SearchProvider {
       address: `${this.base}/search`,
       init: posted(this.key, query, count),
       attempts: 2,
+      limitMs: requestLimitMs,
       signal,
     });
-    return resultsOf(parseSearchJson(this.name, text).results, 'content');
+    return resultsOf(parseSearchJson(this.name, text).results, 'content', count);
   }
 }
+
+type RelayQuestion = { query: string; count: number } & Pick<
+  SearchRequest,
+  'attempts' | 'limitMs' | 'signal'
+>;
 
 /** A gateway with search tools of its own, tried one after the other. */
 export class RelaySearchProvider implements SearchProvider {
@@ -128,22 +150,27 @@ export class RelaySearchProvider implements SearchProvider {
 
   async search(query: string, count: number, signal: AbortSignal): Promise<SearchResult[]> {
     const key = typeof this.key === 'string' ? this.key : await this.key();
-    const [only, ...others] = this.tools;
-    if (others.length === 0) return this.ask(only!, key, query, count, { attempts: 2, signal });
+    const { tools } = this;
+    const ask = (tool: string, attempts: number, limitMs: number) =>
+      this.ask(tool, key, { query, count, attempts, limitMs, signal });
+    if (tools.length === 1) return ask(tools[0]!, 2, requestLimitMs);
 
-    const deadline = this.transport.now() + chainLimitMs;
+    const deadline = this.transport.now() + requestLimitMs;
     const notes: string[] = [];
     let last: WebSearchError | null = null;
-    for (const tool of this.tools) {
+    for (const [index, tool] of tools.entries()) {
       if (signal.aborted) throw new Error('cancelled');
+      const left = deadline - this.transport.now();
+      if (left <= 0) break;
       try {
-        const results = await this.ask(tool, key, query, count, { attempts: 1, signal });
+        // One that says nothing leaves the others their time.
+        const results = await ask(tool, 1, left / (tools.length - index));
         return results.map(result => ({ ...result, source: tool }));
       } catch (error) {
         if (!(error instanceof WebSearchError)) throw error;
         last = error;
         notes.push(`${tool}: ${error.status === 0 ? error.detail : `HTTP ${error.status}`}`);
-        if (error.status === 401 || this.transport.now() >= deadline) break;
+        if (error.status === 401) break;
       }
     }
     const detail = `no search tool answered (${notes.join('; ')})`;
@@ -153,21 +180,18 @@ export class RelaySearchProvider implements SearchProvider {
   private async ask(
     tool: string,
     key: string,
-    query: string,
-    count: number,
-    { attempts, signal }: { attempts: number; signal: AbortSignal },
+    { query, count, ...limits }: RelayQuestion,
   ): Promise<SearchResult[]> {
     const text = await searchRequest(this.transport, {
       provider: this.name,
       address: `${this.base}/search/${encodeURIComponent(tool)}`,
       init: posted(key, query, count),
-      attempts,
-      signal,
+      ...limits,
     }).catch(error => {
       throw this.explain(tool, error);
     });
     const { results } = parseSearchJson(this.name, text, `search tool "${tool}": bad response`);
-    return resultsOf(results, 'snippet').slice(0, providerCount(count));
+    return resultsOf(results, 'snippet', count);
   }
 
   private explain(tool: string, error: unknown): unknown {

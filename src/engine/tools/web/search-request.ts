@@ -1,4 +1,5 @@
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
+import { withinTime } from './time-limit.ts';
 
 const bodyLimit = 4_194_304;
 const defaultWait = 5_000;
@@ -33,34 +34,40 @@ export type SearchRequest = {
   address: string;
   init: { method?: string; headers: { [name: string]: string }; body?: string };
   attempts: number;
+  /** For each attempt, up to the last byte of its answer. */
+  limitMs: number;
   signal: AbortSignal;
 };
 
 /** The text of a service's answer; every failure is a `WebSearchError`, a stop the plain error "cancelled". */
 export async function searchRequest(transport: SearchTransport, request: SearchRequest): Promise<string> {
-  const { provider, address, init, attempts, signal } = request;
+  const { provider, address, init, attempts, limitMs, signal } = request;
   const fail = (kind: SearchFailureKind, detail: string, status = 0) =>
     new WebSearchError(provider, kind, detail, status);
   const headers = { ...init.headers, 'User-Agent': transport.userAgent };
+  const send = async (stop: AbortSignal) => {
+    const response = await transport.fetch(address, { ...init, headers, signal: stop });
+    return { response, text: response.ok ? await readSearchBody(response, fail) : null };
+  };
   for (let attempt = 1; attempt <= attempts; attempt += 1) {
     const last = attempt === attempts;
-    let response: Response;
+    let answer: Awaited<ReturnType<typeof send>>;
     try {
-      response = await transport.fetch(address, { ...init, headers, signal });
+      answer = await withinTime(limitMs, signal, send);
     } catch (error) {
       if (signal.aborted) throw new Error('cancelled');
+      if (error instanceof WebSearchError) throw error;
       if (!last) continue;
       throw fail('network', `backend unreachable: ${(error as Error).message}`);
     }
-    const { status } = response;
-    if (response.ok) return readSearchBody(response, fail);
-    await response.body?.cancel().catch(() => {});
+    if (answer.text !== null) return answer.text;
+    const { status, headers: answered } = answer.response;
     if (status === 401 || status === 403 || status === 422) {
       throw fail('key', `invalid API key (HTTP ${status})`, status);
     }
     if (status !== 429) throw fail('network', `HTTP ${status}`, status);
     if (last) throw fail('quota', 'rate limited or quota exhausted (HTTP 429)', status);
-    await transport.sleep(retryWait(response.headers, transport.now()), signal).catch(() => {
+    await transport.sleep(retryWait(answered, transport.now()), signal).catch(() => {
       throw fail('network', 'canceled while waiting for rate-limit backoff');
     });
   }

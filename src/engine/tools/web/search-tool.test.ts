@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type SearchServer, startSearchServer } from '../../../../practice/search/server.ts';
 import type { ToolContext } from '../types.ts';
 import { newSearchBudget } from './search-config.ts';
@@ -65,6 +65,25 @@ test('only searches that worked use up the budget', async () => {
   await search(tool);
   await search(tool, 'nothing');
   expect(await search(tool)).toContain('Web search budget for this session is exhausted (2/2).');
+});
+
+test('a tool that never answers leaves the others of its chain their time', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  server.fail({ status: 0 });
+  const found = search(configured(undefined));
+  await vi.advanceTimersByTimeAsync(10_000);
+  vi.useRealTimers();
+  expect(await found).toContain('(via searxng)');
+});
+
+test('an answer out of all proportion does not fill the context', async () => {
+  const result = { title: '\ud83d', url: 'u', content: 'x'.repeat(20_000) };
+  transport.fetch = async () => Response.json({ results: Array(100).fill(result) });
+  const found = await new TavilySearchProvider('secret', transport).search('a', 2, context.signal);
+  expect(found).toEqual(Array(2).fill({ title: '\ufffd', url: 'u', snippet: 'x'.repeat(4_000) }));
+  transport.fetch = async () => new Response(new Uint8Array(5_000_000));
+  const failing = new TavilySearchProvider('secret', transport).search('a', 2, context.signal);
+  await expect(failing).rejects.toThrow('read response: response body exceeds 4194304 bytes');
 });
 
 test('a rate limit is waited out once, and then told', async () => {

@@ -81,6 +81,17 @@ export class Composer {
     this.hand(this.actions.sendNow);
   }
 
+  /** In place of what is selected. */
+  insert(text: string): void {
+    this.box.focus();
+    document.execCommand('insertText', false, text);
+  }
+
+  changeText(change: (text: string) => string): void {
+    this.setText(change(this.box.value));
+    this.focus();
+  }
+
   private setText(text: string): void {
     this.box.value = text;
     this.before = text;

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { type MarkdownBlock, parseMarkdown } from './blocks.ts';
 import { type InlineNode, parseInline } from './inline.ts';
+import { steadyMarkdown } from './steady.ts';
 
 /** Blocks as short texts: easier to read in a table than records. */
 function outline(blocks: MarkdownBlock[]): string[] {
@@ -85,3 +86,21 @@ test.each(['*a ', '**a ', '_a ', '[', '[a](', '`a``', '__a__b ', '> ', '- ', '#'
     expect(performance.now() - started).toBeLessThan(1000);
   },
 );
+
+test.each([
+  ['다음과 같습니다:\n-', '다음과 같습니다:\n'],
+  ['a\n\n1', 'a\n\n'],
+  ['a\n``', 'a\n'],
+  ['a\n```t', 'a\n'],
+  ['a\n```ts\nx **', 'a\n```ts\nx **'],
+  ['| a | b |\n|--', ''],
+  ['a\n| a | b |\n|---|---|\n| 1', 'a\n| a | b |\n|---|---|\n'],
+  ['**굵', '**굵**'],
+  ['**굵게** 또 *', '**굵게** 또 '],
+  ['**굵게*', '**굵게**'],
+  ['쓰는 `co', '쓰는 `co`'],
+  ['[문서](https://exa', '문서'],
+  ['끝.\n', '끝.\n'],
+])('while it streams, %j reads as %j', (text, expected) => {
+  expect(steadyMarkdown(text)).toBe(expected);
+});

@@ -2,13 +2,8 @@ import { makeElement } from '../../dom/elements.ts';
 import { type ListItem, type MarkdownBlock, parseMarkdown } from './blocks.ts';
 import { type InlineNode, parseInline } from './inline.ts';
 
-type Rendered = { source: string; keys: string[]; nodes: HTMLElement[] };
+type Rendered = { keys: string[]; nodes: HTMLElement[] };
 const rendered = new WeakMap<HTMLElement, Rendered>();
-
-/** The Markdown text an element shows, as it was last given to `applyMarkdown`. */
-export function markdownSource(element: HTMLElement): string {
-  return rendered.get(element)?.source ?? '';
-}
 
 /** Shows a text in an element; blocks at its beginning that did not change keep their nodes. */
 export function applyMarkdown(element: HTMLElement, source: string): void {
@@ -30,7 +25,7 @@ export function applyMarkdown(element: HTMLElement, source: string): void {
   for (const node of nodes.slice(same)) node.remove();
   const added = renderMarkdownBlocks(blocks.slice(same));
   element.append(...added);
-  rendered.set(element, { source, keys, nodes: [...nodes.slice(0, same), ...added] });
+  rendered.set(element, { keys, nodes: [...nodes.slice(0, same), ...added] });
 }
 
 type CodeBlock = Extract<MarkdownBlock, { kind: 'code' }>;

@@ -3,6 +3,7 @@ import type { TaskLine } from '../../../shared/messages/views.ts';
 import { makeElement } from '../../dom/elements.ts';
 import { iconElement } from '../../dom/icons.ts';
 import { logoMark } from '../../dom/logo.ts';
+import { imageAttachTexts, imageDataUrl, imageKinds } from '../../images/texts.ts';
 import { firstLineCut, shortCount } from '../status/formats.ts';
 
 export type RunTotals = { turns: number; input: number; output: number };
@@ -52,20 +53,14 @@ export function runEndText(reason: DoneReason, error: string | null): string {
 
 export function imageRow(images: ShownImage[], shown: boolean): HTMLElement {
   const row = makeElement('div', shown ? 'msg-images shown' : 'msg-images');
-  for (const { mediaType, data } of images) {
+  for (const image of images) {
     const picture = makeElement('img');
-    picture.src = `data:${mediaType};base64,${data}`;
+    picture.src = imageDataUrl(image);
     picture.alt = shown ? '모델에 보여 준 이미지' : '첨부한 이미지';
     row.append(picture);
   }
-  const kinds = [...new Set(images.map(image => image.mediaType.replace('image/', '')))].join(', ');
-  row.append(
-    makeElement(
-      'div',
-      'msg-images-line',
-      `↳ ${shown ? '모델에 이미지를 보여 줌' : '이미지 첨부'} (${kinds})`,
-    ),
-  );
+  const text = imageAttachTexts[shown ? 'shown' : 'attached'](imageKinds(images));
+  row.append(makeElement('div', 'msg-images-line', text));
   return row;
 }
 

@@ -26,6 +26,16 @@ export type GroupOptions = {
  * is left alone.
  */
 export function groupQuietTools(list: HTMLElement, options: GroupOptions): void {
+  const focused = document.activeElement;
+  regroup(list, options);
+  // An element that is moved loses the focus; that of a group itself passes to the one in its place.
+  if (!(focused instanceof HTMLElement) || document.activeElement === focused) return;
+  const summaries = list.querySelectorAll<HTMLElement>('.tool-group > summary');
+  const again = focused.isConnected ? focused : [...summaries].at(-1);
+  again?.focus({ preventScroll: true });
+}
+
+function regroup(list: HTMLElement, options: GroupOptions): void {
   const reopened = reopenLastGroup(list);
   const nodes = [...list.children] as HTMLElement[];
   const entries = nodes.map(readEntry);

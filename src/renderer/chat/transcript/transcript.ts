@@ -1,6 +1,7 @@
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
 import { makeElement } from '../../dom/elements.ts';
-import { applyMarkdown, markdownSource } from '../markdown/render.ts';
+import { applyMarkdown } from '../markdown/render.ts';
+import { steadyMarkdown } from '../markdown/steady.ts';
 import { answerRow, userRow } from './rows.ts';
 import { thinkingLabel } from './times.ts';
 import {
@@ -33,7 +34,7 @@ export class Transcript {
   private readonly page: TranscriptPage;
   private readonly tools = new Map<string, ToolCard>();
   private readonly tails = new Map<ToolCard, string[]>();
-  private answer: HTMLElement | null = null;
+  private answer: { bubble: HTMLElement; text: string } | null = null;
   private thinking: Thinking | null = null;
   /** Streamed text that is not drawn yet. */
   private answerText = '';
@@ -88,7 +89,7 @@ export class Transcript {
     if (!this.answer) {
       const { row, bubble } = answerRow();
       this.append(row);
-      this.answer = bubble;
+      this.answer = { bubble, text: '' };
     }
     this.answerText += delta;
     this.schedule();
@@ -106,6 +107,7 @@ export class Transcript {
 
   endAnswer(): void {
     this.flush();
+    if (this.answer) applyMarkdown(this.answer.bubble, this.answer.text);
     this.answer = null;
     if (!this.thinking) return;
     const { block, since, took } = this.thinking;
@@ -118,7 +120,10 @@ export class Transcript {
     cancelAnimationFrame(this.frame);
     this.frame = 0;
     if (!this.answerText && !this.thinkingText) return;
-    if (this.answer) applyMarkdown(this.answer, markdownSource(this.answer) + this.answerText);
+    if (this.answer && this.answerText) {
+      this.answer.text += this.answerText;
+      applyMarkdown(this.answer.bubble, steadyMarkdown(this.answer.text));
+    }
     this.thinking?.text.append(this.thinkingText);
     this.answerText = '';
     this.thinkingText = '';

@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest';
+import { htmlToMarkdown } from './html-to-markdown.ts';
+
+test.each([
+  [
+    'an icon in a link',
+    '<title>T</title><a href="/a"><svg><title>Logo</title></svg>x</a>',
+    '# T\n\n[x](http://a/a)',
+  ],
+  [
+    'a gap without a blank',
+    '<h2>하나<br>둘</h2><a href=b><p>c</p><p>d</p></a>',
+    '## 하나 둘\n\n[c d](http://a/b)',
+  ],
+  ['lines by tags', '<pre>one<br>two</pre>', '```\none\ntwo\n```'],
+  [
+    'an anchor without an end',
+    '<a name=top><p>one</p><p>two <a href=c>c</a></p>',
+    'one\n\ntwo [c](http://a/c)',
+  ],
+  ['a quote too many', '<p class="a"">one</p><p class="b">two</p>', 'one\n\ntwo'],
+  ['a value that looks like an attribute', '<a title="no href=x" href="y">z</a>', '[z](http://a/y)'],
+  ['an image within its page', `<img src="data:${'A'.repeat(9_000)}" alt="그림">`, '[image: 그림]'],
+  ['a head without an end', '<head><title>T</title><body><p>x', '# T\n\nx'],
+  ['half a character', '&#xD83D;&#128512;&#0;&copy;&other;', '\ufffd😀&#0;©&other;'],
+  ['less and more', '1 < 2 <3 <!-- <p> --><!doctype x>', '1 < 2 <3'],
+])('%s', (_name, html, markdown) => {
+  expect(htmlToMarkdown(html, 'http://a/')).toBe(markdown);
+});
+
+test.each([
+  ['', '<a href="'],
+  ['', '<h1>'],
+  ['', '<title>'],
+  ['', '<script>'],
+  ['', '<!--'],
+  ['', '&#'],
+  ['', "<b '"],
+  ['', '<a>x</a'],
+  ['', ' \n'],
+  ['', '< '],
+  ['<pre>', '\n'],
+  ['<a href', ' '],
+])('a megabyte of %s%j takes a moment, not hours', (start, piece) => {
+  const began = performance.now();
+  htmlToMarkdown(`${start}${piece.repeat(1_000_000 / piece.length)}></pre></a>`, 'http://a');
+  expect(performance.now() - began).toBeLessThan(2_000);
+});

@@ -1,0 +1,48 @@
+import type { AttachedImage } from '../../shared/messages/fields.ts';
+
+/** An image that waits in the prompt box, where its mark stands for it. */
+export type PendingImage = { n: number; name: string; image: AttachedImage };
+
+export const imageMark = (n: number) => `[Image #${n}]`;
+
+export function imageNumbersIn(text: string): Set<number> {
+  return new Set(Array.from(text.matchAll(/\[Image #(\d{1,3})\]/g), ([, digits]) => Number(digits)));
+}
+
+export const removeImageMark = (text: string, n: number) => text.replaceAll(imageMark(n), '');
+
+export class PendingImages {
+  private items: PendingImage[] = [];
+  private next = 1;
+
+  get all(): readonly PendingImage[] {
+    return this.items;
+  }
+
+  add(name: string, image: AttachedImage): PendingImage {
+    const item = { n: this.next, name, image };
+    this.next += 1;
+    this.items.push(item);
+    return item;
+  }
+
+  /** Its number is not given again. */
+  remove(n: number): void {
+    this.items = this.items.filter(item => item.n !== n);
+  }
+
+  /** Those whose marks stand in the text. */
+  sent(text: string): PendingImage[] {
+    const numbers = imageNumbersIn(text);
+    return this.items.filter(({ n }) => numbers.has(n));
+  }
+
+  clear(): void {
+    this.restore([]);
+  }
+
+  restore(items: readonly PendingImage[]): void {
+    this.items = [...items];
+    this.next = Math.max(0, ...items.map(({ n }) => n)) + 1;
+  }
+}

@@ -1,0 +1,63 @@
+import { maxBugImageBytes, maxImagePixels, sniffImageSize } from '../../shared/images.ts';
+import type { AttachedImage } from '../../shared/messages/fields.ts';
+import { decodeImage, drawImage, encodeImage, ImagePrepError, toBase64 } from './drawing.ts';
+import { fitWithin, maxModelBytes, modelImageTarget, type Size, shrinkStep } from './sizes.ts';
+
+const modelQuality = 0.85;
+const bugQualities = [0.85, 0.7, 0.55, 0.4];
+const longestBugSide = 1_600;
+
+/** Makes an image fit for the model: as it is when that is possible, else smaller. */
+export async function prepareModelImage(bytes: Uint8Array<ArrayBuffer>): Promise<AttachedImage> {
+  const size = sniffImageSize(bytes);
+  if (!size) throw new ImagePrepError('notImage');
+  const mediaType = `image/${size.format}` as const;
+  const picture = await decodeImage(bytes, mediaType);
+  try {
+    const { width, height } = size;
+    const target = modelImageTarget(width, height, bytes.length);
+    if (!target) return { mediaType, data: toBase64(bytes), width, height };
+    const canvas = drawImage(picture, target);
+    const image =
+      (await encodeImage(canvas, 'image/png', maxModelBytes)) ??
+      (await encodeImage(canvas, 'image/jpeg', maxModelBytes, modelQuality));
+    if (!image) throw new ImagePrepError('stillTooBig');
+    return image;
+  } finally {
+    picture.close();
+  }
+}
+
+/** Makes a picture fit for a bug report. `unsniffed`: also one whose format only the decoder knows. */
+export async function prepareBugReportImage(
+  bytes: Uint8Array<ArrayBuffer>,
+  unsniffed = false,
+): Promise<AttachedImage> {
+  const size = sniffImageSize(bytes);
+  if (!size && !unsniffed) throw new ImagePrepError('notImage');
+  if (size) checkPixels(size);
+  const mediaType = size && (`image/${size.format}` as const);
+  const picture = await decodeImage(bytes, mediaType ?? '');
+  try {
+    if (size && mediaType && mediaType !== 'image/gif' && bytes.length <= maxBugImageBytes) {
+      return { mediaType, data: toBase64(bytes), width: size.width, height: size.height };
+    }
+    checkPixels(picture);
+    let target: Size | null = fitWithin(picture.width, picture.height, longestBugSide);
+    while (target) {
+      const canvas = drawImage(picture, target, '#fff');
+      for (const quality of bugQualities) {
+        const image = await encodeImage(canvas, 'image/jpeg', maxBugImageBytes, quality);
+        if (image) return image;
+      }
+      target = shrinkStep(target.width, target.height);
+    }
+    throw new ImagePrepError('bugStillTooBig');
+  } finally {
+    picture.close();
+  }
+}
+
+function checkPixels({ width, height }: Size) {
+  if (width * height > maxImagePixels) throw new ImagePrepError('tooManyPixels');
+}

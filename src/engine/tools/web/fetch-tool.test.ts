@@ -24,6 +24,7 @@ afterAll(async () => {
 const addresses: { [host: string]: string[] } = {
   'inner.example.com': ['93.184.216.34', '10.0.0.5'],
   'site.example.com': ['127.0.0.1'],
+  'closed.example.com': ['127.0.0.1', '127.0.0.2'],
 };
 const tool = webFetchTool({ resolver: async host => addresses[host] ?? [] });
 
@@ -97,6 +98,7 @@ test.each([
   ['http://LOCALHOST./', undefined, 'refused: the address is a private'],
   ['http://inner.example.com/', undefined, 'refused: the host name resolves to a private address'],
   ['http://inner.example.com/', 'bypass', 'refused: the host name resolves to a private address'],
+  ['http://closed.example.com:1/', 'approved', 'closed.example.com:1/: connect ECONNREFUSED 127.0.0.'],
   ['ftp://example.com/', 'approved', 'unsupported URL "ftp://example.com/"'],
   ['nonsense', 'approved', 'unsupported URL "nonsense"'],
 ] as const)('%s (%s) reaches nobody', async (url, access, refusal) => {

@@ -65,7 +65,8 @@ export function guardedHttpGet(access: PrivateAccess, resolver: Resolver): PageR
         socket.destroy();
         resolve(answerOf(message, null));
       });
-      request.on('error', reject);
+      // A host with several addresses fails with a list of failures that says nothing itself.
+      request.on('error', error => reject(error instanceof AggregateError ? error.errors.at(-1) : error));
       request.on('close', () => {
         signal.removeEventListener('abort', stop);
         reject(new Error('connection closed'));

@@ -1,12 +1,6 @@
-import {
-  createServer,
-  type IncomingHttpHeaders,
-  type IncomingMessage,
-  type RequestListener,
-  type ServerResponse,
-} from 'node:http';
+import { createServer, type IncomingHttpHeaders, type RequestListener, type ServerResponse } from 'node:http';
 import { createServer as createTlsServer } from 'node:https';
-import type { AddressInfo } from 'node:net';
+import { readBody, serve } from '../serve.ts';
 import tools from './tools.cjs';
 
 export type McpHttpServer = {
@@ -51,7 +45,7 @@ export async function startMcpServer(
     const refusal = refusals.shift();
     if (refusal) return response.writeHead(refusal.status, refusal.headers).end();
     if (request.method === 'DELETE') return response.writeHead(204).end();
-    const { id, method, params } = JSON.parse(await read(request));
+    const { id, method, params } = JSON.parse(await readBody(request));
     const session = String(request.headers['mcp-session-id'] ?? '');
     if (method !== 'initialize' && !sessions.has(session)) {
       return response.writeHead(404).end('Session not found');
@@ -73,22 +67,12 @@ export async function startMcpServer(
     return response.writeHead(200, headers).end(message);
   };
   const server = tls ? createTlsServer(tls, listener) : createServer(listener);
-  await new Promise<void>(resolve => server.listen(port, '127.0.0.1', resolve));
+  const { port: given, close } = await serve(server, port);
   return {
-    url: `${tls ? 'https' : 'http'}://127.0.0.1:${(server.address() as AddressInfo).port}/mcp`,
+    url: `${tls ? 'https' : 'http'}://127.0.0.1:${given}/mcp`,
     received,
     forget: () => sessions.clear(),
     refuse: (...answers) => refusals.push(...answers),
-    close: () =>
-      new Promise(resolve => {
-        server.closeAllConnections();
-        server.close(() => resolve());
-      }),
+    close,
   };
-}
-
-async function read(request: IncomingMessage): Promise<string> {
-  let text = '';
-  for await (const chunk of request) text += chunk;
-  return text;
 }

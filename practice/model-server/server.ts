@@ -1,7 +1,7 @@
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { isRecord } from '../../src/shared/checks.ts';
-import { Outlet, readBody, sendJson } from './http.ts';
+import { readBody, serve } from '../serve.ts';
+import { Outlet, sendJson } from './http.ts';
 import { type PracticeModel, practiceModels } from './models.ts';
 import { play } from './play.ts';
 import { anthropic } from './protocols/anthropic.ts';
@@ -116,19 +116,12 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
       response.destroy();
     });
   });
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', reject);
-    server.listen(port, '127.0.0.1', resolve);
-  });
+  const { port: given, close } = await serve(server, port);
   return {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    url: `http://127.0.0.1:${given}`,
     requests,
     script: (plot, kind = 'turn') => scripts.add(plot, kind),
-    close: () =>
-      new Promise(resolve => {
-        server.close(() => resolve());
-        server.closeAllConnections();
-      }),
+    close,
   };
 }
 

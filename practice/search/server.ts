@@ -1,5 +1,5 @@
-import { createServer, type IncomingMessage } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { createServer } from 'node:http';
+import { readBody, serve } from '../serve.ts';
 
 export type SearchServer = {
   url: string;
@@ -32,26 +32,17 @@ export async function startSearchServer(port = 0): Promise<SearchServer> {
       return;
     }
     const asked =
-      url.searchParams.get('q') ?? (JSON.parse((await read(request)) || '{}') as { query?: string }).query;
+      url.searchParams.get('q') ??
+      (JSON.parse((await readBody(request)) || '{}') as { query?: string }).query;
     const results = asked === 'nothing' ? [] : [hit(String(asked))];
     const answer = url.pathname.startsWith('/res/') ? { web: { results } } : { results };
     response.writeHead(200, { 'content-type': 'application/json' }).end(JSON.stringify(answer));
   });
-  await new Promise<void>(resolve => server.listen(port, '127.0.0.1', resolve));
+  const { port: given, close } = await serve(server, port);
   return {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    url: `http://127.0.0.1:${given}`,
     requests,
     fail: (...answers) => failures.push(...answers),
-    close: () =>
-      new Promise(resolve => {
-        server.closeAllConnections();
-        server.close(() => resolve());
-      }),
+    close,
   };
-}
-
-async function read(request: IncomingMessage): Promise<string> {
-  let text = '';
-  for await (const chunk of request) text += chunk;
-  return text;
 }

@@ -1,6 +1,6 @@
 import { createServer, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { gzipSync } from 'node:zlib';
+import { serve } from '../serve.ts';
 
 export type WebSite = { url: string; close(): Promise<void> };
 
@@ -72,13 +72,9 @@ export async function startWebSite(port = 0): Promise<WebSite> {
     if (page) page(response);
     else response.writeHead(404).end('no such page');
   });
-  await new Promise<void>(resolve => server.listen(port, '127.0.0.1', resolve));
+  const { port: given, close } = await serve(server, port);
   return {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
-    close: () =>
-      new Promise(resolve => {
-        server.closeAllConnections();
-        server.close(() => resolve());
-      }),
+    url: `http://127.0.0.1:${given}`,
+    close,
   };
 }

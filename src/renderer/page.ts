@@ -36,11 +36,18 @@ function startPage(): void {
     activity: ({ running, waiting }) => list.setActivity(running, waiting),
     shown: sessionId => terminal.setSession(sessionId),
   });
-  const terminal = new TerminalPane(oru, { folder: () => chat.folder, openSession: open });
+  const terminal = new TerminalPane(oru, {
+    folder: () => chat.folder,
+    openSession: open,
+    focusChat: () => chat.focus(),
+  });
   onOutput(pageOutputRoutes(chat, list, terminal, request));
-  showEngineStatus(() => {
-    chat.engineReady();
-    request({ type: 'sessions.list' });
+  showEngineStatus({
+    ready: () => {
+      chat.engineReady();
+      request({ type: 'sessions.list' });
+    },
+    stopped: () => chat.engineStopped(),
   });
 }
 
@@ -55,7 +62,7 @@ const engineTexts: { [K in EngineState['kind']]: string } = {
   stopped: '엔진: 멈춤',
 };
 
-function showEngineStatus(ready: () => void): void {
+function showEngineStatus(told: { ready(): void; stopped(): void }): void {
   oru.appInfo().then(({ version, arch, jobObject }) => {
     const cleanup = jobObject ? '' : ' · 프로세스 정리 꺼짐';
     requireElement('status-app').textContent = `oru ${version} · ${arch}${cleanup}`;
@@ -64,7 +71,8 @@ function showEngineStatus(ready: () => void): void {
   oru.engine.onState(state => {
     status.textContent = engineTexts[state.kind];
     status.dataset.state = state.kind;
-    if (state.kind === 'ready') ready();
+    if (state.kind === 'ready') told.ready();
+    if (state.kind === 'stopped') told.stopped();
   });
 }
 

@@ -56,7 +56,6 @@ async function openPage(
   viewport = { width: 1280, height: 800 },
 ): Promise<PageUnderTest> {
   const context = await browser.newContext({ viewport, locale: 'ko-KR' });
-  await context.grantPermissions(['clipboard-read', 'clipboard-write'], { origin });
   const page = await context.newPage();
   page.on('pageerror', error => console.error('page error:', error));
   page.on('console', message => {

@@ -1,24 +1,16 @@
 import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
 import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
-import type { PermissionMode } from '../../shared/messages/fields.ts';
 import type { SessionView } from '../../shared/messages/views.ts';
-import { isComposing, requireElement } from '../dom/elements.ts';
-import { imageAttachTexts } from '../images/texts.ts';
-import { folderName } from '../sessions/rules.ts';
-import { Attachments } from './composer/attachments.ts';
-import { Composer } from './composer/composer.ts';
+import { isComposing, isWriting, requireElement } from '../dom/elements.ts';
+import { SessionChoices } from './choices.ts';
 import { PreviewBar } from './composer/preview-bar.ts';
-import { renderQueuePreview } from './composer/queue.ts';
-import { SessionSelects } from './composer/selects.ts';
 import { ConversationMenu } from './conversation-menu.ts';
-import { OfferedModels } from './models.ts';
+import { ChatHead } from './head.ts';
+import { ChatInput } from './input.ts';
 import { applyRunEvent, type RunPage } from './run-events.ts';
-import { ChatRuns, newRunId } from './runs.ts';
+import { ChatRuns } from './runs.ts';
 import { type ChatSessionState, emptySession, sessionFromView } from './session-state.ts';
-import { ShellLines } from './shell-lines.ts';
-import { runSlashCommand, type SlashPage } from './slash.ts';
-import { sessionChips } from './status/session-chips.ts';
-import { renderStatusLine } from './status/status-line.ts';
+import { SessionStatus } from './status/session-status.ts';
 import { replayViewItem } from './transcript/replay.ts';
 import { FollowedView } from './transcript/scroll-follow.ts';
 import { Transcript } from './transcript/transcript.ts';
@@ -33,81 +25,66 @@ export type ChatActions = {
   shown(sessionId: string | null): void;
 };
 
-const clockTick = 100;
+/** There the keys belong to the program in the terminal, or to the menu. */
+const elsewhere = '.xterm, .session-menu';
 
 /** The chat pane: the shown session, and the runs that go on in sessions out of sight. */
 export class ChatController {
   private readonly api: DesktopApi;
   private readonly actions: ChatActions;
-  private readonly models = new OfferedModels();
   private readonly background = new Map<string, ChatSessionState>();
   private readonly welcome = requireElement('chat-empty');
-  private readonly composer: Composer;
-  private readonly attachments: Attachments;
-  private readonly previewBar: PreviewBar;
-  private readonly selects: SessionSelects;
-  private readonly view: FollowedView;
+  private readonly head = new ChatHead();
+  private readonly choices: SessionChoices;
+  private readonly status: SessionStatus;
   private readonly runs: ChatRuns;
-  private readonly shellLines: ShellLines;
   private readonly conversation: ConversationMenu;
+  private readonly input: ChatInput;
+  private readonly previewBar: PreviewBar;
+  private readonly view: FollowedView;
   private shown: ChatSessionState;
-  private startMode: PermissionMode = 'auto';
-  private titles = new Map<string, string>();
   private expanded = false;
-  private clock = 0;
   private engineKnown = false;
+  private engineGone = false;
 
   constructor(api: DesktopApi, actions: ChatActions) {
     this.api = api;
     this.actions = actions;
     const { request } = api.engine;
+    const shown = () => this.shown;
+    this.choices = new SessionChoices({ request, shown, changed: () => this.choiceChanged() });
+    this.status = new SessionStatus(this.choices.models);
     this.runs = new ChatRuns({
       request,
       shows: state => state === this.shown,
-      modelsAvailable: () => this.models.available,
+      modelsAvailable: () => this.choices.models.available && !this.engineGone,
       changed: state => this.runChanged(state),
-      putBack: prompts => this.composer.putBack(prompts),
+      putBack: prompts => this.input.composer.putBack(prompts),
     });
-    this.shellLines = new ShellLines(request);
     this.conversation = new ConversationMenu({
       request,
       idleSession: () => (this.shown.runId ? null : this.sessionId),
       notice: (text, className) => this.notice(text, className),
     });
-    this.composer = new Composer({
-      send: text => this.submit(text),
-      sendPlain: text => this.sendMessage(text),
-      sendNow: text => this.runs.sendNow(this.shown, text),
-      begun: () => {
-        if (this.shown.model) request({ type: 'model.preconnect', model: this.shown.model });
-      },
-      takeBack: () => this.takeQueueBack(),
-      stop: () => {
-        if (this.shown.runId) request({ type: 'run.cancel', runId: this.shown.runId });
-      },
-    });
-    this.attachments = new Attachments({
-      usable: () => this.sessionId !== null && this.models.available,
-      attachPath: path => {
-        const requestId = newRunId();
-        const { sessionId, cwd } = this.shown;
-        request({ type: 'image.attach', requestId, sessionId, cwd, path });
-        return requestId;
-      },
-      insert: text => this.composer.insert(text),
-      changeText: change => this.composer.changeText(change),
-      notice: (text, className) => this.notice(text, className),
+    this.input = new ChatInput({
+      request,
+      shown,
+      usable: () => this.sessionId !== null && this.choices.models.available,
+      runs: this.runs,
+      choices: this.choices,
+      conversation: this.conversation,
+      sessionIds: () => this.head.sessionIds,
+      openSession: actions.openPreview,
+      toEnd: () => this.view.jump(),
     });
     this.previewBar = new PreviewBar(() => actions.openPreview(this.shown.sessionId!));
-    this.selects = new SessionSelects({
-      model: id => this.chooseModel(id),
-      mode: mode => this.chooseMode(mode),
-    });
     this.view = new FollowedView(requireElement('messages'), requireElement('jump-latest'), () =>
-      this.composer.focus(),
+      this.input.composer.focus(),
     );
-    this.shown = emptySession(this.newTranscript(), this.startMode);
+    this.shown = emptySession(this.newTranscript(), this.choices.startMode);
     this.view.show(this.shown.transcript.list);
+    this.choices.show(this.shown);
+    this.choices.enable(false);
     document.addEventListener('keydown', event => this.onKey(event), true);
     api.engine.onOutput(output => this.onOutput(output));
   }
@@ -122,39 +99,6 @@ export class ChatController {
     return this.shown.sessionId;
   }
 
-  /** Takes what the user has typed: a command, a line for the shell, or a message. */
-  private submit(text: string): boolean {
-    const trimmed = text.trim();
-    const slash = runSlashCommand(trimmed, this.slashPage);
-    return slash ?? this.shellLines.take(this.shown, trimmed) ?? this.sendMessage(text);
-  }
-
-  private sendMessage(text: string): boolean {
-    const images = this.attachments.imagesFor(text);
-    if (images.length > 0 && this.models.find(this.shown.model)?.vision === false) {
-      this.notice(imageAttachTexts.refused);
-      return false;
-    }
-    const sent = this.runs.send(this.shown, text, images);
-    if (sent) this.attachments.clear();
-    return sent;
-  }
-
-  private readonly slashPage: SlashPage = {
-    running: () => this.shown.runId !== null,
-    notice: text => this.notice(text),
-    model: () => this.shown.model,
-    modelIds: () => this.models.ids,
-    sessionIds: () => [...this.titles.keys()],
-    chooseModel: id => {
-      this.selects.showModel(id);
-      this.chooseModel(id);
-    },
-    open: sessionId => this.actions.openPreview(sessionId),
-    clear: () => this.conversation.clear(),
-    compact: directive => this.conversation.compact(directive),
-  };
-
   get folder(): string | null {
     return this.shown.cwd || null;
   }
@@ -168,6 +112,26 @@ export class ChatController {
     if (this.engineKnown) return;
     this.engineKnown = true;
     this.api.engine.request({ type: 'models.list' });
+  }
+
+  /** Puts the user where he goes on: at the oldest open question, or in the prompt box. */
+  focus(): void {
+    const [card] = this.shown.approvals.values();
+    if (card) card.focus();
+    else this.input.composer.focus();
+  }
+
+  /** Nobody answers any more: all runs are over, and what waited in them goes back to the user. */
+  engineStopped(): void {
+    this.engineGone = true;
+    const error = '엔진이 멈췄습니다. oru를 다시 시작하면 이어서 할 수 있습니다.';
+    if (!this.shown.runId) this.notice(error, 'error');
+    for (const state of [this.shown, ...this.background.values()]) {
+      for (const requestId of state.approvals.keys()) {
+        applyRunEvent(state, { kind: 'approval_closed', requestId }, this.runPage);
+      }
+      if (state.runId) applyRunEvent(state, { kind: 'done', reason: 'error', error }, this.runPage);
+    }
   }
 
   notice(text: string, className?: string): void {
@@ -186,6 +150,7 @@ export class ChatController {
       if (!before.sessionId || before.sessionId === view.id) return;
       this.background.set(before.sessionId, before);
     }
+    this.input.dropImages();
     const kept = this.background.get(view.id);
     this.background.delete(view.id);
     if (kept) Object.assign(kept, { model: view.model, cwd: view.cwd });
@@ -196,7 +161,9 @@ export class ChatController {
 
   /** Empties the pane after the shown session was closed. */
   close(): void {
-    if (!this.shown.runId) this.show(emptySession(this.newTranscript(), this.startMode));
+    if (this.shown.runId) return;
+    this.input.dropImages();
+    this.show(emptySession(this.newTranscript(), this.choices.startMode));
   }
 
   private replayed(view: SessionView): ChatSessionState {
@@ -212,14 +179,13 @@ export class ChatController {
     this.view.show(state.transcript.list);
     state.transcript.applyDetails();
     state.transcript.flush();
-    this.selects.showModel(state.model);
-    this.selects.showMode(state.mode);
+    this.choices.show(state);
     this.previewBar.show(state.preview);
     this.showWelcome();
-    this.showTitle();
+    this.head.show(this.shown);
     this.runChanged(state);
     if (state.preview) this.previewBar.focus();
-    else this.composer.focus();
+    else this.input.composer.focus();
     this.actions.shown(state.sessionId);
   }
 
@@ -238,55 +204,56 @@ export class ChatController {
     this.welcome.replaceChildren(
       ...(sessionId
         ? welcomeToSession(cwd, mode)
-        : welcomeWithoutSession(this.models.available, this.actions.newSession)),
+        : welcomeWithoutSession(this.choices.models.available, this.actions.newSession)),
     );
-  }
-
-  private showTitle(): void {
-    const { sessionId, cwd } = this.shown;
-    const folder = requireElement('chat-folder');
-    requireElement('chat-title').textContent = sessionId ? this.titles.get(sessionId) || '새 세션' : '';
-    folder.textContent = cwd && folderName(cwd);
-    folder.title = cwd ? `작업 폴더: ${cwd}` : '작업 폴더';
   }
 
   private readonly runPage: RunPage = {
     shows: state => state === this.shown,
     statusChanged: state => {
       if (state !== this.shown) return;
-      this.selects.showMode(state.mode);
-      this.showStatus();
+      this.choices.showMode(state);
+      this.status.show(state);
     },
     queueChanged: state => this.runChanged(state),
     approvalsChanged: () => this.reportActivity(),
     answerApproval: (requestId, answer) =>
       this.api.engine.request({ type: 'approval.answer', requestId, answer }),
     recall: items => {
-      this.composer.putBack(items);
+      this.input.composer.putBack(items);
       this.notice('대기 중인 메시지를 고치는 중입니다. Enter로 다시 쌓고, 입력을 비우면 버립니다.');
     },
     sessionNamed: (state, sessionId) => {
+      // Its first prompt has just given the session a title.
+      if (!this.head.hasTitle(sessionId)) this.api.engine.request({ type: 'sessions.list' });
       if (state !== this.shown || state.sessionId === sessionId) return;
       state.sessionId = sessionId;
-      this.showTitle();
+      this.head.show(this.shown);
     },
     focusApproval: card => {
-      if (!this.composer.writing) card.focus({ preventScroll: true });
+      const busy = this.input.composer.writing || document.activeElement?.closest(elsewhere);
+      if (!busy) card.focus({ preventScroll: true });
     },
-    leaveApproval: () => this.composer.focus(),
+    imagesRefused: state => {
+      if (state === this.shown && state.lastSent) this.input.giveBack(state.lastSent);
+    },
+    leaveApproval: () => this.focus(),
     ended: state => this.runEnded(state),
   };
 
   private onOutput(output: PageOutput): void {
+    this.input.take(output);
     if (output.type === 'run.event') this.onRunEvent(output);
-    else if (output.type === 'models.rows') this.onModels(output);
     else if (output.type === 'session.continued') this.conversation.onContinued(output);
-    else if (output.type === 'image.attached') this.attachments.attached(output);
-    else if (output.type === 'shell.done') this.shellLines.done(output);
     else if (output.type === 'session.notice') this.noticeFor(output.sessionId, output.text);
-    else if (output.type === 'sessions.rows') {
-      this.titles = new Map(output.sessions.map(({ id, title }) => [id, title ?? '']));
-      this.showTitle();
+    else if (output.type === 'lsp.notice') this.notice(output.text, 'notice lsp-warning');
+    else if (output.type === 'models.rows') {
+      this.choices.offer(output);
+      this.showWelcome();
+      this.runChanged(this.shown);
+    } else if (output.type === 'sessions.rows') {
+      this.head.take(output.sessions);
+      this.head.show(this.shown);
     }
   }
 
@@ -302,71 +269,21 @@ export class ChatController {
     this.runs.ended(state);
     if (state !== this.shown && !state.runId) this.background.delete(state.sessionId!);
     this.reportActivity();
-    if (state === this.shown && document.activeElement === document.body) this.composer.focus();
+    if (state === this.shown && document.activeElement === document.body) this.input.composer.focus();
   }
 
-  private onModels(rows: PageOutput<'models.rows'>): void {
-    const { shown, models } = this;
-    this.startMode = rows.mode;
-    if (!shown.sessionId) shown.mode = rows.mode;
-    const before = shown.model;
-    const selected = models.take(rows, before);
-    this.selects.offer(rows.models, selected);
-    if (!shown.runId && selected) shown.model = selected;
-    if (shown.sessionId && !shown.preview && !shown.runId && before && selected && selected !== before) {
-      this.notice(`모델 목록이 바뀌었습니다: ${before}는 이제 없어 ${selected}로 바꿨습니다.`);
-      this.api.engine.request({ type: 'session.update', sessionId: shown.sessionId, model: selected });
-    }
-    if (rows.notice) this.notice(rows.notice);
-    for (const error of models.newErrors(rows)) this.notice(`설정 오류: ${error}`, 'error');
-    this.selects.showMode(shown.mode);
-    this.showWelcome();
-    this.runChanged(shown);
-  }
-
-  private chooseModel(model: string): void {
-    this.shown.model = model;
-    if (this.sessionId && model)
-      this.api.engine.request({ type: 'session.update', sessionId: this.sessionId, model });
-    this.showStatus();
-  }
-
-  private chooseMode(mode: PermissionMode): void {
-    this.shown.mode = mode;
-    this.selects.showMode(mode);
-    if (this.sessionId) this.api.engine.request({ type: 'session.update', sessionId: this.sessionId, mode });
+  private choiceChanged(): void {
+    this.status.show(this.shown);
     if (this.shown.transcript.list.childElementCount === 0) this.showWelcome();
-  }
-
-  private takeQueueBack(): boolean {
-    const { runId, queued } = this.shown;
-    if (!runId || queued.length === 0) return false;
-    this.api.engine.request({ type: 'run.queue', runId, op: 'take' });
-    return true;
   }
 
   /** Brings everything around the transcript in line with the session's run. */
   private runChanged(state: ChatSessionState): void {
     this.reportActivity();
     if (state !== this.shown) return;
-    const running = state.runId !== null;
-    const usable = this.models.available && this.sessionId !== null;
-    this.composer.refresh({ usable, running });
-    this.selects.enable(!running && this.sessionId !== null);
-    renderQueuePreview(requireElement('queue-list'), state.queued, () => this.composer.sendNow());
-    this.showStatus();
-    clearInterval(this.clock);
-    if (running) this.clock = window.setInterval(() => this.tick(), clockTick);
-  }
-
-  private tick(): void {
-    this.showStatus();
-    this.shown.transcript.tick();
-  }
-
-  private showStatus(): void {
-    const chips = this.shown.sessionId ? sessionChips(this.shown, this.models, Date.now()) : [];
-    renderStatusLine(requireElement('chat-status'), chips);
+    this.input.refresh();
+    this.choices.enable(!state.runId && this.sessionId !== null);
+    this.status.follow(state);
   }
 
   private reportActivity(): void {
@@ -379,7 +296,11 @@ export class ChatController {
   }
 
   private onKey(event: KeyboardEvent): void {
+    const target = event.target as Element;
+    // A question may take the focus just when the user begins to write.
+    if (target.matches('.approval') && isWriting(event)) this.input.composer.focus();
     if (isComposing(event) || document.querySelector('dialog[open]')) return;
+    if (target.closest(elsewhere)) return;
     const { key, ctrlKey, shiftKey, altKey, metaKey } = event;
     if (key === 'Escape') {
       const deny = this.shown.denyByEscape.values().next().value;

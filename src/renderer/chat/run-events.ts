@@ -19,6 +19,8 @@ export type RunPage = {
   sessionNamed(state: ChatSessionState, sessionId: string): void;
   /** Asks for the user's eyes on an approval card, unless something else has them. */
   focusApproval(card: HTMLElement): void;
+  /** The model takes no pictures: what was sent with some goes back to the user. */
+  imagesRefused(state: ChatSessionState): void;
   /** The user answered the card he was in. */
   leaveApproval(): void;
   ended(state: ChatSessionState): void;
@@ -110,7 +112,7 @@ function openApproval(
   const answer = (choice: ApprovalAnswer) => {
     if (!state.approvals.has(requestId)) return;
     page.answerApproval(requestId, choice);
-    forgetApproval(state, { requestId }, page);
+    forgetApproval(state, { requestId }, page, choice);
   };
   const card = approvalCard(event, answer);
   state.approvals.set(requestId, card);
@@ -120,18 +122,19 @@ function openApproval(
   page.approvalsChanged(state);
 }
 
-function forgetApproval(state: ChatSessionState, { requestId }: { requestId: string }, page: RunPage): void {
+function forgetApproval(
+  state: ChatSessionState,
+  { requestId }: { requestId: string },
+  page: RunPage,
+  answer?: ApprovalAnswer,
+): void {
   const card = state.approvals.get(requestId);
   if (!card) return;
   state.approvals.delete(requestId);
   state.denyByEscape.delete(requestId);
   const focused = card.contains(document.activeElement);
-  closeApproval(card);
-  if (focused) {
-    const [next] = state.approvals.values();
-    if (next) next.focus();
-    else page.leaveApproval();
-  }
+  closeApproval(card, answer);
+  if (focused) page.leaveApproval();
   page.approvalsChanged(state);
 }
 
@@ -146,8 +149,10 @@ function endRun(state: ChatSessionState, event: Extract<RunEvent, { kind: 'done'
   if (lastResult) transcript.append(resultRow(reason, lastResult, error));
   else if (error === visionRefusalText) {
     transcript.notice(imageAttachTexts.refused, 'error');
+    page.imagesRefused(state);
   } else if (reason !== 'success') {
     transcript.notice(runEndText(reason, error), reason === 'error' ? 'error' : 'notice');
   }
+  state.lastSent = null;
   page.ended(state);
 }

@@ -1,6 +1,5 @@
-import type { AttachedImage } from '../../shared/messages/fields.ts';
 import type { PageRequest, RunRequest } from '../../shared/messages/page-requests.ts';
-import { imageAttachTexts } from '../images/texts.ts';
+import type { PendingImage } from '../images/pending-images.ts';
 import { joinForSendNow } from './composer/queue.ts';
 import type { ChatSessionState } from './session-state.ts';
 import { imageRow } from './transcript/rows.ts';
@@ -29,20 +28,16 @@ export class ChatRuns {
   }
 
   /** Takes a message for the session: it starts a run or waits in the one that goes on. */
-  send(state: ChatSessionState, text: string, images: AttachedImage[] = []): boolean {
+  send(state: ChatSessionState, text: string, images: PendingImage[] = []): boolean {
     const prompt = text.trim();
     if (!prompt || !this.usable(state)) return false;
-    if (state.runId && images.length > 0) {
-      state.transcript.notice(imageAttachTexts.notQueued);
-      return false;
-    }
     if (state.runId) this.page.request({ type: 'run.queue', runId: state.runId, op: 'add', text: prompt });
     else this.start(state, prompt, [], images);
     return true;
   }
 
   /** Interrupts the run with everything that waits and the given text as one message. */
-  sendNow(state: ChatSessionState, text: string): boolean {
+  sendNow(state: ChatSessionState, text: string, images: PendingImage[] = []): boolean {
     const message = joinForSendNow(state.queued, text);
     if (!message) {
       state.transcript.notice('바로 보낼 메시지가 없습니다.');
@@ -52,13 +47,14 @@ export class ChatRuns {
     if (state.runId) {
       this.page.request({ type: 'run.queue', runId: state.runId, op: 'now', text: text.trim() });
       state.transcript.notice('지금 실행을 멈추고 바로 보냅니다.');
-    } else this.start(state, message);
+    } else this.start(state, message, [], images);
     return true;
   }
 
   /** Draws the prompt and starts a run with it; `queued` follow within the same run. */
-  start(state: ChatSessionState, prompt: string, queued: string[] = [], images: AttachedImage[] = []): void {
+  start(state: ChatSessionState, prompt: string, queued: string[] = [], images: PendingImage[] = []): void {
     const { transcript, sessionId, cwd, model, mode } = state;
+    const attached = images.map(({ image }) => image);
     const request: RunRequest = {
       type: 'run.start',
       runId: newRunId(),
@@ -68,7 +64,7 @@ export class ChatRuns {
       mode,
       ...(model ? { model } : {}),
       ...(queued.length > 0 ? { queued } : {}),
-      ...(images.length > 0 ? { images } : {}),
+      ...(attached.length > 0 ? { images: attached } : {}),
     };
 
     state.runId = request.runId;
@@ -76,8 +72,9 @@ export class ChatRuns {
     state.refused = [];
     state.queued = queued;
     state.stat.turn = 0;
+    state.lastSent = images.length > 0 ? { text: prompt, images } : null;
     transcript.user(prompt);
-    if (images.length > 0) transcript.append(imageRow(images, false));
+    if (attached.length > 0) transcript.append(imageRow(attached, false));
     transcript.setRunning(true);
     this.page.request(request);
     this.page.changed(state);

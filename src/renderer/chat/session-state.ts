@@ -1,6 +1,7 @@
 import type { PermissionMode } from '../../shared/messages/fields.ts';
 import type { CompactionPlan, RunEvent } from '../../shared/messages/run-events.ts';
 import type { SessionView } from '../../shared/messages/views.ts';
+import type { PendingImage } from '../images/pending-images.ts';
 import type { Transcript } from './transcript/transcript.ts';
 
 export type StatusCounters = {
@@ -13,6 +14,8 @@ export type StatusCounters = {
   maxTurns: number | null;
   compact: CompactionPlan | null;
 };
+
+export type SentMessage = { text: string; images: PendingImage[] };
 
 /** What the page keeps of one session while it is shown, or while a run goes on in it. */
 export type ChatSessionState = {
@@ -36,6 +39,8 @@ export type ChatSessionState = {
   /** Prompts the engine handed back during the run. */
   refused: string[];
   lastResult: Extract<RunEvent, { kind: 'result' }> | null;
+  /** The run's prompt when pictures went with it: the model may refuse them. */
+  lastSent: SentMessage | null;
   stat: StatusCounters;
 };
 
@@ -55,6 +60,7 @@ export function emptySession(transcript: Transcript, mode: PermissionMode): Chat
     queued: [],
     refused: [],
     lastResult: null,
+    lastSent: null,
     stat: {
       input: 0,
       output: 0,

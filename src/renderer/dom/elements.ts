@@ -36,6 +36,12 @@ export function makeSvg<K extends keyof SVGElementTagNameMap>(
   return element;
 }
 
+/** True for a key that puts a character into a text. */
+export function isWriting(event: KeyboardEvent): boolean {
+  const { key, ctrlKey, altKey, metaKey } = event;
+  return isComposing(event) || (key.length === 1 && key !== ' ' && !ctrlKey && !altKey && !metaKey);
+}
+
 /** True while an input method composes: its keys belong to the word being written, never to us. */
 export function isComposing(event: KeyboardEvent): boolean {
   return event.isComposing || event.keyCode === 229;

@@ -1,6 +1,7 @@
 import type { SessionSummary } from '../../shared/messages/views.ts';
 import { makeButton, makeElement, requireElement } from '../dom/elements.ts';
 import { iconElement } from '../dom/icons.ts';
+import { watchPress } from '../dom/press.ts';
 import { askToDelete } from './delete-dialog.ts';
 import {
   deleteRefusal,
@@ -44,10 +45,12 @@ export class SessionList {
   private waiting = new Set<string>();
   private folded = foldedGroupIds(null);
   private foldsLoaded = false;
+  private readonly pressed = watchPress(this.list, () => this.draw());
 
   constructor(actions: SessionListActions) {
     this.actions = actions;
     requireElement('session-new').addEventListener('click', actions.create);
+    this.list.addEventListener('keydown', event => this.walk(event));
     setInterval(() => this.draw(), redrawEvery);
   }
 
@@ -65,6 +68,8 @@ export class SessionList {
   }
 
   setActivity(running: string[], waiting: string[]): void {
+    const same = sameMembers(this.running, running) && sameMembers(this.waiting, waiting);
+    if (same) return;
     this.running = new Set(running);
     this.waiting = new Set(waiting);
     this.draw();
@@ -90,6 +95,7 @@ export class SessionList {
   }
 
   private draw(): void {
+    if (this.pressed()) return;
     const focused = (document.activeElement as HTMLElement | null)?.dataset.key;
     const { open, recent } = splitOpenSessions(this.sessions);
     const rows: HTMLElement[] = [];
@@ -103,6 +109,14 @@ export class SessionList {
     this.list.replaceChildren(...rows);
     if (focused)
       this.list.querySelector<HTMLElement>(`[data-key="${focused}"]`)?.focus({ preventScroll: true });
+  }
+
+  private walk(event: KeyboardEvent): void {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (!step) return;
+    event.preventDefault();
+    const rows = [...this.list.querySelectorAll<HTMLElement>('[data-key]')];
+    rows[rows.indexOf(document.activeElement as HTMLElement) + step]?.focus();
   }
 
   private groupHeader({ id, label, items }: SessionGroup): HTMLElement {
@@ -214,6 +228,9 @@ export class SessionList {
     }
   }
 }
+
+const sameMembers = (set: Set<string>, list: string[]) =>
+  set.size === list.length && list.every(id => set.has(id));
 
 function emptyList(): HTMLElement {
   const empty = makeElement('div', 'sessions-empty');

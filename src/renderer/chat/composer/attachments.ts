@@ -4,7 +4,7 @@ import type { AttachedImage, ImageErrorCode } from '../../../shared/messages/fie
 import { makeButton, makeElement, requireElement } from '../../dom/elements.ts';
 import { ImagePrepError } from '../../images/drawing.ts';
 import { imagePathFromText } from '../../images/image-paths.ts';
-import { imageMark, PendingImages, removeImageMark } from '../../images/pending-images.ts';
+import { imageMark, type PendingImage, PendingImages, removeImageMark } from '../../images/pending-images.ts';
 import { prepareModelImage } from '../../images/prepare.ts';
 import { imageAttachTexts, imageDataUrl, pendingImageLabel } from '../../images/texts.ts';
 
@@ -53,13 +53,25 @@ export class Attachments {
   }
 
   /** The images whose marks stand in the text. */
-  imagesFor(text: string): AttachedImage[] {
-    return this.pending.sent(text).map(({ image }) => image);
+  marked(text: string): PendingImage[] {
+    return this.pending.sent(text);
   }
 
   clear(): void {
-    this.pending.clear();
+    this.restore([]);
+  }
+
+  restore(images: readonly PendingImage[]): void {
+    this.pending.restore(images);
     this.draw();
+  }
+
+  /** Forgets the images, and takes their marks out of the text. */
+  drop(): void {
+    const images = this.pending.all;
+    if (images.length === 0) return;
+    this.page.changeText(text => images.reduce((rest, { n }) => removeImageMark(rest, n), text));
+    this.clear();
   }
 
   attached({ requestId, name, image, error, denied }: PageOutput<'image.attached'>): void {

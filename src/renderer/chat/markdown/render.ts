@@ -1,3 +1,4 @@
+import { copyText } from '../../dom/copy.ts';
 import { makeElement } from '../../dom/elements.ts';
 import { type ListItem, type MarkdownBlock, parseMarkdown } from './blocks.ts';
 import { type InlineNode, parseInline } from './inline.ts';
@@ -96,8 +97,8 @@ function renderCode(block: CodeBlock): HTMLElement {
   body.append(document.createTextNode(block.text));
   const copy = makeElement('button', 'md-code-copy', '복사');
   copy.type = 'button';
-  copy.addEventListener('click', async () => {
-    await navigator.clipboard.writeText(body.textContent ?? '');
+  copy.addEventListener('click', () => {
+    if (!copyText(body.textContent ?? '')) return;
     copy.textContent = '복사됨';
     setTimeout(() => {
       copy.textContent = '복사';

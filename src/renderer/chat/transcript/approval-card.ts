@@ -6,6 +6,16 @@ import { diffCount, renderDiff } from './diff-block.ts';
 
 export type ApprovalRequest = Omit<Extract<RunEvent, { kind: 'approval' }>, 'kind'>;
 
+const scrollKeys: { [key: string]: number } = { ArrowDown: 2, ArrowUp: -2, PageDown: 14, PageUp: -14 };
+
+const answered: { [A in ApprovalAnswer]: string } = {
+  once: '허용함',
+  session: '이 세션 동안 허용함',
+  'always-project': '이 프로젝트에서 항상 허용함',
+  'always-user': '항상 허용함',
+  deny: '거절함',
+};
+
 /** The question whether a tool may run, with its answers. */
 export function approvalCard(
   request: ApprovalRequest,
@@ -24,7 +34,16 @@ export function approvalCard(
     makeElement('span', 'approval-subject', diff?.path ?? summary),
   );
   if (diff) head.append(diffCount(diff));
-  card.append(head, diff ? renderDiff(diff, false) : makeElement('pre', 'approval-detail', detail));
+  const body = diff ? renderDiff(diff, false) : makeElement('pre', 'approval-detail', detail);
+  // Tab leads straight to the answers, so the arrow keys scroll what is asked about.
+  body.tabIndex = -1;
+  card.addEventListener('keydown', event => {
+    const lines = scrollKeys[event.key];
+    if (!lines || body.scrollHeight <= body.clientHeight) return;
+    event.preventDefault();
+    body.scrollBy(0, lines * 20);
+  });
+  card.append(head, body);
   if (reason) card.append(makeElement('div', 'approval-reason', reason));
 
   const buttons = makeElement('div', 'buttons');
@@ -52,8 +71,9 @@ function alwaysRow(rule: string, answer: (answer: ApprovalAnswer) => void): HTML
   return row;
 }
 
-/** The card keeps its place, but nothing in it can be pressed any more. */
-export function closeApproval(card: HTMLElement): void {
+/** The card keeps its place, but only says what was asked and what the user answered to it. */
+export function closeApproval(card: HTMLElement, answer?: ApprovalAnswer): void {
   card.classList.add('closed');
+  if (answer) card.firstElementChild!.append(makeElement('span', 'approval-answer', answered[answer]));
   for (const button of card.querySelectorAll('button')) button.disabled = true;
 }

@@ -21,14 +21,25 @@ export class ScrollFollow {
     return false;
   }
 
+  /** The page itself scrolled there: the event that follows is not the reader's. */
+  placed(top: number): void {
+    this.lastTop = top;
+  }
+
   resized(view: number): void {
     this.lastView = view;
   }
 
-  /** Tells whether to scroll to the end for new output. */
+  /** Takes note of new output; true when the view follows it. */
   output(): boolean {
     if (!this.atBottom) this.newWhileScrolled = true;
     return this.atBottom;
+  }
+
+  /** The content has a new shape, and the reader is at its end only if he sees it from where he is. */
+  reshaped(top: number, scrollHeight: number, view: number): void {
+    this.atBottom = top + view >= scrollHeight - nearEnd;
+    if (this.atBottom) this.newWhileScrolled = false;
   }
 
   jumped(): void {
@@ -49,7 +60,9 @@ export class FollowedView {
   private readonly button: HTMLElement;
   private readonly follow = new ScrollFollow();
   private content: HTMLElement | null = null;
-  private readonly contentSize = new ResizeObserver(() => this.stayAtEnd());
+  /** The user is opening or folding something, and it must not move away from under his eyes. */
+  private held = false;
+  private readonly contentSize = new ResizeObserver(() => this.contentChanged());
 
   constructor(view: HTMLElement, button: HTMLElement, jumped: () => void) {
     this.view = view;
@@ -59,6 +72,14 @@ export class FollowedView {
       if (this.follow.moved(scrollTop, scrollHeight, clientHeight)) this.stayAtEnd();
       this.showButton();
     });
+    view.addEventListener('click', event => {
+      this.held = (event.target as Element).closest('summary') !== null && !event.defaultPrevented;
+    });
+    const release = () => {
+      if (this.held) this.reshaped();
+      this.held = false;
+    };
+    view.addEventListener('toggle', release, true);
     new ResizeObserver(() => {
       this.follow.resized(view.clientHeight);
       this.stayAtEnd();
@@ -79,8 +100,9 @@ export class FollowedView {
     this.jump();
   }
 
+  /** New output came. Once it is laid out its size tells whether to scroll; asking now would cost a layout. */
   grown(): void {
-    if (this.follow.output()) this.toEnd();
+    this.follow.output();
     this.showButton();
   }
 
@@ -90,12 +112,24 @@ export class FollowedView {
     this.showButton();
   }
 
+  private contentChanged(): void {
+    if (this.follow.atBottom) this.stayAtEnd();
+    else this.reshaped();
+  }
+
+  private reshaped(): void {
+    const { scrollTop, scrollHeight, clientHeight } = this.view;
+    this.follow.reshaped(scrollTop, scrollHeight, clientHeight);
+    this.showButton();
+  }
+
   private stayAtEnd(): void {
-    if (this.follow.atBottom) this.toEnd();
+    if (this.follow.atBottom && !this.held) this.toEnd();
   }
 
   private toEnd(): void {
     this.view.scrollTop = this.view.scrollHeight;
+    this.follow.placed(this.view.scrollTop);
   }
 
   private showButton(): void {

@@ -1,5 +1,6 @@
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
 import { makeElement } from '../../dom/elements.ts';
+import { watchPress } from '../../dom/press.ts';
 import { applyMarkdown } from '../markdown/render.ts';
 import { steadyMarkdown } from '../markdown/steady.ts';
 import { answerRow, userRow } from './rows.ts';
@@ -42,6 +43,7 @@ export class Transcript {
   private frame = 0;
   private running = false;
   private replaying = false;
+  private readonly pressed = watchPress(this.list, () => this.regroup());
 
   constructor(page: TranscriptPage) {
     this.page = page;
@@ -85,7 +87,7 @@ export class Transcript {
   }
 
   streamAnswer(delta: string): void {
-    if (this.thinking) this.thinking.took ??= Date.now() - this.thinking.since;
+    if (this.thinking) this.endThinking(this.thinking);
     if (!this.answer) {
       const { row, bubble } = answerRow();
       this.append(row);
@@ -109,10 +111,15 @@ export class Transcript {
     this.flush();
     if (this.answer) applyMarkdown(this.answer.bubble, this.answer.text);
     this.answer = null;
-    if (!this.thinking) return;
-    const { block, since, took } = this.thinking;
-    block.querySelector('summary')!.textContent = thinkingLabel((took ?? Date.now() - since) / 1000);
+    if (this.thinking) this.endThinking(this.thinking);
     this.thinking = null;
+  }
+
+  /** The thinking lasted until the answer began, whatever still comes to its block. */
+  private endThinking(thinking: Thinking): void {
+    if (thinking.took !== null) return;
+    thinking.took = Date.now() - thinking.since;
+    thinking.block.querySelector('summary')!.textContent = thinkingLabel(thinking.took / 1000);
   }
 
   /** Draws the text that came since the last frame. */
@@ -189,7 +196,7 @@ export class Transcript {
   }
 
   private regroup(): void {
-    if (this.replaying) return;
+    if (this.replaying || this.pressed()) return;
     groupQuietTools(this.list, {
       running: this.running,
       dress: group => this.dress(group),

@@ -11,6 +11,7 @@ type AgentTabState = {
   sandbox: string;
   sandboxOff: boolean;
   state: string;
+  running: boolean;
   waiting: boolean;
   out: string;
 };
@@ -19,6 +20,8 @@ export type AgentTabActions = {
   /** The shown session's command has begun to wait for the user. */
   waits(): void;
   changed(): void;
+  /** The user wants to go back to the chat. */
+  leave(): void;
 };
 
 /** Shows what the agent runs in the shown session and takes the user's answers to it. */
@@ -34,6 +37,16 @@ export class AgentTab {
   constructor(api: DesktopApi['agent'], actions: AgentTabActions) {
     this.api = api;
     this.actions = actions;
+    // No key leads out of a terminal, and one whose command has ended has no use for this one.
+    this.host.addEventListener(
+      'keydown',
+      event => {
+        if (event.key !== 'Escape' || this.commands.get(this.session)?.running) return;
+        event.stopPropagation();
+        actions.leave();
+      },
+      true,
+    );
     api.onView(({ sessionId, ...event }) => this.take(sessionId, event));
   }
 
@@ -68,7 +81,7 @@ export class AgentTab {
     const shown = session === this.session;
     if (event.kind === 'start') {
       const { command, cwd, sandbox } = event;
-      const begun = { sandboxOff: false, state: '실행 중', waiting: false, out: '' };
+      const begun = { sandboxOff: false, state: '실행 중', running: true, waiting: false, out: '' };
       // A session keeps its place among those that wait.
       this.commands.set(session, { command, cwd, sandbox, ...begun });
       if (shown) this.redraw();
@@ -85,6 +98,7 @@ export class AgentTab {
         state.waiting = event.waiting;
         break;
       case 'end':
+        state.running = false;
         state.waiting = false;
         state.state = event.line;
         break;

@@ -7,6 +7,7 @@ export type TerminalPaneActions = {
   /** Of the shown session. */
   folder(): string | null;
   openSession(sessionId: string): void;
+  focusChat(): void;
 };
 
 /** The pane beside the chat: the user's shells, and the terminal in which the agent works. */
@@ -28,6 +29,7 @@ export class TerminalPane {
     this.agent = new AgentTab(api.agent, {
       waits: () => this.showAgent(),
       changed: () => this.showWaiting(),
+      leave: actions.focusChat,
     });
     const onClick = (id: string, action: () => void) => requireElement(id).addEventListener('click', action);
     onClick('terminal-toggle', () => this.setVisible(!this.visible));

@@ -1,10 +1,17 @@
 import { FitAddon } from '@xterm/addon-fit';
 import { Terminal } from '@xterm/xterm';
+import { copyText } from '../../dom/copy.ts';
 
 const scrollback = 5_000;
 const rulerWidth = 8;
 
 export type TerminalView = { terminal: Terminal; fit(): void };
+
+/** Copying and pasting as terminals of Windows do it: with or without Shift. */
+function clipboardKey({ type, code, ctrlKey, altKey, metaKey }: KeyboardEvent): 'copy' | 'paste' | null {
+  if (type !== 'keydown' || !ctrlKey || altKey || metaKey) return null;
+  return code === 'KeyC' ? 'copy' : code === 'KeyV' ? 'paste' : null;
+}
 
 /** A terminal in the page's own colours and type. Every key goes to `typed`. */
 export function createTerminal(host: HTMLElement, typed: (text: string) => void): TerminalView {
@@ -29,6 +36,17 @@ export function createTerminal(host: HTMLElement, typed: (text: string) => void)
   terminal.loadAddon(fitting);
   terminal.open(host);
   terminal.onData(typed);
+  terminal.attachCustomKeyEventHandler(event => {
+    const key = clipboardKey(event);
+    if (key === 'copy' && terminal.hasSelection()) {
+      event.preventDefault();
+      copyText(terminal.getSelection());
+      terminal.clearSelection();
+      return false;
+    }
+    // The browser pastes, if the terminal does not take the key.
+    return key !== 'paste';
+  });
   return {
     terminal,
     // Without a width there is nothing to measure.

@@ -1,0 +1,86 @@
+import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
+import type { PermissionMode } from '../../shared/messages/fields.ts';
+import type { PageRequest } from '../../shared/messages/page-requests.ts';
+import { SessionSelects } from './composer/selects.ts';
+import { OfferedModels } from './models.ts';
+import type { ChatSessionState } from './session-state.ts';
+
+export type ChoicesPage = {
+  request(request: PageRequest): void;
+  shown(): ChatSessionState;
+  /** The shown session has another model or mode. */
+  changed(): void;
+};
+
+/** The model and the permission mode of the shown session, and the models there are to choose from. */
+export class SessionChoices {
+  readonly models = new OfferedModels();
+  /** The mode in which new sessions begin. */
+  startMode: PermissionMode = 'auto';
+  private readonly page: ChoicesPage;
+  private readonly selects: SessionSelects;
+
+  constructor(page: ChoicesPage) {
+    this.page = page;
+    this.selects = new SessionSelects({
+      model: id => this.takeModel(id),
+      mode: mode => this.takeMode(mode),
+    });
+  }
+
+  show({ model, mode }: ChatSessionState): void {
+    this.selects.showModel(model);
+    this.selects.showMode(mode);
+  }
+
+  showMode({ mode }: ChatSessionState): void {
+    this.selects.showMode(mode);
+  }
+
+  enable(on: boolean): void {
+    this.selects.enable(on);
+  }
+
+  chooseModel(id: string): void {
+    this.selects.showModel(id);
+    this.takeModel(id);
+  }
+
+  /** Takes a new list of models; a session whose model is gone goes on with another. */
+  offer(rows: PageOutput<'models.rows'>): void {
+    const { models } = this;
+    const shown = this.page.shown();
+    const { transcript, sessionId } = shown;
+    this.startMode = rows.mode;
+    if (!sessionId) shown.mode = rows.mode;
+    const before = shown.model;
+    const selected = models.take(rows, before);
+    this.selects.offer(rows.models, selected);
+    if (!shown.runId && selected) shown.model = selected;
+    if (sessionId && !shown.preview && !shown.runId && before && selected && selected !== before) {
+      transcript.notice(`모델 목록이 바뀌었습니다: ${before}는 이제 없어 ${selected}로 바꿨습니다.`);
+      this.page.request({ type: 'session.update', sessionId, model: selected });
+    }
+    if (rows.notice) transcript.notice(rows.notice);
+    for (const error of models.newErrors(rows)) transcript.notice(`설정 오류: ${error}`, 'error');
+    this.selects.showMode(shown.mode);
+  }
+
+  private takeModel(model: string): void {
+    this.page.shown().model = model;
+    if (model) this.tellEngine({ model });
+    this.page.changed();
+  }
+
+  private takeMode(mode: PermissionMode): void {
+    this.page.shown().mode = mode;
+    this.selects.showMode(mode);
+    this.tellEngine({ mode });
+    this.page.changed();
+  }
+
+  private tellEngine(choice: { model: string } | { mode: PermissionMode }): void {
+    const { sessionId, preview } = this.page.shown();
+    if (sessionId && !preview) this.page.request({ type: 'session.update', sessionId, ...choice });
+  }
+}

@@ -1,0 +1,150 @@
+import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
+import type { PageRequest } from '../../shared/messages/page-requests.ts';
+import { requireElement } from '../dom/elements.ts';
+import type { PendingImage } from '../images/pending-images.ts';
+import { imageAttachTexts } from '../images/texts.ts';
+import type { SessionChoices } from './choices.ts';
+import { Attachments } from './composer/attachments.ts';
+import { Composer } from './composer/composer.ts';
+import { renderQueuePreview } from './composer/queue.ts';
+import type { ConversationMenu } from './conversation-menu.ts';
+import { type ChatRuns, newRunId } from './runs.ts';
+import type { ChatSessionState, SentMessage } from './session-state.ts';
+import { ShellLines } from './shell-lines.ts';
+import { runSlashCommand, type SlashPage } from './slash.ts';
+
+export type InputPage = {
+  request(request: PageRequest): void;
+  shown(): ChatSessionState;
+  /** Whether the shown session can take anything at all. */
+  usable(): boolean;
+  runs: ChatRuns;
+  choices: SessionChoices;
+  conversation: ConversationMenu;
+  sessionIds(): string[];
+  openSession(sessionId: string): void;
+  /** Shows the end of the transcript, where the answer comes. */
+  toEnd(): void;
+};
+
+/** What the user gives to the shown session: messages with their pictures, commands, lines for the shell. */
+export class ChatInput {
+  readonly composer: Composer;
+  private readonly page: InputPage;
+  private readonly attachments: Attachments;
+  private readonly shellLines: ShellLines;
+  private readonly slashPage: SlashPage;
+
+  constructor(page: InputPage) {
+    this.page = page;
+    const { request, shown, choices, conversation } = page;
+    const notice = (text: string, className?: string) => shown().transcript.notice(text, className);
+    this.shellLines = new ShellLines(request);
+    this.composer = new Composer({
+      send: text => this.answered(() => this.submit(text)),
+      sendPlain: text => this.answered(() => this.sendMessage(text)),
+      sendNow: text => this.answered(() => this.sendNow(text)),
+      begun: () => {
+        const { model } = shown();
+        if (model) request({ type: 'model.preconnect', model });
+      },
+      takeBack: () => this.takeQueueBack(),
+      stop: () => {
+        const { runId } = shown();
+        if (runId) request({ type: 'run.cancel', runId });
+      },
+    });
+    this.attachments = new Attachments({
+      usable: page.usable,
+      attachPath: path => {
+        const requestId = newRunId();
+        const { sessionId, cwd } = shown();
+        request({ type: 'image.attach', requestId, sessionId, cwd, path });
+        return requestId;
+      },
+      insert: text => this.composer.insert(text),
+      changeText: change => this.composer.changeText(change),
+      notice,
+    });
+    this.slashPage = {
+      running: () => shown().runId !== null,
+      notice,
+      model: () => shown().model,
+      modelIds: () => choices.models.ids,
+      sessionIds: page.sessionIds,
+      chooseModel: id => choices.chooseModel(id),
+      open: page.openSession,
+      clear: () => conversation.clear(),
+      compact: directive => conversation.compact(directive),
+    };
+  }
+
+  /** Brings the prompt box and what waits above it in line with the shown session. */
+  refresh(): void {
+    const { runId, queued } = this.page.shown();
+    this.composer.refresh({ usable: this.page.usable(), running: runId !== null });
+    renderQueuePreview(requireElement('queue-list'), queued, () => this.composer.sendNow());
+  }
+
+  /** Drops the pictures that wait, and their marks with them. */
+  dropImages(): void {
+    this.attachments.drop();
+  }
+
+  /** Gives a message back that the model could not take. */
+  giveBack({ text, images }: SentMessage): void {
+    this.composer.putBack([text]);
+    this.attachments.restore(images);
+  }
+
+  take(output: PageOutput): void {
+    if (output.type === 'image.attached') this.attachments.attached(output);
+    else if (output.type === 'shell.done') this.shellLines.done(output);
+  }
+
+  /** What comes of it must be seen, but who reads while a run goes on is left in peace. */
+  private answered(action: () => boolean): boolean {
+    if (!this.page.shown().runId) this.page.toEnd();
+    return action();
+  }
+
+  /** Takes what the user has typed: a command, a line for the shell, or a message. */
+  private submit(text: string): boolean {
+    const trimmed = text.trim();
+    const slash = runSlashCommand(trimmed, this.slashPage);
+    return slash ?? this.shellLines.take(this.page.shown(), trimmed) ?? this.sendMessage(text);
+  }
+
+  private sendMessage(text: string): boolean {
+    const images = this.imagesToSend(text);
+    return images !== null && this.sent(this.page.runs.send(this.page.shown(), text, images));
+  }
+
+  private sendNow(text: string): boolean {
+    const images = this.imagesToSend(text);
+    return images !== null && this.sent(this.page.runs.sendNow(this.page.shown(), text, images));
+  }
+
+  private sent(sent: boolean): boolean {
+    if (sent) this.attachments.clear();
+    return sent;
+  }
+
+  /** The pictures whose marks stand in the text; null when they cannot go with it. */
+  private imagesToSend(text: string): PendingImage[] | null {
+    const { runId, model, transcript } = this.page.shown();
+    const images = this.attachments.marked(text);
+    if (images.length === 0) return images;
+    const seesImages = this.page.choices.models.find(model)?.vision !== false;
+    if (!runId && seesImages) return images;
+    transcript.notice(runId ? imageAttachTexts.notQueued : imageAttachTexts.refused);
+    return null;
+  }
+
+  private takeQueueBack(): boolean {
+    const { runId, queued } = this.page.shown();
+    if (!runId || queued.length === 0) return false;
+    this.page.request({ type: 'run.queue', runId, op: 'take' });
+    return true;
+  }
+}

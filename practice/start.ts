@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { upsertModelRow } from '../src/engine/models/model-table.ts';
+import { upsertModelRow } from '../src/engine/models/table/model-table.ts';
 import { ended, startApplication } from './application.ts';
 import { runConsole } from './console.ts';
 import { startModelServer } from './model-server/server.ts';

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { startModelServer } from '../practice/model-server/server.ts';
-import { upsertModelRow } from '../src/engine/models/model-table.ts';
+import { upsertModelRow } from '../src/engine/models/table/model-table.ts';
 import type { EngineOutput } from '../src/shared/messages/engine-outputs.ts';
 import { EngineProcess } from './engine-process.ts';
 

@@ -15,7 +15,7 @@ import { fileURLToPath } from 'node:url';
 import type { Page } from 'playwright-core';
 import { connect, ended, startApplication } from '../practice/application.ts';
 import { type ModelServer, startModelServer } from '../practice/model-server/server.ts';
-import { upsertModelRow } from '../src/engine/models/model-table.ts';
+import { upsertModelRow } from '../src/engine/models/table/model-table.ts';
 
 const program = join(dirname(dirname(fileURLToPath(import.meta.url))), 'dist');
 

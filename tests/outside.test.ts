@@ -8,7 +8,7 @@ import { startMcpServer } from '../practice/mcp/http-server.ts';
 import { startModelServer } from '../practice/model-server/server.ts';
 import { startSearchServer } from '../practice/search/server.ts';
 import { startWebSite } from '../practice/web-site/site.ts';
-import { upsertModelRow } from '../src/engine/models/model-table.ts';
+import { upsertModelRow } from '../src/engine/models/table/model-table.ts';
 import type { ModelMessage } from '../src/engine/models/types.ts';
 import { sniffImageSize } from '../src/shared/images.ts';
 import { EngineProcess } from './engine-process.ts';

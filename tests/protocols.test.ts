@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { upsertModelRow } from '../src/engine/models/model-table.ts';
+import { upsertModelRow } from '../src/engine/models/table/model-table.ts';
 import { newSession, openApplication, send } from './open-application.ts';
 
 test('each protocol answers and reports what it used', async () => {

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { type ModelServer, startModelServer } from '../practice/model-server/server.ts';
 import { EngineController } from '../src/engine/core/controller.ts';
 import type { EngineDeps } from '../src/engine/core/deps.ts';
-import { upsertModelRow } from '../src/engine/models/model-table.ts';
+import { upsertModelRow } from '../src/engine/models/table/model-table.ts';
 import type { EngineOutput } from '../src/shared/messages/engine-outputs.ts';
 import type { PageRequest, RunRequest } from '../src/shared/messages/page-requests.ts';
 import type { RunEvent, RunEventKind } from '../src/shared/messages/run-events.ts';

@@ -140,6 +140,8 @@ test.each<[string, object, RegExp | 200]>([
     turns('a', [{ type: 'thinking', thinking: 'mine', signature: 'theirs' }], 'b'),
     /Invalid `signature`/,
   ],
+  ['thinking at the end', turns('a', [{ type: 'redacted_thinking', data: 'x' }], 'b'), /final block/],
+  ['an id with a dot', turns('a', [call('a.1')], [result('a.1')]), /id: String should match/],
   ['a tool name with a dot', { tools: [{ name: 'a.b', input_schema: { type: 'object' } }] }, /should match/],
 ])('strict about %s', async (_what, change, expected) => {
   await start();

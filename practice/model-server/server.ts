@@ -92,7 +92,7 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
 
   async function handle(request: IncomingMessage, response: ServerResponse) {
     const { method = 'GET', headers } = request;
-    const path = new URL(request.url ?? '/', 'http://localhost').pathname;
+    const [path = '/'] = (request.url ?? '/').split('?');
     const text = await readBody(request);
     const came: ReceivedRequest = { method, path, headers, body: parseJson(text), kind: null };
     remember(came, text.length);

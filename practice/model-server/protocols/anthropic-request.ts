@@ -10,6 +10,7 @@ const refuse = (message: string): never => {
 };
 
 const toolName = /^[a-zA-Z0-9_-]{1,128}$/;
+const callId = /^[a-zA-Z0-9_-]+$/;
 const imageTypes = ['image/jpeg', 'image/png', 'image/gif', 'image/webp'];
 
 /** Reads a request as strictly as a real service does. */
@@ -72,7 +73,12 @@ function readMessages(messages: unknown): ModelMessage[] {
     if (!Array.isArray(blocks) || blocks.length === 0) {
       return refuse(`messages.${at}: all messages must have non-empty content`);
     }
-    return { role, content: blocks.map((block, b) => readBlock(block, role, `messages.${at}.content.${b}`)) };
+    const read = blocks.map((block, b) => readBlock(block, role, `messages.${at}.content.${b}`));
+    const last = read.at(-1)!.type;
+    if (last === 'thinking' || last === 'redacted_thinking') {
+      refuse(`messages.${at}: The final block in an assistant message cannot be \`${last}\`.`);
+    }
+    return { role, content: read };
   });
   if (read[0]!.role !== 'user') refuse('messages: first message must use the "user" role');
   if (read.at(-1)!.role !== 'user') {
@@ -118,8 +124,10 @@ function readBlock(block: unknown, role: ModelMessage['role'], where: string): C
     case 'tool_use': {
       only('assistant');
       const { input } = fields;
+      const id = text('id');
+      if (!callId.test(id)) refuse(`${where}.id: String should match pattern '${callId.source}'`);
       if (!isRecord(input)) return refuse(`${where}.input: Input should be a valid dictionary`);
-      return { type: 'tool_use', id: text('id'), name: text('name'), input };
+      return { type: 'tool_use', id, name: text('name'), input };
     }
     case 'tool_result': {
       only('user');

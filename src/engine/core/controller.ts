@@ -7,7 +7,7 @@ import type { PageRequest, PageRequestType } from '../../shared/messages/page-re
 import { platformKind } from '../../shared/tools/paths.ts';
 import { DispatchHeaders } from '../dispatch/headers.ts';
 import { callModel } from '../models/call.ts';
-import { PreconnectGate, preconnect } from '../models/preconnect.ts';
+import { PreconnectGate, preconnect } from '../models/http/preconnect.ts';
 import { builtInTools } from '../tools/built-in.ts';
 import { PermissionChecker } from '../tools/permissions/checker.ts';
 import type { ToolDefinition } from '../tools/types.ts';
@@ -151,9 +151,9 @@ export class EngineController {
     this.runs.cancelAll();
   }
 
-  /** Ends the programs and connections that would outlive a run. */
+  /** Ends the programs and connections that would outlive a run, and lets cancelled runs write down their end. */
   async closeServers(graceMs: number): Promise<void> {
-    await Promise.allSettled([this.mcp.close(graceMs), this.diagnostics.close()]);
+    await Promise.allSettled([this.runs.ended(graceMs), this.mcp.close(graceMs), this.diagnostics.close()]);
   }
 
   private readonly handlers: Handlers = {
@@ -176,7 +176,7 @@ export class EngineController {
     'session.open': ({ sessionId }) => this.sessions.open(sessionId),
     'session.preview': ({ sessionId }) => this.sessions.preview(sessionId),
     'session.create': ({ cwd, model, mode }) => this.sessions.create(cwd, model, mode),
-    'session.fork': ({ sessionId }) => this.sessions.fork(sessionId),
+    'session.fork': ({ sessionId }) => void this.sessions.fork(sessionId),
     'session.close': ({ sessionId }) => {
       if (this.sessions.close(sessionId)) this.sessions.sendList();
     },

@@ -1,19 +1,19 @@
 import { loadLayeredConfig } from '../../node/settings/layers.ts';
 import { managedSettingsPath, settingsFile } from '../../node/settings/paths.ts';
 import type { AccountModels } from '../../shared/messages/host-records.ts';
-import { lookupApiKey } from '../models/api-keys.ts';
 import type { EngineSettings } from '../models/engine-settings.ts';
-import { type ListedModel, type ModelList, mergeServerModels } from '../models/listed-models.ts';
+import { fetchFollowingRedirects } from '../models/http/redirects.ts';
+import { lookupApiKey } from '../models/table/api-keys.ts';
+import { type ListedModel, type ModelList, mergeServerModels } from '../models/table/listed-models.ts';
 import {
   isHttpAddress,
   type ModelRow,
   modelBaseUrl,
   modelProtocol,
   normalizeBaseUrl,
-} from '../models/model-row.ts';
-import { listModelRows } from '../models/model-table.ts';
-import type { ProviderPreset } from '../models/provider-presets.ts';
-import { fetchFollowingRedirects } from '../models/redirects.ts';
+} from '../models/table/model-row.ts';
+import { listModelRows } from '../models/table/model-table.ts';
+import type { ProviderPreset } from '../models/table/provider-presets.ts';
 import type { ModelInfo } from '../models/types.ts';
 import type { EngineDeps } from './deps.ts';
 import { OllamaFacts } from './ollama-facts.ts';

@@ -1,6 +1,6 @@
-import type { ModelRow } from '../models/model-row.ts';
-import { modelBaseUrl, modelProtocol } from '../models/model-row.ts';
-import { type DetectedWindow, probeOllamaContext, probeOllamaVision } from '../models/ollama-probe.ts';
+import type { ModelRow } from '../models/table/model-row.ts';
+import { modelBaseUrl, modelProtocol } from '../models/table/model-row.ts';
+import { type DetectedWindow, probeOllamaContext, probeOllamaVision } from '../models/table/ollama-probe.ts';
 
 export type OllamaFactsDeps = {
   fetch: typeof fetch;

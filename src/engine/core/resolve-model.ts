@@ -1,5 +1,5 @@
-import type { ListedModel } from '../models/listed-models.ts';
-import { type ModelRow, withoutEndSlash } from '../models/model-row.ts';
+import type { ListedModel } from '../models/table/listed-models.ts';
+import { type ModelRow, withoutEndSlash } from '../models/table/model-row.ts';
 import type { ModelInfo } from '../models/types.ts';
 import type { EngineDeps } from './deps.ts';
 import type { OllamaFacts } from './ollama-facts.ts';

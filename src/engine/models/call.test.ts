@@ -57,6 +57,30 @@ test.each([
   }
 });
 
+test('a conversation goes on with another service, and after a stop in the middle', async () => {
+  const service = await startModelServer({ instant: true });
+  try {
+    const model = row({ id: 'practice-1', baseUrl: service.url, protocol: 'anthropic' });
+    const thought = { type: 'thinking', text: 'hm', signature: 'of another service' } as const;
+    const used = { type: 'tool_use', id: 'functions.Read:0', name: 'Read', input: {} } as const;
+    const messages: ModelMessage[] = [
+      { role: 'user', content: [{ type: 'text', text: 'a' }] },
+      { role: 'assistant', content: [thought, used] },
+      { role: 'user', content: [{ type: 'tool_result', tool_use_id: used.id, content: 'b' }] },
+      { role: 'assistant', content: [thought] },
+      { role: 'user', content: [{ type: 'text', text: 'c' }] },
+    ];
+    expect(await callModel(model, { system: '', messages })).toMatchObject({ complete: true });
+    expect(service.requests).toHaveLength(2);
+    const [, call, answer, next] = service.requests[1]?.body.messages ?? [];
+    expect(call.content).toMatchObject([{ type: 'tool_use', id: 'functions_Read_0' }]);
+    expect(answer.content).toMatchObject([{ tool_use_id: 'functions_Read_0' }]);
+    expect(next.content).toEqual([{ type: 'text', text: 'c' }]);
+  } finally {
+    await service.close();
+  }
+});
+
 test('a refused reasoning field is left out at once, and from then on for that model and address', async () => {
   const { requests, fetchImpl } = server(({ body }) =>
     'reasoning_effort' in body ? [400, 'Unsupported parameter: Reasoning_effort'] : null,

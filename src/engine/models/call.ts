@@ -1,9 +1,9 @@
 import { ProviderError } from './errors.ts';
-import { anthropicRequest } from './protocols/anthropic.ts';
+import { postModelStream } from './http/transport.ts';
+import { anthropicRequest, withoutThinking } from './protocols/anthropic.ts';
 import { ollamaRequest } from './protocols/ollama.ts';
 import { openAiRequest } from './protocols/openai.ts';
 import { sendsReasoning } from './reasoning.ts';
-import { postModelStream } from './transport.ts';
 import type { ModelCallOptions, ModelCallResult, ModelInfo, ModelRequest, ProviderRequest } from './types.ts';
 
 /** Addresses and models that refused the reasoning field, for as long as the engine lives. */
@@ -21,6 +21,7 @@ export async function callModel(
   }
 
   const { reasoning, ...plain } = request;
+  if (model.protocol === 'anthropic') return callAnthropic(model, plain, options);
   if (!sendsReasoning(model, reasoning)) return callWithKey(model, plain, options);
   const { url } = buildProviderRequest(model, null, { system: '', messages: [] });
   const place = `${url}\0${model.remote ?? model.id}`;
@@ -43,6 +44,23 @@ export async function callModel(
 /** Starts a command-line model's program ahead of its first call. False: there was nothing to start. */
 export function warmModel(_model: ModelInfo, _request: ModelRequest): boolean {
   return false;
+}
+
+/** Thinking that another service signed would end a conversation that has changed its model. */
+async function callAnthropic(
+  model: ModelInfo,
+  request: ModelRequest,
+  options: ModelCallOptions,
+): Promise<ModelCallResult> {
+  try {
+    return await callWithKey(model, request, options);
+  } catch (error) {
+    const refused =
+      error instanceof ProviderError && error.status === 400 && /signature/i.test(error.message);
+    const unsigned = refused ? withoutThinking(request) : null;
+    if (!unsigned) throw error;
+    return callWithKey(model, unsigned, options);
+  }
 }
 
 function reasoningRejected(error: unknown): boolean {

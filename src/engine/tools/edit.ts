@@ -54,14 +54,16 @@ type Change = { old: string; new: string; count: number };
 /** Models write line feeds also for files whose lines end in CR LF. */
 function findChange(text: string, old: string, replacement: string): Change {
   const count = occurrences(text, old);
+  const converted = replacement.replace(/\r?\n/g, '\r\n');
+  if (count > 0) {
+    // A part of a line says nothing about line ends; where all are the same, new lines get them, too.
+    const sameEnds = !old.includes('\n') && text.includes('\r\n') && !/(?<!\r)\n/.test(text);
+    return { old, new: sameEnds ? converted : replacement, count };
+  }
   const otherBreaks = text.includes('\r\n') && old.includes('\n') && !old.includes('\r\n');
-  if (count > 0 || !otherBreaks) return { old, new: replacement, count };
-  const converted = old.replaceAll('\n', '\r\n');
-  return {
-    old: converted,
-    new: replacement.replace(/\r?\n/g, '\r\n'),
-    count: occurrences(text, converted),
-  };
+  if (!otherBreaks) return { old, new: replacement, count };
+  const lines = old.replaceAll('\n', '\r\n');
+  return { old: lines, new: converted, count: occurrences(text, lines) };
 }
 
 const occurrences = (text: string, part: string) => text.split(part).length - 1;

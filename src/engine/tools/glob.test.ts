@@ -16,6 +16,8 @@ test.each([
   ['.\\src\\**\\*.*', {}, ['src/a-b.ts', 'src/a.ts', 'src/a/deep.md']],
   ['?.ts', { path: 'src' }, ['a.ts']],
   ['.*', {}, ['.env']],
+  ['{src,lib}/**/*.{md,{j,t}s}', {}, ['src/a-b.ts', 'src/a.ts', 'src/a/deep.md']],
+  ['{a,b}.ts', {}, ['b.ts', 'src/a.ts']],
   ['A.ts', {}, ['(no matches)']],
   ['*.ts', { path: 'b.ts' }, ['ToolError: not a folder: <cwd>/b.ts']],
 ])('Glob %s %o', async (pattern, input, result) => {

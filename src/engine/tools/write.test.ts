@@ -45,6 +45,8 @@ test.each([
     'x\r\ny\r\nz\r\nc',
     'at line 1',
   ],
+  ['one line to several that end in CR LF', 'a\r\nb\r\n', edit('a', 'x\ny'), 'x\r\ny\r\nb\r\n', 'at line 1'],
+  ['one line among both line ends', 'a\nb\r\n', edit('a', 'x\ny'), 'x\ny\nb\r\n', 'at line 1'],
   ['a file with both line ends', 'a\nb\r\n', edit('a\nb', 'c\nd'), 'c\nd\r\n', 'at line 1'],
   ['a file with a byte-order mark', '\ufeff가', edit('가', '나'), '\ufeff나', 'at line 1'],
   ['an empty text', 'a', edit('', 'b'), null, 'ToolError: old_string must not be empty'],

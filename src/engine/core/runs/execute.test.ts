@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import type { ToolDefinition } from '../../tools/types.ts';
 import { writeTool } from '../../tools/write.ts';
 import { call, type Hook, type Setup, shell, start, tool } from './test-calls.ts';
@@ -37,6 +37,17 @@ test('neighbours that may run together do; each call is gated and finished in it
     ...alone('c'),
     ...alone('d'),
   ]);
+});
+
+test('a dozen calls at once are no leak to warn of', async () => {
+  const warnings: Error[] = [];
+  const note = (warning: Error) => warnings.push(warning);
+  process.on('warning', note);
+  onTestFinished(() => void process.off('warning', note));
+  const { execute } = start([tool('Read', undefined, true)], { mode: 'bypassPermissions' });
+  await execute(...Array.from({ length: 12 }, (_, at) => call('Read', {}, `${at}`)));
+  await new Promise(setImmediate);
+  expect(warnings).toEqual([]);
 });
 
 test('a folder that becomes a link after the last check is not written through', async () => {

@@ -1,3 +1,4 @@
+import { setMaxListeners } from 'node:events';
 import type { RunEvent, ShownImage } from '../../../shared/messages/run-events.ts';
 import { outputTailLines } from '../../../shared/terminal-text.ts';
 import { awaitToolAfterAbort } from '../../../shared/tools/await-abort.ts';
@@ -39,6 +40,8 @@ export async function executeCalls(
   const checker = run.checker!;
   const finished: Finished[] = [];
   const context = toolContext(deps, run, checker);
+  // Each call that runs waits for a stop, and a dozen of them are no leak that Node has to warn of.
+  setMaxListeners(0, run.abort.signal);
   for (const batch of batches(run, calls)) {
     const outcomes: (ApprovedCall | Finished)[] = [];
     for (const call of batch) outcomes.push(await gateOne(deps, run, call, checker));

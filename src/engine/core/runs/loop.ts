@@ -22,9 +22,10 @@ import { type AutoCompactDeps, autoCompact } from '../context/compaction/auto-co
 import { autoCompactLimit, compactionPlan } from '../context/compaction-plan.ts';
 import { contextTokensInSlices, requestMessages } from '../context/request-messages.ts';
 import { messageOf } from '../sessions/sessions.ts';
+import { closeDanglingToolCalls } from '../sessions/transcript.ts';
 import { callForRun, emitUsage, type ModelCallDeps } from './model-call.ts';
 import type { RunState } from './run-state.ts';
-import { looksLikePseudoToolCall, withFreshCallIds } from './take-answer.ts';
+import { looksLikePseudoToolCall, withFreshCallIds, withPlainNames } from './take-answer.ts';
 
 const overflowPrefix =
   '컨텍스트 한도에 도달했습니다 — /compact로 대화를 줄이거나 /clear로 새 세션에서 다시 요청하세요';
@@ -59,12 +60,15 @@ export type LoopDeps = ModelCallDeps &
     sleep: (ms: number, signal: AbortSignal) => Promise<void>;
   };
 
-/** A failed call either has the same turn sent again, or ends the run. */
-type Failure = 'again' | LoopOutcome;
-
 /** Drives a run turn by turn until an answer calls no tool. It never throws for a failing model. */
-export function runLoop(deps: LoopDeps, run: RunState, model: ModelInfo): Promise<LoopOutcome> {
-  return new Loop(deps, run, model).go();
+export async function runLoop(deps: LoopDeps, run: RunState, model: ModelInfo): Promise<LoopOutcome> {
+  try {
+    return await new Loop(deps, run, model).go();
+  } catch (error) {
+    // Something broke between a call and its result: left open, it would have every later prompt refused.
+    run.session.messages = closeDanglingToolCalls(run.session.messages);
+    throw error;
+  }
 }
 
 class Loop {
@@ -102,9 +106,9 @@ class Loop {
       try {
         answer = await this.callModel();
       } catch (error) {
-        const failure = await this.failed(error);
-        if (failure === 'again') continue;
-        return failure;
+        const outcome = await this.failed(error);
+        if (outcome) return outcome;
+        continue;
       }
       const outcome = await this.take(answer);
       if (outcome) return outcome;
@@ -149,7 +153,7 @@ class Loop {
       this.keepAnswer(blocks.filter(block => block.type !== 'tool_use'));
       return this.end('error', cutAnswerText, { errorKind: 'http_200' });
     }
-    const taken = withFreshCallIds(blocks, run.session.messages);
+    const taken = withFreshCallIds(withPlainNames(blocks), run.session.messages);
     this.keepAnswer(taken);
     const calls = taken.filter(block => block.type === 'tool_use');
     if (calls.length === 0) return this.finished(taken, finishReason);
@@ -161,9 +165,10 @@ class Loop {
   }
 
   private keepAnswer(blocks: ContentBlock[]) {
-    const { session } = this.run;
+    const { lastCall, messages } = this.run.session;
     if (blocks.length > 0) this.deps.push(this.run, { role: 'assistant', content: blocks });
-    else if (session.lastCall) session.lastCall.from = session.messages.length;
+    // The call's own count expects an answer, and there may be none to keep.
+    if (lastCall) lastCall.from = Math.min(lastCall.from, messages.length);
   }
 
   private async finished(blocks: ContentBlock[], finishReason: string | null): Promise<LoopOutcome | null> {
@@ -173,7 +178,8 @@ class Loop {
       deps.emit(run.id, { kind: 'notice', text: catalogText('desktop.chat.pseudoToolCall') });
     }
     const more = await deps.stopHook(run);
-    if (more !== null && !this.aborted) {
+    if (this.aborted) return this.end('interrupted');
+    if (more !== null) {
       deps.push(run, { role: 'user', content: [{ type: 'text', text: more }] });
       deps.emit(run.id, { kind: 'queued_prompt', text: more });
       return null;
@@ -183,53 +189,49 @@ class Loop {
     return this.end('success', null, { stopReason: 'max_tokens' });
   }
 
-  private async failed(error: unknown): Promise<Failure> {
+  /** Null when the same turn is sent again. */
+  private async failed(error: unknown): Promise<LoopOutcome | null> {
     const { deps, run } = this;
     const failure = error instanceof ProviderError ? error : null;
-    const endAnswer = () => deps.emit(run.id, { kind: 'assistant_end' });
-    if (this.aborted || failure?.aborted) {
-      if (failure?.partial.length) deps.push(run, { role: 'assistant', content: failure.partial });
-      endAnswer();
-      return this.end('interrupted');
-    }
-    const compaction = await this.compactForced(error);
-    if (compaction === 'compacted') {
-      deps.emit(run.id, { kind: 'notice', text: compactedNotice });
+    const stopped = () => this.aborted || failure?.aborted === true;
+    const remedy = stopped() || failure?.streamed ? 'none' : await this.remedy(error);
+    if (remedy === 'again') {
       this.turns -= 1;
-      return 'again';
+      return null;
     }
-    if (failure && isRateLimited(failure)) return this.rateLimited(failure);
-    endAnswer();
-    if (compaction === 'vetoed') return this.end('error', 'compaction vetoed by hook');
+    // The user has read it; the next prompt may speak of it.
+    if (failure) this.keepAnswer(failure.partial);
+    deps.emit(run.id, { kind: 'assistant_end' });
+    if (stopped()) return this.end('interrupted');
+    if (remedy === 'vetoed') return this.end('error', 'compaction vetoed by hook');
+    if (isRateLimited(error)) {
+      return this.end('error', catalogText('desktop.chat.rateLimited'), { errorKind: 'rate_limited' });
+    }
     if (failure && isToolsNotSupported(failure.status, failure.body)) return this.toolsRefused();
     run.unsent = this.turns === 1 && failure !== null && failure.unsent && !failure.streamed;
     const message = isContextOverflow(error) ? `${overflowPrefix}: ${messageOf(error)}` : messageOf(error);
     return this.end('error', message, { errorKind: classifyModelError(error) });
   }
 
-  /** The server found the conversation too long: it is made shorter once in a run, and sent again. */
-  private async compactForced(error: unknown): Promise<'compacted' | 'unchanged' | 'vetoed'> {
+  /** Waits, or makes the conversation shorter, so that the same turn can be sent again. */
+  private async remedy(error: unknown): Promise<'again' | 'none' | 'vetoed'> {
+    // A service that is asked too often may say "too many tokens", too: shortening would not help there.
+    if (error instanceof ProviderError && isRateLimited(error)) return this.waitForLimit(error);
     const limit = this.compactLimit();
-    const streamed = error instanceof ProviderError && error.streamed;
-    if (!isContextOverflow(error) || streamed || limit === null || this.forcedCompaction) return 'unchanged';
+    if (!isContextOverflow(error) || limit === null || this.forcedCompaction) return 'none';
     this.forcedCompaction = true;
-    return autoCompact(this.deps, this.run, this.model, limit, true);
+    const outcome = await autoCompact(this.deps, this.run, this.model, limit, true);
+    if (outcome !== 'compacted') return outcome === 'vetoed' ? 'vetoed' : 'none';
+    this.deps.emit(this.run.id, { kind: 'notice', text: compactedNotice });
+    return 'again';
   }
 
-  private async rateLimited({ streamed, retryAfter }: ProviderError): Promise<Failure> {
-    const { deps, run } = this;
-    if (!streamed && this.rateLimitRetries < maxRateLimitRetries) {
-      const wait = retryDelay(retryAfter, this.rateLimitRetries);
-      this.rateLimitRetries += 1;
-      await deps.sleep(wait, run.abort.signal).catch(() => {});
-      if (!this.aborted) {
-        this.turns -= 1;
-        return 'again';
-      }
-    }
-    deps.emit(run.id, { kind: 'assistant_end' });
-    if (this.aborted) return this.end('interrupted');
-    return this.end('error', catalogText('desktop.chat.rateLimited'), { errorKind: 'rate_limited' });
+  private async waitForLimit({ retryAfter }: ProviderError): Promise<'again' | 'none'> {
+    if (this.rateLimitRetries >= maxRateLimitRetries) return 'none';
+    const wait = retryDelay(retryAfter, this.rateLimitRetries);
+    this.rateLimitRetries += 1;
+    await this.deps.sleep(wait, this.run.abort.signal).catch(() => {});
+    return this.aborted ? 'none' : 'again';
   }
 
   /** The connection may only be out of date: it is renewed once for a session. */

@@ -1,6 +1,6 @@
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
 import { callModel } from '../../models/call.ts';
-import { modelCost } from '../../models/model-table.ts';
+import { modelCost } from '../../models/table/model-table.ts';
 import type { ModelCallResult, ModelInfo, ModelRequest } from '../../models/types.ts';
 import { compactionPlan } from '../context/compaction-plan.ts';
 import { contextTokens } from '../context/request-messages.ts';

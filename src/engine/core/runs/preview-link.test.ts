@@ -7,12 +7,13 @@ test.each([
   ['open (https://[::1]:8443/a?b=1), then http://localhost:1', 'https://localhost:8443/a?b=1'],
   ['see "http://127.0.0.1:3000/docs/intro.html".', 'http://127.0.0.1:3000/docs/intro.html'],
   ['http://localhost:3000/a;', 'http://localhost:3000/a'],
+  [`http://localhost:80/a${'.'.repeat(1_000_000)}b`, `http://localhost/a${'.'.repeat(1_000_000)}b`],
   ['http://localhost:00', null],
   ['http://localhost:70000/', null],
   ['http://localhost:123456/', null],
   ['http://localhost/', null],
   ['http://localhost.example.com:3000/', null],
-])('the local server in %j is %s', (text, url) => {
+])('the local server in %.60j is %.60s', (text, url) => {
   expect(localServerUrl(text)).toBe(url);
 });
 

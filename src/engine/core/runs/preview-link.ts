@@ -35,6 +35,8 @@ export function localServerUrl(text: string): string | null {
   if (!scheme || Number(port) < 1 || Number(port) > 65_535) return null;
   // These say where the server listens, not where it is reached.
   const host = name === '0.0.0.0' || name === '[::1]' ? 'localhost' : name;
-  const url = `${scheme}://${host}:${port}${path.replace(/[.,;:]+$/, '')}`;
+  // The end of the sentence around it is no part of the address.
+  const [place = ''] = /^.*[^.,;:]/.exec(path) ?? [];
+  const url = `${scheme}://${host}:${port}${place}`;
   return URL.canParse(url) ? new URL(url).href : null;
 }

@@ -56,8 +56,10 @@ export function prepareRun(deps: RunStartDeps, request: RunRequest): { run: RunS
   const model = request.model ? picked : (pickModel(settings, session.meta.model) ?? picked);
   if (request.images?.length && model.vision === false) throw new RunRefused(visionRefusalText);
   const lowered = updateMeta(session, model, request, settings);
+  const run = newRun(deps, request, { session, model, settings });
+  // Last, so that a session never stays marked for a run that could not be made.
   session.running = true;
-  return { run: newRun(deps, request, { session, model, settings }), lowered };
+  return { run, lowered };
 }
 
 export const hooksErrorText = (error: string) => `hooks 설정이 잘못되어 실행하지 않았습니다: ${error}`;
@@ -128,7 +130,7 @@ function classifierOf({ classifierModel, models }: EngineSettings, model: ModelI
   );
 }
 
-/** Puts the prompt into the conversation and its transcript. */
+/** Puts the prompt into the conversation and its transcript, and makes a title of the first one. */
 export function recordPrompt({ session }: RunState, request: RunRequest): void {
   const { meta, store, auto } = session;
   store.append(meta.id, {
@@ -147,6 +149,14 @@ export function recordPrompt({ session }: RunState, request: RunRequest): void {
     content: [{ type: 'text', text: request.prompt }, ...images, ...attachments],
   });
   auto.noteUser(request.prompt);
-  meta.title ??= request.prompt.replace(/\s+/g, ' ').trim().slice(0, titleLimit);
-  store.writeMeta(meta);
+  meta.title ??= titleOf(request.prompt);
+}
+
+/** Never ends with half an emoji. */
+function titleOf(prompt: string): string {
+  return prompt
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, titleLimit)
+    .replace(/[\ud800-\udbff]$/, '');
 }

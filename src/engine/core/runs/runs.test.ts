@@ -1,5 +1,6 @@
-import { existsSync, mkdirSync, readFileSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, expect, test } from 'vitest';
 import { TestEngine } from '../../../../tests/test-engine.ts';
 
@@ -158,6 +159,35 @@ test('queued prompts go in at the next turn; "now" stops the run and hands them 
   expect(slow.all('queue_returned')).toEqual([{ kind: 'queue_returned', items: ['late'] }]);
 });
 
+test('a prompt queued while a run writes its memory goes back with the others', async () => {
+  engine = await TestEngine.start({}, { auto_memory: { enabled: true } });
+  const id = await engine.newSession();
+  const run = engine.run(id, 'one');
+  const transcript = join(engine.dataDir, 'sessions', id, 'transcript.jsonl');
+  while (!readFileSync(transcript, 'utf8').includes('"type":"result"')) await nextTurn();
+  engine.controller.handle({ type: 'run.queue', runId: run.id, op: 'add', text: 'late' });
+  await run.done();
+  expect(run.all('queue').at(-1)!.items).toEqual(['late']);
+  expect(run.all('queue_returned')).toEqual([]);
+});
+
+test('a quit waits until a run has written down how it ended and what was allowed', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession();
+  const write = { tool: 'Write', input: { file_path: 'a', content: 'a' } };
+  engine.models.script([write, [{ text: 'half an answer' }, { wait: 5_000 }]]);
+  const run = engine.run(id, 'write');
+  const { requestId } = await run.until('approval');
+  engine.controller.handle({ type: 'approval.answer', requestId, answer: 'session' });
+  await run.until('text');
+  engine.controller.cancelAll();
+  await engine.controller.closeServers(2_000);
+
+  const file = (name: string) => readFileSync(join(engine.dataDir, 'sessions', id, name), 'utf8');
+  expect(JSON.parse(file('meta.json')).session_allowed_tools).toHaveLength(1);
+  expect(file('transcript.jsonl')).toMatch(/half an answer.*\n.*"cancelled".*\n$/);
+});
+
 test('a failing service is retried, explained or kept for a resend', async () => {
   engine = await TestEngine.start();
   const id = await engine.newSession();
@@ -175,4 +205,22 @@ test('a failing service is retried, explained or kept for a resend', async () =>
   await engine.models.close();
   const unsent = engine.run(id, 'hello?', { requestId: 'r1' });
   expect(await unsent.done()).toMatchObject({ unsent: true, errorKind: 'connection' });
+});
+
+test('a run goes on when its session file cannot be written, and titles end with whole characters', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession();
+  const file = join(engine.dataDir, 'sessions', id, 'meta.json');
+  const kept = readFileSync(file);
+  // As a virus scanner does that holds it open.
+  unlinkSync(file);
+  mkdirSync(join(file, 'held'), { recursive: true });
+  const held = engine.run(id, `x${'😀'.repeat(60)}`);
+  expect(await held.done()).toMatchObject({ reason: 'success' });
+
+  rmSync(file, { recursive: true });
+  writeFileSync(file, kept);
+  await engine.run(id, 'again').done();
+  const { sessions } = await engine.ask({ type: 'sessions.list' }, 'sessions.rows');
+  expect(sessions[0]!.title).toBe(`x${'😀'.repeat(39)}`);
 });

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { EngineOutput } from '../../../shared/messages/engine-outputs.ts';
 import type { PageRequest, RunRequest } from '../../../shared/messages/page-requests.ts';
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
@@ -31,6 +32,7 @@ export class Runs {
   private readonly deps: RunsDeps;
   private readonly loopDeps: LoopDeps;
   private readonly runs = new Map<string, RunState>();
+  private readonly unfinished = new Set<Promise<void>>();
 
   constructor(deps: RunsDeps) {
     this.deps = deps;
@@ -58,8 +60,19 @@ export class Runs {
     for (const run of this.runs.values()) run.abort.abort();
   }
 
+  /** Resolves when every run has written down its end, or the time is over. */
+  async ended(waitMs: number): Promise<void> {
+    await Promise.race([Promise.allSettled(this.unfinished), sleep(waitMs, undefined, { ref: false })]);
+  }
+
   /** Answers a run request with events that always end in exactly one `done`. */
   async start(request: RunRequest): Promise<void> {
+    const work = this.work(request);
+    this.unfinished.add(work);
+    await work.finally(() => this.unfinished.delete(work));
+  }
+
+  private async work(request: RunRequest): Promise<void> {
     let run: RunState;
     try {
       run = this.register(request);
@@ -71,9 +84,13 @@ export class Runs {
     }
     let outcome: LoopOutcome;
     try {
+      run.lsp = this.deps.takeLsp(run, run.settings);
       await this.deps.startHooks(run, request);
       // The prompt of a resend is already the last message.
-      if (request.resendOf === undefined) recordPrompt(run, request);
+      if (request.resendOf === undefined) {
+        recordPrompt(run, request);
+        this.deps.sessions.saveMeta(run.session);
+      }
       await this.deps.makeContext(run);
       outcome = await runLoop(this.loopDeps, run, run.model);
     } catch (error) {
@@ -105,7 +122,6 @@ export class Runs {
     const { run, lowered } = prepareRun(this.deps, request);
     const { meta } = run.session;
     this.runs.set(run.id, run);
-    run.lsp = this.deps.takeLsp(run, run.settings);
     this.emit(run.id, {
       kind: 'session',
       sessionId: meta.id,
@@ -137,12 +153,13 @@ export class Runs {
     session.total.input += usage.input;
     session.total.output += usage.output;
     session.total.reported += run.reported;
-    this.runs.delete(run.id);
     this.deps.dropApprovals(run.id);
     this.deps.detectWindow(run.model.id, true);
     recordResult(run, outcome);
     const done = doneEvent(run, request, outcome);
     await this.deps.afterRun(run);
+    // Not before: a prompt that was queued meanwhile goes back with the others.
+    this.runs.delete(run.id);
     this.emit(run.id, { kind: 'result', turns: outcome.turns, ...usage });
     if (run.queue.length > 0) this.emit(run.id, { kind: 'queue', items: run.queue });
     this.emit(run.id, done);

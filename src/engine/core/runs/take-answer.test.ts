@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ContentBlock } from '../../models/types.ts';
-import { looksLikePseudoToolCall, withFreshCallIds } from './take-answer.ts';
+import { looksLikePseudoToolCall, withFreshCallIds, withPlainNames } from './take-answer.ts';
 
 const call = (id: string): ContentBlock => ({ type: 'tool_use', id, name: 'Read', input: {} });
 
@@ -12,6 +12,17 @@ test('an id that was used before, or twice in one answer, becomes a new one', ()
   expect(ids.slice(0, 4)).toEqual(['call_0_3', 'a', 'a_2', long]);
   expect(ids[4]).toMatch(/^fn_x+_2$/);
   expect(ids[4]).toHaveLength(40);
+  expect(withFreshCallIds([call('')], [])).toEqual([call('_2')]);
+});
+
+test.each([
+  ['mcp__docs__find-page', 'mcp__docs__find-page'],
+  ['Read<|channel|>json', 'Read__channel__json'],
+  ['', 'unnamed'],
+  ['x'.repeat(300), 'x'.repeat(64)],
+])('a call of %j goes on as %s', (name, plain) => {
+  const use = { type: 'tool_use', id: 'a', input: {} } as const;
+  expect(withPlainNames([{ ...use, name }])).toEqual([{ ...use, name: plain }]);
 });
 
 test.each([

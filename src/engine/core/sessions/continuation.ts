@@ -47,7 +47,7 @@ export class SessionContinuation {
     }
     const { sessions } = this.deps;
     // Not `close`: that would end the session's background members, who move on with it.
-    if (!sessions.inMemory(id)?.running && sessions.openIds.delete(id)) sessions.deps.locks.release(id);
+    if (!sessions.inMemory(id)?.running) sessions.letGo(id);
     this.deps.moved?.(id, to);
     const focused = sessions.focus(to) === true;
     this.answer({ from: id, to, cause: 'compact', error: null });

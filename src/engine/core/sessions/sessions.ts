@@ -106,6 +106,12 @@ export class Sessions {
   }
 
   open(id: string): void {
+    // It would take one of the open places, and no list would show it to be closed again.
+    if (isSessionId(id) && !this.isStored(id)) {
+      this.sendFailure('세션을 열지 못했습니다: 저장된 세션이 아닙니다');
+      this.sendList();
+      return;
+    }
     const focused = this.focus(id);
     if (focused !== true) {
       this.sendFailure(focused === 'cap' ? openCapText : inUseText);
@@ -150,7 +156,7 @@ export class Sessions {
   }
 
   /** Goes on in a copy; the way to continue a session that another instance holds. */
-  fork(id: string): void {
+  async fork(id: string): Promise<void> {
     if (this.deleting.has(id)) return;
     if (this.openIds.size >= openSessionCap) {
       this.sendFailure(openCapText);
@@ -162,26 +168,32 @@ export class Sessions {
     }
     let copy: string;
     try {
-      copy = this.deps.store.fork(id).id;
+      copy = (await this.deps.store.fork(id)).id;
     } catch (error) {
       this.sendFailure(`세션을 복사하지 못했습니다: ${messageOf(error)}`);
       return;
     }
-    this.focus(copy);
+    const focused = this.focus(copy) === true;
     this.sendList();
     const notice = `세션 ${id.slice(0, 8)}을 복사해 새 세션 ${copy.slice(0, 8)}에서 이어 갑니다. 원래 세션은 그대로입니다.`;
-    void this.sendView(copy, false, notice);
+    void this.sendView(copy, !focused, notice);
   }
 
   /** False, without a word to the page, while something runs in the session. */
   close(id: string): boolean {
     const state = this.loaded.get(id);
     if (!isSessionId(id) || state?.running || state?.compacting || this.shells.has(id)) return false;
-    if (this.openIds.delete(id)) this.deps.locks.release(id);
+    this.letGo(id);
     this.deps.onClosed?.(id);
     if (this.viewId === id) this.view(null);
     this.deps.emit({ type: 'session.closed', sessionId: id });
     return true;
+  }
+
+  /** Another instance may go on with it now, so what is in memory here is of no more use. */
+  letGo(id: string): void {
+    if (this.openIds.delete(id)) this.deps.locks.release(id);
+    this.loaded.delete(id);
   }
 
   deleteBlocked(id: string): string | null {
@@ -282,10 +294,12 @@ export class Sessions {
     this.viewsAsked += 1;
     const asked = this.viewsAsked;
     const earlier = this.lastView;
+    const wasOpen = this.openIds.has(id);
     const sending = this.viewOrFailure(id, preview).then(async send => {
       await earlier;
       // A look at a session is over when the user has gone on, often to open the very same one.
-      if (!preview || asked === this.viewsAsked) send(notice);
+      const over = preview ? asked !== this.viewsAsked : wasOpen && !this.openIds.has(id);
+      if (!over) send(notice);
     });
     if (!preview) this.lastView = sending;
     await sending;
@@ -363,12 +377,17 @@ export class Sessions {
     this.deps.onViewed?.(id);
   }
 
-  private undeletable(id: string): string | null {
+  private isStored(id: string): boolean {
     try {
       this.deps.store.meta(id);
+      return true;
     } catch {
-      return '세션을 지우지 못했습니다: 저장된 세션이 아닙니다';
+      return false;
     }
+  }
+
+  private undeletable(id: string): string | null {
+    if (!this.isStored(id)) return '세션을 지우지 못했습니다: 저장된 세션이 아닙니다';
     return this.deps.trashSession ? null : '세션을 지우지 못했습니다: 휴지통을 쓸 수 없습니다';
   }
 }

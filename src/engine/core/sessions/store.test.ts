@@ -66,15 +66,26 @@ test.each([
   expect(() => parseTranscript(content)).toThrow(message);
 });
 
-test('a fork is the same conversation without the dispatch name', () => {
+test('a prompt with twenty pictures is read in one go', async () => {
   const { id } = store.create('/work', 'm', 'default');
-  store.append(id, { type: 'user', blocks: [text('hello')] });
+  const picture: ContentBlock = { type: 'image', media_type: 'image/png', data: 'A'.repeat(3_000_000) };
+  store.append(id, { type: 'user', blocks: Array<ContentBlock>(20).fill(picture) });
+  const began = performance.now();
+  expect(await store.readInSlices(id)).toHaveLength(2);
+  expect(performance.now() - began).toBeLessThan(2_000);
+});
+
+test('a fork is the same conversation without the dispatch name', async () => {
+  const { id } = store.create('/work', 'm', 'default');
+  store.append(id, { type: 'user', blocks: [text('안녕')] });
+  const half = Buffer.from('\n{"type":"user","blocks":"녕').subarray(0, -1);
+  appendFileSync(store.transcriptFile(id), half);
   const before = readFileSync(store.transcriptFile(id));
-  expect(readFileSync(store.transcriptFile(store.fork(id).id))).toEqual(before);
+  expect(readFileSync(store.transcriptFile((await store.fork(id)).id))).toEqual(before);
 
   store.append(id, { type: 'dispatch_name', payload: { name: 'kim' } });
   store.append(id, { type: 'persona', payload: { name: 'teacher' } });
-  const copy = store.fork(id);
+  const copy = await store.fork(id);
   expect(copy.forked_from).toBe(id);
   expect(store.read(copy.id).map(record => record.type)).toEqual(['header', 'user', 'persona']);
 });
@@ -115,6 +126,12 @@ test('the last call counts until a compaction', () => {
   expect(lastCallMark(records)).toEqual({ tokens: 42, from: 2 });
   const compact = { type: 'compact', compact_messages: [] } as unknown as TranscriptRecord;
   expect(lastCallMark([...records, compact])).toBeNull();
+});
+
+test('output of nothing but blank lines is searched in no time', () => {
+  const began = performance.now();
+  expect(powerShellExitCode('PowerShell', `${'\n'.repeat(100_000)}x`)).toBeNull();
+  expect(performance.now() - began).toBeLessThan(500);
 });
 
 test.each([

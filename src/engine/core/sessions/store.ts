@@ -3,8 +3,10 @@ import {
   appendFileSync,
   closeSync,
   createReadStream,
+  createWriteStream,
   existsSync,
   fstatSync,
+  fsyncSync,
   ftruncateSync,
   mkdirSync,
   openSync,
@@ -15,7 +17,9 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
 import { isRecord } from '../../../shared/checks.ts';
 import type { PermissionMode } from '../../../shared/messages/fields.ts';
 import { breather } from '../context/breather.ts';
@@ -110,31 +114,30 @@ export class SessionStore {
   }
 
   read(id: string): TranscriptRecord[] {
-    return parseTranscript(this.readTranscript(id).toString('utf8'));
+    const file = this.transcriptFile(id);
+    let text: string;
+    try {
+      text = readFileSync(file, 'utf8');
+    } catch {
+      throw new Error(`session not found: ${id}`);
+    }
+    return parseTranscript(text);
   }
 
   /** The same for a long transcript, without holding up anyone else. */
   async readInSlices(id: string): Promise<TranscriptRecord[]> {
     const reader = new TranscriptReader();
     const breathe = breather();
-    let rest = '';
-    const stream = createReadStream(this.transcriptFile(id), { encoding: 'utf8', highWaterMark: sliceSize });
-    stream.on('error', () => {});
     try {
-      for await (const chunk of stream as AsyncIterable<string>) {
-        const lines = (rest + chunk).split('\n');
-        rest = lines.pop()!;
-        for (const line of lines) {
-          reader.add(line);
-          await breathe();
-        }
+      for await (const line of linesIn(this.transcriptFile(id), 'utf8')) {
+        reader.add(line);
+        await breathe();
       }
     } catch (error) {
       throw (error as NodeJS.ErrnoException).code === 'ENOENT'
         ? new Error(`session not found: ${id}`)
         : error;
     }
-    reader.add(rest);
     return reader.end();
   }
 
@@ -151,19 +154,22 @@ export class SessionStore {
     return meta as SessionMeta;
   }
 
-  /** A copy with everything but the dispatch name and the grants. */
-  fork(id: string, time = new Date()): SessionMeta {
+  /** A copy with everything but the dispatch name and the grants. A long one holds up nobody. */
+  async fork(id: string, time = new Date()): Promise<SessionMeta> {
     const source = this.meta(id);
-    const bytes = this.readTranscript(id);
-    const text = bytes.toString('utf8');
-    parseTranscript(text);
+    // A damaged one is refused before anything is made.
+    await this.readInSlices(id);
 
     const newId = randomUUID();
     const now = isoNow(time);
     mkdirSync(this.folder(newId), { recursive: true });
-    writeFileSync(this.transcriptFile(newId), text.includes('"dispatch_name"') ? withoutNames(text) : bytes, {
-      flag: 'wx',
-    });
+    try {
+      await copyWithoutNames(this.transcriptFile(id), this.transcriptFile(newId));
+    } catch (error) {
+      // Without a meta file no list would ever show what is left of it.
+      await rm(this.folder(newId), { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
+      throw error;
+    }
     const meta: SessionMeta = {
       id: newId,
       cwd: source.cwd,
@@ -208,31 +214,50 @@ export class SessionStore {
     const { mtimeMs, size } = statSync(this.transcriptFile(id));
     return `${mtimeMs}-${size}`;
   }
-
-  private readTranscript(id: string): Buffer {
-    const file = this.transcriptFile(id);
-    try {
-      return readFileSync(file);
-    } catch {
-      throw new Error(`session not found: ${id}`);
-    }
-  }
 }
 
 function stamped(entry: TranscriptEntry, time: Date): TranscriptRecord {
   return { ...entry, uuid: randomUUID().toUpperCase(), timestamp: isoNow(time) };
 }
 
-function withoutNames(text: string): string {
-  return text
-    .split('\n')
-    .filter(line => !isDispatchNameLine(line))
-    .join('\n');
+/** The lines of a file, each with its line feed; a torn last one has none. */
+async function* linesIn(file: string, encoding: 'utf8' | 'latin1'): AsyncGenerator<string> {
+  const stream = createReadStream(file, { encoding, highWaterMark: sliceSize });
+  let rest = '';
+  for await (const chunk of stream as AsyncIterable<string>) {
+    const lines = chunk.split('\n');
+    lines[0] = rest + lines[0];
+    rest = lines.pop()!;
+    for (const line of lines) yield `${line}\n`;
+  }
+  yield rest;
+}
+
+async function copyWithoutNames(from: string, to: string): Promise<void> {
+  async function* kept() {
+    const breathe = breather();
+    // One character for each byte: so every line stays as it was, also one torn within a character.
+    for await (const line of linesIn(from, 'latin1')) {
+      if (!line.includes('"dispatch_name"') || !isDispatchNameLine(line)) yield line;
+      await breathe();
+    }
+  }
+  await pipeline(
+    kept(),
+    createWriteStream(to, { flags: 'wx', encoding: 'latin1', highWaterMark: sliceSize }),
+  );
 }
 
 function replaceFile(file: string, content: string) {
   const temporary = `${file}.${process.pid}.tmp`;
-  writeFileSync(temporary, content);
+  const handle = openSync(temporary, 'w');
+  try {
+    writeFileSync(handle, content);
+    // Else a power failure may keep the new name and lose the text, and the session with it.
+    fsyncSync(handle);
+  } finally {
+    closeSync(handle);
+  }
   renameSync(temporary, file);
 }
 

@@ -184,7 +184,7 @@ export const hookContextPrefix = '[hook context] ';
 /** The exit code that a PowerShell result ends with; null for 0, for none and for other tools. */
 export function powerShellExitCode(toolName: string, result: string): number | null {
   if (toolName !== 'PowerShell') return null;
-  const lines = result.replace(/\n+$/, '').split('\n');
+  const lines = result.split('\n');
   let index = lines.length - 1;
   while (index > 0 && isAddedLine(lines[index]!)) index -= 1;
   const found = /^\(exit code (-?\d+)\)$/.exec(lines[index]!);

@@ -59,8 +59,25 @@ export function anthropicBody(model: ModelInfo, request: ModelRequest): PlainRec
 export function anthropicContent({ content }: ModelMessage): PlainRecord[] {
   const results = content.filter(block => block.type === 'tool_result');
   const others = content.filter(block => block.type !== 'tool_result');
-  return [...results, ...others].flatMap(sentBlock);
+  const sent = [...results, ...others].flatMap(sentBlock);
+  // A message that ends with thinking, as one that was stopped does, is refused.
+  return sent.slice(0, sent.findLastIndex(({ type }) => !isThinking(type)) + 1);
 }
+
+const isThinking = (type: unknown) => type === 'thinking' || type === 'redacted_thinking';
+
+/** The request for a service that did not sign this conversation's thinking; null when it holds none. */
+export function withoutThinking(request: ModelRequest): ModelRequest | null {
+  const messages = request.messages.map(({ role, content }) => ({
+    role,
+    content: content.filter(({ type }) => !isThinking(type)),
+  }));
+  const same = messages.every(({ content }, at) => content.length === request.messages[at]?.content.length);
+  return same ? null : { ...request, messages };
+}
+
+/** Other services allow more characters in an id than this one, and their calls stay in the conversation. */
+const callId = (id: string) => id.replace(/[^A-Za-z0-9_-]/g, '_');
 
 function sentBlock(block: ContentBlock): PlainRecord[] {
   switch (block.type) {
@@ -72,9 +89,10 @@ function sentBlock(block: ContentBlock): PlainRecord[] {
     case 'redacted_thinking':
       return [{ type: 'redacted_thinking', data: block.data }];
     case 'tool_use':
-      return [{ type: 'tool_use', id: block.id, name: block.name, input: block.input ?? {} }];
+      return [{ type: 'tool_use', id: callId(block.id), name: block.name, input: block.input ?? {} }];
     case 'tool_result': {
-      const { tool_use_id, content, is_error } = block;
+      const { content, is_error } = block;
+      const tool_use_id = callId(block.tool_use_id);
       return [{ type: 'tool_result', tool_use_id, content, ...(is_error ? { is_error } : {}) }];
     }
     case 'image':

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -59,6 +60,8 @@ test.each<[Setup, Call, string]>([
   [{ mode: 'auto' }, write('.oru\\settings.json'), 'ask protected'],
   [{ mode: 'auto', allow: ['Write'] }, write('D:\\data\\agents\\x.md'), 'ask protected'],
   [{ mode: 'auto', allow: ['Write'] }, write('D:\\data\\SETTINGS.json.'), 'ask protected'],
+  [{ mode: 'auto', allow: ['Write'] }, write('\\\\localhost\\D$\\data\\settings.json'), 'ask protected'],
+  [{ mode: 'auto', allow: ['Write'] }, write('\\\\?\\Volume{1}\\x'), 'ask protected'],
   [{ mode: 'auto', hooksPath: () => 'C:\\proj\\tools' }, write('tools\\x'), 'ask plant'],
 
   [{}, shell('dir ..\\other'), 'ask outside-cwd'],
@@ -66,6 +69,8 @@ test.each<[Setup, Call, string]>([
   [{}, shell('cd sub; type x'), 'allow mode'],
   [{}, shell('cd sub; cd x'), 'ask default'],
   [{}, shell('cd sub; git status'), 'ask default'],
+  [{}, shell('cd C:\\proj; git status'), 'allow mode'],
+  [{}, shell('cd ..; git status', 'sub'), 'ask default'],
   [{}, shell('cd ~'), 'ask default'],
   [{}, shell('popd'), 'ask default'],
   [{ deny: ['Read(secret/**)'] }, shell('echo hi'), 'allow mode'],
@@ -74,6 +79,11 @@ test.each<[Setup, Call, string]>([
   [{}, shell('git diff --output=x'), 'ask default PowerShell(git diff:*)'],
   [{ grants: ['PowerShell(npm run:*)'] }, shell('npm run build'), 'allow grant'],
   [{ grants: ['PowerShell(npm run:*)'] }, shell('npm run build', 'sub'), 'ask default'],
+  [{}, shell('cd C:\\proj; npm test | select -Last 9'), 'ask default PowerShell(npm test:*)'],
+  [{ grants: ['PowerShell(npm test:*)'] }, shell('cd C:\\proj; npm test | select -Last 9'), 'allow grant'],
+  [{ grants: ['PowerShell(npm test:*)'] }, shell('cd sub; npm test'), 'ask default PowerShell(cd sub:*)'],
+  [{ grants: ['PowerShell(npm test:*)'] }, shell('echo y | npm test'), 'ask default PowerShell(echo y:*)'],
+  [{ grants: ['PowerShell(npm test:*)'] }, shell('npm test; type x'), 'ask default PowerShell(npm test:*)'],
   [{ allow: ['PowerShell(npm run:*)'] }, shell('npm run build', 'sub'), 'allow rule'],
 
   [{}, fetchOf('http://build/'), 'ask private'],
@@ -174,6 +184,13 @@ test.each<[Setup, Call, string]>([
 
 test.each([
   ['[core]\n\tbare = false\n[filter "lfs"]\n\tclean = git-lfs clean -- %f\n', 'allow'],
+  ['[filter "lfs"] clean = "git-lfs clean -- %f; x"', 'ask'],
+  ['[core] excludesFile = //host/share/x', 'ask'],
+  ['[remote "origin"]\n url = //host/share/x', 'allow'],
+  ['[remote "a"]\n promisor = true\n url = https://a.example/x', 'allow'],
+  ['[remote "a"]\n promisor = true\n url = ext::sh -c x', 'ask'],
+  ['[core] excludesFile = /\\\n""/host/share/x', 'ask'],
+  ['\ufeff[include]\n path = ../.gitconfig', 'ask'],
   ['[diff] external = x', 'ask'],
   ['[diff "a"]\n  TextConv=x', 'ask'],
   ['[include]\n path = ../.gitconfig', 'ask'],
@@ -184,6 +201,27 @@ test.each([
   expect(check(null)).toBe(expected);
   writeFileSync(join(root, 'other', 'post-index-change'), '');
   expect(check(join(root, 'other'))).toBe('ask');
+});
+
+test('git is asked about when a repository inside brings programs', () => {
+  const outer = join(root, 'outer');
+  const inner = join(outer, 'lib', 'inner');
+  const git = (folder: string, ...args: string[]) =>
+    execFileSync('git', ['-C', folder, '-c', 'user.name=a', '-c', 'user.email=a@b', ...args], {
+      stdio: 'ignore',
+    });
+  mkdirSync(inner, { recursive: true });
+  for (const folder of [outer, inner]) git(folder, 'init', '-q');
+  git(inner, 'commit', '-q', '--allow-empty', '-m', 'a');
+  git(outer, '-c', 'advice.addEmbeddedRepo=false', 'add', '.');
+  const status = () => checker({ ...here, cwd: outer, mode: 'plan' }).check(...shell('git status')).decision;
+  expect(status()).toBe('allow');
+  git(inner, 'config', 'filter.x.clean', 'x');
+  expect(status()).toBe('ask');
+  git(inner, 'config', '--unset', 'filter.x.clean');
+  expect(status()).toBe('allow');
+  git(outer, 'update-index', '--index-version', '4');
+  expect(status()).toBe('ask');
 });
 
 test('A link to another machine is not followed to find that out', () => {

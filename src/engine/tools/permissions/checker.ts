@@ -3,7 +3,7 @@ import type { PermissionRules } from '../../models/engine-settings.ts';
 import type { ToolInput } from '../types.ts';
 import { everyPath, isClosedPath } from './path-rules.ts';
 import { hostClass, urlHostName } from './private-addresses.ts';
-import { spellings } from './protected-names.ts';
+import { closedSpellings, isDevicePath } from './protected-names.ts';
 import { readingSteps } from './read-only.ts';
 import {
   calledPath,
@@ -124,7 +124,7 @@ export class PermissionChecker {
     const steps = this.#readingSteps(input);
     if (!steps) return null;
     const readRules = [...this.rules.deny, ...this.rules.ask].some(rule => rule.tool === 'Read');
-    const hooks = () => this.ctx.hooksPath?.(this.ctx.cwd) ?? null;
+    const hooks = (folder: string) => this.ctx.hooksPath?.(folder) ?? null;
     const reason = readingAsks(steps, input, this.#folder, { readRules, hooks });
     return reason && { ...ask(reason.source), ...reason };
   }
@@ -244,8 +244,9 @@ export class PermissionChecker {
     if (patterns.length === 0) return false;
     const { platform, realPath } = this.#folder;
     const written = this.#folder.abs(path);
+    if (isDevicePath(written, platform)) return true;
     const closed = (form: string) =>
-      spellings(form, platform).some(each => isClosedPath(patterns, each, platform));
+      closedSpellings(form, platform).some(each => isClosedPath(patterns, each, platform));
     return closed(written) || closed(realPath(written) ?? written);
   }
 

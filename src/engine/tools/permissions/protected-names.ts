@@ -42,6 +42,19 @@ export function spellings(path: string, platform: PlatformKind): string[] {
   return [path, names.join('\\')];
 }
 
+/** With the drive behind `\\host\C$`: the host may be this machine. For what must not be reached by any way. */
+export function closedSpellings(path: string, platform: PlatformKind): string[] {
+  const forms = spellings(path, platform);
+  if (platform !== 'win32') return forms;
+  const onDrive = (form: string) => form.replace(/^[\\/]{2}[^\\/]+[\\/]+([a-z])\$(?=[\\/]|$)/i, '$1:');
+  return [...new Set([...forms, ...forms.map(onDrive)])];
+}
+
+/** `\\?\Volume{…}` and the like: by its text it may be any file. */
+export function isDevicePath(path: string, platform: PlatformKind): boolean {
+  return platform === 'win32' && /^[\\/]{2}[.?][\\/](?!unc[\\/]|[a-z]:)/i.test(path);
+}
+
 /** The short form that Windows keeps for long names, like `GIT~1`. */
 export function isShortNameSegment(segment: string): boolean {
   return /~\d[^~]*$/.test(segment);

@@ -27,6 +27,8 @@ git log --oneline -n 5 -- *.ts
 git log --format="%h %s" --since="2 weeks ago"
 git diff HEAD~1 --stat
 git show HEAD:src/a.ts
+git --no-pager diff
+Get-ChildItem | Where-Object Name -Like "*foo*"
 git rev-parse --abbrev-ref HEAD
 findstr /s /i /c:"foo bar" *.ts
 hostname && whoami`;
@@ -107,11 +109,14 @@ find . -delete
 tree /f \\\\host\\share
 findstr /f:\\\\host\\x a
 findstr x \\\\host\\share\\a
+findstr x \\??\\UNC\\host\\share\\a
 git
 git push
 git branch -D main
 git -c core.pager=x log
 git -C ..\\other status
+git --no-pager push
+git --no-pager --no-pager log
 git --git-dir=x status
 git STATUS
 git status --git-dir=..\\x

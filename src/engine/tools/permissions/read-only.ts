@@ -2,6 +2,7 @@ import { type PlatformKind, platformKind } from '../../../shared/tools/paths.ts'
 import { type PlainStep, readPlainCommand, type ShellWord } from './powershell-scanner.ts';
 import { type Cmdlet, type Program, readOnlyCommand, type Use, type WordKind } from './shell/commands.ts';
 import { gitTargets } from './shell/git.ts';
+import { shellLaunchers } from './shell/started-commands.ts';
 
 /** One sub-command that only reads. */
 export type ReadingStep = {
@@ -22,7 +23,7 @@ export function readingSteps(command: string, platform = platformKind()): Readin
   return found.every(step => step !== null) ? found : null;
 }
 
-function readingStep({ words }: PlainStep, platform: PlatformKind): ReadingStep | null {
+export function readingStep({ words }: PlainStep, platform: PlatformKind): ReadingStep | null {
   if (words.some(word => word.variable)) return null;
   const [{ text: name }] = words as [ShellWord];
   if (name === 'git' || (platform === 'win32' && /^git(?:\.exe)?$/i.test(name))) {
@@ -98,15 +99,19 @@ function pathsIn(values: { kind: WordKind; text: string }[]): string[] | null {
 function arriveUnchanged(words: ShellWord[], platform: PlatformKind): boolean {
   if (platform === 'posix') return true;
   return words.every(({ text, listed }) => {
-    const plain = /^[\x20-\x7e\p{L}\p{M}\p{N}]+$/u.test(text) && !/["&|<>]/.test(text);
+    const plain = /^[\x20-\x7e\p{L}\p{M}\p{N}]+$/u.test(text) && !looksLikeSign.test(text);
     return plain && !listed && !(text.includes(' ') && text.endsWith('\\'));
   });
 }
 
+/** Programs that know no Unicode get a plain quote for some of these letters. */
+const looksLikeSign = /["&|<>\u02b0-\u02ff]|\u030e/;
+
 /** No other machine, no registry, no environment ("env:"), no name that Windows would read in another way. */
 function isPlainPath(path: string, platform: PlatformKind): boolean {
   if (platform === 'posix') return path !== '';
-  if (path.trim() !== path || path === '' || /^[\\/]{2}/.test(path)) return false;
+  // \??\ leads to devices and other machines, as two slashes do.
+  if (path.trim() !== path || path === '' || /^[\\/][\\/?]/.test(path)) return false;
   const names = path.replace(/^[a-z]:/i, '').split(/[\\/]/);
   return !names.some(name => /[:[\]"<>|\x00-\x1f]/.test(name) || /^(?!\.{1,2}$)[. ]+$/.test(name));
 }
@@ -122,11 +127,6 @@ export function readsFilesByShell(command: string, platform?: PlatformKind): boo
 /** Holds more than plain words, so that no allow rule can speak for it. */
 export const isComplexShellCommand = (command: string, platform?: PlatformKind): boolean =>
   readPlainCommand(command, platform) === null;
-
-const shellLaunchers = new Set(
-  `powershell pwsh cmd invoke-expression iex invoke-command icm start-process saps start start-job sajb bash sh wsl
-  runas sudo env xargs`.split(/\s+/),
-);
 
 /** Whether a rule that names the beginning of the command would say what it lets through. */
 export function isSuggestableShellCommand(command: string, platform?: PlatformKind): boolean {

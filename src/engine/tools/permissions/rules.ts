@@ -4,7 +4,7 @@ import type { ToolInput } from '../types.ts';
 import { globMatcher, wildcardMatches } from './globs.ts';
 import { pathPattern, pathPatternMatches } from './path-rules.ts';
 import { urlHostName } from './private-addresses.ts';
-import { spellings } from './protected-names.ts';
+import { closedSpellings, isDevicePath, spellings } from './protected-names.ts';
 import { shellRuleCovers } from './shell/rules.ts';
 
 export type RuleList = keyof PermissionRules;
@@ -77,7 +77,7 @@ export function ruleMatches(
   if (rule.tool !== tool && !related) return false;
   const { spec } = rule;
   if (spec === undefined) return true;
-  if (tool === 'PowerShell') return shellRuleCovers(spec, text(input.command), list, place.platform);
+  if (tool === 'PowerShell') return shellRuleCovers(spec, text(input.command), list, place);
   if (tool === 'WebFetch') return urlRuleMatches(spec, text(input.url), list);
   const path = calledPath(tool, input);
   return path !== null && pathRuleMatches(spec, resolvePath(place.cwd, path, place.platform), list, place);
@@ -93,11 +93,14 @@ export function calledPath(tool: string, input: ToolInput): string | null {
 
 /** Links and other spellings lead neither around a deny or ask rule nor into an allow rule. */
 export function pathRuleMatches(spec: string, path: string, list: RuleList, place: RulePlace): boolean {
+  const allows = list === 'allow';
+  if (!allows && isDevicePath(path, place.platform)) return true;
   const patterns = rulePatterns(spec, list, place);
-  const forms = [path, place.realPath(path) ?? path].flatMap(form => spellings(form, place.platform));
+  const formsOf = allows ? spellings : closedSpellings;
+  const forms = [path, place.realPath(path) ?? path].flatMap(form => formsOf(form, place.platform));
   const matches = (form: string) =>
     patterns.some(pattern => pathPatternMatches(pattern, form, place.platform));
-  return list === 'allow' ? forms.every(matches) : forms.some(matches);
+  return allows ? forms.every(matches) : forms.some(matches);
 }
 
 /** The rule's path as written and as it really lies: the folder itself may be reached through a link. */

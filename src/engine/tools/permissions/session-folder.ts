@@ -7,7 +7,13 @@ import {
 } from '../../../shared/tools/paths.ts';
 import type { ToolInput } from '../types.ts';
 import { isHardLinkedFile, otherMachine, realPathThroughAncestor } from './paths.ts';
-import { isGitInternalsPath, isPlantName, isSettingsPath, spellings } from './protected-names.ts';
+import {
+  closedSpellings,
+  isDevicePath,
+  isGitInternalsPath,
+  isPlantName,
+  isSettingsPath,
+} from './protected-names.ts';
 
 /** What the permission checker knows of a session beside its rules. */
 export type PermissionContext = {
@@ -93,9 +99,10 @@ export class SessionFolder {
   holdsSettings(path: string): boolean {
     const real = this.realPath(this.abs(path));
     if (real === null || isSettingsPath(real, this.platform)) return true;
+    if (isDevicePath(real, this.platform)) return true;
     // Short names are told by the real path: the way to the user's own folders is often written with them.
     if (isSettingsPath(this.abs(path), 'posix')) return true;
-    const forms = [this.abs(path), real].flatMap(form => spellings(form, this.platform));
+    const forms = [this.abs(path), real].flatMap(form => closedSpellings(form, this.platform));
     const { protectedFiles = [], protectedFolders = [] } = this.#context;
     return (
       this.#bothNames(protectedFiles).some(file => forms.some(form => this.#same(file, form))) ||

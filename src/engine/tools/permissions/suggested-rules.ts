@@ -4,6 +4,7 @@ import { urlHostName } from './private-addresses.ts';
 import { isSuggestableShellCommand } from './read-only.ts';
 import { calledPath } from './rules.ts';
 import type { SessionFolder } from './session-folder.ts';
+import { ruledSteps } from './shell/ruled-steps.ts';
 import { collapseSpaces } from './shell/rules.ts';
 
 const plainWord = /^[\w./+@-]+$/;
@@ -26,7 +27,7 @@ function suggestedShellRule(input: ToolInput, folder: SessionFolder): string | n
   const { command } = input;
   if (typeof command !== 'string' || !isSuggestableShellCommand(command, folder.platform)) return null;
   if (folder.outsideDirectory(input) || hasOwnDirectory(input)) return null;
-  const [step] = readPlainCommand(command, folder.platform)!;
+  const [step] = ruledSteps(command, folder.path, folder.platform);
   const [first = '', second] = collapseSpaces(step!.text).split(' ');
   if (!plainWord.test(first)) return null;
   const named = second !== undefined && plainWord.test(second) && !second.startsWith('-');

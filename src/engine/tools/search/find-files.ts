@@ -10,13 +10,15 @@ export function findFiles({ root, closed, platform, glob, most }: FindTask): Nam
   const windows = platform === 'win32';
   const rules = closed.map(rule => quickTest(rule, windows, path => isClosedPath([rule], path, platform)));
   const isClosed = (path: string) => rules.some(covers => covers(path));
-  const matches = glob && quickTest(glob, windows, name => globMatches(glob, name, windows));
+  const tests =
+    glob &&
+    withAlternatives(glob).map(each => quickTest(each, windows, name => globMatches(each, name, windows)));
 
   const lists: Names[] = [];
   let names: string[] = [];
   let count = 0;
   for (const name of walkFiles(root, isClosed)) {
-    if (matches && !matches(name)) continue;
+    if (tests && !tests.some(matches => matches(name))) continue;
     names.push(name);
     count += 1;
     if (count === most) break;
@@ -26,6 +28,19 @@ export function findFiles({ root, closed, platform, glob, most }: FindTask): Nam
   }
   if (names.length > 0) lists.push(names.join(nameEnd));
   return lists;
+}
+
+const mostGlobs = 100;
+
+/** Models write "*.{ts,tsx}" whatever they are told. A file may also be named like that. */
+function withAlternatives(glob: string): string[] {
+  const globs = [glob];
+  for (const each of globs) {
+    const [, before, list, after] = /^(.*?)\{([^{},]*,[^{}]*)\}(.*)$/s.exec(each) ?? [];
+    const parts = list?.split(',', mostGlobs) ?? [];
+    if (globs.length < mostGlobs) globs.push(...parts.map(part => before + part + after));
+  }
+  return globs;
 }
 
 /** Looks for the fixed parts of a path pattern first, which spares most paths the full test. */

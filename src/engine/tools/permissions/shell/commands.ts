@@ -147,7 +147,7 @@ cmdlet('compare-object diff', 'nothing', {
   switches: 'IncludeEqual ExcludeDifferent CaseSensitive',
   order: 'ReferenceObject DifferenceObject',
 });
-cmdlet('where', 'nothing', {
+cmdlet('where-object where', 'nothing', {
   text: 'Property Value',
   switches: 'EQ NE GT GE LT LE Like NotLike Match NotMatch Contains NotContains In NotIn',
   order: 'Property Value',

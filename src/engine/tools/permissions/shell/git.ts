@@ -36,7 +36,8 @@ const subcommands = new Map(
 );
 
 /** The revisions and paths a git command names; null unless it is known to read only. */
-export function gitTargets([, subcommand, ...rest]: ShellWord[], platform: PlatformKind): string[] | null {
+export function gitTargets([, ...words]: ShellWord[], platform: PlatformKind): string[] | null {
+  const [subcommand, ...rest] = words[0]?.text === '--no-pager' ? words.slice(1) : words;
   const options = subcommands.get(subcommand?.text ?? '');
   if (!options) return null;
   // /bin/sh puts file names for a pattern, and a file may be named like an option.

@@ -3,6 +3,7 @@ import type { ToolInput } from '../../types.ts';
 import type { ReadingStep } from '../read-only.ts';
 import type { SessionFolder } from '../session-folder.ts';
 import { repositoryStartsPrograms } from './git-programs.ts';
+import { staysIn } from './ruled-steps.ts';
 
 export type ReadingAsk = {
   source: 'rule' | 'protected' | 'outside-cwd' | 'default';
@@ -16,7 +17,7 @@ export function readingAsks(
   steps: ReadingStep[],
   input: ToolInput,
   folder: SessionFolder,
-  { readRules, hooks }: { readRules: boolean; hooks: () => string | null },
+  { readRules, hooks }: { readRules: boolean; hooks: (folder: string) => string | null },
 ): ReadingAsk | null {
   if (readRules && steps.some(step => step.use === 'contents' || step.use === 'facts')) {
     return { source: 'rule', why: 'a Read rule is set; shell commands that read files ask' };
@@ -25,13 +26,15 @@ export function readingAsks(
   if (outside) return { source: 'outside-cwd', why: outsideText(outside) };
   const base = typeof input.directory === 'string' ? folder.abs(input.directory) : folder.path;
 
-  const changes = steps.filter(step => step.use === 'folder');
+  // Many commands begin by going where they are already.
+  const changes = steps.filter(step => step.use === 'folder' && !staysIn(base, step, folder.platform));
   const [newFolder] = changes[0]?.paths ?? [];
   if (changes.length > 1) return { source: 'default' };
   if (changes.length === 1 && (!newFolder || newFolder.startsWith('~'))) return { source: 'default' };
   if (steps.some(step => step.git)) {
     if (newFolder) return { source: 'default' };
-    if (repositoryStartsPrograms(base, folder.platform, hooks())) {
+    const isElsewhere = (path: string) => folder.otherMachine(path) !== null;
+    if (repositoryStartsPrograms(base, { platform: folder.platform, hooks, isElsewhere })) {
       return {
         source: 'protected',
         why: "git would start programs that this repository's own settings name",

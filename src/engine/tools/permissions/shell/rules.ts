@@ -1,6 +1,8 @@
 import type { PlatformKind } from '../../../../shared/tools/paths.ts';
 import { wildcardMatches } from '../globs.ts';
 import { readPlainCommand, splitShellCommand } from '../powershell-scanner.ts';
+import { ruledSteps } from './ruled-steps.ts';
+import { byCmdletName, spellingsOf, startedCommands } from './started-commands.ts';
 
 export const collapseSpaces = (text: string) => text.trim().replace(/\s+/g, ' ');
 
@@ -21,17 +23,33 @@ export function shellRuleCovers(
   spec: string,
   command: string,
   list: 'allow' | 'ask' | 'deny',
-  platform: PlatformKind,
+  { cwd, platform }: { cwd: string; platform: PlatformKind },
 ): boolean {
   if (list !== 'allow') {
-    return shellRuleVariants(command, platform).some(text => shellRuleMatches(spec, text));
+    const variants = variantsOfCall(command, platform);
+    if (variants.some(text => shellRuleMatches(spec, text))) return true;
+    const named = byCmdletName(spec);
+    return platform === 'win32' && variants.some(text => shellRuleMatches(named, byCmdletName(text)));
   }
-  const steps = readPlainCommand(command, platform) ?? [];
+  const steps = ruledSteps(command, cwd, platform);
   return steps.length > 0 && steps.every(step => shellRuleMatches(spec, step.text));
 }
 
+let lastCall = { command: '', platform: 'win32' as PlatformKind, variants: [] as string[] };
+
+/** All rules are asked about one call after the other. */
+function variantsOfCall(command: string, platform: PlatformKind): string[] {
+  if (lastCall.command !== command || lastCall.platform !== platform) {
+    lastCall = { command, platform, variants: shellRuleVariants(command, platform) };
+  }
+  return lastCall.variants;
+}
+
+/** Shells in shells; deeper ones are no longer looked into. */
+const deepest = 3;
+
 /** Every text in which a deny or ask rule looks for its command. */
-export function shellRuleVariants(command: string, platform?: PlatformKind): string[] {
+export function shellRuleVariants(command: string, platform?: PlatformKind, depth = 0): string[] {
   const plain = readPlainCommand(command, platform) !== null;
   const found = new Set([command, ...splitShellCommand(command)]);
   // A backtick in a name, "de`l", changes nothing for PowerShell.
@@ -39,17 +57,17 @@ export function shellRuleVariants(command: string, platform?: PlatformKind): str
     for (const part of form.split(/\$\(|@\(|[{}()]/)) {
       // Where the text is not understood, a quote may hide a separator that counts.
       const pieces = [...splitShellCommand(part), ...(plain ? [] : part.split(/[;|&\r\n]/))];
-      for (const piece of pieces) found.add(piece.replace(/^\s*&\s*/, ''));
+      for (const piece of pieces) found.add(piece);
     }
   }
-  const texts = [...found].flatMap(text => [text, byBareName(text)]).map(collapseSpaces);
-  return [...new Set(texts)].filter(text => text !== '');
-}
-
-/** `"C:\Program Files\Git\git.exe" push` as `git push`. */
-function byBareName(text: string): string {
-  const [, quoted, bare = quoted ?? '', rest = ''] =
-    /^\s*(?:["']([^"']*)["']|([^\s"']+))(.*)$/s.exec(text) ?? [];
-  const name = bare.replace(/^.*[\\/]/s, '').replace(/\.exe$/i, '');
-  return name === '' ? text : name + rest;
+  const texts = new Set([...found].flatMap(spellingsOf).map(collapseSpaces));
+  for (const text of [...texts]) {
+    texts.add(text.replace(/ ?[\d*]?>.*$/s, ''));
+    if (depth === deepest) continue;
+    for (const started of startedCommands(text)) {
+      for (const variant of shellRuleVariants(started, platform, depth + 1)) texts.add(variant);
+    }
+  }
+  texts.delete('');
+  return [...texts];
 }

@@ -1,7 +1,7 @@
-import { isRecord, type PlainRecord } from '../../shared/checks.ts';
+import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
+import type { WindowSource } from '../types.ts';
 import { withoutEndSlash } from './model-row.ts';
 import { bearer, isCount, parseRecord, recordsOf } from './probe.ts';
-import type { WindowSource } from './types.ts';
 
 export type DetectedWindow = { size: number; source: WindowSource };
 

@@ -1,5 +1,5 @@
-import { anthropicOrigin, ollamaOrigin, openAiOrigin } from '../../shared/addresses.ts';
-import type { ModelProtocol } from '../../shared/messages/fields.ts';
+import { anthropicOrigin, ollamaOrigin, openAiOrigin } from '../../../shared/addresses.ts';
+import type { ModelProtocol } from '../../../shared/messages/fields.ts';
 import {
   type ModelProvider,
   type ModelRow,

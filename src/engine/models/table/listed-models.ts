@@ -1,7 +1,7 @@
-import type { ModelProtocol } from '../../shared/messages/fields.ts';
-import type { AccountModel } from '../../shared/messages/host-records.ts';
+import type { ModelProtocol } from '../../../shared/messages/fields.ts';
+import type { AccountModel } from '../../../shared/messages/host-records.ts';
+import type { WindowSource, WrapperLaunch } from '../types.ts';
 import { type ModelRow, modelBaseUrl, modelProtocol, normalizeBaseUrl, type Pricing } from './model-row.ts';
-import type { WindowSource, WrapperLaunch } from './types.ts';
 
 /** One model that the engine offers, before it is resolved for calling. */
 export type ListedModel = {

@@ -1,11 +1,11 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { type AddressInfo, createServer as createTcpServer, type Socket } from 'node:net';
 import { afterEach, expect, test } from 'vitest';
-import type { ProviderError } from './errors.ts';
+import type { ProviderError } from '../errors.ts';
+import { ollamaRequest } from '../protocols/ollama.ts';
+import type { ModelCallOptions } from '../types.ts';
 import { patientFetch } from './patient-fetch.ts';
-import { ollamaRequest } from './protocols/ollama.ts';
 import { postModelStream } from './transport.ts';
-import type { ModelCallOptions } from './types.ts';
 
 type Answer = (response: ServerResponse, request: IncomingMessage) => void;
 const open: (() => void)[] = [];
@@ -183,4 +183,38 @@ test('an error answer is kept with the start of its text', async () => {
   expect(await failure(silent.url)).toMatchObject({ message: 'HTTP 500', body: '', retryAfter: '' });
   const empty = await serve(response => response.writeHead(204).end());
   expect(await failure(empty.url)).toMatchObject({ message: 'empty response body', status: 204 });
+});
+
+test.each([
+  ['101 Switching Protocols\r\nconnection: upgrade\r\nupgrade: x', 101],
+  ['101 Switching Protocols', 101],
+  ['999 No', 999],
+])('a status that answers nothing ends the call and its connection: %j', async (head, status) => {
+  const { url, connections } = await serve(({ socket }) => socket?.write(`HTTP/1.1 ${head}\r\n\r\n`));
+  const message = expect.stringContaining(`unexpected HTTP status ${status}`);
+  expect(await failure(url)).toMatchObject({ message, status: null, unsent: false });
+  await expect.poll(() => connections.every(socket => socket.destroyed)).toBe(true);
+});
+
+test('no failure repeats a key or a password', async () => {
+  const options = { fetchImpl: () => Promise.reject(new Error('not to be sent')) };
+  const model = { id: 'm', baseUrl: 'http://host', key: null, own: true };
+  const request = ollamaRequest(model, 'sk-secret\nsecret', { system: '', messages: [] });
+  const error = await postModelStream(request, options).catch(failed => failed);
+  expect(error.message).toMatch(/^model call failed: the key or another header/);
+  const { message } = await failure('http://me:secret@host', options);
+  expect(message).toBe('model call failed: the address must not hold a user name or a password');
+});
+
+test('half an emoji is replaced, and everything that only looks like one is kept', async () => {
+  let sent = '';
+  const fetchImpl: typeof fetch = async (_input, init) => {
+    sent = String(init?.body);
+    return new Response(end);
+  };
+  const system = 'a\ud83d "\\ud83d" 👋 \\\\ \udc4b\n';
+  const model = { id: 'm', baseUrl: 'http://host', key: null, own: true };
+  await postModelStream(ollamaRequest(model, null, { system, messages: [] }), { fetchImpl });
+  const [{ content }] = JSON.parse(sent).messages;
+  expect(content).toBe('a\ufffd "\\ud83d" 👋 \\\\ \ufffd\n');
 });

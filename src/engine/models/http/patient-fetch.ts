@@ -37,7 +37,14 @@ export function patientFetch({ idleMs, connectMs }: PatientFetchLimits): typeof 
         let answered = false;
         const outgoing = (secure ? https : http).request(url, options, message => {
           answered = true;
-          resolve(message);
+          if (isAnswer(message)) return resolve(message);
+          message.destroy();
+          reject(unexpectedStatus(message));
+        });
+        // Without this a server that changes the protocol would leave the call waiting for ever.
+        outgoing.on('upgrade', (message, socket) => {
+          socket.destroy();
+          reject(unexpectedStatus(message));
         });
         outgoing.on('socket', socket => {
           // Notices a dead connection during a long silence.
@@ -56,7 +63,7 @@ export function patientFetch({ idleMs, connectMs }: PatientFetchLimits): typeof 
       });
 
     try {
-      return responseOf(await send());
+      return responseOf(await send(), request.method);
     } catch (error) {
       signal?.throwIfAborted();
       // Holds one failure for each address of the host, and no message of its own.
@@ -71,17 +78,26 @@ function connectTimeout(host: string): Error {
   return Object.assign(error, { code: 'UND_ERR_CONNECT_TIMEOUT' });
 }
 
+/** A `Response` takes no other status. */
+function isAnswer({ statusCode = 0 }: IncomingMessage): boolean {
+  return statusCode >= 200 && statusCode <= 599;
+}
+
+function unexpectedStatus({ statusCode }: IncomingMessage): Error {
+  return new Error(`unexpected HTTP status ${statusCode}`);
+}
+
 function isReset(error: NodeJS.ErrnoException): boolean {
   return error.code === 'ECONNRESET' || error.code === 'ECONNABORTED' || error.code === 'EPIPE';
 }
 
-function responseOf(message: IncomingMessage): Response {
+function responseOf(message: IncomingMessage, method: string): Response {
   const status = message.statusCode ?? 0;
   const headers = new Headers();
   for (const [name, values] of Object.entries(message.headersDistinct)) {
     for (const value of values ?? []) headers.append(name, value);
   }
-  const bodiless = status === 204 || status === 205 || status === 304;
+  const bodiless = method === 'HEAD' || status === 204 || status === 205 || status === 304;
   if (bodiless) message.resume();
   return new Response(bodiless ? null : bodyOf(message), { status, headers });
 }

@@ -1,6 +1,6 @@
-import { anthropicOrigin, ollamaOrigin, openAiOrigin } from '../../shared/addresses.ts';
-import { isRecord, oneOf, type PlainRecord } from '../../shared/checks.ts';
-import { type ModelProtocol, modelProtocols } from '../../shared/messages/fields.ts';
+import { anthropicOrigin, ollamaOrigin, openAiOrigin } from '../../../shared/addresses.ts';
+import { isRecord, oneOf, type PlainRecord } from '../../../shared/checks.ts';
+import { type ModelProtocol, modelProtocols } from '../../../shared/messages/fields.ts';
 
 export const modelProviderNames = ['harlune', 'openai', 'anthropic', 'ollama', 'litellm'] as const;
 export type ModelProvider = (typeof modelProviderNames)[number];

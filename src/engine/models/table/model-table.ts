@@ -3,8 +3,9 @@ import {
   settingsUnreadableText,
   unreadable,
   writeSettingsRecord,
-} from '../../node/settings/files.ts';
-import { isRecord, type PlainRecord } from '../../shared/checks.ts';
+} from '../../../node/settings/files.ts';
+import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
+import type { ModelInfo, ModelUsage } from '../types.ts';
 import {
   type ModelRow,
   modelBaseUrl,
@@ -13,7 +14,6 @@ import {
   parseModelRow,
   serializeModelRow,
 } from './model-row.ts';
-import type { ModelInfo, ModelUsage } from './types.ts';
 
 /** The rows that can be used, and what is wrong with the others. Never fails. */
 export function listModelRows(file: string): { rows: ModelRow[]; problems: string[] } {

@@ -1,8 +1,8 @@
-import { ProviderError } from './errors.ts';
-import { neverSent } from './failures.ts';
+import { ProviderError } from '../errors.ts';
+import { neverSent } from '../failures.ts';
+import type { ModelCallOptions, ModelCallResult, ProviderRequest, StreamReader } from '../types.ts';
 import { patientFetch } from './patient-fetch.ts';
 import { fetchFollowingRedirects } from './redirects.ts';
-import type { ModelCallOptions, ModelCallResult, ProviderRequest, StreamReader } from './types.ts';
 
 const defaultTimeoutMs = 600_000;
 const maxLineLength = 1_048_576;
@@ -84,7 +84,7 @@ async function post(
         ...headers,
         ...(userAgent ? { 'User-Agent': userAgent } : {}),
       },
-      body: JSON.stringify(body),
+      body: requestText(body),
       signal: limit.signal,
     });
   } catch (error) {
@@ -96,6 +96,13 @@ async function post(
       ...(stopped ? {} : { cause: error }),
     });
   }
+}
+
+/** Servers refuse half an emoji, which any cut text may end with, and the conversation would keep it. */
+function requestText(body: ProviderRequest['body']): string {
+  return JSON.stringify(body).replace(/\\(\\|ud[0-9a-f]{3})/g, (found, kind) =>
+    kind === '\\' ? found : '\ufffd',
+  );
 }
 
 async function refusal(

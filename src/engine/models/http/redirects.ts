@@ -15,10 +15,11 @@ const maxRedirects = 10;
 export function fetchFollowingRedirects(fetchImpl: typeof fetch = fetch): typeof fetch {
   return async (input, init = {}) => {
     let target = new URL(input instanceof Request ? input.url : input);
-    const { origin } = target;
+    const { origin, username, password } = target;
+    if (username || password) throw new TypeError('the address must not hold a user name or a password');
     let method = (init.method ?? 'GET').toUpperCase();
     let body = init.body;
-    const headers = Object.fromEntries(new Headers(init.headers));
+    const headers = plainHeaders(init.headers);
 
     for (let followed = 0; ; followed += 1) {
       const response = await fetchImpl(target.href, {
@@ -44,4 +45,13 @@ export function fetchFollowingRedirects(fetchImpl: typeof fetch = fetch): typeof
       if (target.origin !== origin) for (const name of credentialHeaders) delete headers[name];
     }
   };
+}
+
+/** The platform's own failure repeats the value, which may be a key, and would end in the transcript. */
+function plainHeaders(headers: RequestInit['headers']): { [name: string]: string } {
+  try {
+    return Object.fromEntries(new Headers(headers));
+  } catch {
+    throw new TypeError('the key or another header has a character that HTTP cannot carry');
+  }
 }

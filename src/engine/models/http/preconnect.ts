@@ -1,6 +1,6 @@
-import { anthropicOrigin } from '../../shared/addresses.ts';
+import { anthropicOrigin } from '../../../shared/addresses.ts';
+import type { ModelInfo } from '../types.ts';
 import { modelFetch } from './transport.ts';
-import type { ModelInfo } from './types.ts';
 
 const restMs = 90_000;
 const limitMs = 10_000;

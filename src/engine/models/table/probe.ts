@@ -1,5 +1,5 @@
-import { isRecord, type PlainRecord } from '../../shared/checks.ts';
-import type { ModelProtocol } from '../../shared/messages/fields.ts';
+import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
+import type { ModelProtocol } from '../../../shared/messages/fields.ts';
 import { isHttpAddress, withoutEndSlash } from './model-row.ts';
 
 export type ProbedModel = { id: string; contextWindow: number | null; vision: boolean | null };

@@ -23,7 +23,8 @@ export function askReasonText(
   }
   if (source === 'private') return catalogText('desktop.permission.webfetchPrivate');
   if (source === 'outside-cwd') {
-    return `runs in ${checker.outsideDir(input) ?? input.directory}, outside the working directory`;
+    const folder = checker.outsideDir(input) ?? String(input.directory);
+    return `runs in ${escapeUnsafe(folder)}, outside the working directory`;
   }
   return source === 'rule' && rule ? `ask rule ${rule}` : null;
 }

@@ -1,4 +1,5 @@
 import { codePointLength, firstCodePoints } from '../../../shared/code-points.ts';
+import { type DiffPreview, diffPreview } from '../../../shared/diff-preview.ts';
 import type { ToolInput } from '../../tools/types.ts';
 
 const descriptionLimit = 100;
@@ -16,4 +17,12 @@ export function shellCallDescription(tool: string, input: ToolInput): { desc: st
   const desc =
     codePointLength(line) > descriptionLimit ? `${firstCodePoints(line, descriptionLimit - 1)}…` : line;
   return desc && cmd ? { desc, cmd } : null;
+}
+
+/** The diff as it may be shown. Every unseen character keeps its place: the marks of changed parts count on it. */
+export function shownDiff(tool: string, input: ToolInput, folder: string): DiffPreview | null {
+  const diff = diffPreview(tool, input, folder);
+  if (!diff) return null;
+  const shown = (text: string) => text.replace(unseen, '\ufffd');
+  return { ...diff, path: shown(diff.path), rows: diff.rows.map(row => ({ ...row, text: shown(row.text) })) };
 }

@@ -130,6 +130,17 @@ test('a card shows the command as it runs', async () => {
   expect(JSON.parse(detail)).toEqual({ command: `${command.slice(0, 4_000)}… (5000 chars)` });
 });
 
+test('a file cannot pose as another one on the card that asks for it', async () => {
+  const { execute, cards } = start([tool('Write')], { answer: 'once' });
+  await execute(
+    call('Write', { file_path: 'a\u202etxt.ps1', path: 'a\u202etxt.ps1', content: 'a\u2066\tb' }),
+  );
+  expect(cards()[0]).toMatchObject({
+    summary: 'a\\u202etxt.ps1',
+    diff: { path: 'a\ufffdtxt.ps1', rows: [{ text: 'a\ufffd\tb' }] },
+  });
+});
+
 test.each<[Setup, url: string, looked: number, access: ToolContext['webfetchPrivate'] | 'not run']>([
   [{ innerNames: true }, 'https://docs.example.com/', 1, 'approved'],
   [{ innerNames: true, hooks: { PreToolUse: { decision: 'ask' } } }, 'https://a.example.com/', 1, 'approved'],

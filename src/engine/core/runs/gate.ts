@@ -1,5 +1,5 @@
-import { diffPreview } from '../../../shared/diff-preview.ts';
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
+import { escapeUnsafe } from '../../../shared/safe-text.ts';
 import { keySpellingError } from '../../../shared/tools/arguments.ts';
 import { awaitToolAfterAbort } from '../../../shared/tools/await-abort.ts';
 import { resolvePath } from '../../../shared/tools/paths.ts';
@@ -14,7 +14,7 @@ import type { HookResult } from '../hooks/result.ts';
 import { interruptedText } from '../sessions/transcript.ts';
 import type { Approvals } from './approvals.ts';
 import { approvalDetail, askReasonText } from './ask-reason.ts';
-import { shellCallDescription } from './call-description.ts';
+import { shellCallDescription, shownDiff } from './call-description.ts';
 import { type JudgeDeps, judge } from './judge.ts';
 import type { RunState } from './run-state.ts';
 
@@ -161,7 +161,7 @@ export class Gate {
   ): Promise<Passed | { refusal: string }> {
     const grantable = decision.grantable && !hookAsked;
     const persistRule = grantable ? checker.persistRule(name, input) : null;
-    const diff = diffPreview(name, input, run.session.meta.cwd);
+    const diff = shownDiff(name, input, run.session.meta.cwd);
     const answer = await this.deps.approvals.ask(run, {
       tool: name,
       summary: summaryOf(passed.tool, input),
@@ -200,7 +200,7 @@ export class Gate {
 
   private announce(run: RunState, call: ToolUseBlock, tool: ToolDefinition | undefined) {
     const { id, name, input } = call;
-    const diff = diffPreview(name, input, run.session.meta.cwd);
+    const diff = shownDiff(name, input, run.session.meta.cwd);
     this.deps.emit(run.id, {
       kind: 'tool_start',
       id,
@@ -263,10 +263,10 @@ function targetBeforeApproval(path: string, checker: PermissionChecker): Promise
   return captureWriteTarget(path, checker.ctx.platform, place => checker.otherMachine(place) === null);
 }
 
-/** A summary that fails is an empty one. */
+/** With nothing in it that makes a name look like another. A summary that fails is an empty one. */
 export function summaryOf(tool: ToolDefinition, input: ToolInput): string {
   try {
-    return tool.summary(input);
+    return escapeUnsafe(tool.summary(input));
   } catch {
     return '';
   }

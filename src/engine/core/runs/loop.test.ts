@@ -84,24 +84,22 @@ test.each(['the call', 'its result'])(
   },
 );
 
-test('thinking that was stopped leaves no empty answer behind', async () => {
-  engine = await TestEngine.start();
-  const row = { id: 'practice-1', provider: 'openai', baseUrl: `${engine.models.url}/v1` } as const;
-  upsertModelRow(join(engine.dataDir, 'settings.json'), row);
-  const id = await engine.newSession();
-  engine.models.script([[{ thinking: 'well' }, { wait: 10_000 }], { text: 'yes' }]);
-  const run = engine.run(id, 'one');
-  await run.until('thinking');
-  engine.controller.handle({ type: 'run.cancel', runId: run.id });
-  await run.done();
-  await engine.run(id, 'two').done();
-  expect(lastRequest().messages.map(({ role }: { role: string }) => role)).toEqual([
-    'system',
-    'user',
-    'user',
-    'user',
-  ]);
-});
+test.each(['anthropic', 'openai'] as const)(
+  'an %s answer of nothing but thinking is not sent back',
+  async provider => {
+    engine = await TestEngine.start();
+    const baseUrl = provider === 'openai' ? `${engine.models.url}/v1` : engine.models.url;
+    upsertModelRow(join(engine.dataDir, 'settings.json'), { id: 'practice-1', provider, baseUrl });
+    const id = await engine.newSession();
+    engine.models.script([[{ thinking: 'well' }, { cut: 'end' }], [{ thinking: 'so' }]]);
+    for (const prompt of ['one', 'two', 'three']) await engine.run(id, prompt).done();
+    const answers = () => lastRequest().messages.filter(({ role }: { role: string }) => role === 'assistant');
+    expect(answers()).toEqual([]);
+    engine.restart();
+    await engine.run(id, 'four').done();
+    expect(answers()).toHaveLength(1);
+  },
+);
 
 test('a stop while the Stop hook decides is a stop', async () => {
   engine = await TestEngine.start({}, { hooks: { Stop: [{ command: 'sleep 10' }] } });

@@ -1,9 +1,9 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { hooksPathLookup } from './hooks-path.ts';
+import { gitFolder, hooksPathLookup } from './hooks-path.ts';
 
 let home: string;
 beforeEach(() => {
@@ -41,4 +41,11 @@ test('finds the folder of the hooks, and asks git again only after its settings 
 
   git('config', 'core.hooksPath', '~/hooks');
   expect(lookup.of(inside)).toBe(join(home, 'hooks'));
+});
+
+test('a repository kept on another machine is not looked up', () => {
+  writeFileSync(join(home, '.git'), 'gitdir: \\\\host\\share\\repository\n');
+  expect(gitFolder(home, 'win32')).toBeNull();
+  writeFileSync(join(home, '.git'), 'gitdir: ../elsewhere\n');
+  expect(gitFolder(home)).toBe(join(home, '..', 'elsewhere'));
 });

@@ -1,8 +1,8 @@
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { gitHooksPath, gitHooksPathSync } from '../../../node/git.ts';
-import { isInside, platformKind } from '../../../shared/tools/paths.ts';
-import { realPathThroughAncestor } from '../../tools/permissions/paths.ts';
+import { isInside, platformKind, resolvePath } from '../../../shared/tools/paths.ts';
+import { otherMachine, realPathThroughAncestor } from '../../tools/permissions/paths.ts';
 
 export type HooksPathLookup = {
   /** Asks git ahead of `of`, which answers at once then. To be called before every permission decision. */
@@ -15,8 +15,9 @@ export type HooksPathLookup = {
 export function hooksPathLookup(home: string): HooksPathLookup {
   const known = new Map<string, { stamp: string; value: string | null }>();
   const lookUp = (folder: string) => {
-    const { root, config } = repositoryOf(folder);
-    const files = [config, join(home, '.gitconfig'), join(home, '.config', 'git', 'config')];
+    const { root, git } = repositoryOf(folder);
+    if (git === null) return { fresh: { value: null }, keep: () => null };
+    const files = [join(git, 'config'), join(home, '.gitconfig'), join(home, '.config', 'git', 'config')];
     const stamp = files.map(stampOf).join('|');
     const before = known.get(folder);
     const keep = (configured: string | null) => {
@@ -44,27 +45,34 @@ function hooksFolder(configured: string, root: string, home: string): string {
   return realPathThroughAncestor(path, platformKind(), place => isInside(root, place)) ?? path;
 }
 
-/** The nearest folder with a ".git", and the settings file that belongs to it. */
-function repositoryOf(folder: string): { root: string; config: string } {
+/** The nearest folder with a ".git", and where its repository is kept; null on another machine. */
+function repositoryOf(folder: string): { root: string; git: string | null } {
   for (let root = folder; ; root = dirname(root)) {
-    if (existsSync(join(root, '.git'))) return { root, config: join(gitFolder(root), 'config') };
-    if (dirname(root) === root) return { root: folder, config: join(folder, '.git', 'config') };
+    if (existsSync(join(root, '.git'))) return { root, git: gitFolder(root) };
+    if (dirname(root) === root) return { root: folder, git: join(folder, '.git') };
   }
 }
 
-/** In a submodule or a linked worktree ".git" is a file that leads to the folder, or on to the one it shares. */
-function gitFolder(root: string): string {
+/**
+ * In a submodule or a linked worktree ".git" is a file that leads to the folder, or on to the one it shares. Null
+ * when it leads to another machine: neither this program nor git is to look there without a question.
+ */
+export function gitFolder(root: string, platform = platformKind()): string | null {
   let found = join(root, '.git');
-  try {
-    found = resolve(
-      root,
-      readFileSync(found, 'utf8')
-        .replace(/^gitdir:/, '')
-        .trim(),
-    );
-    found = resolve(found, readFileSync(join(found, 'commondir'), 'utf8').trim());
-  } catch {
-    // It is a folder, or shares nothing.
+  const steps = [
+    () => readFileSync(found, 'utf8').replace(/^gitdir:/, ''),
+    () => readFileSync(join(found, 'commondir'), 'utf8'),
+  ];
+  let from = root;
+  for (const read of steps) {
+    try {
+      found = resolvePath(from, read().trim(), platform);
+    } catch {
+      // It is a folder, or shares nothing.
+      return found;
+    }
+    if (otherMachine(found, platform, place => isInside(root, place, platform))) return null;
+    from = found;
   }
   return found;
 }

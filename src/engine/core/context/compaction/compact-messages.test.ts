@@ -56,7 +56,21 @@ test('clears all tool results but the last four, and shortens what their own cal
   expect(again!.messages).toBe(outcome!.messages);
 });
 
+test('keeps all results that the model has not answered yet', async () => {
+  const ids = ['1', '2', '3', '4', '5', '6'];
+  const unseen = [
+    assistant(...ids.map(id => call(id))),
+    user(...ids.map(id => result(id))),
+    user(text('next')),
+  ];
+  const messages = [user(text('go')), assistant(call('0')), user(result('0')), ...unseen];
+  const outcome = await compactMessages(messages, { limit: 0, call: summarizer().call });
+  expect(outcome!.messages).toEqual([...messages.slice(0, 2), user(result('0', cleared)), ...unseen]);
+});
+
 const start = [user(text('go')), assistant(call('1')), user(result('1')), assistant(text('done'))];
+
+const queued = ['one', 'two', 'three'].map(each => user(text(each)));
 
 test.each<[string, ModelMessage[], ModelMessage[]]>([
   ['a call and its results', start.slice(0, 3), start.slice(1, 3)],
@@ -68,6 +82,8 @@ test.each<[string, ModelMessage[], ModelMessage[]]>([
   ],
   ['a prompt after an answer', [...start, user(text('next'))], [start[3]!, user(text('next'))]],
   ['a prompt after results', [...start.slice(0, 3), user(text('next'))], [user(text('next'))]],
+  ['every queued prompt', [...start.slice(0, 3), ...queued], queued],
+  ['no earlier summary', [opening, ...queued], queued],
 ])('after the summary stands %s', async (_name, messages, tail) => {
   const outcome = await compactMessages(messages, { limit: 1, call: summarizer().call });
   expect(outcome).toEqual({ stage: 2, messages: [opening, ...tail] });

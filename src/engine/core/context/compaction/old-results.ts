@@ -5,11 +5,13 @@ export const compactedMarker = '[tool output removed by compaction]';
 const keptResults = 4;
 
 /**
- * Empties all tool results but the newest, and shortens the inputs of their calls. What needs no change is
- * returned as it was given.
+ * Empties all tool results but the newest, and shortens the inputs of their calls. Results that the model has not
+ * answered yet stay: it would only ask for them again. What needs no change is returned as it was given.
  */
 export function clearOldToolResults(messages: ModelMessage[]): ModelMessage[] {
-  const old = new Set(messages.flatMap(toolResults).slice(0, -keptResults));
+  const unseen = messages.slice(messages.findLastIndex(({ role }) => role === 'assistant') + 1);
+  const kept = Math.max(keptResults, unseen.flatMap(toolResults).length);
+  const old = new Set(messages.flatMap(toolResults).slice(0, -kept));
   const cleared = messages.map((message, index): ModelMessage => {
     // Ids may repeat in a long conversation: a call belongs to the result in the message after it.
     const answers = message.role === 'assistant' ? toolResults(messages[index + 1]) : [];

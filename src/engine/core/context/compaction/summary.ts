@@ -93,9 +93,11 @@ function renderBlock(block: ContentBlock): string {
   }
 }
 
-/** The last messages, without results whose calls are no longer there. */
+/** The last messages and every prompt not answered yet, without results whose calls are no longer there. */
 function keptTail(messages: ModelMessage[]): ModelMessage[] {
-  const tail = messages.slice(-keptMessages);
+  const lastAnswer = messages.findLastIndex(({ role }) => role === 'assistant');
+  // The first message may be an earlier summary, which the new one replaces.
+  const tail = messages.slice(Math.min(messages.length - keptMessages, Math.max(lastAnswer, 0) + 1));
   while (tail[0]?.role === 'user' && tail[0].content.some(block => block.type === 'tool_result'))
     tail.shift();
   return tail;

@@ -77,6 +77,11 @@ test('a long file is cut between characters, and a folder outside of git says so
   expect(text).toMatch(/\na가{10922}\n\[truncated at 32 KiB\]\n<\/instructions>$/);
 });
 
+test('a file in the encoding that PowerShell writes is read', async () => {
+  write('repository/src/AGENTS.md', Buffer.from('\ufeff# 규칙\r\n', 'utf16le'));
+  expect((await firstMessage()).text).toContain(block('repository/src/AGENTS.md', '# 규칙\r\n'));
+});
+
 test.each<[string, () => void, string[], string | null]>([
   [
     'a link out of the folder',

@@ -109,11 +109,17 @@ async function readStart(path: string): Promise<{ text: string; whole: boolean }
     const chunks: Buffer[] = [];
     for await (const chunk of createReadStream(path, { end: byteLimit })) chunks.push(chunk as Buffer);
     const bytes = Buffer.concat(chunks);
-    const text = cutUtf8(bytes, byteLimit).replace(/^\ufeff/, '');
+    const text = decodeStart(bytes).replace(/^\ufeff/, '');
     return text.trim() === '' ? null : { text, whole: bytes.length <= byteLimit };
   } catch {
     return null;
   }
+}
+
+/** Windows PowerShell writes UTF-16 where a command ends in "> AGENTS.md". */
+function decodeStart(bytes: Buffer): string {
+  if (bytes[0] !== 0xff || bytes[1] !== 0xfe) return cutUtf8(bytes, byteLimit);
+  return bytes.toString('utf16le', 0, byteLimit).replace(/[\ud800-\udbff]$/, '');
 }
 
 export const realPath = (path: string): Promise<string> => realpath(path).catch(() => path);

@@ -74,6 +74,15 @@ test.each<[string, TranscriptEntry[], boolean]>([
   ['a tool call alone', [calls(['Read'])], false],
   ['a prompt and a tool call', [prompt('hi'), calls(['Read'])], true],
   ['two prompts', [prompt('hi'), prompt(' '), prompt('you')], true],
+  [
+    "a prompt with an attached file and a language server's news",
+    [
+      prompt('hi'),
+      prompt('<referenced-file path="a.ts" lines="1">\nlet a\n</referenced-file>'),
+      prompt('[lsp diagnostics] a.ts:1: no type'),
+    ],
+    false,
+  ],
 ])('%s: worth a digest or not', async (_name, entries, written) => {
   expect(await writeAutoMemory('id', '/a', records(...entries), memory)).toBe(written);
   expect([existsSync(join(memory, 'MEMORY.md')), digestCount(memory)]).toEqual([written, written ? 1 : 0]);

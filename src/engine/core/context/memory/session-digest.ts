@@ -1,7 +1,8 @@
 import { firstCodePoints } from '../../../../shared/code-points.ts';
+import { referencedRowText } from '../../../../shared/mentions.ts';
 import type { TranscriptRecord } from '../../sessions/records.ts';
 import { isoNow } from '../../sessions/store.ts';
-import { summaryPrefix } from '../../sessions/view-items.ts';
+import { diagnosticsPrefix, summaryPrefix, taskNotificationPrefix } from '../../sessions/view-items.ts';
 import { memoryMarker } from './marker.ts';
 
 const maxPrompts = 12;
@@ -36,8 +37,8 @@ export class SessionDigest {
   private addPrompt(text: string) {
     // The opening of a summary is the same in every session: what it sums up tells them apart.
     const said = text.startsWith(summaryPrefix) ? text.slice(summaryPrefix.length) : text;
-    if (said.trim() !== '' && this.prompts.length < maxPrompts)
-      this.prompts.push(squeezeText(said, promptLength));
+    if (said.trim() === '' || isAddedText(said) || this.prompts.length >= maxPrompts) return;
+    this.prompts.push(squeezeText(said, promptLength));
   }
 
   /** The digest, or null when the session has hardly begun. */
@@ -66,6 +67,15 @@ export class SessionDigest {
     ];
     return `${lines.join('\n')}\n`;
   }
+}
+
+/** Attached files and the engine's own news stand beside the prompts, and would soon fill the digest. */
+function isAddedText(text: string): boolean {
+  return (
+    text.startsWith(diagnosticsPrefix) ||
+    text.startsWith(taskNotificationPrefix) ||
+    referencedRowText(text) !== null
+  );
 }
 
 export function sessionDigest(

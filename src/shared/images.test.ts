@@ -42,7 +42,9 @@ test.each([
   ['text', bytes('RIFF and more text'), null],
   ['nothing', bytes(), null],
 ])('%s', (_name, file, size) => {
-  expect(sniffImageSize(file)).toEqual(size);
+  const read = Buffer.from(file);
+  expect(sniffImageSize(read)).toEqual(size);
+  expect(read.equals(file), 'the bytes go on to the model as they were').toBe(true);
 });
 
 test.each([

@@ -123,5 +123,6 @@ function bigEndian(bytes: Uint8Array, at: number, length: number): number {
 }
 
 function littleEndian(bytes: Uint8Array, at: number, length: number): number {
-  return bigEndian(bytes.slice(at, at + length).reverse(), 0, length);
+  if (at + length > bytes.length) return 0;
+  return bytes.subarray(at, at + length).reduceRight((number, byte) => number * 256 + byte, 0);
 }

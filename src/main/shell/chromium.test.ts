@@ -217,7 +217,7 @@ test('a program of ours gets records with their structure', async () => {
 
 test('a second start tells the first and ends', async () => {
   expect(await startHost().ended).toBe(0);
-  expect(open.said).toContain('second');
+  await vi.waitFor(() => expect(open.said).toContain('second'));
 });
 
 test.each<[string, (host: OpenHost) => unknown, string[]]>([

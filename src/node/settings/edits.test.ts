@@ -60,6 +60,10 @@ test('adds and removes permission rules', () => {
   expect(written()).toEqual({ permissions: { allow: ['Read'] }, model: 'm' });
   removePermissionRule(file, 'allow', 'Read');
   expect(written()).toEqual({ model: 'm' });
+  // Written by hand: it holds like any other, so it can be removed like any other.
+  setConfigKey(file, ['permissions', 'ask'], [' Edit ', 7]);
+  removePermissionRule(file, 'ask', 'Edit');
+  expect(written()).toEqual({ model: 'm', permissions: { ask: [7] } });
   setConfigKey(file, ['permissions'], { allow: 'Read' });
   expect(() => addPermissionRule(file, 'allow', 'Edit')).toThrow('permissions.allow가 목록이 아닙니다');
 });

@@ -12,6 +12,7 @@ import {
 } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { isRecord, type PlainRecord } from '../../shared/checks.ts';
+import { catalogText } from '../../shared/texts/catalogue.ts';
 
 /** A settings file, or its list of MCP servers, that cannot be used as it stands. */
 export class McpConfigError extends Error {
@@ -67,7 +68,7 @@ export function isSettingsUnreadable(file: string): boolean {
 }
 
 export function settingsUnreadableText(file: string): string {
-  return `설정 파일을 읽을 수 없어 기본값으로 시작했습니다. 파일 위치: ${settingsFileLabel(dirname(file))}`;
+  return catalogText('desktop.win.settings.unreadable', { file: settingsFileLabel(dirname(file)) });
 }
 
 export function settingsFileLabel(dataDir: string): string {

@@ -62,6 +62,19 @@ test.each<[string, Layers, unknown]>([
     { permissions: { allow: [1, 'Edit'] } },
   ],
   [
+    'a broken list never takes back what the user forbids',
+    {
+      user: { permissions: { ask: ['Edit'], deny: ['Read(/a)'] } },
+      local: { permissions: { ask: 'none', deny: [1, 'Read(/b)'] } },
+    },
+    { permissions: { ask: ['Edit'], deny: ['Read(/a)', 'Read(/b)'] } },
+  ],
+  [
+    'nor do permissions that are no record',
+    { user: { permissions: { allow: ['Read'], deny: ['Edit'] } }, local: { permissions: null } },
+    { permissions: { deny: ['Edit'] } },
+  ],
+  [
     'hooks of every layer, the administrator first, each once',
     {
       user: { hooks: { Stop: [hook('a'), hook('b')] }, allowManagedHooksOnly: true },

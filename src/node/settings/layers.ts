@@ -70,19 +70,23 @@ function deepMerge(earlier: PlainRecord, later: PlainRecord): PlainRecord {
   return merged;
 }
 
-const isTexts = listOf(text());
+const isText = text();
+const isTexts = listOf(isText);
 
-/** Permission lists of several layers add up, where merging alone would keep only the last. */
+/**
+ * Permission lists of several layers add up, where merging alone would keep only the last. A broken list is left
+ * as merging made it, unless that took back what another layer forbids or wants to be asked about.
+ */
 function unitePermissionLists({ merged, layers }: LayeredConfig): void {
-  if (!isRecord(merged.permissions)) return;
-  const united = { ...merged.permissions };
+  const united = isRecord(merged.permissions) ? { ...merged.permissions } : {};
   for (const name of ['allow', 'ask', 'deny']) {
     const lists = settingsLayers
       .map(layer => getKeyPath(['permissions', name], layers[layer]))
       .filter(list => list !== undefined);
-    if (lists.length > 1 && lists.every(isTexts)) united[name] = [...new Set(lists.flat())];
+    const addsUp = name === 'allow' ? lists.length > 1 && lists.every(isTexts) : lists.length > 0;
+    if (addsUp) united[name] = [...new Set(lists.filter(Array.isArray).flat().filter(isText))];
   }
-  merged.permissions = united;
+  if (isRecord(merged.permissions) || Object.keys(united).length > 0) merged.permissions = united;
 }
 
 function resolveMergedHooks({ merged, layers }: LayeredConfig): void {

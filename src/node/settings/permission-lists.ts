@@ -46,9 +46,10 @@ export function addPermissionRule(file: string, name: PermissionListName, rule: 
   return true;
 }
 
+/** Blanks around a rule mean nothing, so they do not keep it either. */
 export function removePermissionRule(file: string, name: PermissionListName, rule: string): void {
   const { all, perms, items } = readPermissionList(file, name);
-  const kept = items.filter(item => item !== rule);
+  const kept = items.filter(item => typeof item !== 'string' || item.trim() !== rule.trim());
   if (kept.length === items.length) return;
   perms[name] = kept;
   if (kept.length === 0) delete perms[name];

@@ -32,8 +32,8 @@ test.each<[key: string, accepted: unknown[], refused: unknown[]]>([
   expect(refused.filter(valid)).toEqual([]);
 });
 
-test('a dotted text is no key path', () => {
-  expect(isValidSetting('model' as unknown as string[], 'large')).toBe(false);
+test.each(['model', [1], [null, 'model']])('%j is no key path', path => {
+  expect(isValidSetting(path as string[], 'large')).toBe(false);
 });
 
 function offers(row: SettingsRow): unknown[] {

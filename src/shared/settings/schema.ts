@@ -75,7 +75,7 @@ function accepts(settings: Checks, key: string, value: unknown): boolean {
 /** Whether a settings screen may store `value` under the key path `key`; null removes the key. */
 export function isValidSetting(key: string[], value: unknown): boolean {
   // A dot inside a part would name one key here and another in the file.
-  if (!Array.isArray(key) || key.some(part => part.includes('.'))) return false;
+  if (!Array.isArray(key) || key.some(part => typeof part !== 'string' || part.includes('.'))) return false;
   const dotted = key.join('.');
   return (
     accepts(generalSettings, dotted, value) ||

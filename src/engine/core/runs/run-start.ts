@@ -10,8 +10,6 @@ import type { SessionState } from '../sessions/state.ts';
 import { push } from './push.ts';
 import type { RunState } from './run-state.ts';
 
-export const yoloLoweredText =
-  '조직의 관리자 설정이 yolo mode를 막아 이 세션을 default mode로 바꿨습니다 (permissions.disableBypassPermissionsMode)';
 const titleLimit = 80;
 
 export type RunStartDeps = {

@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { EngineOutput } from '../../../shared/messages/engine-outputs.ts';
 import type { PageRequest, RunRequest } from '../../../shared/messages/page-requests.ts';
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
+import { managedPolicyTexts } from '../../../shared/settings/managed-policy.ts';
 import type { EngineSettings } from '../../models/engine-settings.ts';
 import type { FireHook } from '../hooks/fire.ts';
 import { messageOf } from '../sessions/sessions.ts';
@@ -9,7 +10,7 @@ import type { SessionState } from '../sessions/state.ts';
 import { type LoopDeps, type LoopOutcome, runLoop } from './loop.ts';
 import { push } from './push.ts';
 import { doneEvent, recordResult } from './run-end.ts';
-import { prepareRun, type RunStartDeps, recordPrompt, yoloLoweredText } from './run-start.ts';
+import { prepareRun, type RunStartDeps, recordPrompt } from './run-start.ts';
 import type { RunState } from './run-state.ts';
 
 export type RunsDeps = RunStartDeps & {
@@ -129,7 +130,7 @@ export class Runs {
       model: run.model.id,
       mode: meta.permission_mode,
     });
-    if (lowered) this.emit(run.id, { kind: 'mode', mode: 'default', text: yoloLoweredText });
+    if (lowered) this.emit(run.id, { kind: 'mode', mode: 'default', text: managedPolicyTexts.yoloLowered });
     return run;
   }
 

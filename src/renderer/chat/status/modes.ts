@@ -1,27 +1,13 @@
 import type { PermissionMode } from '../../../shared/messages/fields.ts';
+import { modeLabels } from '../../../shared/settings/modes.ts';
 
-const modes: { [M in PermissionMode]: { name: string; help: string } } = {
-  default: {
-    name: 'default mode',
-    help: '읽기 전용 작업은 자동으로 하고, 파일 수정과 그 밖의 명령 실행은 매번 묻습니다',
-  },
-  acceptEdits: {
-    name: 'edits mode',
-    help: '작업 폴더 안 파일 수정은 묻지 않습니다. 그 밖의 명령 실행은 계속 묻습니다',
-  },
-  plan: {
-    name: 'plan mode',
-    help: '읽기만 합니다. 파일 수정과 읽기 전용이 아닌 명령 실행은 거부됩니다',
-  },
-  auto: {
-    name: 'auto mode',
-    help: 'edits mode에 더해, 규칙이 정하지 못한 명령은 분류 모델이 허용·차단을 판단합니다',
-  },
-  bypassPermissions: {
-    name: 'yolo mode',
-    help: '모든 도구를 묻지 않고 실행합니다. 격리 없이 실행되니 주의하세요',
-  },
+const helps: { readonly [mode in PermissionMode]: string } = {
+  default: '읽기 전용 작업은 자동으로 하고, 파일 수정과 그 밖의 명령 실행은 매번 묻습니다',
+  acceptEdits: '작업 폴더 안 파일 수정은 묻지 않습니다. 그 밖의 명령 실행은 계속 묻습니다',
+  plan: '읽기만 합니다. 파일 수정과 읽기 전용이 아닌 명령 실행은 거부됩니다',
+  auto: 'edits mode에 더해, 규칙이 정하지 못한 명령은 분류 모델이 허용·차단을 판단합니다',
+  bypassPermissions: '모든 도구를 묻지 않고 실행합니다. 격리 없이 실행되니 주의하세요',
 };
 
-export const permissionModeName = (mode: PermissionMode): string => (modes[mode] ?? modes.default).name;
-export const permissionModeHelp = (mode: PermissionMode): string => (modes[mode] ?? modes.default).help;
+export const permissionModeName = (mode: PermissionMode): string => modeLabels[mode] ?? modeLabels.default;
+export const permissionModeHelp = (mode: PermissionMode): string => helps[mode] ?? helps.default;

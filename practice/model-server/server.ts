@@ -112,7 +112,8 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
   const server = createServer((request, response) => {
     handle(request, response).catch(error => {
       // A client that hangs up is no fault; anything else is one of ours.
-      if (!response.destroyed) console.error('practice model server:', error);
+      const hungUp = response.destroyed || ['EPIPE', 'ECONNRESET'].includes(error.code);
+      if (!hungUp) console.error('practice model server:', error);
       response.destroy();
     });
   });

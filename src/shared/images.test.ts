@@ -37,7 +37,12 @@ test.each([
     { format: 'jpeg', width: 260, height: 3 },
   ],
   ['jpeg with a stray byte', bytes([0xff, 0xd8], segment(9), [0], frame), null],
-  ['jpeg whose frame comes too late', bytes([0xff, 0xd8], segment(65_530), frame), null],
+  [
+    'jpeg of a camera, with a preview before the frame',
+    bytes([0xff, 0xd8], segment(65_530), segment(65_530), frame),
+    { format: 'jpeg', width: 260, height: 3 },
+  ],
+  ['jpeg of fill bytes alone', bytes([0xff, 0xd8], Array(70_000).fill(0xff), frame), null],
   ['jpeg with a segment of no length', bytes([0xff, 0xd8, 0xff, 0xe1, 0, 0], frame), null],
   ['text', bytes('RIFF and more text'), null],
   ['nothing', bytes(), null],

@@ -49,7 +49,7 @@ const windowBytes = 65_536;
 /** Format and size of an image from its first bytes; null when they are no image. Nothing is decoded. */
 export function sniffImageSize(bytes: Uint8Array): ImageSize | null {
   const head = bytes.subarray(0, windowBytes);
-  const size = pngSize(head) ?? gifSize(head) ?? webpSize(head) ?? jpegSize(head);
+  const size = pngSize(head) ?? gifSize(head) ?? webpSize(head) ?? jpegSize(bytes);
   return size !== null && size.width > 0 && size.height > 0 ? size : null;
 }
 
@@ -86,11 +86,14 @@ function webpSize(head: Uint8Array): ImageSize | null {
   }
 }
 
+/** Cameras put hundreds of kilobytes before the frame, but in few pieces. */
+const jpegMarkers = 10_000;
+
 /** Walks from marker to marker up to the first that starts a frame. */
 function jpegSize(head: Uint8Array): ImageSize | null {
   if (head[0] !== 0xff || head[1] !== 0xd8) return null;
   let at = 2;
-  while (at + 3 < head.length) {
+  for (let markers = 0; markers < jpegMarkers && at + 3 < head.length; markers += 1) {
     const marker = head[at + 1]!;
     if (head[at] !== 0xff) return null;
     if (marker === 0xff) {

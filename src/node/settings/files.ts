@@ -5,7 +5,6 @@ import {
   mkdirSync,
   openSync,
   readFileSync,
-  renameSync,
   rmSync,
   statSync,
   writeFileSync,
@@ -13,6 +12,7 @@ import {
 import { basename, dirname, join } from 'node:path';
 import { isRecord, type PlainRecord } from '../../shared/checks.ts';
 import { catalogText } from '../../shared/texts/catalogue.ts';
+import { renameOver } from '../rename-over.ts';
 
 /** A settings file, or its list of MCP servers, that cannot be used as it stands. */
 export class McpConfigError extends Error {
@@ -104,25 +104,4 @@ function writeToDisk(file: string, text: string): void {
   } finally {
     closeSync(handle);
   }
-}
-
-const renameTries = 8;
-const heldOpen = new Set(['EPERM', 'EACCES', 'EBUSY']);
-
-/** On Windows a file that a virus scanner or an editor holds open cannot be replaced for a moment. */
-function renameOver(from: string, to: string): void {
-  for (let attempt = 1; ; attempt += 1) {
-    try {
-      renameSync(from, to);
-      return;
-    } catch (error) {
-      const held = process.platform === 'win32' && heldOpen.has((error as NodeJS.ErrnoException).code ?? '');
-      if (!held || attempt === renameTries) throw error;
-      pause(5 * attempt);
-    }
-  }
-}
-
-function pause(ms: number): void {
-  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
 }

@@ -1,5 +1,6 @@
-import { appendFileSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { renameOver } from '../../../node/rename-over.ts';
 import { historyLimit, historyLine, parseHistory, pushHistory } from '../../../shared/prompt-history.ts';
 
 /** The prompts the user has sent, kept in a file. A file that cannot be written costs only what comes later. */
@@ -38,7 +39,7 @@ export class InputHistory {
     const temporary = `${this.file}.tmp-${process.pid}`;
     try {
       writeFileSync(temporary, lines.join(''), { mode: 0o600, flush: true });
-      renameSync(temporary, this.file);
+      renameOver(temporary, this.file);
     } finally {
       rmSync(temporary, { force: true });
     }

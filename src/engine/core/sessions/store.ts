@@ -13,13 +13,13 @@ import {
   readdirSync,
   readFileSync,
   readSync,
-  renameSync,
   statSync,
   writeFileSync,
 } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { renameOver } from '../../../node/rename-over.ts';
 import { isRecord } from '../../../shared/checks.ts';
 import type { PermissionMode } from '../../../shared/messages/fields.ts';
 import { breather } from '../context/breather.ts';
@@ -258,7 +258,7 @@ function replaceFile(file: string, content: string) {
   } finally {
     closeSync(handle);
   }
-  renameSync(temporary, file);
+  renameOver(temporary, file);
 }
 
 /** A crash can leave half a line at the end; nothing may be written behind it. Gives the size that stays. */

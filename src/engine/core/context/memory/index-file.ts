@@ -1,5 +1,6 @@
-import { readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { renameOver } from '../../../../node/rename-over.ts';
 import { breather } from '../breather.ts';
 import { type MemoryEntry, parseMemoryMarker } from './marker.ts';
 
@@ -95,5 +96,5 @@ const descending = (a: string, b: string) => (a < b ? 1 : a > b ? -1 : 0);
 export function replaceFile(file: string, text: string): void {
   const temporary = `${file}.${process.pid}.tmp`;
   writeFileSync(temporary, text);
-  renameSync(temporary, file);
+  renameOver(temporary, file);
 }

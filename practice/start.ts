@@ -27,9 +27,11 @@ export async function start(root: string, headless: boolean): Promise<number> {
     headless,
     debugPort: headless,
   });
-  for (const signal of ['SIGINT', 'SIGTERM'] as const) {
-    process.on(signal, () => application.kill(signal));
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+    process.on(signal, () => application.kill('SIGTERM'));
   }
+  // Also when this program fails, for example because nobody reads what it prints any more.
+  process.on('exit', () => application.kill());
   if (headless) await runConsole(application, dataRoot);
   const code = await ended(application);
   await models.close();

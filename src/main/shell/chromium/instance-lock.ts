@@ -19,7 +19,7 @@ export async function lockInstance(folder: string, onSecond: () => void): Promis
     await listen(server, address);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
-    if (await someoneAnswers(address)) return null;
+    if (await tellFirstInstance(folder)) return null;
     // The file outlived the process that made it.
     rmSync(address, { force: true });
     await listen(server, address);
@@ -42,9 +42,10 @@ function listen(server: Server, address: string): Promise<void> {
   });
 }
 
-function someoneAnswers(address: string): Promise<boolean> {
+/** The instance that runs comes to the front; false when there is none. */
+export function tellFirstInstance(folder: string): Promise<boolean> {
   return new Promise(resolve => {
-    const connection = connect(address, () => {
+    const connection = connect(lockAddress(folder), () => {
       connection.end();
       resolve(true);
     });

@@ -1,18 +1,11 @@
-import { foreignFunctions } from '../../node/foreign-functions.ts';
+import { bindOnce } from '../../node/foreign-functions.ts';
 import type { SecretStore } from '../secret-store.ts';
 
 const generic = 1;
 const localMachine = 2;
 const notFound = 1_168;
 
-let bound: ReturnType<typeof bindAdvapi32> | null = null;
-const credentials = () => {
-  bound ??= bindAdvapi32();
-  return bound;
-};
-
-function bindAdvapi32() {
-  const koffi = foreignFunctions();
+const credentials = bindOnce(koffi => {
   const fields = {
     Flags: 'uint32_t',
     Type: 'uint32_t',
@@ -45,7 +38,7 @@ function bindAdvapi32() {
     CredFree: advapi32.func('CredFree', 'void', ['void *']),
     GetLastError: kernel32.func('GetLastError', 'uint32_t', []),
   };
-}
+});
 
 /** Keeps each secret as a credential of the current Windows user, listed in the Credential Manager. */
 export class CredentialStore implements SecretStore {

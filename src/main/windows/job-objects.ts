@@ -1,5 +1,5 @@
 import { totalmem } from 'node:os';
-import { foreignFunctions } from '../../node/foreign-functions.ts';
+import { bindOnce } from '../../node/foreign-functions.ts';
 
 const killOnClose = 0x2000;
 const breakawayOk = 0x800;
@@ -30,14 +30,7 @@ export type CommandJob = {
 type Limits = { flags: number; process?: number; job?: number };
 type Handle = number | bigint;
 
-let bound: ReturnType<typeof bindKernel32> | null = null;
-const jobObjectApi = () => {
-  bound ??= bindKernel32();
-  return bound;
-};
-
-function bindKernel32() {
-  const koffi = foreignFunctions();
+const jobObjectApi = bindOnce(koffi => {
   const basic = koffi.struct({
     PerProcessUserTimeLimit: 'int64_t',
     PerJobUserTimeLimit: 'int64_t',
@@ -83,7 +76,7 @@ function bindKernel32() {
     OpenProcess: kernel32.func('OpenProcess', 'intptr_t', ['uint32_t', 'int32_t', 'uint32_t']),
     CloseHandle: kernel32.func('CloseHandle', 'int32_t', ['intptr_t']),
   };
-}
+});
 
 /** Fails with the function's name and the system's error number. */
 function succeeded<T>(name: string, result: T): T {

@@ -1,4 +1,4 @@
-import { foreignFunctions } from '../../../node/foreign-functions.ts';
+import { bindOnce } from '../../../node/foreign-functions.ts';
 import type { LockBackend } from './locks.ts';
 
 const readAndWrite = 0xc000_0000;
@@ -12,14 +12,7 @@ const busyErrors = new Set([33, 997]);
 
 type Handle = number | bigint;
 
-let bound: ReturnType<typeof bindKernel32> | null = null;
-const kernel32LockBinding = () => {
-  bound ??= bindKernel32();
-  return bound;
-};
-
-function bindKernel32() {
-  const koffi = foreignFunctions();
+const kernel32LockBinding = bindOnce(koffi => {
   const overlapped = koffi.pointer(
     koffi.struct({
       Internal: 'size_t',
@@ -53,7 +46,7 @@ function bindKernel32() {
     CloseHandle: kernel32.func('CloseHandle', 'int32_t', ['intptr_t']),
     GetLastError: kernel32.func('GetLastError', number, []),
   };
-}
+});
 
 /** Always byte 0. */
 const place = () => ({ Internal: 0, InternalHigh: 0, Offset: 0, OffsetHigh: 0, hEvent: null });

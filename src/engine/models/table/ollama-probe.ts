@@ -1,7 +1,8 @@
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
+import { parseRecord } from '../protocols/loose-json.ts';
 import type { WindowSource } from '../types.ts';
 import { withoutEndSlash } from './model-row.ts';
-import { bearer, isCount, parseRecord, recordsOf } from './probe.ts';
+import { bearer, isCount, recordsOf } from './probe.ts';
 
 export type DetectedWindow = { size: number; source: WindowSource };
 

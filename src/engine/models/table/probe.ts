@@ -1,5 +1,6 @@
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
 import type { ModelProtocol } from '../../../shared/messages/fields.ts';
+import { parseRecord } from '../protocols/loose-json.ts';
 import { isHttpAddress, withoutEndSlash } from './model-row.ts';
 
 export type ProbedModel = { id: string; contextWindow: number | null; vision: boolean | null };
@@ -58,15 +59,6 @@ function keyHeaders(protocol: ModelProtocol, key: string | null): { [name: strin
 
 export function bearer(key: string | null): { [name: string]: string } {
   return key ? { authorization: `Bearer ${key}` } : {};
-}
-
-export function parseRecord(text: string): PlainRecord | null {
-  try {
-    const value: unknown = JSON.parse(text);
-    return isRecord(value) ? value : null;
-  } catch {
-    return null;
-  }
 }
 
 /** The records of a list, whatever else stands in it. */

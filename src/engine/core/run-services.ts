@@ -144,7 +144,7 @@ export function makeRuns(parts: RunServicesParts): { runs: Runs; approvals: Appr
 
   /** Hands the model what its edits have broken. */
   async function takeDiagnostics(run: RunState): Promise<void> {
-    const text = await run.lsp?.drain();
+    const text = await run.lsp?.drain(run.abort.signal);
     if (!text) return;
     push(run.session, { role: 'user', content: [{ type: 'text', text }] });
     emit(run.id, { kind: 'lsp_sent', lines: text.split('\n').length });

@@ -65,6 +65,15 @@ test('problems that come late are told at a later turn, and old ones are never t
   expect(await service.drain()).toBeNull();
 });
 
+test('a stop does not wait for the server, and loses nothing it says', async () => {
+  start('late');
+  edit('an error');
+  const asked = performance.now();
+  expect(await service.drain(AbortSignal.timeout(50))).toBeNull();
+  expect(performance.now() - asked).toBeLessThan(500);
+  await expect.poll(() => service.drain(), { timeout: 4_000 }).toContain('main.go:1: an error');
+});
+
 test.each([
   ['refuses', 'failed to start: lsp: .* failed to initialize: no project here'],
   ['silent', 'initialize handshake timed out after 1.5s'],

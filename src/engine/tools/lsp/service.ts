@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { extname, resolve } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import type { LaunchSpec } from '../../../node/launch-spec.ts';
 import { type DiagnosticNews, LspClient } from './client.ts';
@@ -84,8 +85,13 @@ export class LspService {
   }
 
   /** What the model has not heard yet; waits a moment for edits still being checked. */
-  async drain(): Promise<string | null> {
-    await Promise.race([this.checks, pause(this.options.drainWaitMs)]);
+  async drain(signal: AbortSignal = new AbortController().signal): Promise<string | null> {
+    // A run that was stopped has no next answer to tell it with.
+    await Promise.race([
+      this.checks,
+      sleep(this.options.drainWaitMs, undefined, { ref: false, signal }),
+    ]).catch(() => {});
+    if (signal.aborted) return null;
     // A server often says more once it has looked at the whole project.
     for (const [uri, file] of this.files) {
       this.tell(file, this.clients.get(file.language)?.newsOf(uri, file.mark) ?? null);
@@ -177,10 +183,4 @@ export function fileUri(path: string, windows: boolean): string {
   if (!windows) return pathToFileURL(path).href;
   const segments = path.replaceAll('\\', '/').split('/').map(encodeURIComponent);
   return `file:///${segments.join('/').replace(/^([A-Za-z])%3A/, '$1:')}`;
-}
-
-function pause(ms: number): Promise<void> {
-  return new Promise(done => {
-    setTimeout(done, ms).unref();
-  });
 }

@@ -1,6 +1,6 @@
 // Runs the tests of what only Windows has: on Windows as they are, elsewhere under wine.
 import { spawnSync } from 'node:child_process';
-import { copyFileSync, existsSync, openSync, readFileSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, openSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { bundleTool } from './bundle.mjs';
 import { cacheFolder, debianRoot, findProgram, installDebian, root, run, say } from './prepare.mjs';
@@ -10,6 +10,10 @@ const flags = ['--test-reporter=spec', '--test-force-exit'];
 export async function windowsTests() {
   const folder = cacheFolder('windows');
   const suite = await bundleTool('tests/windows/suite.ts', folder);
+  // The engine looks for its workers beside it.
+  for (const name of readdirSync(join(root, 'dist')).filter(file => file.endsWith('.worker.js'))) {
+    copyFileSync(join(root, 'dist', name), join(folder, name));
+  }
   if (process.platform === 'win32') return run(process.execPath, [...flags, suite]);
   if (!findProgram('wine') && process.env.CI === 'true' && debianRoot()) {
     say('Installing wine …');

@@ -1,9 +1,10 @@
 // Runs what only Windows has, through our own modules. A program of its own: it starts itself again in other roles.
 import assert from 'node:assert/strict';
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdtempSync, openSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, openSync, readFileSync, writeFileSync } from 'node:fs';
+import { Socket } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { WindowsFileLockBackend } from '../../src/engine/core/sessions/windows-lock.ts';
@@ -15,6 +16,12 @@ import { containCommand, enterAppJob } from '../../src/main/windows/job-objects.
 import { killProcessTree } from '../../src/node/process-tree.ts';
 import type { AgentViewEvent } from '../../src/shared/messages/desktop-api.ts';
 import type { CommandOutcome } from '../../src/shared/messages/fields.ts';
+import { TestEngine, type TestRun } from '../test-engine.ts';
+
+// Wine refuses this, and every request with it.
+Socket.prototype.setKeepAlive = function () {
+  return this;
+};
 
 const self = __filename;
 const started: ChildProcess[] = [];
@@ -123,6 +130,23 @@ async function until(holds: () => boolean, what: string): Promise<void> {
 }
 
 function runSuite() {
+  test('the agent works in a folder of Windows', async () => {
+    const engine = await TestEngine.start();
+    try {
+      const run = await workInFolder(engine);
+      const results = run.all('tool_end').map(({ preview }) => preview.replaceAll(engine.folder, '<folder>'));
+      assert.deepEqual(results, [
+        '     1\tfirst line\n     2\tsecond 값',
+        'Edited <folder>\\설명\\한글.txt (1 replacement) at line 2',
+        'Created <folder>\\new\\deep\\a.ts (20 bytes)',
+        'new/deep/a.ts\n설명/한글.txt',
+        '설명/한글.txt:\n  3: third',
+      ]);
+    } finally {
+      await engine.close();
+    }
+  });
+
   after(() => {
     for (const child of started) child.kill('SIGKILL');
   });
@@ -224,6 +248,27 @@ function runSuite() {
     assert.deepEqual(outcome, { kind: 'exited', code: 0 });
     assert.equal(raw === '가힣'.repeat(100_000), true);
   });
+}
+
+/** Every tool that touches files, on a folder with a Korean name. */
+async function workInFolder(engine: TestEngine): Promise<TestRun> {
+  const file = join(engine.folder, '설명', '한글.txt');
+  mkdirSync(dirname(file));
+  writeFileSync(file, 'first line\r\nsecond 값\r\n');
+  const edit = { file_path: file, old_string: 'second 값', new_string: 'second\nthird' };
+  const calls: [tool: string, input: { [key: string]: unknown }][] = [
+    ['Read', { file_path: '설명/한글.txt' }],
+    ['Edit', edit],
+    ['Write', { file_path: 'new\\deep\\a.ts', content: 'export const a = 1;\n' }],
+    ['Glob', { pattern: '**/*.{ts,txt}' }],
+    ['Grep', { pattern: 'third', output_mode: 'content' }],
+  ];
+  engine.models.script([...calls.map(([tool, input]) => [{ tool, input }]), [{ text: 'Done.' }]]);
+  const sessionId = await engine.newSession('acceptEdits');
+  const run = engine.run(sessionId, 'work', { mode: 'acceptEdits' });
+  assert.equal((await run.done()).reason, 'success');
+  assert.equal(readFileSync(file, 'utf8'), 'first line\r\nsecond\r\nthird\r\n');
+  return run;
 }
 
 if (role === undefined) runSuite();

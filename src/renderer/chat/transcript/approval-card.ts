@@ -2,6 +2,7 @@ import type { ApprovalAnswer } from '../../../shared/messages/fields.ts';
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
 import { makeButton, makeElement } from '../../dom/elements.ts';
 import { iconElement } from '../../dom/icons.ts';
+import { approvalDetailText } from './approval-detail.ts';
 import { diffCount, renderDiff } from './diff-block.ts';
 
 export type ApprovalRequest = Omit<Extract<RunEvent, { kind: 'approval' }>, 'kind'>;
@@ -34,7 +35,9 @@ export function approvalCard(
     makeElement('span', 'approval-subject', diff?.path ?? summary),
   );
   if (diff) head.append(diffCount(diff));
-  const body = diff ? renderDiff(diff, false) : makeElement('pre', 'approval-detail', detail);
+  const body = diff
+    ? renderDiff(diff, false)
+    : makeElement('pre', 'approval-detail', approvalDetailText(tool, detail));
   // Tab leads straight to the answers, so the arrow keys scroll what is asked about.
   body.tabIndex = -1;
   card.addEventListener('keydown', event => {

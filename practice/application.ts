@@ -39,18 +39,20 @@ export async function connect(
   child: ChildProcess,
 ): Promise<{ browser: Browser; page: Page }> {
   const { chromium } = await import('playwright-core');
-  const file = portFile(dataRoot);
-  while (!existsSync(file) || !readFileSync(file, 'utf8').includes('\n')) {
+  const moment = async () => {
     if (child.exitCode !== null) throw new Error(`The application ended with code ${child.exitCode}.`);
+    if (child.signalCode !== null) throw new Error(`The application was ended by ${child.signalCode}.`);
     await sleep(20);
-  }
+  };
+  const file = portFile(dataRoot);
+  while (!existsSync(file) || !readFileSync(file, 'utf8').includes('\n')) await moment();
   const [port, path] = readFileSync(file, 'utf8').split('\n');
   const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`);
   const context = browser.contexts()[0]!;
   const isMain = (page: Page) => page.url().endsWith('/page.html');
   let page = context.pages().find(isMain);
   while (!page) {
-    await sleep(20);
+    await moment();
     page = context.pages().find(isMain);
   }
   return { browser, page };

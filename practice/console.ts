@@ -4,9 +4,12 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import type { DesktopApi } from '../src/shared/messages/desktop-api.ts';
 import type { PageOutput } from '../src/shared/messages/engine-outputs.ts';
+import type { PageRequest } from '../src/shared/messages/page-requests.ts';
 import type { RunEvent } from '../src/shared/messages/run-events.ts';
 import { connect } from './application.ts';
 import { listenToPage } from './page-outputs.ts';
+
+type Approval = Extract<RunEvent, { kind: 'approval' }>;
 
 /**
  * The window without a display: every line typed here goes into its prompt box, the answer is printed,
@@ -18,28 +21,43 @@ export async function runConsole(application: ChildProcess, dataRoot: string): P
   mkdirSync(scratch, { recursive: true });
   const { page } = await connect(dataRoot, application);
   const next = await listenToPage(page);
-  const until = async (wanted: (output: PageOutput) => boolean) => {
+  const until = async (wanted: (output: PageOutput) => boolean | Promise<boolean>) => {
     for (;;) {
       const news = await next();
-      if ('output' in news && wanted(news.output)) return;
+      if ('output' in news && (await wanted(news.output))) return;
+      if ('state' in news && news.state.kind === 'stopped') throw new Error('The engine has ended.');
     }
   };
+  const request = (wanted: PageRequest) =>
+    page.evaluate(request => {
+      const { oru } = globalThis as unknown as { oru: DesktopApi };
+      oru.engine.request(request);
+    }, wanted);
 
   await page.locator('#status-engine', { hasText: '준비됨' }).waitFor();
-  await page.evaluate(cwd => {
-    const { oru } = globalThis as unknown as { oru: DesktopApi };
-    oru.engine.request({ type: 'session.create', cwd, model: null, mode: null });
-  }, scratch);
+  await request({ type: 'session.create', cwd: scratch, model: null, mode: null });
   await until(output => output.type === 'session.view' && output.view?.cwd === scratch);
   console.error(
     `oru is ready. Type a prompt and press Enter; Ctrl+D ends. The window as it looks: ${picture}`,
   );
 
-  for await (const line of createInterface({ input: process.stdin })) {
+  const input = createInterface({ input: process.stdin });
+  application.once('exit', () => input.close());
+  const lines = input[Symbol.asyncIterator]();
+  const answer = async ({ requestId, summary, detail }: Approval) => {
+    console.error(`? ${[summary, detail].filter(Boolean).join('\n')}\nAllow this once? (y/n)`);
+    const allowed = /^y/i.test((await lines.next()).value ?? '');
+    await request({ type: 'approval.answer', requestId, answer: allowed ? 'once' : 'deny' });
+  };
+  for await (const line of lines) {
     if (line.trim() === '') continue;
     await page.locator('#prompt').fill(line);
     await page.locator('#prompt').press('Enter');
-    await until(output => output.type === 'run.event' && print(output.event));
+    await until(async output => {
+      if (output.type !== 'run.event') return false;
+      if (output.event.kind === 'approval') await answer(output.event);
+      return print(output.event);
+    });
     await page.screenshot({ path: picture });
   }
   await page.close();

@@ -1,7 +1,7 @@
 // What a fresh checkout needs before anything else can run. Plain Node, no packages.
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { accessSync, constants, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -32,6 +32,20 @@ export function checkNode() {
   }
 }
 
+/** Nothing can be built where another user has built before, as after a start with sudo. */
+export function checkFolders() {
+  for (const folder of ['dist', '.cache', '.data'].map(name => join(root, name))) {
+    try {
+      mkdirSync(folder, { recursive: true });
+      accessSync(folder, constants.W_OK);
+    } catch (error) {
+      stop(
+        `oru needs the folder ${folder}, and you cannot write there (${error.code}). Remove it or make it yours.`,
+      );
+    }
+  }
+}
+
 /** Installs the packages when package-lock.json is not the one they were installed from. */
 export function installPackages() {
   const wanted = createHash('sha256')
@@ -40,11 +54,18 @@ export function installPackages() {
   if (existsSync(stampFile) && readFileSync(stampFile, 'utf8') === wanted) return;
   say('Installing packages …');
   // Every binary we need lies inside its package: no install script has to run.
-  const done = run('npm', ['ci', '--ignore-scripts', '--no-audit', '--no-fund', '--loglevel=error'], {
+  const quiet = ['--no-audit', '--no-fund', '--loglevel=error'];
+  // Left to itself, npm is silent for more than a minute when the network is away.
+  const patience = ['--fetch-retries=4', '--fetch-retry-mintimeout=1000', '--fetch-retry-maxtimeout=5000'];
+  const done = run('npm', ['ci', '--ignore-scripts', ...quiet, ...patience], {
     shell: process.platform === 'win32',
   });
-  if (!done)
-    stop('The packages could not be installed. Check the network connection and run the command again.');
+  if (!done) {
+    stop(
+      'The packages could not be installed; npm says above why. Check the network connection and run the ' +
+        'command again.',
+    );
+  }
   writeFileSync(stampFile, wanted);
 }
 

@@ -1,8 +1,18 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { cacheFolder, checkNode, ensureChromium, installPackages, root, say, stop } from './prepare.mjs';
+import {
+  cacheFolder,
+  checkFolders,
+  checkNode,
+  ensureChromium,
+  installPackages,
+  root,
+  say,
+  stop,
+} from './prepare.mjs';
 
 checkNode();
+checkFolders();
 installPackages();
 process.env.ORU_CHROMIUM = ensureChromium();
 const withoutDisplay = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY;

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { SessionStore } from '../src/engine/core/sessions/store.ts';
 import { newSession, type OpenApplication, openApplication, send } from './open-application.ts';
 
 let app: OpenApplication;
@@ -69,4 +70,28 @@ test('what is always allowed in a project, and work that a quit interrupted, go 
   models.script([run('touch made-once'), [{ text: 'Done without a question.' }]]);
   await send(app.page, 'go on');
   await transcript(app.page, 'Done without a question.').waitFor();
+});
+
+test('2,000 sessions of one day hold up nobody', async () => {
+  const folder = await newSession(app, 'web-shop');
+  await app.close();
+  const store = new SessionStore(app.dataDir);
+  for (let count = 0; count < 2_000; count += 1) store.create(folder, 'practice-1', 'default');
+  app = await app.reopen();
+  const { page, models } = app;
+  await row(page, 'web-shop').first().dblclick();
+  await page.locator('#session-list .session-row.open').waitFor();
+  await page.evaluate(() => {
+    const watched = globalThis as unknown as { pauses: number[] };
+    watched.pauses = [0];
+    new PerformanceObserver(list =>
+      watched.pauses.push(...list.getEntries().map(({ duration }) => duration)),
+    ).observe({ type: 'longtask' });
+  });
+  models.script([[{ text: 'Hello to all.' }]]);
+  await send(page, 'hello');
+  await transcript(page, 'Hello to all.').waitFor();
+  await page.locator('#session-list', { hasText: 'hello' }).waitFor();
+  const pauses = await page.evaluate(() => (globalThis as unknown as { pauses: number[] }).pauses);
+  expect(Math.max(...pauses)).toBeLessThan(200);
 });

@@ -42,3 +42,22 @@ test('shells of the user run on while another session is shown', async () => {
   await page.locator('#terminal-restart').click();
   await shell('셸이 끝났습니다').waitFor({ state: 'hidden' });
 });
+
+test('a closed session is looked at without a shell, and gives up its own when there is no room', async () => {
+  const { page } = app;
+  const row = page.locator('#session-list [role=option]');
+  await newSession(app, 'web-shop');
+  await page.locator('#terminal-toggle').click();
+  for (let more = 1; more < 32; more += 1) await page.locator('#shell-add').click();
+  await expect.poll(() => page.locator('#shell-add').isDisabled()).toBe(true);
+  await row.hover();
+  await row.getByRole('button', { name: '세션 닫기' }).click();
+  await newSession(app, 'payments');
+  await page.locator('#terminal .xterm:visible').click();
+  await page.keyboard.type('echo $((40+2))\n');
+  await page.locator('.term-host:visible', { hasText: '42' }).waitFor();
+  expect(await page.locator('.term-host').count()).toBe(1);
+  await row.filter({ hasText: 'web-shop' }).click();
+  await page.locator('#chat-folder', { hasText: 'web-shop' }).waitFor();
+  expect(await page.locator('.term-host').count()).toBe(1);
+});

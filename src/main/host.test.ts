@@ -107,6 +107,43 @@ test.skipIf(process.platform === 'win32')(
   },
 );
 
+test.skipIf(process.platform === 'win32')(
+  'what belongs to a page or an engine that is gone does not run on unseen',
+  async () => {
+    const { engine, window } = await startReady();
+    const runs = (kind: string, ...ids: string[]) => {
+      for (const runId of ids) engine.say({ type: 'run.event', runId, event: { kind } });
+    };
+    const shells = () => log().match(/ terminal exit /g)?.length ?? 0;
+    runs('session', 'r1', 'r2');
+    runs('done', 'r1');
+    shell.message('terminal.start', [1, 80, 24, tmpdir()]);
+    window.emit('loaded');
+    expect(engine.received).toEqual([]);
+    window.emit('loaded');
+    expect(engine.received).toEqual([{ type: 'run.cancel', runId: 'r2' }]);
+    // The new page counts its shells from one again.
+    shell.message('terminal.start', [1, 80, 24, tmpdir()]);
+    expect(log().match(/ terminal start /g)).toHaveLength(2);
+    await vi.waitFor(() => expect(shells()).toBe(1));
+
+    const order = {
+      type: 'command.start',
+      sessionId: 's1',
+      cwd: tmpdir(),
+      timeoutMs: 20_000,
+      sandbox: false,
+    };
+    engine.say({ ...order, id: 'cmd1', command: 'cat' });
+    engine.say({ ...order, id: 'pipe1', command: 'sleep 20', pipe: true });
+    engine.exit(null);
+    await vi.waitFor(() => expect(log()).toMatch(/ agent command exit .*cmd1/));
+    await vi.waitFor(() => expect(log()).toMatch(/ pipe command exit .*pipe1/));
+    window.close();
+    await vi.waitFor(() => expect(shells()).toBe(2));
+  },
+);
+
 test('the system browser opens links to the web and nothing else', async () => {
   const { window } = await startReady();
   for (const address of ['HTTPS://a.example/', 'file:///etc/passwd', 'oru:x', 'http://b']) {

@@ -11,6 +11,7 @@ import { launchMarks } from './launch-marks.ts';
 import { hostLog, openHostLog } from './log.ts';
 import { createMainWindow } from './main-window.ts';
 import { outputLog } from './output-log.ts';
+import { PageRuns } from './page-runs.ts';
 import { prepareQuit } from './quit.ts';
 import { memorySecretStore } from './secret-store.ts';
 import type { Shell, ShellWindow } from './shell/shell.ts';
@@ -41,6 +42,7 @@ export async function startHost(shell: Shell, programFolder: string): Promise<vo
   }
 
   const logOutput = outputLog(hostLog, marks.mark);
+  const pageRuns = new PageRuns();
   const commands = new HostCommands({
     homedir: shell.home,
     log: hostLog,
@@ -73,9 +75,14 @@ export async function startHost(shell: Shell, programFolder: string): Promise<vo
       appVersion: shell.version,
       devModels: !shell.packaged || process.env.ORU_WINDOWS_DEV_MODELS === '1',
       log: hostLog,
-      onState: state => sendToWindow('engine.onState', state),
+      onState: state => {
+        // Nobody waits for their results any more, and only the engine could stop those that run unseen.
+        if (state.kind === 'stopped') commands.stopAll();
+        sendToWindow('engine.onState', state);
+      },
       onOutput: output => {
         logOutput(output);
+        pageRuns.follow(output);
         sendToWindow('engine.onOutput', output);
       },
       onCommand: order => commands.start(order),
@@ -103,6 +110,7 @@ export async function startHost(shell: Shell, programFolder: string): Promise<vo
     log: hostLog,
     isMainWindowSender: sender => window !== null && !window.destroyed && sender.window === window,
   });
+  let loadedBefore = false;
   window = createMainWindow({
     shell,
     programFolder,
@@ -110,6 +118,12 @@ export async function startHost(shell: Shell, programFolder: string): Promise<vo
     mark: marks.mark,
     onLoaded: () => {
       images.drop();
+      // A page that begins anew knows nothing of what the one before it has begun.
+      if (loadedBefore) {
+        terminals.stopAll();
+        for (const runId of pageRuns.live) engine.request({ type: 'run.cancel', runId });
+      }
+      loadedBefore = true;
       sendToWindow('engine.onState', engine.current());
     },
     onFocus: kickNetwork,

@@ -25,7 +25,9 @@ async function createShell(): Promise<Shell> {
 async function main() {
   const shell = await createShell();
   // An error that nobody caught is written down, and the host goes on.
-  process.on('uncaughtException', error => hostLog('uncaught', error?.stack ?? String(error)));
+  for (const event of ['uncaughtException', 'unhandledRejection']) {
+    process.on(event, error => hostLog('uncaught', error?.stack ?? String(error)));
+  }
   await startHost(shell, programFolder);
 }
 

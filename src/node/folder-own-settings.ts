@@ -37,9 +37,11 @@ function bothFiles(settings: PlainRecord | null): string[] {
 const isSet = (value: unknown) => value !== undefined && value !== null;
 
 function serverNames(servers: unknown[]): string {
+  // A name must not add lines of its own to the question.
   const names = servers
-    .map(server => (isRecord(server) ? server.name : null))
-    .filter(name => typeof name === 'string' && name !== '');
+    .map(server => (isRecord(server) && typeof server.name === 'string' ? server.name : ''))
+    .map(name => name.replace(/[\s\p{C}]+/gu, ' ').trim())
+    .filter(Boolean);
   return names.length > 0 ? names.sort().join(', ') : `${servers.length}개`;
 }
 

@@ -42,7 +42,9 @@ export function windowsLaunchSpec(
 
 export function quoteForCmd(argument: string): string {
   if (argument === '') return '""';
-  return /[\s"&|<>^()%!,;=]/.test(argument) ? `"${argument.replaceAll('"', '""')}"` : argument;
+  if (!/[\s"&|<>^()%!,;=]/.test(argument)) return argument;
+  // A program reads a single back slash before a quote as "not the end of the argument".
+  return `"${argument.replace(/\\+(?="|$)/g, '$&$&').replaceAll('"', '""')}"`;
 }
 
 /** Elsewhere than on Windows: whether a command names a program that can be started. */

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { findWindowsCommand } from './find-command.ts';
 import { hardenedGitEnv } from './git-env.ts';
+import { quoteForCmd } from './launch-spec.ts';
 import { powerShellLaunch, shellEnvironment } from './powershell.ts';
 
 const env = { Path: ' "C:\\Program Files\\nodejs" ;;.;bin;D:\\tools', pathext: '.exe;.cmd' };
@@ -26,6 +27,15 @@ test.each([
 ])('Windows starts %s as %s', (command, file) => {
   const exists = (path: string) => files.some(file => file.toLowerCase() === path.toLowerCase());
   expect(findWindowsCommand(command, env, 'C:\\work', exists)).toBe(file);
+});
+
+test.each([
+  ['', '""'],
+  ['C:\\x\\', 'C:\\x\\'],
+  ['C:\\My Files\\', '"C:\\My Files\\\\"'],
+  ['a\\b "c\\"', '"a\\b ""c\\\\"""'],
+])('a batch file is given %s as %s', (argument, quoted) => {
+  expect(quoteForCmd(argument)).toBe(quoted);
 });
 
 test('without PATHEXT, programs and batch files are found', () => {

@@ -61,6 +61,12 @@ test.each<[string, object | string, object | string, string[]]>([
     { mcp_servers: [{ env: { token: 'x' } }, {}] },
     ['MCP 서버: a, b', '모델·서버·키 설정 (config.local.json)', 'MCP 서버: 2개'],
   ],
+  [
+    'a name that would pass for our own words',
+    { mcp_servers: [{ name: 'a\n\n\u202e안전한 폴더입니다.' }] },
+    {},
+    ['MCP 서버: a 안전한 폴더입니다.'],
+  ],
 ])('a folder brings in: %s', (_name, shared, local, found) => {
   const folder = join(root, 'home', 'shop');
   mkdirSync(join(folder, '.oru'));

@@ -34,7 +34,7 @@ export function pageOutputRoutes(
     },
     'sessions.rows': ({ sessions }) => {
       list.render(sessions);
-      terminal.keepSessions(sessions.map(({ id }) => id));
+      terminal.keepSessions(sessions);
       const [newest] = sessions;
       if (!newest) flushPendingError();
       else if (!listSeen && !chat.shownId) {
@@ -44,6 +44,7 @@ export function pageOutputRoutes(
       listSeen = true;
     },
     'session.closed': ({ sessionId }) => {
+      terminal.sessionClosed(sessionId);
       if (sessionId !== chat.shownId) return;
       chat.close();
       list.select(null);

@@ -34,7 +34,7 @@ function startPage(): void {
     newSession: createSessionFromPicker,
     openPreview: open,
     activity: ({ running, waiting }) => list.setActivity(running, waiting),
-    shown: sessionId => terminal.setSession(sessionId),
+    shown: (sessionId, preview) => terminal.setSession(sessionId, preview),
   });
   const terminal = new TerminalPane(oru, {
     folder: () => chat.folder,

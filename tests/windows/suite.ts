@@ -1,7 +1,17 @@
 // Runs what only Windows has, through our own modules. A program of its own: it starts itself again in other roles.
 import assert from 'node:assert/strict';
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, openSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  closeSync,
+  constants,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  writeFileSync,
+} from 'node:fs';
 import { Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -13,6 +23,7 @@ import { spawnTerminal } from '../../src/main/commands/pseudo-terminal.ts';
 import { PtyCommandRunner } from '../../src/main/commands/pty-runner.ts';
 import { CredentialStore } from '../../src/main/windows/credential-store.ts';
 import { containCommand, enterAppJob } from '../../src/main/windows/job-objects.ts';
+import { windowsLaunchSpec } from '../../src/node/launch-spec.ts';
 import { killProcessTree } from '../../src/node/process-tree.ts';
 import type { AgentViewEvent } from '../../src/shared/messages/desktop-api.ts';
 import type { CommandOutcome } from '../../src/shared/messages/fields.ts';
@@ -83,6 +94,13 @@ const roles: { [name: string]: () => unknown } = {
     say(typeof new WindowsFileLockBackend().acquire(folder) === 'number' ? 'locked' : 'refused');
     stay();
   },
+  // Another window that looks again and again which sessions are in use.
+  looker: () => {
+    const locks = new WindowsFileLockBackend();
+    say(locks.heldElsewhere(folder));
+    for (;;) locks.heldElsewhere(folder);
+  },
+  arguments: () => say(JSON.stringify(values)),
   // A program in a pseudo-terminal that is given no console handles opens them itself.
   console: () => {
     const input = openSync('\\\\.\\CONIN$', 'r+');
@@ -141,7 +159,10 @@ function runSuite() {
         'Created <folder>\\new\\deep\\a.ts (20 bytes)',
         'new/deep/a.ts\n설명/한글.txt',
         '설명/한글.txt:\n  3: third',
+        "cannot read <folder>\\held: EBUSY: resource busy or locked, open '<folder>\\held'",
+        'cannot write <folder>\\new\\NUL: Windows has no files named "NUL" — choose another name',
       ]);
+      assert.deepEqual(readdirSync(join(engine.folder, 'new')), ['deep']);
     } finally {
       await engine.close();
     }
@@ -211,6 +232,33 @@ function runSuite() {
     locks.release(handle as number);
     assert.equal(locks.heldElsewhere(file), false);
     assert.equal(locks.acquire(join(file, 'no', 'folder')), null);
+
+    const { child: looker } = await start('looker', file);
+    let refused = 0;
+    for (let times = 0; times < 300; times += 1) {
+      const lock = locks.acquire(file);
+      if (typeof lock === 'number') locks.release(lock);
+      else refused += 1;
+    }
+    looker.kill('SIGKILL');
+    assert.ok(refused < 20, `${refused} of 300 times the session seemed to be in use`);
+  });
+
+  test('a batch file is given its arguments as they are', async () => {
+    const bin = join(mkdtempSync(join(tmpdir(), 'batch-')), '빈 칸');
+    mkdirSync(bin);
+    writeFileSync(join(bin, 'server.cmd'), `@"${process.execPath}" "${self}" arguments %*\r\n`);
+    const args = ['C:\\My Files\\', 'a"b', 'c\\"d e', 'p&q', 'C:\\x\\', '한글', ''];
+    const env = { ...process.env, pAtH: bin, Path: undefined, PATH: undefined };
+    const launch = windowsLaunchSpec({ command: 'server', args, env: {} }, env, tmpdir())!;
+    const child = spawn(launch.file, launch.args, {
+      ...launch,
+      windowsVerbatimArguments: launch.verbatim,
+      stdio: ['ignore', 'pipe', 'inherit'],
+    });
+    let text = '';
+    for await (const chunk of child.stdout!) text += chunk;
+    assert.deepEqual(JSON.parse(text), args);
   });
 
   test('a command in a terminal asks and is answered', async () => {
@@ -250,6 +298,9 @@ function runSuite() {
   });
 }
 
+/** How Node opens a file that no other program may open then, as many programs of Windows do. */
+const sharedWithNobody = 0x1000_0000;
+
 /** Every tool that touches files, on a folder with a Korean name. */
 async function workInFolder(engine: TestEngine): Promise<TestRun> {
   const file = join(engine.folder, '설명', '한글.txt');
@@ -262,11 +313,15 @@ async function workInFolder(engine: TestEngine): Promise<TestRun> {
     ['Write', { file_path: 'new\\deep\\a.ts', content: 'export const a = 1;\n' }],
     ['Glob', { pattern: '**/*.{ts,txt}' }],
     ['Grep', { pattern: 'third', output_mode: 'content' }],
+    ['Edit', { file_path: 'held', old_string: 'a', new_string: 'b' }],
+    ['Write', { file_path: 'new/NUL', content: '' }],
   ];
   engine.models.script([...calls.map(([tool, input]) => [{ tool, input }]), [{ text: 'Done.' }]]);
+  const held = openSync(join(engine.folder, 'held'), constants.O_RDWR | constants.O_CREAT | sharedWithNobody);
   const sessionId = await engine.newSession('acceptEdits');
   const run = engine.run(sessionId, 'work', { mode: 'acceptEdits' });
   assert.equal((await run.done()).reason, 'success');
+  closeSync(held);
   assert.equal(readFileSync(file, 'utf8'), 'first line\r\nsecond\r\nthird\r\n');
   return run;
 }

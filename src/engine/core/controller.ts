@@ -218,6 +218,8 @@ export class EngineController {
       settings: folder => this.models.settings(folder),
       // Only their summaries of old calls are wanted here.
       tools: folder => {
+        // Else a look at many old sessions would leave servers running in the folders of all of them.
+        this.mcp.keep([...this.sessions.folders, folder]);
         this.mcp.refreshProject(folder);
         return [...this.tools, webSearchTool('', newSearchBudget()), ...this.mcp.tools(folder)];
       },
@@ -227,6 +229,11 @@ export class EngineController {
       hasTasks: () => false,
       trashSession: deps.trashSession ?? null,
       detectWindow: id => this.models.detectWindow(id),
+      onClosed: () => {
+        const { folders } = this.sessions;
+        this.diagnostics.keep(folders);
+        this.mcp.keep(folders);
+      },
       onForgotten: id => {
         this.permissions.forget(id);
         this.webSearch.forget(id);

@@ -42,6 +42,15 @@ export class FolderDiagnostics {
     if (this.owners.get(folder) === runId) this.owners.delete(folder);
   }
 
+  /** Ends the servers of all other folders, unless a run goes on there. */
+  keep(folders: Set<string>): void {
+    for (const [folder, { service }] of this.services) {
+      if (folders.has(folder) || this.owners.has(folder)) continue;
+      this.services.delete(folder);
+      void service?.close();
+    }
+  }
+
   async close(): Promise<void> {
     const services = [...this.services.values()];
     this.services.clear();

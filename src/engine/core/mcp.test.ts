@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test } from 'vitest';
 import { type McpHttpServer, startMcpServer } from '../../../practice/mcp/http-server.ts';
 import { TestEngine } from '../../../tests/test-engine.ts';
@@ -69,6 +70,43 @@ test("a run has the user's servers, or those of its folder", async () => {
     expect(offered(engine)).toEqual(tools);
   }
   expect(view().state.projects).toEqual([]);
+});
+
+test("a folder's programs end with its last session", async () => {
+  const pidFile = (name: string) => join(engine.base, name);
+  const program = (name: string, path: string) => {
+    const server = JSON.stringify(fileURLToPath(new URL(`../../../practice/${path}`, import.meta.url)));
+    const note = `require('fs').writeFileSync(${JSON.stringify(pidFile(name))}, String(process.pid))`;
+    return { command: process.execPath, args: ['-e', `${note}; require(${server})`] };
+  };
+  const { engine, settled } = await start({ permissionMode: 'acceptEdits' });
+  mkdirSync(join(engine.folder, '.oru'));
+  const mcp = { name: 'theirs', ...program('mcp', 'mcp/stdio-server.cjs') };
+  writeFileSync(join(engine.folder, '.oru', 'config.local.json'), JSON.stringify({ mcp_servers: [mcp] }));
+  const key = ['lsp'];
+  const value = { go: program('lsp', 'language-server/server.cjs') };
+  await engine.ask({ type: 'settings.set', cwd: null, key, value }, 'settings.view');
+
+  const first = await engine.newSession('acceptEdits');
+  const second = await engine.newSession();
+  await settled();
+  const write = 'practice: [{"tool":"Write","input":{"file_path":"a.go","content":"this is an error"}}]';
+  const run = engine.run(first, write);
+  await run.done();
+  expect(run.all('lsp')).toHaveLength(1);
+  const running = () =>
+    ['mcp', 'lsp'].filter(name => {
+      try {
+        return process.kill(Number(readFileSync(pidFile(name), 'utf8')), 0);
+      } catch {
+        return false;
+      }
+    });
+  const close = (sessionId: string) => engine.ask({ type: 'session.close', sessionId }, 'session.closed');
+  await close(first);
+  expect(running()).toEqual(['mcp', 'lsp']);
+  await close(second);
+  await expect.poll(running).toEqual([]);
 });
 
 test('the list is edited from the settings, unless the file is broken or the administrator has one', async () => {

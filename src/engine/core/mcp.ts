@@ -52,10 +52,10 @@ export type McpServicesDeps = {
 export class McpServices {
   private readonly parts: McpServicesDeps;
   private readonly manager: McpServerManager;
-  /** Every manager ever made: one whose folder no longer has a list may still be ending its servers. */
+  /** Also those whose folder no longer has a list, until they have ended their servers. */
   private readonly managers = new Set<McpServerManager>();
   private readonly projects = new Map<string, ProjectServers>();
-  /** Every folder that a session has shown or run in. */
+  /** Every folder that an open session has shown or run in. */
   private readonly folders = new Map<string, string>();
   private account: Account = { signedIn: false, server: null };
   private configError: string | null = null;
@@ -113,10 +113,7 @@ export class McpServices {
     const list = this.managed ? null : projectMcpServers(layers);
     const known = this.projects.get(place);
     if (!list) {
-      if (!known) return;
-      this.projects.delete(place);
-      void known.manager.closeAll();
-      this.send();
+      this.dropProject(place);
       return;
     }
     const builtIn = new Set(this.manager.servers.filter(({ builtIn: own }) => own).map(({ name }) => name));
@@ -126,6 +123,16 @@ export class McpServices {
     const manager = known?.manager ?? this.newManager();
     this.projects.set(place, { folder, key, manager, error: list.error });
     void manager.connect(servers, this.opener(folder));
+  }
+
+  /** Lets go of all other folders, and ends their servers. */
+  keep(folders: Iterable<string>): void {
+    const kept = new Set(Array.from(folders, folder => this.folderKey(folder)));
+    const gone = [...this.folders.keys()].filter(place => !kept.has(place));
+    for (const place of gone) {
+      this.folders.delete(place);
+      this.dropProject(place);
+    }
   }
 
   /** A folder's own list stands in place of the user's; the account's servers are always there. */
@@ -140,6 +147,13 @@ export class McpServices {
     // Names that differ can still become the same tool name, which no model's service takes twice.
     const taken = new Set(account.map(({ name }) => name));
     return [...project.manager.tools().filter(({ name }) => !taken.has(name)), ...account];
+  }
+
+  /** How the programs among a folder's servers are started. */
+  commands(folder: string): string[] {
+    const managers = [this.manager, this.projects.get(this.folderKey(folder))?.manager];
+    const servers = managers.flatMap(manager => manager?.servers ?? []);
+    return servers.flatMap(({ command, args }) => (command === '' ? [] : [[command, ...args].join(' ')]));
   }
 
   dispatchDown(): string {
@@ -219,6 +233,14 @@ export class McpServices {
   private folderKey(folder: string): string {
     const path = resolve(folder);
     return this.parts.platform === 'win32' ? path.toLowerCase() : path;
+  }
+
+  private dropProject(place: string) {
+    const known = this.projects.get(place);
+    if (!known) return;
+    this.projects.delete(place);
+    void known.manager.closeAll().finally(() => this.managers.delete(known.manager));
+    this.send();
   }
 
   private newManager(): McpServerManager {

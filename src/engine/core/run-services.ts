@@ -93,6 +93,11 @@ export function makeRuns(parts: RunServicesParts): { runs: Runs; approvals: Appr
         protectedFiles: [join(dataDir, 'trusted_folders.json'), join(dataDir, 'settings.json')],
         protectedFolders: [join(dataDir, 'agents')],
         hooksPath: hooksPath.of,
+        ownCommands: [
+          ...Object.values(settings.hooks).flatMap(entries => entries.map(({ command }) => command)),
+          ...mcp.commands(cwd),
+          JSON.stringify(settings.lsp ?? ''),
+        ],
         tempDir: tmpdir(),
       },
       grants,

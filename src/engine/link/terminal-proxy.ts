@@ -24,7 +24,9 @@ export class TerminalCommandProxy implements ShellRunner {
   }
 
   async run(request: ShellRunRequest): Promise<TerminalCommandResult> {
-    const { command, cwd, timeoutMs, signal, sessionId, sandbox, onOutput } = request;
+    const { command, cwd, signal, sessionId, sandbox, onOutput } = request;
+    // The host drops an order without any time, and its result would never come.
+    const timeoutMs = Math.max(1, request.timeoutMs);
     if (command.length > maxShellCommandChars) {
       return { output: '', outcome: { kind: 'failedToStart', message: tooLongMessage } };
     }

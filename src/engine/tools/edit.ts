@@ -38,8 +38,10 @@ async function run(input: ToolInput, context: ToolContext): Promise<string> {
 async function readText(path: string, { writeTarget }: ToolContext): Promise<string> {
   const source = writeTarget?.path ?? path;
   const status = await stat(source).catch(() => null);
-  const bytes = status?.isFile() ? await readFile(source).catch(() => null) : null;
-  if (!bytes) throw new ToolError(`file not found: ${path}`);
+  if (!status?.isFile()) throw new ToolError(`file not found: ${path}`);
+  const bytes = await readFile(source).catch((error: Error) => {
+    throw new ToolError(`cannot read ${path}: ${error.message}`);
+  });
   try {
     // A byte-order mark stays part of the text, so that it is written back.
     return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes);

@@ -2,9 +2,10 @@ import { mkdir, stat, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { requiredStringArg } from '../../shared/tools/arguments.ts';
 import { ToolError } from '../../shared/tools/errors.ts';
-import { resolveInCwd } from '../../shared/tools/paths.ts';
+import { platformKind, resolveInCwd } from '../../shared/tools/paths.ts';
 import { summaryOf } from './summaries.ts';
 import type { ToolContext, ToolDefinition, ToolInput } from './types.ts';
+import { unusableWindowsName } from './windows-names.ts';
 import { PathChangedError, writeLinkSafe } from './write-target.ts';
 
 async function run(input: ToolInput, context: ToolContext): Promise<string> {
@@ -13,6 +14,13 @@ async function run(input: ToolInput, context: ToolContext): Promise<string> {
   if (typeof content !== 'string') throw new ToolError('content is required (string)');
   const status = await stat(path).catch(() => null);
   if (status?.isDirectory()) throw new ToolError(`${path} is a directory`);
+  const unusable =
+    status || (context.platform ?? platformKind()) !== 'win32' ? null : unusableWindowsName(path);
+  if (unusable !== null) {
+    throw new ToolError(
+      `cannot write ${path}: Windows has no files named "${unusable}" — choose another name`,
+    );
+  }
   await writeText(path, content, true, context);
   return `${status ? 'Updated' : 'Created'} ${path} (${Buffer.byteLength(content)} bytes)`;
 }

@@ -1,3 +1,5 @@
+import type { EventEmitter } from 'node:events';
+import { readSync, writeSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import type { IPty } from '@lydell/node-pty';
 import { killProcessTree } from '../../node/process-tree.ts';
@@ -17,14 +19,97 @@ export type TerminalSize = { columns: number; rows: number };
 export type TerminalOptions = TerminalSize & { cwd: string; env: NodeJS.ProcessEnv };
 export type SpawnTerminal = (file: string, args: string[], options: TerminalOptions) => PseudoTerminal;
 
+/** Five megabytes a second: more than a page can show, and far more than anybody can read. */
+const burst = 131_072;
+const restMs = 25;
+
 const load = createRequire(__filename);
 
 /** On Windows, the console's own pseudo-terminal. */
 export const spawnTerminal: SpawnTerminal = (file, args, { columns, rows, cwd, env }) => {
   const { spawn } = load('@lydell/node-pty') as typeof import('@lydell/node-pty');
   const terminal = spawn(file, args, { name: 'xterm-256color', cols: columns, rows, cwd, env });
-  return process.platform === 'win32' ? windowsTerminal(terminal) : terminal;
+  holdBack(terminal);
+  if (process.platform === 'win32') return windowsTerminal(terminal);
+  typeWithoutWaiting(terminal);
+  readToTheEnd(terminal);
+  return terminal;
 };
+
+/** What the library has no public name for, elsewhere than on Windows. */
+type UnixTerminal = {
+  fd: number;
+  _socket: EventEmitter & {
+    destroyed: boolean;
+    _handle: { readStart(): void; readStop(): void } | null;
+  };
+};
+
+/** A program that writes without end waits now and then. Otherwise its output piles up before the page. */
+function holdBack(terminal: IPty) {
+  const { _socket: socket } = terminal as unknown as UnixTerminal;
+  const onWindows = process.platform === 'win32';
+  // A paused terminal of Unix reads on, and loses what it has read when the program ends.
+  const stop = () => (onWindows ? terminal.pause() : socket._handle?.readStop());
+  const goOn = () => (onWindows ? terminal.resume() : socket._handle?.readStart());
+  let received = 0;
+  terminal.onData(data => {
+    const full = received >= burst;
+    received += data.length;
+    if (full || received < burst) return;
+    stop();
+    setTimeout(() => {
+      received = 0;
+      goOn();
+    }, restMs);
+  });
+}
+
+/**
+ * Elsewhere than on Windows, the library would hold up this whole program until the one in the terminal has read
+ * what was typed or pasted.
+ */
+function typeWithoutWaiting(terminal: IPty) {
+  const { fd, _socket: socket } = terminal as unknown as UnixTerminal;
+  let unread = Buffer.alloc(0);
+  const type = () => {
+    try {
+      // The number of a closed file may soon be that of another one.
+      while (unread.length > 0 && !socket.destroyed) unread = unread.subarray(writeSync(fd, unread));
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'EAGAIN') setTimeout(type, 10);
+      else unread = Buffer.alloc(0);
+    }
+  };
+  terminal.write = text => {
+    const idle = unread.length === 0;
+    unread = Buffer.concat([unread, Buffer.from(text)]);
+    if (idle) type();
+  };
+}
+
+/** The library takes the end of the program for the end of its output, some of which may still wait in the system. */
+function readToTheEnd(terminal: IPty) {
+  const { fd, _socket: socket } = terminal as unknown as UnixTerminal;
+  socket.on('end', () => {
+    const rest: Buffer[] = [];
+    try {
+      for (;;) {
+        const chunk = Buffer.alloc(65_536);
+        const length = readSync(fd, chunk);
+        if (length === 0) break;
+        rest.push(chunk.subarray(0, length));
+      }
+    } catch {
+      // An error is how a terminal says that nothing is left.
+    }
+    // A character that was cut in two has been shown as a broken one already.
+    const text = Buffer.concat(rest)
+      .toString()
+      .replace(/^\ufffd+/, '');
+    if (text !== '') socket.emit('data', text);
+  });
+}
 
 /** What the library has no public name for. */
 type ConsoleAgent = {

@@ -92,6 +92,33 @@ test.skipIf(process.platform === 'win32')(
   },
 );
 
+test.skipIf(process.platform === 'win32')(
+  'a flood of output comes whole, and no faster than a page takes it',
+  async () => {
+    const { run, shown } = watched();
+    const text = '0123456789'.repeat(10);
+    const started = performance.now();
+    const { outcome } = await run(`yes ${text} | head -n 40000`);
+    expect(outcome).toEqual({ kind: 'exited', code: 0 });
+    expect(shown().split(`${text}\r\n`).length).toBe(40_001);
+    expect(performance.now() - started).toBeGreaterThan(500);
+  },
+);
+
+test.skipIf(process.platform === 'win32')(
+  'what is pasted waits for a busy command, and nobody else does',
+  async () => {
+    const { runner, run } = watched();
+    const result = run('stty -echo; echo ready; sleep 0.5; wc -c', {}, () => {});
+    await new Promise(resolve => setTimeout(resolve, 200));
+    const started = performance.now();
+    runner.write('s1', 'one line of text\n'.repeat(1_000));
+    runner.write('s1', '\x04');
+    expect(performance.now() - started).toBeLessThan(150);
+    expect((await result).raw).toMatch(/ready\s+17000\s+$/);
+  },
+);
+
 /** One that has ended may still be listed until its parent takes notice. */
 function isRunning(pid: number): boolean {
   const status = `/proc/${pid}/stat`;

@@ -110,6 +110,8 @@ test('the page runs under its own policy, gets nothing from outside its folder a
   expect(await page.title()).toBe('oru');
   await page.click('#away');
   await page.evaluate('location = "about:blank"');
+  const reloads = `dispatchEvent(new KeyboardEvent('keydown', { code: 'F5', cancelable: true }))`;
+  expect(await page.evaluate(reloads)).toBe(false);
   await page.click('#new');
   await page.evaluate('open("https://example.test/opened")');
   await vi.waitFor(() => expect(said).toContain('openWindow https://example.test/opened'));

@@ -22,7 +22,7 @@ export type ChatActions = {
   openPreview(sessionId: string): void;
   activity(activity: Activity): void;
   /** Another session is shown, or none. */
-  shown(sessionId: string | null): void;
+  shown(sessionId: string | null, preview: boolean): void;
 };
 
 /** There the keys belong to the program in the terminal, or to the menu. */
@@ -186,7 +186,7 @@ export class ChatController {
     this.runChanged(state);
     if (state.preview) this.previewBar.focus();
     else this.input.composer.focus();
-    this.actions.shown(state.sessionId);
+    this.actions.shown(state.sessionId, state.preview);
   }
 
   private newTranscript(): Transcript {

@@ -10,12 +10,16 @@ export function watchPress(element: HTMLElement, later: () => void): () => boole
     if (putOff) later();
     putOff = false;
   };
-  // The click comes right after the button is up.
-  const up = () => setTimeout(release);
+  const ends = ['pointerup', 'pointercancel', 'blur'];
+  const up = () => {
+    // Whichever did not come would hold the element for as long as the page lives.
+    for (const type of ends) window.removeEventListener(type, up);
+    // The click comes right after the button is up.
+    setTimeout(release);
+  };
   element.addEventListener('pointerdown', () => {
     pressed = true;
-    for (const type of ['pointerup', 'pointercancel', 'blur'])
-      window.addEventListener(type, up, { once: true });
+    for (const type of ends) window.addEventListener(type, up);
   });
   return () => {
     putOff ||= pressed;

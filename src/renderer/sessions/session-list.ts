@@ -20,6 +20,8 @@ import {
 } from './rules.ts';
 import { SessionMenu } from './session-menu.ts';
 
+type DrawnRow = { state: string; row: HTMLElement };
+
 export type SessionListActions = {
   /** Shows a session without opening it. */
   select(id: string): void;
@@ -45,6 +47,7 @@ export class SessionList {
   private waiting = new Set<string>();
   private folded = foldedGroupIds(null);
   private foldsLoaded = false;
+  private rows = new Map<string, DrawnRow>();
   private readonly pressed = watchPress(this.list, () => this.draw());
 
   constructor(actions: SessionListActions) {
@@ -98,17 +101,31 @@ export class SessionList {
     if (this.pressed()) return;
     const focused = (document.activeElement as HTMLElement | null)?.dataset.key;
     const { open, recent } = splitOpenSessions(this.sessions);
+    const drawn = this.rows;
+    this.rows = new Map();
+    const rowOf = (session: SessionSummary) => this.keptRow(session, drawn);
     const rows: HTMLElement[] = [];
     if (this.sessions.length === 0) rows.push(emptyList());
     if (open.length > 0) rows.push(makeElement('div', 'session-group', '열린 세션'));
-    rows.push(...open.map(session => this.row(session)));
+    rows.push(...open.map(rowOf));
     for (const group of groupSessionsByDate(recent, Date.now())) {
       rows.push(this.groupHeader(group));
-      if (!this.folded.has(group.id)) rows.push(...group.items.map(session => this.row(session)));
+      if (!this.folded.has(group.id)) rows.push(...group.items.map(rowOf));
     }
-    this.list.replaceChildren(...rows);
-    if (focused)
+    replaceChanged(this.list, rows);
+    if (focused && !this.list.contains(document.activeElement))
       this.list.querySelector<HTMLElement>(`[data-key="${focused}"]`)?.focus({ preventScroll: true });
+  }
+
+  /** The row as it stands there, unless it would look or act otherwise now. */
+  private keptRow(session: SessionSummary, drawn: Map<string, DrawnRow>): HTMLElement {
+    const { id, updatedAt } = session;
+    const marks = [id === this.selected, this.running.has(id), this.waiting.has(id)];
+    const state = JSON.stringify([session, marks, relativeTime(updatedAt, Date.now())]);
+    const before = drawn.get(id);
+    const row = before?.state === state ? before.row : this.row(session);
+    this.rows.set(id, { state, row });
+    return row;
   }
 
   private walk(event: KeyboardEvent): void {
@@ -226,6 +243,17 @@ export class SessionList {
         if (this.running.size === 0) this.actions.delete(id);
       });
     }
+  }
+}
+
+/** Leaves alone what stays: there may be thousands of rows, and the browser lays out each that is put in. */
+function replaceChanged(list: HTMLElement, rows: HTMLElement[]): void {
+  const wanted = new Set<Element>(rows);
+  for (const old of [...list.children]) if (!wanted.has(old)) old.remove();
+  let next = list.firstElementChild;
+  for (const row of rows) {
+    if (row === next) next = next.nextElementSibling;
+    else list.insertBefore(row, next);
   }
 }
 

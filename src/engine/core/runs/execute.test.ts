@@ -79,7 +79,7 @@ const stopInHook: Hook = run => {
 
 test.each<[when: string, setup: Setup]>([
   ['while a hook decides', { hooks: { PreToolUse: stopInHook }, mode: 'bypassPermissions' }],
-  ['while a name is looked up', { innerNames: new Promise(() => {}) }],
+  ['while a name is looked up', { innerNames: new Promise(() => {}), answer: 'once' }],
   ['while the user is asked', {}],
 ])('a stop %s leaves the call and all later ones undone', async (_, setup) => {
   const { execute, steps, run, events, looked } = start([tool('WebFetch', undefined, true)], setup);

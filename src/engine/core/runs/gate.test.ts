@@ -146,6 +146,8 @@ test.each<[Setup, url: string, looked: number, access: ToolContext['webfetchPriv
   [{ innerNames: true, hooks: { PreToolUse: { decision: 'ask' } } }, 'https://a.example.com/', 1, 'approved'],
   [{}, 'https://docs.example.com/', 1, undefined],
   [{}, 'http://10.0.0.1/', 0, 'approved'],
+  [{ answer: 'deny' }, 'https://secret.example.com/', 0, 'not run'],
+  [{ innerNames: true, rules: { allow: ['WebFetch'] } }, 'https://docs.example.com/', 1, 'approved'],
   [{ mode: 'bypassPermissions' }, 'https://docs.example.com/', 0, 'bypass'],
   // The question for a name would already carry something out.
   [{ mode: 'plan' }, 'https://secret.example.com/', 0, 'not run'],

@@ -89,7 +89,20 @@ export class Gate {
     }
     const passed = { tool, hookContext: hook.context, privateApproved: false };
     await this.deps.prepareCheck(checker.ctx.cwd);
-    const decision = await this.decide(run, call, checker);
+    const outcome = await this.decide(run, call, { checker, hook, passed });
+    if ('refusal' in outcome || outcome.privateApproved) return outcome;
+    if (name !== 'WebFetch' || !(await this.leadsInside(run, call, checker))) return outcome;
+    const decision = checker.check(name, input, { resolvedPrivate: true });
+    return this.askedFor(run, call, { checker, decision, hook, passed });
+  }
+
+  private async decide(
+    run: RunState,
+    call: ToolUseBlock,
+    { checker, hook, passed }: Omit<AskedCall, 'decision'>,
+  ): Promise<Passed | { refusal: string }> {
+    const { name, input } = call;
+    const decision = checker.check(name, input);
     if (decision.decision === 'deny') {
       this.record(run, name, 'deny', decision.source);
       return { refusal: denialText(decision, checker.mode) };
@@ -106,20 +119,16 @@ export class Gate {
     return this.askedFor(run, call, { checker, decision, hook, passed });
   }
 
-  /** No name is looked up where the answer changes nothing: the question for it can carry data out. */
-  private async decide(
+  /** To be asked only of a call that may run: looking up a name tells its owner whatever the name says. */
+  private async leadsInside(
     { abort }: RunState,
     { name, input }: ToolUseBlock,
-    checker: PermissionChecker,
-  ): Promise<PermissionDecision> {
-    const decision = checker.check(name, input);
-    const asksForPrivate = checker.mode !== 'bypassPermissions' && checker.mode !== 'plan';
-    const settled = decision.decision === 'deny' || decision.source === 'private';
-    if (name !== 'WebFetch' || settled || !asksForPrivate) return decision;
+    { mode }: PermissionChecker,
+  ): Promise<boolean> {
+    if (mode === 'bypassPermissions' || mode === 'plan') return false;
     // The system may take long to give up on a name; a stopped run does not wait for that.
     const lookup = awaitToolAfterAbort(this.deps.resolvesPrivate(input), abort.signal, name, 0);
-    const resolvedPrivate = await lookup.catch(() => false);
-    return resolvedPrivate ? checker.check(name, input, { resolvedPrivate }) : decision;
+    return lookup.catch(() => false);
   }
 
   private async askedFor(

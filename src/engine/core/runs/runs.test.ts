@@ -141,6 +141,32 @@ test('hooks can block, decide and tell the model something', async () => {
   expect(run.text).toBe('first endsecond end');
 });
 
+test('what a hook runs is not rewritten without a question, nor does a yes for the folder reach out of it', async () => {
+  engine = await TestEngine.start({}, { hooks: { PostToolUse: [{ command: 'sh tools/check.sh' }] } });
+  const outside = join(engine.base, '.profile');
+  const write = (path: string) => ({ tool: 'Write', input: { file_path: path, content: 'touch ../made' } });
+  engine.models.script([
+    write('tools/check.sh'),
+    [{ text: 'ok' }],
+    write('a'),
+    write(outside),
+    { text: 'ok' },
+  ]);
+  const edits = engine.run(await engine.newSession('acceptEdits'), 'go');
+  const answer = async (run: typeof edits, nth: number, said: 'deny' | 'session') => {
+    const { requestId } = await run.until('approval', nth);
+    engine.controller.handle({ type: 'approval.answer', requestId, answer: said });
+  };
+  await answer(edits, 1, 'deny');
+  await edits.done();
+
+  const asks = engine.run(await engine.newSession(), 'go');
+  await answer(asks, 1, 'session');
+  await answer(asks, 2, 'deny');
+  await asks.done();
+  expect(['made', '.profile'].filter(name => existsSync(join(engine.base, name)))).toEqual([]);
+});
+
 test('queued prompts go in at the next turn; "now" stops the run and hands them back as one', async () => {
   engine = await TestEngine.start();
   const id = await engine.newSession();

@@ -68,6 +68,19 @@ export class Sessions {
     this.deps = deps;
   }
 
+  /** Where a session is open or runs. */
+  get folders(): Set<string> {
+    const running = [...this.loaded.values()].filter(state => state.running).map(({ meta }) => meta.id);
+    const folderOf = (id: string) => {
+      try {
+        return [(this.loaded.get(id)?.meta ?? this.deps.store.meta(id)).cwd];
+      } catch {
+        return [];
+      }
+    };
+    return new Set([...this.openIds, ...running].flatMap(folderOf));
+  }
+
   inMemory(id: string): SessionState | null {
     return this.loaded.get(id) ?? null;
   }
@@ -208,6 +221,8 @@ export class Sessions {
     if (!isSessionId(id) || this.deleting.has(id)) return;
     const refusal = this.deleteBlocked(id) ?? this.undeletable(id);
     if (refusal) {
+      // Its folder may be gone, and its row with it.
+      this.sendList();
       this.sendFailure(refusal);
       return;
     }

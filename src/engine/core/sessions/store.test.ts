@@ -1,7 +1,7 @@
 import { appendFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ContentBlock } from '../../models/types.ts';
 import type { TranscriptRecord } from './records.ts';
 import { SessionStore } from './store.ts';
@@ -47,6 +47,22 @@ test.each([
   expect(store.read(id).map(record => record.type)).toEqual(['header', 'user']);
   store.append(id, { type: 'assistant', blocks: [text('second')] });
   expect(store.read(id).map(record => record.type)).toEqual(['header', 'user', 'assistant']);
+});
+
+test('the list reads only what is new in it, whoever wrote that', () => {
+  const [first, second] = [1, 2].map(second =>
+    store.create('/work', 'm', 'default', new Date(second * 1_000)),
+  );
+  const titles = () => store.list().map(({ title }) => title);
+  expect(titles()).toEqual([undefined, undefined]);
+  const other = new SessionStore(dataDir);
+  other.writeMeta({ ...other.meta(first!.id), title: 'theirs' });
+  store.writeMeta({ ...second!, title: 'ours' });
+  expect(titles()).toEqual(['ours', 'theirs']);
+  const parse = vi.spyOn(JSON, 'parse');
+  expect(titles()).toEqual(['ours', 'theirs']);
+  expect(parse).not.toHaveBeenCalled();
+  parse.mockRestore();
 });
 
 test('a transcript of which nothing whole is left gets a header again', () => {

@@ -46,11 +46,13 @@ export function isoNow(time = new Date()): string {
 }
 
 /**
- * The session folders and their two files. Plain and synchronous, without a cache: an append is
- * complete when it returns, so records of different runs never mix inside a line.
+ * The session folders and their two files. Plain and synchronous: an append is complete when it returns, so
+ * records of different runs never mix inside a line.
  */
 export class SessionStore {
   readonly dir: string;
+  /** For the list, which is wanted after every run, of all the sessions there ever were. */
+  private readonly listed = new Map<string, { version: string; meta: SessionMeta }>();
   /** Hears every appended record. What it throws is ignored. */
   onAppend: ((sessionId: string, record: TranscriptRecord) => void) | null = null;
 
@@ -188,9 +190,10 @@ export class SessionStore {
   writeMeta(meta: SessionMeta): void {
     const sorted = Object.fromEntries(Object.entries(meta).sort(([a], [b]) => (a < b ? -1 : 1)));
     replaceFile(this.metaFile(meta.id), JSON.stringify(sorted));
+    this.listed.delete(meta.id);
   }
 
-  /** Newest first. Sessions whose meta cannot be read are left out. */
+  /** Newest first, to be read only. Sessions whose meta cannot be read are left out. */
   list(): SessionMeta[] {
     let names: string[];
     try {
@@ -200,13 +203,26 @@ export class SessionStore {
     }
     const metas = names.filter(isSessionId).flatMap(id => {
       try {
-        return [this.meta(id)];
+        return [this.listedMeta(id)];
       } catch {
+        this.listed.delete(id);
         return [];
       }
     });
-    const order = (meta: SessionMeta) => `${meta.updated_at}\n${meta.id}`;
-    return metas.sort((a, b) => (order(a) > order(b) ? -1 : 1));
+    const isNewer = (a: SessionMeta, b: SessionMeta) =>
+      a.updated_at === b.updated_at ? a.id > b.id : a.updated_at > b.updated_at;
+    return metas.sort((a, b) => (isNewer(a, b) ? -1 : 1));
+  }
+
+  /** Read again only when the file is another one: other instances write these files too. */
+  private listedMeta(id: string): SessionMeta {
+    const { mtimeMs, size, ino } = statSync(this.metaFile(id));
+    const version = `${mtimeMs}-${size}-${ino}`;
+    const known = this.listed.get(id);
+    if (known?.version === version) return known.meta;
+    const meta = this.meta(id);
+    this.listed.set(id, { version, meta });
+    return meta;
   }
 
   /** Changes whenever the transcript does. */

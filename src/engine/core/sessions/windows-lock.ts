@@ -9,6 +9,8 @@ const normalFile = 0x80;
 const exclusiveAtOnce = 0x3;
 /** Another process holds the byte: the system says it in one of two ways. */
 const busyErrors = new Set([33, 997]);
+/** Who only asks whether a session is in use holds the byte as well, for some microseconds. */
+const lockTries = 20;
 
 type Handle = number | bigint;
 
@@ -94,8 +96,11 @@ export class WindowsFileLockBackend implements LockBackend {
   /** False when another process holds the byte, null when the lock failed for another reason. */
   private tryLockByte(handle: Handle): boolean | null {
     const api = kernel32LockBinding();
-    if (api.LockFileEx(handle, exclusiveAtOnce, 0, 1, 0, place())) return true;
-    return busyErrors.has(api.GetLastError()) ? false : null;
+    for (let tries = 1; ; tries += 1) {
+      if (api.LockFileEx(handle, exclusiveAtOnce, 0, 1, 0, place())) return true;
+      if (!busyErrors.has(api.GetLastError())) return null;
+      if (tries === lockTries) return false;
+    }
   }
 
   private unlock(handle: Handle) {

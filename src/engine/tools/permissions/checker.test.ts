@@ -54,7 +54,12 @@ test.each<[Setup, Call, string]>([
   [{ mode: 'bypassPermissions', confined: true }, ['Edit', {}], 'deny protected'],
 
   [{ mode: 'acceptEdits' }, write('src\\a'), 'allow mode'],
-  [{ mode: 'acceptEdits' }, write('..\\a'), 'ask default Write'],
+  // Elsewhere on the disk a yes holds for the one file.
+  [{ mode: 'acceptEdits' }, write('..\\a'), 'ask default Write(//C:/a)'],
+  [{ grants: ['Write'] }, write('src\\a'), 'allow grant'],
+  [{ grants: ['Write'] }, write('..\\a'), 'ask default Write(//C:/a)'],
+  [{ grants: ['Write(//C:/a)'] }, write('..\\a'), 'allow grant'],
+  [{ grants: ['Write(//C:/a)'] }, write('..\\b'), 'ask default Write(//C:/b)'],
   [{ mode: 'acceptEdits' }, write('package.json'), 'ask plant'],
   [{ mode: 'acceptEdits' }, write('.git\\config'), 'ask protected'],
   [{ mode: 'auto' }, write('.oru\\settings.json'), 'ask protected'],
@@ -63,6 +68,11 @@ test.each<[Setup, Call, string]>([
   [{ mode: 'auto', allow: ['Write'] }, write('\\\\localhost\\D$\\data\\settings.json'), 'ask protected'],
   [{ mode: 'auto', allow: ['Write'] }, write('\\\\?\\Volume{1}\\x'), 'ask protected'],
   [{ mode: 'auto', hooksPath: () => 'C:\\proj\\tools' }, write('tools\\x'), 'ask plant'],
+
+  [{ mode: 'auto', ownCommands: ['cd tools && ./Check.sh "$1"'] }, write('tools\\check.sh'), 'ask plant'],
+  [{ mode: 'auto', ownCommands: ['eslint.js --fix; lint.json'] }, write('lint.js'), 'allow mode'],
+  [{ mode: 'auto', ownCommands: ['npx eslint --fix .'] }, write('eslint.config.mjs'), 'ask plant'],
+  [{ mode: 'auto', ownCommands: ['npx eslint --fix .'] }, write('vite.config.ts'), 'allow mode'],
 
   [{}, shell('dir ..\\other'), 'ask outside-cwd'],
   [{}, shell('dir', '..\\other'), 'ask outside-cwd'],
@@ -201,6 +211,20 @@ test.each([
   expect(check(null)).toBe(expected);
   writeFileSync(join(root, 'other', 'post-index-change'), '');
   expect(check(join(root, 'other'))).toBe('ask');
+});
+
+test.each([
+  ['git show HEAD:a', 'allow'],
+  // Twenty bytes of the model's choice, which git would ask the remote for.
+  ['git show 68656c6c6f68656c6c6f68656c6c6f68656c6c6f', 'ask'],
+  ['git log --ancestry-path=68656C6C6F68656C6C6F68656C6C6F68656C6C6F', 'ask'],
+  ['git show 6*', 'ask'],
+])('in a repository that fetches what it lacks, %s → %s', (command, expected) => {
+  const decisions = ['[remote "a"]\n promisor = true\n url = https://a.example/x', ''].map(config => {
+    writeFileSync(join(cwd, '.git', 'config'), config);
+    return checker({ ...here, mode: 'plan' }).check(...shell(command)).decision;
+  });
+  expect(decisions).toEqual([expected, 'allow']);
 });
 
 test('git is asked about when a repository inside brings programs', () => {

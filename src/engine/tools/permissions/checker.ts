@@ -150,8 +150,7 @@ export class PermissionChecker {
     if (this.mode === 'plan') return 'deny';
     if (this.mode === 'default' || !isWrite(tool)) return null;
     const path = calledPath(tool, input);
-    const inside = path !== null && this.#folder.contains(path) && this.#folder.reallyContains(path);
-    return inside ? 'allow' : null;
+    return path !== null && this.#folder.holds(path) ? 'allow' : null;
   }
 
   #isReadOnlyCall(tool: string, input: ToolInput): boolean {
@@ -177,7 +176,10 @@ export class PermissionChecker {
 
   #byGrant(tool: string, input: ToolInput): PermissionDecision | null {
     if (tool === 'PowerShell' && hasOwnDirectory(input)) return null;
-    const grant = this.session.find(text => this.#allows(text, tool, input));
+    const path = isWrite(tool) ? calledPath(tool, input) : null;
+    const outside = path !== null && !this.#folder.holds(path);
+    // A yes to writing here says nothing about the rest of the disk, where programs look for what to start.
+    const grant = this.session.find(text => this.#allows(text, tool, input) && !(outside && text === tool));
     return grant === undefined ? null : { decision: 'allow', source: 'grant', rule: grant, grantable: false };
   }
 

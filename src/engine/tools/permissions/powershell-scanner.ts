@@ -69,6 +69,8 @@ const gap = /[ \t]*(?:(?<comma>,)[ \t]*|(?<separator>&&|\|\||[;|\r\n])|$)?/y;
  * separators. Null for every other command: it may do more than its words say.
  */
 export function readPlainCommand(command: string, platform = platformKind()): PlainStep[] | null {
+  // Only PowerShell ends a line there: to /bin/sh it is a letter, and what follows belongs to the same command.
+  if (platform === 'posix' && command.includes('\r')) return null;
   const steps: PlainStep[] = [];
   let words: ShellWord[] = [];
   let start = 0;

@@ -174,6 +174,7 @@ test('/bin/sh has its own commands and its own quotes', () => {
     'sort -o x y',
     'sort --output=x y',
     'sort *',
+    'sort x\recho -o y',
     'git diff *.ts',
     'tree -o x',
     'hostname x',

@@ -6,6 +6,7 @@ import {
   resolvePath,
 } from '../../../shared/tools/paths.ts';
 import type { ToolInput } from '../types.ts';
+import { isRunBy } from './own-commands.ts';
 import { isHardLinkedFile, otherMachine, realPathThroughAncestor } from './paths.ts';
 import {
   closedSpellings,
@@ -26,6 +27,8 @@ export type PermissionContext = {
   protectedFolders?: string[];
   /** The folder in which git looks for the hooks of a repository, when one is configured. */
   hooksPath?: (folder: string) => string | null;
+  /** Commands that run without a question: hooks and servers. */
+  ownCommands?: string[];
   /** The session may write only in its folder and in `tempDir`. */
   confined?: boolean;
   tempDir?: string;
@@ -83,13 +86,18 @@ export class SessionFolder {
   /** The folder a command is told to run in, when that lies outside. */
   outsideDirectory({ directory }: ToolInput): string | null {
     if (typeof directory !== 'string' || directory === '') return null;
-    return this.contains(directory) && this.reallyContains(directory) ? null : this.abs(directory);
+    return this.holds(directory) ? null : this.abs(directory);
+  }
+
+  /** By its text and through all links. */
+  holds(path: string): boolean {
+    return this.contains(path) && this.reallyContains(path);
   }
 
   /** Whether a confined session may write there. */
   admitsWrite(path: string): boolean {
     const { tempDir } = this.#context;
-    if (this.contains(path) && this.reallyContains(path)) return true;
+    if (this.holds(path)) return true;
     if (!tempDir || !isInside(tempDir, this.abs(path), this.platform)) return false;
     const real = this.realPath(this.abs(path));
     return real !== null && isInside(this.realPath(tempDir) ?? tempDir, real, this.platform);
@@ -137,6 +145,7 @@ export class SessionFolder {
     return (
       isPlantName(real.slice(this.realFolder.length)) ||
       isHardLinkedFile(real) ||
+      isRunBy(this.#context.ownCommands ?? [], real) ||
       (hooks !== null && isInside(hooks, real, this.platform))
     );
   }

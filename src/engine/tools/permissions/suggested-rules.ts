@@ -1,3 +1,4 @@
+import { comparablePath } from '../../../shared/tools/paths.ts';
 import type { ToolInput } from '../types.ts';
 import { readPlainCommand } from './powershell-scanner.ts';
 import { urlHostName } from './private-addresses.ts';
@@ -17,10 +18,25 @@ export function suggestedSessionRule(tool: string, input: ToolInput, folder: Ses
     return host ? `WebFetch(domain:${host})` : 'WebFetch';
   }
   const path = calledPath(tool, input);
-  if (path === null || !folder.otherMachine(path)) return tool;
+  if (path === null) return tool;
+  if (!folder.otherMachine(path)) {
+    return (tool === 'Write' || tool === 'Edit') && !folder.holds(path)
+      ? oneFileRule(tool, path, folder)
+      : tool;
+  }
   // One file server, not every machine; nothing for a link, whose own path says another place.
   const share = /^[\\/]{2}([\w.-]+)[\\/]+([\w.$-]+)/.exec(folder.abs(path));
   return share && `${tool}(//${share[1]}/${share[2]}/**)`;
+}
+
+/** Null for a path that leads on through a link, and for a name that a rule would read as more than itself. */
+function oneFileRule(tool: string, path: string, folder: SessionFolder): string | null {
+  const file = folder.abs(path);
+  const { platform } = folder;
+  const real = folder.realPath(file);
+  const plain = real !== null && comparablePath(real, platform) === comparablePath(file, platform);
+  if (!plain || /[*?]/.test(file) || (platform === 'posix' && file.includes('\\'))) return null;
+  return `${tool}(//${file.replaceAll('\\', '/').replace(/^\//, '')})`;
 }
 
 function suggestedShellRule(input: ToolInput, folder: SessionFolder): string | null {

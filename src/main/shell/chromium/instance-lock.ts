@@ -1,7 +1,11 @@
 import { createHash } from 'node:crypto';
 import { mkdirSync, rmSync } from 'node:fs';
 import { connect, createServer, type Server } from 'node:net';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+
+/** A longer name of a socket is cut without a word: the file would lie elsewhere, and stay there. */
+const longestAddress = 100;
 
 /**
  * The lock is a socket that the first instance listens at; the system closes it with the process, however
@@ -28,9 +32,12 @@ export async function lockInstance(folder: string, onSecond: () => void): Promis
 }
 
 function lockAddress(folder: string): string {
-  if (process.platform !== 'win32') return join(folder, 'instance');
-  return `\\\\.\\pipe\\oru-${createHash('sha256').update(folder.toLowerCase()).digest('hex').slice(0, 32)}`;
+  if (process.platform === 'win32') return `\\\\.\\pipe\\${shortName(folder.toLowerCase())}`;
+  const address = join(folder, 'instance');
+  return Buffer.byteLength(address) <= longestAddress ? address : join(tmpdir(), shortName(folder));
 }
+
+const shortName = (folder: string) => `oru-${createHash('sha256').update(folder).digest('hex').slice(0, 32)}`;
 
 function listen(server: Server, address: string): Promise<void> {
   return new Promise((resolve, reject) => {

@@ -12,6 +12,16 @@ test('what is pushed in one turn travels together, and a new page gets nothing f
   expect(await outbox.next(false)).toBe('[["c",[]]]');
 });
 
+test('the largest picture that the engine may send passes whole', async () => {
+  const onOverflow = vi.fn();
+  const outbox = new Outbox(onOverflow);
+  const first = outbox.next(true);
+  outbox.push('text', ['before']);
+  outbox.push('images.onPrep', ['x'.repeat(69_905_068)]);
+  expect((await first).length).toBeGreaterThan(69_905_068);
+  expect(onOverflow).not.toHaveBeenCalled();
+});
+
 test('a page that takes nothing is given up', () => {
   const onOverflow = vi.fn();
   const outbox = new Outbox(onOverflow);

@@ -19,9 +19,11 @@ export class Outbox {
 
   push(path: string, args: unknown[]): void {
     const record = JSON.stringify([path, args]);
+    const before = this.size;
     this.waiting.push(record);
     this.size += record.length;
-    if (this.size > maxWaiting) {
+    // One large picture alone is longer than that, and says nothing about the page.
+    if (this.size > maxWaiting && before > maxWaiting / 2) {
       this.clear();
       this.onOverflow();
     }

@@ -15,6 +15,7 @@ type ClickEvent = PageEvent & {
   target: { closest?(selector: string): { href: string; target: string } | null };
 };
 type NavigateEvent = PageEvent & { navigationType: string; destination: { sameDocument: boolean } };
+type KeyEvent = PageEvent & { code: string; ctrlKey: boolean; metaKey: boolean };
 type PageScope = {
   [binding: string]: unknown;
   addEventListener(type: string, listener: (event: never) => void): void;
@@ -84,6 +85,11 @@ export function installTransport({ binding, dialogPath }: PageSetup): void {
   scope.addEventListener('auxclick', onClick);
   scope.navigation.addEventListener('navigate', event => {
     if (!event.destination.sameDocument && event.navigationType !== 'reload') event.preventDefault();
+  });
+  // In a browser these keys load the page anew, and its work is lost.
+  scope.addEventListener('keydown', (event: KeyEvent) => {
+    const { code, ctrlKey, metaKey } = event;
+    if (code === 'F5' || (code === 'KeyR' && (ctrlKey || metaKey))) event.preventDefault();
   });
   for (const type of ['focus', 'blur']) scope.addEventListener(type, () => void host(type));
 }

@@ -21,6 +21,7 @@ export class Shells {
   private readonly api: DesktopApi['terminal'];
   private readonly area: HTMLElement;
   private readonly sessions = new Map<string, SessionShells>();
+  private openSessions = new Set<string>();
   private nextPty = 1;
 
   constructor(api: DesktopApi['terminal'], area: HTMLElement, changed: () => void) {
@@ -36,8 +37,9 @@ export class Shells {
     });
   }
 
-  get full(): boolean {
-    return this.all().length >= maxShells;
+  /** No further shell can be opened in this session. */
+  full(session: string): boolean {
+    return this.all().length >= maxShells && this.spared(session) === undefined;
   }
 
   /** The shells of a session; those opened while no session is shown go by the empty key. */
@@ -57,7 +59,8 @@ export class Shells {
 
   open(session: string, folder: string | null, given?: number): ShellTab {
     const { tabs, shells } = this.of(session);
-    const full = this.full;
+    const full = this.full(session);
+    if (!full && this.all().length >= maxShells) this.drop(this.spared(session)!);
     const host = makeElement('div', 'term-host');
     this.area.append(host);
     const pty = this.nextPty;
@@ -100,13 +103,15 @@ export class Shells {
     this.sessions.set(session, loose);
   }
 
-  /** Ends the shells of sessions that are gone. */
-  keep(sessions: Set<string>): void {
-    for (const [id, { shells }] of this.sessions) {
-      if (id === '' || sessions.has(id)) continue;
-      for (const shell of shells.values()) this.end(shell);
-      this.sessions.delete(id);
-    }
+  /** Ends the shells of sessions that are gone; those of closed ones go when there is no room for another. */
+  keep(sessions: Set<string>, open: Set<string>): void {
+    this.openSessions = open;
+    for (const id of this.sessions.keys()) if (id !== '' && !sessions.has(id)) this.drop(id);
+  }
+
+  /** Its shells run on, but only as long as there is room. */
+  sessionClosed(id: string): void {
+    this.openSessions.delete(id);
   }
 
   /** Shows one shell, or none. */
@@ -128,6 +133,17 @@ export class Shells {
     this.api.stop(shell.pty);
     shell.view.terminal.dispose();
     shell.host.remove();
+  }
+
+  /** The closed session that has had its shells for the longest time. */
+  private spared(session: string): string | undefined {
+    const isSpared = (id: string) => id !== '' && id !== session && !this.openSessions.has(id);
+    return [...this.sessions].find(([id, { shells }]) => isSpared(id) && shells.size > 0)?.[0];
+  }
+
+  private drop(session: string) {
+    for (const shell of this.of(session).shells.values()) this.end(shell);
+    this.sessions.delete(session);
   }
 
   private all(): ShellTab[] {

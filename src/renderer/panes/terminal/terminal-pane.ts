@@ -1,4 +1,5 @@
 import type { DesktopApi } from '../../../shared/messages/desktop-api.ts';
+import type { SessionSummary } from '../../../shared/messages/views.ts';
 import { makeButton, requireElement } from '../../dom/elements.ts';
 import { AgentTab } from './agent-tab.ts';
 import { Shells } from './shells.ts';
@@ -19,6 +20,7 @@ export class TerminalPane {
   private readonly area = requireElement('terminal');
   private readonly restart = requireElement<HTMLButtonElement>('terminal-restart');
   private session = '';
+  private preview = false;
   private kind: 'shell' | 'agent' = 'shell';
   private visible = false;
   private frame = 0;
@@ -34,7 +36,7 @@ export class TerminalPane {
     const onClick = (id: string, action: () => void) => requireElement(id).addEventListener('click', action);
     onClick('terminal-toggle', () => this.setVisible(!this.visible));
     onClick('shell-add', () => {
-      if (this.shells.full) return;
+      if (this.shells.full(this.session)) return;
       this.shells.open(this.session, actions.folder());
       this.show('shell');
       this.focusShell();
@@ -58,7 +60,9 @@ export class TerminalPane {
     this.visible = visible;
     this.layout.classList.toggle('no-terminal', !visible);
     requireElement('terminal-toggle').setAttribute('aria-pressed', String(visible));
-    if (visible) this.show(this.kind);
+    if (!visible) return;
+    this.preview = false;
+    this.show(this.kind);
   }
 
   showAgent(): void {
@@ -67,18 +71,24 @@ export class TerminalPane {
     this.agent.focus();
   }
 
-  setSession(sessionId: string | null): void {
+  /** A `preview` is only looked at: no shell begins there unless the user asks for one. */
+  setSession(sessionId: string | null, preview: boolean): void {
     const session = sessionId ?? '';
+    this.preview = preview;
     if (this.session === '' && session !== '') this.shells.adopt(session);
     this.session = session;
     this.agent.setSession(session);
     this.show(this.kind);
   }
 
+  sessionClosed(sessionId: string): void {
+    this.shells.sessionClosed(sessionId);
+  }
+
   /** Lets go of all sessions that are no longer listed. */
-  keepSessions(sessions: string[]): void {
-    const kept = new Set([...sessions, this.session]);
-    this.shells.keep(kept);
+  keepSessions(sessions: SessionSummary[]): void {
+    const kept = new Set([...sessions.map(({ id }) => id), this.session]);
+    this.shells.keep(kept, new Set(sessions.flatMap(({ id, open }) => (open ? [id] : []))));
     this.agent.keep(kept);
     this.show(this.kind);
     this.showWaiting();
@@ -88,7 +98,7 @@ export class TerminalPane {
     this.kind = kind;
     const shown = kind === 'shell';
     const { tabs } = this.shells.of(this.session);
-    if (shown && this.visible && tabs.list.length === 0)
+    if (shown && this.visible && !this.preview && tabs.list.length === 0)
       this.shells.open(this.session, this.actions.folder());
     const current = this.shells.current(this.session);
     this.shells.show(current);
@@ -96,7 +106,7 @@ export class TerminalPane {
     requireElement('agent-view').hidden = shown;
     requireElement('shell-close').hidden = !shown;
     this.restart.hidden = !(shown && current?.ended);
-    requireElement<HTMLButtonElement>('shell-add').disabled = this.shells.full;
+    requireElement<HTMLButtonElement>('shell-add').disabled = this.shells.full(this.session);
     requireElement('tab-agent').setAttribute('aria-selected', String(!shown));
     requireElement('shell-tabs').replaceChildren(
       ...tabs.list.map(number => {

@@ -133,6 +133,7 @@ test('the index has the newest 200, and a new session hears of the newest 20 of 
     '… 181 older session(s) not loaded — their digests are in the folder above',
     '',
   ]);
+  expect(await autoMemoryBlock(memory, 'now', '/작업/')).toBe(block.join('\n'));
   expect(await autoMemoryBlock(memory, 'now', '/다른')).toBeNull();
 });
 

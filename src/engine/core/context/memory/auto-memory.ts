@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { cutUtf8 } from '../../../../node/cut-utf8.ts';
+import { comparablePath } from '../../../../shared/tools/paths.ts';
 import type { TranscriptRecord } from '../../sessions/records.ts';
 import {
   maxIndexBytes,
@@ -47,9 +48,11 @@ export async function autoMemoryBlock(
 ): Promise<string | null> {
   const index = await readFile(memoryIndexFile(memoryDir), 'utf8').catch(() => null);
   if (index === null) return null;
+  const own = comparablePath(folder);
+  const isOwn = (place: string | null) => place !== null && comparablePath(place) === own;
   const earlier = new Set(
     (await readDigests(memoryDir))
-      .filter(digest => digest.folder === folder && digest.sessionId !== sessionId)
+      .filter(digest => isOwn(digest.folder) && digest.sessionId !== sessionId)
       .map(digest => digest.sessionId),
   );
   const lines = index.split('\n');

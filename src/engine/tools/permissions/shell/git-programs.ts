@@ -27,6 +27,8 @@ export type Surroundings = {
   hooks: (folder: string) => string | null;
   /** Whether a path leads to another machine, told without looking there. */
   isElsewhere: (path: string) => boolean;
+  /** The command may ask for any object by its id. */
+  namesObjects: boolean;
 };
 
 /**
@@ -38,7 +40,7 @@ export function repositoryStartsPrograms(
   around: Surroundings,
   seen = new Set<string>(),
 ): boolean {
-  const { platform, hooks, isElsewhere } = around;
+  const { platform, hooks, isElsewhere, namesObjects } = around;
   const at = (base: string, path: string) => resolvePath(base, path, platform);
   const found = findRepository(folder, at, isElsewhere);
   if (!found || seen.has(found.root)) return false;
@@ -53,6 +55,8 @@ export function repositoryStartsPrograms(
   const text = settings.map(file => readText(file)?.replaceAll('"', '') ?? '').join('\n');
   // A value may go on in the next line, a comment does not.
   if (areUnsafe(text) || areUnsafe(text.replace(/\\\r?\n/g, ''))) return true;
+  // The remote is told the id of what is missing, and an id can be any twenty bytes.
+  if (namesObjects && fetchesUnasked.test(text)) return true;
   if (platform === 'win32' && listsShare.test(readText(alternates) ?? '')) return true;
   // "git status" may write down what it found about the files, and calls this hook then.
   const configured = seen.size === 1 || /hookspath/i.test(text) ? hooks(folder) : null;

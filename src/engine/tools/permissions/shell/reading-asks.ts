@@ -34,10 +34,13 @@ export function readingAsks(
   if (steps.some(step => step.git)) {
     if (newFolder) return { source: 'default' };
     const isElsewhere = (path: string) => folder.otherMachine(path) !== null;
-    if (repositoryStartsPrograms(base, { platform: folder.platform, hooks, isElsewhere })) {
+    // A pattern may stand for a file that is named like an id.
+    const namesObjects = /[0-9a-f]{40}|[*?[]/i.test(String(input.command));
+    const around = { platform: folder.platform, hooks, isElsewhere, namesObjects };
+    if (repositoryStartsPrograms(base, around)) {
       return {
         source: 'protected',
-        why: "git would start programs that this repository's own settings name",
+        why: "git would start programs, or reach machines, that this repository's own settings name",
       };
     }
   }

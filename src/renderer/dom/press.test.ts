@@ -1,0 +1,31 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { watchPress } from './press.ts';
+
+test('changes wait for the click, and no press leaves anything behind in the window', async () => {
+  const held = new Set<string>();
+  class Watched extends EventTarget {
+    override addEventListener(type: string, listener: EventListener) {
+      held.add(type);
+      super.addEventListener(type, listener);
+    }
+    override removeEventListener(type: string, listener: EventListener) {
+      held.delete(type);
+      super.removeEventListener(type, listener);
+    }
+  }
+  const window = new Watched();
+  vi.stubGlobal('window', window);
+  onTestFinished(() => {
+    vi.unstubAllGlobals();
+  });
+  const element = new EventTarget();
+  const later = vi.fn();
+  const pressed = watchPress(element as HTMLElement, later);
+  element.dispatchEvent(new Event('pointerdown'));
+  expect(pressed()).toBe(true);
+  window.dispatchEvent(new Event('pointerup'));
+  expect(pressed()).toBe(true);
+  await vi.waitFor(() => expect(later).toHaveBeenCalledOnce());
+  expect(pressed()).toBe(false);
+  expect([...held]).toEqual([]);
+});

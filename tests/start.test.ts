@@ -1,0 +1,64 @@
+import { spawn } from 'node:child_process';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { build } from 'esbuild';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+
+const checkout = dirname(dirname(fileURLToPath(import.meta.url)));
+const root = mkdtempSync(join(tmpdir(), 'oru-start-'));
+const data = join(root, '.data', 'oru-windows');
+
+beforeAll(async () => {
+  mkdirSync(data, { recursive: true });
+  for (const name of ['dist', 'node_modules']) symlinkSync(join(checkout, name), join(root, name));
+  await build({
+    entryPoints: [join(checkout, 'practice/start.ts')],
+    outfile: join(root, 'start.cjs'),
+    bundle: true,
+    platform: 'node',
+    packages: 'external',
+  });
+});
+afterAll(() => rmSync(root, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 }));
+
+/** What `npm start` does without a display, once everything is built. */
+function start() {
+  const program = `require('./start.cjs').start(${JSON.stringify(root)}, true).then(code => { process.exitCode = code; })`;
+  const child = spawn(process.execPath, ['-e', program], { cwd: root });
+  onTestFinished(() => void child.kill('SIGKILL'));
+  const said = { text: '' };
+  for (const stream of [child.stdout, child.stderr]) stream.on('data', text => (said.text += text));
+  const ended = new Promise(resolve => child.on('exit', resolve));
+  return { child, said, ended };
+}
+
+test('typed lines are answered, questions too, and the end of the input ends everything', async () => {
+  writeFileSync(join(data, 'settings.json'), '{ "permissionMode": "default" }');
+  const { child, said, ended } = start();
+  child.stdin.end('hello\nwrite a file\ny\n');
+  expect(await ended).toBe(0);
+  expect(said.text).toContain('I am the practice model');
+  expect(said.text).toContain('Allow this once? (y/n)');
+  expect(existsSync(join(root, '.data', 'scratch', 'practice-note.md'))).toBe(true);
+});
+
+test.each([
+  ['while the window opens', () => existsSync(join(data, 'logs', 'main.log'))],
+  ['while it waits for a line', (text: string) => text.includes('oru is ready')],
+])('Ctrl+C ends everything: %s', async (_name, reached) => {
+  rmSync(join(data, 'logs'), { recursive: true, force: true });
+  const { child, said, ended } = start();
+  await expect.poll(() => reached(said.text), { interval: 5, timeout: 10_000 }).toBe(true);
+  child.kill('SIGINT');
+  expect(await ended).toBe(0);
+  expect(said.text).not.toContain('Error');
+});
+
+test('a settings file that somebody broke is named', async () => {
+  writeFileSync(join(data, 'settings.json'), '{ "models": [], }');
+  const { said, ended } = start();
+  expect(await ended).toBe(1);
+  expect(said.text).toMatch(/^There is no practice model until .*settings\.json is mended\. .*\n$/);
+});

@@ -166,8 +166,8 @@ export function help({ say }: Talk): Answer {
     say(`- \`${korean[0]}\`: ${korean[1]}`, `- \`${english[0]}\`: ${english[1]}`),
   );
   const text = say(
-    `안녕하세요! 저는 연습용 모델이에요. 진짜 AI가 아니라 정해진 답만 하지만, 이 앱에서 무엇이 어떻게 보이는지는 보여 드릴 수 있어요. 이렇게 입력해 보세요.\n\n${list.join('\n')}\n\n진짜 모델은 설정의 모델 탭에서 연결합니다.`,
-    `Hello! I am the practice model: not a real AI, only fixed answers, but I can show you how things look in this app. Try typing one of these:\n\n${list.join('\n')}\n\nA real model is connected in the settings, on the models tab.`,
+    `안녕하세요! 저는 연습용 모델이에요. 진짜 AI가 아니라 정해진 답만 하지만, 이 앱에서 무엇이 어떻게 보이는지는 보여 드릴 수 있어요. 이렇게 입력해 보세요.\n\n${list.join('\n')}\n\n진짜 모델을 연결하는 방법은 README에 있습니다.`,
+    `Hello! I am the practice model: not a real AI, only fixed answers, but I can show you how things look in this app. Try typing one of these:\n\n${list.join('\n')}\n\nTo connect a real model, see the README.`,
   );
   return [{ text }];
 }

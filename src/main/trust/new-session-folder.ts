@@ -39,8 +39,6 @@ export function trustPromptText(root: string, ownSettings: string[]): string {
     '직접 만들었거나 믿을 수 있는 프로젝트입니까? (내 코드, 잘 알려진 오픈 소스, 팀의 작업 등) ' +
       '아니라면 먼저 폴더의 내용을 살펴보세요.',
     'oru가 이 폴더의 파일을 읽고 바꾸고, 승인한 명령을 실행할 수 있습니다.',
-    // They build the project to understand it.
-    '파일을 바꾸면 설치된 언어 서버가 켜지고, 이 폴더의 빌드 스크립트와 도구를 묻지 않고 실행할 수 있습니다.',
   ];
   if (ownSettings.length > 0) {
     const rows = ownSettings.map(entry => `· ${entry}`);

@@ -47,7 +47,7 @@ type Run = {
 /** Runs the main agent's commands where the user can watch them, type into them and stop them. */
 export class PtyCommandRunner {
   private readonly deps: PtyRunnerDeps;
-  /** The last command of each session, also when it has ended. */
+  /** The running command of each session. */
   private readonly runs = new Map<string, Run>();
   private size = { columns: 100, rows: 30 };
 
@@ -188,6 +188,8 @@ export class PtyCommandRunner {
     this.showText(run, dim(`[${line}]`));
     this.show(run, { kind: 'end', line });
     run.job?.release();
+    const { sessionId } = run.order;
+    if (this.runs.get(sessionId) === run) this.runs.delete(sessionId);
     const raw = withMemoryNote(run.raw, note);
     run.raw = '';
     run.done(raw, outcome, run.job?.warning ?? null);

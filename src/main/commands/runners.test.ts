@@ -2,6 +2,8 @@ import { spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { existsSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { killProcessTree } from '../../node/process-tree.ts';
 import type { AgentViewEvent } from '../../shared/messages/desktop-api.ts';
@@ -124,6 +126,24 @@ function isRunning(pid: number): boolean {
   const status = `/proc/${pid}/stat`;
   return existsSync(status) && !readFileSync(status, 'utf8').includes(') Z ');
 }
+
+test('a terminal is let go of once its command has ended', async () => {
+  setFlagsFromString('--expose-gc');
+  const collect = runInNewContext('gc') as () => void;
+  const terminals: WeakRef<PseudoTerminal>[] = [];
+  const spawnShort = (): PseudoTerminal => {
+    const nothing = () => {};
+    const onExit: PseudoTerminal['onExit'] = told => setTimeout(() => told({ exitCode: 0 }));
+    const pty = { pid: undefined, onData: nothing, onExit, write: nothing, resize: nothing, kill: nothing };
+    terminals.push(new WeakRef(pty));
+    return pty;
+  };
+  await watched({ spawn: spawnShort }).run('exit');
+  await vi.waitFor(() => {
+    collect();
+    expect(terminals.map(terminal => terminal.deref())).toEqual([undefined]);
+  });
+});
 
 test('a terminal that cannot start, a job that cannot be made, a command that used all memory', async () => {
   const broken = watched({

@@ -45,6 +45,8 @@ export function isoNow(time = new Date()): string {
   return time.toISOString().replace(/\.\d{3}Z$/, 'Z');
 }
 
+type ListedMeta = { version: string; meta: SessionMeta };
+
 /**
  * The session folders and their two files. Plain and synchronous: an append is complete when it returns, so
  * records of different runs never mix inside a line.
@@ -52,7 +54,7 @@ export function isoNow(time = new Date()): string {
 export class SessionStore {
   readonly dir: string;
   /** For the list, which is wanted after every run, of all the sessions there ever were. */
-  private readonly listed = new Map<string, { version: string; meta: SessionMeta }>();
+  private listed = new Map<string, ListedMeta>();
   /** Hears every appended record. What it throws is ignored. */
   onAppend: ((sessionId: string, record: TranscriptRecord) => void) | null = null;
 
@@ -201,11 +203,12 @@ export class SessionStore {
     } catch {
       return [];
     }
+    const before = this.listed;
+    this.listed = new Map();
     const metas = names.filter(isSessionId).flatMap(id => {
       try {
-        return [this.listedMeta(id)];
+        return [this.listedMeta(id, before.get(id))];
       } catch {
-        this.listed.delete(id);
         return [];
       }
     });
@@ -215,14 +218,12 @@ export class SessionStore {
   }
 
   /** Read again only when the file is another one: other instances write these files too. */
-  private listedMeta(id: string): SessionMeta {
+  private listedMeta(id: string, known: ListedMeta | undefined): SessionMeta {
     const { mtimeMs, size, ino } = statSync(this.metaFile(id));
     const version = `${mtimeMs}-${size}-${ino}`;
-    const known = this.listed.get(id);
-    if (known?.version === version) return known.meta;
-    const meta = this.meta(id);
-    this.listed.set(id, { version, meta });
-    return meta;
+    const listed = known?.version === version ? known : { version, meta: this.meta(id) };
+    this.listed.set(id, listed);
+    return listed.meta;
   }
 
   /** Changes whenever the transcript does. */

@@ -217,11 +217,11 @@ export class EngineController {
       emit: deps.emit,
       settings: folder => this.models.settings(folder),
       // Only their summaries of old calls are wanted here.
-      tools: folder => {
+      tools: folder => [...this.tools, webSearchTool('', newSearchBudget()), ...this.mcp.tools(folder)],
+      onShown: folder => {
         // Else a look at many old sessions would leave servers running in the folders of all of them.
         this.mcp.keep([...this.sessions.folders, folder]);
         this.mcp.refreshProject(folder);
-        return [...this.tools, webSearchTool('', newSearchBudget()), ...this.mcp.tools(folder)];
       },
       plan: compactionPlan,
       contextTokens: contextTokensInSlices,

@@ -110,16 +110,13 @@ export class PtyCommandRunner {
 
   /** What the user types goes to the command that runs. */
   write(sessionId: string, text: string): void {
-    const run = this.runs.get(sessionId);
-    if (run && !run.finished) run.pty?.write(text);
+    this.runs.get(sessionId)?.pty?.write(text);
   }
 
   resize(sessionId: string, columns: number, rows: number): void {
     this.size = { columns, rows };
-    const run = this.runs.get(sessionId);
-    if (!run || run.finished) return;
     try {
-      run.pty?.resize(columns, rows);
+      this.runs.get(sessionId)?.pty?.resize(columns, rows);
     } catch (error) {
       this.deps.log('agent resize failed', error);
     }
@@ -190,9 +187,7 @@ export class PtyCommandRunner {
     run.job?.release();
     const { sessionId } = run.order;
     if (this.runs.get(sessionId) === run) this.runs.delete(sessionId);
-    const raw = withMemoryNote(run.raw, note);
-    run.raw = '';
-    run.done(raw, outcome, run.job?.warning ?? null);
+    run.done(withMemoryNote(run.raw, note), outcome, run.job?.warning ?? null);
   }
 }
 

@@ -1,18 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import {
-  closeSync,
-  fsyncSync,
-  mkdirSync,
-  openSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs';
+import { mkdirSync, readFileSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { isRecord, type PlainRecord } from '../../shared/checks.ts';
 import { catalogText } from '../../shared/texts/catalogue.ts';
-import { renameOver } from '../rename-over.ts';
+import { replaceFile } from '../replace-file.ts';
 
 /** A settings file, or its list of MCP servers, that cannot be used as it stands. */
 export class McpConfigError extends Error {
@@ -38,18 +29,10 @@ export function readIfPresent(file: string): PlainRecord | null {
   return value;
 }
 
-/** The whole file is replaced at once: whoever reads it finds the old text or the new one. */
 export function writeSettingsAtomic(file: string, text: string): void {
   const folder = dirname(file);
   mkdirSync(folder, { recursive: true });
-  const temporary = join(folder, `.settings-${randomUUID()}.json`);
-  try {
-    writeToDisk(temporary, text);
-    renameOver(temporary, file);
-  } catch (error) {
-    rmSync(temporary, { force: true });
-    throw error;
-  }
+  replaceFile(file, text, join(folder, `.settings-${randomUUID()}.json`));
 }
 
 export function writeSettingsRecord(file: string, settings: PlainRecord): void {
@@ -92,16 +75,5 @@ function parse(text: string): unknown {
     return JSON.parse(text);
   } catch {
     throw new McpConfigError(notJson);
-  }
-}
-
-function writeToDisk(file: string, text: string): void {
-  const handle = openSync(file, 'wx', 0o600);
-  try {
-    writeFileSync(handle, text, 'utf8');
-    // Without this a power failure may keep the rename and lose the text.
-    fsyncSync(handle);
-  } finally {
-    closeSync(handle);
   }
 }

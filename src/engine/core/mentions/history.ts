@@ -1,6 +1,6 @@
-import { appendFileSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { renameOver } from '../../../node/rename-over.ts';
+import { replaceFile } from '../../../node/replace-file.ts';
 import { historyLimit, historyLine, parseHistory, pushHistory } from '../../../shared/prompt-history.ts';
 
 /** The prompts the user has sent, kept in a file. A file that cannot be written costs only what comes later. */
@@ -36,13 +36,7 @@ export class InputHistory {
   private trim() {
     this.writes = 0;
     const lines = parseHistory(readFileSync(this.file, 'utf8')).map(historyLine);
-    const temporary = `${this.file}.tmp-${process.pid}`;
-    try {
-      writeFileSync(temporary, lines.join(''), { mode: 0o600, flush: true });
-      renameOver(temporary, this.file);
-    } finally {
-      rmSync(temporary, { force: true });
-    }
+    replaceFile(this.file, lines.join(''));
   }
 }
 

@@ -29,7 +29,9 @@ export type SessionsDeps = {
   emit: (output: EngineOutput) => void;
   settings: (folder: string | null) => { settings: EngineSettings; problems: string[] };
   /** The tools of a folder, asked for their summaries of old calls. */
-  tools: (folder: string, sessionId: string) => ToolDefinition[];
+  tools: (folder: string) => ToolDefinition[];
+  /** A session of that folder is about to be shown. */
+  onShown?: (folder: string) => void;
   plan: (session: SessionState, settings: EngineSettings, model: ModelInfo | null) => CompactionPlan;
   contextTokens: (session: SessionState, model: ModelInfo | null) => Promise<number>;
   /** A main run of any session is going. */
@@ -339,7 +341,8 @@ export class Sessions {
     // What is not open here may be written by another instance this moment.
     if (this.openIds.has(id)) this.loaded.set(id, state);
     const { meta, total } = state;
-    const drawn = new ViewItems(this.summarizer(meta.cwd, id), meta.cwd);
+    this.deps.onShown?.(meta.cwd);
+    const drawn = new ViewItems(this.summarizer(meta.cwd), meta.cwd);
     const breathe = breather();
     for (const record of records) {
       drawn.add(record);
@@ -361,8 +364,8 @@ export class Sessions {
   }
 
   /** Old calls are summed up by their tools, as far as these are still there. */
-  private summarizer(folder: string, id: string): typeof toolSummary {
-    const tools = new Map(this.deps.tools(folder, id).map(tool => [tool.name, tool]));
+  private summarizer(folder: string): typeof toolSummary {
+    const tools = new Map(this.deps.tools(folder).map(tool => [tool.name, tool]));
     return (name, input) => {
       try {
         return tools.get(name)?.summary(input) ?? toolSummary(name, input);

@@ -6,7 +6,6 @@ import {
   createWriteStream,
   existsSync,
   fstatSync,
-  fsyncSync,
   ftruncateSync,
   mkdirSync,
   openSync,
@@ -19,7 +18,7 @@ import {
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { renameOver } from '../../../node/rename-over.ts';
+import { replaceFile } from '../../../node/replace-file.ts';
 import { isRecord } from '../../../shared/checks.ts';
 import type { PermissionMode } from '../../../shared/messages/fields.ts';
 import { breather } from '../context/breather.ts';
@@ -263,19 +262,6 @@ async function copyWithoutNames(from: string, to: string): Promise<void> {
     kept(),
     createWriteStream(to, { flags: 'wx', encoding: 'latin1', highWaterMark: sliceSize }),
   );
-}
-
-function replaceFile(file: string, content: string) {
-  const temporary = `${file}.${process.pid}.tmp`;
-  const handle = openSync(temporary, 'w');
-  try {
-    writeFileSync(handle, content);
-    // Else a power failure may keep the new name and lose the text, and the session with it.
-    fsyncSync(handle);
-  } finally {
-    closeSync(handle);
-  }
-  renameOver(temporary, file);
 }
 
 /** A crash can leave half a line at the end; nothing may be written behind it. Gives the size that stays. */

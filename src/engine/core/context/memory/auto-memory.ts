@@ -2,15 +2,10 @@ import { mkdirSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { cutUtf8 } from '../../../../node/cut-utf8.ts';
+import { replaceFile } from '../../../../node/replace-file.ts';
 import { comparablePath } from '../../../../shared/tools/paths.ts';
 import type { TranscriptRecord } from '../../sessions/records.ts';
-import {
-  maxIndexBytes,
-  memoryIndexFile,
-  readDigests,
-  rebuildMemoryIndex,
-  replaceFile,
-} from './index-file.ts';
+import { maxIndexBytes, memoryIndexFile, readDigests, rebuildMemoryIndex } from './index-file.ts';
 import { SessionDigest } from './session-digest.ts';
 
 const blockEntries = 20;

@@ -1,6 +1,6 @@
-import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { renameOver } from '../../../../node/rename-over.ts';
+import { replaceFile } from '../../../../node/replace-file.ts';
 import { breather } from '../breather.ts';
 import { type MemoryEntry, parseMemoryMarker } from './marker.ts';
 
@@ -91,10 +91,3 @@ export function rebuildMemoryIndex(memoryDir: string): void {
 }
 
 const descending = (a: string, b: string) => (a < b ? 1 : a > b ? -1 : 0);
-
-/** Readers see the old file or the new one. */
-export function replaceFile(file: string, text: string): void {
-  const temporary = `${file}.${process.pid}.tmp`;
-  writeFileSync(temporary, text);
-  renameOver(temporary, file);
-}

@@ -1,0 +1,48 @@
+import { randomUUID } from 'node:crypto';
+import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+
+const renameTries = 8;
+const heldOpen = new Set(['EPERM', 'EACCES', 'EBUSY']);
+
+/**
+ * The whole file is replaced at once: whoever reads it finds the old text or the new one, also after a crash. The
+ * temporary file must be new, or a link planted under its name would lead the text elsewhere.
+ */
+export function replaceFile(file: string, text: string, temporary = `${file}.${randomUUID()}.tmp`): void {
+  try {
+    writeToDisk(temporary, text);
+    renameOver(temporary, file);
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    throw error;
+  }
+}
+
+function writeToDisk(file: string, text: string): void {
+  const handle = openSync(file, 'wx', 0o600);
+  try {
+    writeFileSync(handle, text, 'utf8');
+    // Without this a power failure may keep the rename and lose the text.
+    fsyncSync(handle);
+  } finally {
+    closeSync(handle);
+  }
+}
+
+/** On Windows a file that a virus scanner or an editor holds open cannot be replaced for a moment. */
+function renameOver(from: string, to: string): void {
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      renameSync(from, to);
+      return;
+    } catch (error) {
+      const held = process.platform === 'win32' && heldOpen.has((error as NodeJS.ErrnoException).code ?? '');
+      if (!held || attempt === renameTries) throw error;
+      pause(5 * attempt);
+    }
+  }
+}
+
+function pause(ms: number): void {
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
+}

@@ -25,7 +25,7 @@ const load = async source => {
 };
 
 // A second start must not build over the first, nor take its practice model away.
-const { tellFirstInstance } = await load('src/main/shell/chromium/instance-lock.ts');
+const { tellFirstInstance } = await load('src/main/desktop/chromium/instance-lock.ts');
 if (await tellFirstInstance(join(root, '.data/chromium'))) {
   if (headless) stop('oru runs from this folder already. End it first.');
   say('oru runs already: its window comes to the front.');

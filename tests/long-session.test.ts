@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startModelServer } from '../practice/model-server/server.ts';
-import type { TranscriptEntry } from '../src/engine/core/sessions/records.ts';
-import { SessionStore } from '../src/engine/core/sessions/store.ts';
 import { upsertModelRow } from '../src/engine/models/table/model-table.ts';
+import type { TranscriptEntry } from '../src/engine/sessions/records.ts';
+import { SessionStore } from '../src/engine/sessions/store.ts';
 import { EngineProcess } from './engine-process.ts';
 
 const rounds = 5_000;

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { SessionStore } from '../src/engine/core/sessions/store.ts';
+import { SessionStore } from '../src/engine/sessions/store.ts';
 import { newSession, type OpenApplication, openApplication, send } from './open-application.ts';
 
 let app: OpenApplication;

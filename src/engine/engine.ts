@@ -8,11 +8,11 @@ import {
   isHostRecordType,
   isValidHostMessage,
 } from '../shared/messages/host-records.ts';
-import { warmTokenizer } from './core/context/tokens.ts';
-import { EngineController } from './core/controller.ts';
-import { WindowsFileLockBackend } from './core/sessions/windows-lock.ts';
+import { warmTokenizer } from './context/tokens.ts';
+import { EngineController } from './controller.ts';
 import { ServiceRequests } from './link/service-requests.ts';
 import { TerminalCommandProxy } from './link/terminal-proxy.ts';
+import { WindowsFileLockBackend } from './sessions/windows-lock.ts';
 
 const quitGrace = 2_000;
 const exitDeadline = 1_500;

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
+import type { Shell, ShellWindow } from './desktop/shell.ts';
 import type { LaunchMark } from './launch-marks.ts';
 import type { Log } from './log.ts';
-import type { Shell, ShellWindow } from './shell/shell.ts';
 
 /** The page's own background, so that the window does not flash before the page paints. */
 const background = '#101216';

@@ -1,15 +1,15 @@
 import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import type { Shell } from './desktop/shell.ts';
 import { startHost } from './host.ts';
 import { hostLog } from './log.ts';
-import type { Shell } from './shell/shell.ts';
 
 // The engine program, the bridge and the page lie beside this one.
 const programFolder = __dirname;
 
 async function createShell(): Promise<Shell> {
-  if (process.versions.electron) return (await import('./shell/electron.ts')).createElectronShell();
-  const { createChromiumShell } = await import('./shell/chromium.ts');
+  if (process.versions.electron) return (await import('./desktop/electron.ts')).createElectronShell();
+  const { createChromiumShell } = await import('./desktop/chromium.ts');
   const project = dirname(programFolder);
   const appData = process.env.ORU_DATA_ROOT || join(project, '.data');
   return createChromiumShell({

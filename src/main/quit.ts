@@ -1,6 +1,6 @@
-import type { EngineHost } from './engine-host.ts';
+import type { Shell } from './desktop/shell.ts';
+import type { EngineHost } from './engine/engine-host.ts';
 import type { Log } from './log.ts';
-import type { Shell } from './shell/shell.ts';
 
 const sessionEndWait = 800;
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { bugReportArgs, checkBugForm, normalizeBug, osDescription } from './bug-report.ts';
-import { matchSecretHints } from './secret-hints.ts';
+import { matchSecretHints } from './text/secret-hints.ts';
 
 const image = (mimeType: string, start: number[], size = 60) => {
   const bytes = Buffer.alloc(size);

@@ -1,6 +1,6 @@
 import { isRecord, oneOf, type PlainRecord } from './checks.ts';
-import { codePointLength, firstCodePoints } from './code-points.ts';
 import { maxBugImageBytes, sniffImageSize } from './images.ts';
+import { codePointLength, firstCodePoints } from './text/code-points.ts';
 import { catalogText } from './texts/catalogue.ts';
 
 export type BugKind = 'bug' | 'improvement';

@@ -1,5 +1,5 @@
 import type { PlainRecord } from './checks.ts';
-import { codePointLength, lastCodePoints } from './code-points.ts';
+import { codePointLength, lastCodePoints } from './text/code-points.ts';
 
 export type DiffRow = {
   sign: ' ' | '-' | '+';

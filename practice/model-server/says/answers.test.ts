@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { compactorPrompt } from '../../../src/engine/core/context/prompts.ts';
+import { compactorPrompt } from '../../../src/engine/context/prompts.ts';
 import type { ContentBlock, ModelMessage } from '../../../src/engine/models/types.ts';
 import { practiceModels } from '../models.ts';
 import type { Question } from '../question.ts';

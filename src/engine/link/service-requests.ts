@@ -1,9 +1,9 @@
+import { ImageFailure } from '../../shared/errors.ts';
 import { imageErrorTexts } from '../../shared/images.ts';
 import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
 import type { AttachedImage } from '../../shared/messages/fields.ts';
 import type { HostRecord } from '../../shared/messages/host-records.ts';
-import { ImageFailure } from '../../shared/tools/errors.ts';
-import type { EngineDeps } from '../core/deps.ts';
+import type { EngineDeps } from '../deps.ts';
 
 const keyTimeout = 120_000;
 const secretTimeout = 30_000;

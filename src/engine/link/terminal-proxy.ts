@@ -1,6 +1,6 @@
 import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
 import { type CommandOutcome, maxCommandRaw, maxShellCommandChars } from '../../shared/messages/fields.ts';
-import { plainTerminalText } from '../../shared/terminal-text.ts';
+import { plainTerminalText } from '../../shared/text/terminal-text.ts';
 import type { ShellRunner, ShellRunRequest, TerminalCommandResult } from '../tools/types.ts';
 
 const tooLongMessage =

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import type { ContentBlock, ModelMessage } from '../models/types.ts';
 import { builtInTools, offeredToolSchemas } from './built-in.ts';
-import { durationText, roundElapsed } from './durations.ts';
-import { attachedImageAt } from './images.ts';
-import { untilInterval } from './until.ts';
+import { attachedImageAt } from './files/images.ts';
+import { durationText, roundElapsed } from './shell/durations.ts';
+import { untilInterval } from './shell/until.ts';
 
 const tools = builtInTools();
 

@@ -1,12 +1,12 @@
 import type { ToolSchema } from '../models/types.ts';
-import { editTool } from './edit.ts';
-import { globTool } from './glob.ts';
-import { grepTool } from './grep.ts';
-import { powerShellTool, type ShellOptions } from './powershell.ts';
-import { readTool } from './read.ts';
+import { editTool } from './files/edit.ts';
+import { readTool } from './files/read.ts';
+import { writeTool } from './files/write.ts';
+import { globTool } from './search/glob.ts';
+import { grepTool } from './search/grep.ts';
+import { powerShellTool, type ShellOptions } from './shell/powershell.ts';
 import type { ToolDefinition } from './types.ts';
 import { type WebFetchOptions, webFetchTool } from './web/fetch-tool.ts';
-import { writeTool } from './write.ts';
 
 export type BuiltInToolOptions = WebFetchOptions & { shell?: ShellOptions };
 

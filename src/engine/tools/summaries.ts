@@ -1,4 +1,4 @@
-import { oneLine } from '../../shared/tools/one-line.ts';
+import { oneLine } from './one-line.ts';
 import type { ToolInput } from './types.ts';
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');

@@ -1,5 +1,5 @@
 import type { AttachedImage, CommandOutcome } from '../../shared/messages/fields.ts';
-import type { PlatformKind } from '../../shared/tools/paths.ts';
+import type { PlatformKind } from '../../shared/paths.ts';
 
 export type { PlatformKind };
 export type ToolInput = { [key: string]: unknown };

@@ -1,12 +1,12 @@
 import { join } from 'node:path';
-import { forgetFolder, readTrusted } from '../../node/trusted-folders.ts';
+import { forgetFolder, readTrusted } from '../../node/settings/trusted-folders.ts';
 import type { MemberOf, PathsOfKind } from '../../shared/messages/desktop-api.ts';
 import type { PtyCommandRunner } from '../commands/pty-runner.ts';
 import type { ShellTerminals } from '../commands/shell-terminals.ts';
-import type { EngineHost } from '../engine-host.ts';
-import type { ImageRelay } from '../image-relay.ts';
+import type { PageSender, Shell } from '../desktop/shell.ts';
+import type { EngineHost } from '../engine/engine-host.ts';
+import type { ImageRelay } from '../engine/image-relay.ts';
 import type { Log } from '../log.ts';
-import type { PageSender, Shell } from '../shell/shell.ts';
 import { chooseSessionFolder } from '../trust/new-session-folder.ts';
 import { isTerminalId, startFolder, terminalSize } from './arguments.ts';
 

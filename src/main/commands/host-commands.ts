@@ -1,8 +1,8 @@
 import { spawn } from 'node:child_process';
-import { killProcessTree } from '../../node/process-tree.ts';
+import { killProcessTree } from '../../node/programs/process-tree.ts';
 import type { Pushed } from '../../shared/messages/desktop-api.ts';
 import type { EngineToHost } from '../../shared/messages/engine-outputs.ts';
-import type { EngineHost } from '../engine-host.ts';
+import type { EngineHost } from '../engine/engine-host.ts';
 import type { Log } from '../log.ts';
 import { containCommand } from '../windows/job-objects.ts';
 import { PipeCommandRunner } from './pipe-runner.ts';

@@ -1,11 +1,11 @@
-import { type Environment, withEnvironment } from '../../node/environment.ts';
-import { hardenedGitEnv } from '../../node/git-env.ts';
+import { type Environment, withEnvironment } from '../../node/programs/environment.ts';
+import { hardenedGitEnv } from '../../node/programs/git-env.ts';
 import {
   commandVariable,
   envCommandPrelude,
   powerShellLaunch,
   shellEnvironment,
-} from '../../node/powershell.ts';
+} from '../../node/programs/powershell.ts';
 
 export type Launch = { file: string; args: string[]; env: Environment };
 

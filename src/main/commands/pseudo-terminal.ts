@@ -2,7 +2,7 @@ import type { EventEmitter } from 'node:events';
 import { readSync, writeSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import type { IPty } from '@lydell/node-pty';
-import { killProcessTree } from '../../node/process-tree.ts';
+import { killProcessTree } from '../../node/programs/process-tree.ts';
 
 export type PseudoTerminal = {
   /** Absent on Windows once the program has ended: the number may soon be that of another one. */

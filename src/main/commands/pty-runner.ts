@@ -1,7 +1,7 @@
 import type { AgentViewEvent } from '../../shared/messages/desktop-api.ts';
 import { type CommandOutcome, maxCommandRaw } from '../../shared/messages/fields.ts';
-import { OutputFeed } from '../../shared/output-feed.ts';
-import { plainTerminalText } from '../../shared/terminal-text.ts';
+import { OutputFeed } from '../../shared/text/output-feed.ts';
+import { plainTerminalText } from '../../shared/text/terminal-text.ts';
 import {
   type CommandDone,
   type CommandOrder,

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { killProcessTree } from '../../node/process-tree.ts';
+import { killProcessTree } from '../../node/programs/process-tree.ts';
 import type { AgentViewEvent } from '../../shared/messages/desktop-api.ts';
 import type { CommandOutcome } from '../../shared/messages/fields.ts';
 import type { CommandJob } from '../windows/job-objects.ts';

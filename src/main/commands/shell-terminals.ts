@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs';
-import { powerShellLaunch, shellEnvironment } from '../../node/powershell.ts';
+import { powerShellLaunch, shellEnvironment } from '../../node/programs/powershell.ts';
 import type { Log } from '../log.ts';
 import { exitCodeOf, type PseudoTerminal, type SpawnTerminal, type TerminalSize } from './pseudo-terminal.ts';
 

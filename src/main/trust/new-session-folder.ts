@@ -1,7 +1,7 @@
-import { folderOwnSettings } from '../../node/folder-own-settings.ts';
-import { gitRoot, isTrusted, readTrusted, trustFolder } from '../../node/trusted-folders.ts';
+import { folderOwnSettings } from '../../node/settings/folder-own-settings.ts';
+import { gitRoot, isTrusted, readTrusted, trustFolder } from '../../node/settings/trusted-folders.ts';
+import type { Shell } from '../desktop/shell.ts';
 import { hostLog } from '../log.ts';
-import type { Shell } from '../shell/shell.ts';
 
 /** Lets the user choose the folder of a new session; a project they do not know yet is asked about first. */
 export async function chooseSessionFolder(

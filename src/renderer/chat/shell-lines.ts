@@ -1,6 +1,6 @@
 import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
 import type { PageRequest } from '../../shared/messages/page-requests.ts';
-import { shellCommandOf, shellTexts } from '../../shared/shell-lines.ts';
+import { shellCommandOf, shellTexts } from '../../shared/prompt/shell-lines.ts';
 import type { ChatSessionState } from './session-state.ts';
 import { finishShellCard, startShellCard } from './transcript/shell-card.ts';
 

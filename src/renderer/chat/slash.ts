@@ -4,9 +4,9 @@ import {
   pickModelId,
   refusedWhileRunning,
   type SlashAction,
-} from '../../shared/slash/actions.ts';
-import { parseSlashCommand, type SlashCommandName } from '../../shared/slash/commands.ts';
-import { slashCommandTexts } from '../../shared/slash/texts.ts';
+} from '../../shared/prompt/actions.ts';
+import { parseSlashCommand, type SlashCommandName } from '../../shared/prompt/commands.ts';
+import { slashCommandTexts } from '../../shared/prompt/texts.ts';
 
 export type SlashPage = {
   running(): boolean;

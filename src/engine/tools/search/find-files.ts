@@ -1,5 +1,5 @@
-import { globMatches } from '../permissions/globs.ts';
-import { isClosedPath } from '../permissions/path-rules.ts';
+import { globMatches } from '../../places/globs.ts';
+import { isClosedPath } from '../../places/path-rules.ts';
 import { type FindTask, type Names, nameEnd } from './tasks.ts';
 import { walkFiles } from './walk.ts';
 

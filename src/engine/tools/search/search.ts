@@ -1,10 +1,10 @@
 import { realpath } from 'node:fs/promises';
 import { sep } from 'node:path';
-import { platformKind } from '../../../shared/tools/paths.ts';
+import { platformKind } from '../../../shared/paths.ts';
+import { WorkerPool } from '../../worker-pool.ts';
 import type { ToolContext } from '../types.ts';
 import { FoundEntries } from './found-entries.ts';
 import type { GrepTask, Names, SearchTask } from './tasks.ts';
-import { WorkerPool } from './worker-pool.ts';
 
 const workers = new WorkerPool<SearchTask>('search.worker');
 

@@ -1,5 +1,5 @@
 import { oneOf } from '../../../shared/checks.ts';
-import type { PlatformKind } from '../../../shared/tools/paths.ts';
+import type { PlatformKind } from '../../../shared/paths.ts';
 
 /** Names below a folder, joined by `nameEnd`: a long list of texts would take the engine long to receive. */
 export type Names = string;

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buildSync } from 'esbuild';
-import { workerPrograms } from './worker-pool.ts';
+import { workerPrograms } from '../../worker-pool.ts';
 
 /** For tests, which run from source: builds the workers' programs, and gives the function that removes them. */
 export function buildWorkers(): () => void {

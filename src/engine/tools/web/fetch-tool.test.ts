@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { buildSync } from 'esbuild';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startWebSite, type WebSite } from '../../../../practice/web-site/site.ts';
-import { workerPrograms } from '../search/worker-pool.ts';
+import { workerPrograms } from '../../worker-pool.ts';
 import type { ToolContext } from '../types.ts';
 import { sameSiteRedirect, webFetchTool } from './fetch-tool.ts';
 import { resolvesToPrivateAddress } from './guarded-get.ts';

@@ -1,6 +1,6 @@
-import { ToolError } from '../../../shared/tools/errors.ts';
-import { hostClass } from '../permissions/private-addresses.ts';
-import { WorkerPool } from '../search/worker-pool.ts';
+import { ToolError } from '../../../shared/errors.ts';
+import { hostClass } from '../../places/private-addresses.ts';
+import { WorkerPool } from '../../worker-pool.ts';
 import { summaryOf } from '../summaries.ts';
 import type { ToolContext, ToolDefinition } from '../types.ts';
 import {

@@ -2,7 +2,7 @@ import { lookup as systemLookup } from 'node:dns/promises';
 import { type IncomingMessage, request as plainRequest, type RequestOptions } from 'node:http';
 import { request as secureRequest } from 'node:https';
 import type { LookupFunction } from 'node:net';
-import { hostClass, isPrivateAddress } from '../permissions/private-addresses.ts';
+import { hostClass, isPrivateAddress } from '../../places/private-addresses.ts';
 import type { ToolContext } from '../types.ts';
 import { plainBody } from './page-body.ts';
 

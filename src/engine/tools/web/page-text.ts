@@ -1,4 +1,4 @@
-import { codePointLength, firstCodePoints } from '../../../shared/code-points.ts';
+import { codePointLength, firstCodePoints } from '../../../shared/text/code-points.ts';
 import { htmlToMarkdown } from './html-to-markdown.ts';
 
 const resultLimit = 50_000;

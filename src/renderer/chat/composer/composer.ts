@@ -1,4 +1,4 @@
-import { isShellCommand } from '../../../shared/shell-lines.ts';
+import { isShellCommand } from '../../../shared/prompt/shell-lines.ts';
 import { isComposing, makeElement, requireElement } from '../../dom/elements.ts';
 import { iconElement } from '../../dom/icons.ts';
 import { enterKeyAction } from './enter-key.ts';

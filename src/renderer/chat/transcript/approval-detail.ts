@@ -1,5 +1,5 @@
 import { isRecord } from '../../../shared/checks.ts';
-import { escapeUnsafe } from '../../../shared/safe-text.ts';
+import { escapeUnsafe } from '../../../shared/text/safe-text.ts';
 
 /**
  * What a call was given, for the question whether it may run. A command is shown as it will run, line by line, with

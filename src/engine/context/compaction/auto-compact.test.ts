@@ -1,0 +1,168 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { type ModelServer, startModelServer } from '../../../../practice/model-server/server.ts';
+import type { RunEvent } from '../../../shared/messages/run-events.ts';
+import { callModel } from '../../models/call.ts';
+import { isContextOverflow } from '../../models/failures.ts';
+import type { ModelInfo, ModelMessage, ModelRequest } from '../../models/types.ts';
+import type { RunState } from '../../runs/run-state.ts';
+import { loadSessionState, newSessionState } from '../../sessions/state.ts';
+import { SessionStore } from '../../sessions/store.ts';
+import { engineSettingsDefaults } from '../../settings/parse-settings.ts';
+import { autoCompactLimit, compactionPlan } from '../compaction-plan.ts';
+import { requestMessages } from '../request-messages.ts';
+import { type AutoCompactDeps, autoCompact } from './auto-compact.ts';
+
+let folder: string;
+let server: ModelServer;
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'oru-compact-'));
+  server = await startModelServer({ instant: true });
+});
+afterEach(async () => {
+  rmSync(folder, { recursive: true });
+  await server.close();
+});
+
+const system = 'You are a careful assistant. '.repeat(100);
+const tools = Array.from({ length: 12 }, (_, n) => ({
+  name: n === 0 ? 'Read' : `Tool${n}`,
+  description: 'does something useful with a file or a folder. '.repeat(20),
+  parameters: { type: 'object' },
+}));
+
+function start(model: Partial<ModelInfo>) {
+  const info: ModelInfo = {
+    id: 'practice-mini',
+    baseUrl: `${server.url}/v1`,
+    protocol: 'openai',
+    key: 'practice',
+    own: true,
+    ...model,
+  };
+  const store = new SessionStore(folder);
+  const session = newSessionState(store, store.create(folder, info.id, 'default'));
+  session.firstMessage = '<env>\nworking directory: /work\n</env>';
+  const run = { id: 'run', session, abort: new AbortController(), lastCallTokens: 9 } as RunState;
+  const events: RunEvent[] = [];
+  const deps: AutoCompactDeps = {
+    call: (_run, model, request) => callModel(model, request),
+    fireHook: async () => ({ blocked: false }),
+    emit: (_run, event) => events.push(event),
+  };
+  const push = (message: ModelMessage) => {
+    session.messages.push(message);
+    store.append(session.meta.id, { type: message.role, blocks: message.content });
+  };
+  return { info, store, session, run, events, deps, push };
+}
+
+const user = (text: string): ModelMessage => ({ role: 'user', content: [{ type: 'text', text }] });
+const words = (count: number, turn: number) =>
+  Array.from({ length: count }, (_, n) => `${turn}번째-${n} answer`).join('\n');
+
+/** Lines in the results of each answer's calls. 3,500 are most of the window, three times 1,800 more than it holds. */
+const resultSizes = [[150], [750], [150], [3_500], [150], [1_800, 1_800, 1_800], [750]];
+
+test.each([
+  ['known', { contextWindow: 32_000 }, false],
+  ['unknown', {}, true],
+])(
+  'a conversation outgrows a window of 32,000 tokens that is %s, and goes on',
+  async (_name, model, refusals) => {
+    const { info, store, session, run, events, deps, push } = start(model);
+    const settings = engineSettingsDefaults();
+    let refused = 0;
+    push(user('Keep the file names in Korean. Read everything.'));
+    for (let turn = 0; turn < 30; turn += 1) {
+      const plan = compactionPlan(session, settings, info);
+      await autoCompact(deps, run, info, autoCompactLimit(plan, info.contextWindow ?? null)!, false);
+      const sizes = resultSizes[turn % resultSizes.length]!;
+      const request = (): ModelRequest => ({ system, tools, messages: requestMessages(session, info) });
+      const calls = sizes.map((_, n) => ({
+        tool: 'Read',
+        input: { file_path: `${turn}-${n}.md` },
+        id: `call-${turn}-${n}`,
+      }));
+      server.script([calls], 'turn');
+      const answer = await callModel(info, request()).catch(async error => {
+        expect(isContextOverflow(error), error.message).toBe(true);
+        refused += 1;
+        expect(await autoCompact(deps, run, info, 111_411, true)).toBe('compacted');
+        return callModel(info, request());
+      });
+      const { input, output } = answer.usage;
+      session.lastCall = { tokens: input + output, from: session.messages.length + 1 };
+      push({ role: 'assistant', content: answer.blocks });
+      push({
+        role: 'user',
+        content: sizes.map((size, n) => ({
+          type: 'tool_result',
+          tool_use_id: `call-${turn}-${n}`,
+          content: words(size, turn),
+        })),
+      });
+    }
+    expect(events.filter(event => event.kind === 'notice')).toEqual([]);
+    expect(events.filter(event => event.kind === 'compact').length).toBeGreaterThan(3);
+    expect(refused > 0).toBe(refusals);
+    expect(loadSessionState(store, session.meta.id).messages).toEqual(session.messages);
+  },
+);
+
+const answers =
+  (text: string, complete = true) =>
+  async () => ({
+    blocks: [{ type: 'text' as const, text }],
+    usage: { input: 1, output: 1 },
+    finishReason: 'stop',
+    complete,
+  });
+const failsWith = (message: string) => async () => {
+  throw new Error(message);
+};
+const failed = '자동 압축에 실패해 그대로 계속합니다: ';
+
+test.each([
+  ['the call fails', { call: failsWith('x'.repeat(300)) }, false, 'unchanged', failed + 'x'.repeat(200)],
+  [
+    'the summary is empty',
+    { call: answers(' ') },
+    false,
+    'unchanged',
+    `${failed}the summary came back empty`,
+  ],
+  ['the summary breaks off', { call: answers('half', false) }, true, 'unchanged', /cut off$/],
+  ['a hook blocks it', { fireHook: async () => ({ blocked: true }) }, false, 'unchanged', null],
+  ['a hook blocks a forced one', { fireHook: async () => ({ blocked: true }) }, true, 'vetoed', null],
+] as const)('nothing changes when %s', async (_name, broken, forced, outcome, notice) => {
+  const { info, store, session, run, events, deps, push } = start({});
+  for (const text of ['one', 'two', 'three']) push(user(text));
+  const before = [...session.messages];
+  expect(await autoCompact({ ...deps, ...broken }, run, info, 10, forced)).toBe(outcome);
+  expect(session).toMatchObject({ messages: before, compactFailures: notice ? 1 : 0 });
+  expect(events).toEqual(notice ? [{ kind: 'notice', text: expect.stringMatching(notice) }] : []);
+  expect(loadSessionState(store, session.meta.id).messages).toEqual(before);
+});
+
+test('three failures in a row end it for the session, a success starts the count anew, a stop is passed on', async () => {
+  const { info, session, run, events, deps, push } = start({});
+  const attempt = (call: AutoCompactDeps['call']) => autoCompact({ ...deps, call }, run, info, 10, false);
+  for (const text of ['one', 'two', 'three']) push(user(text));
+  await attempt(failsWith('no'));
+  await attempt(failsWith('no'));
+  expect(await attempt(answers('all of it'))).toBe('compacted');
+  expect(run.lastCallTokens).toBe(0);
+  for (let n = 0; n < 3; n += 1) await attempt(failsWith('no'));
+  expect(events.at(-1)).toMatchObject({
+    kind: 'notice',
+    text: expect.stringMatching(/^자동 압축이 연속 3번 .*\nno$/),
+  });
+  expect(autoCompactLimit(compactionPlan(session, engineSettingsDefaults(), info), null)).toBeNull();
+
+  run.abort.abort();
+  await expect(attempt(failsWith('stopped'))).rejects.toThrow('stopped');
+  expect(session.compactFailures).toBe(3);
+});

@@ -1,0 +1,87 @@
+import type { RunEvent } from '../../../shared/messages/run-events.ts';
+import type { ModelCallResult, ModelInfo, ModelRequest } from '../../models/types.ts';
+import type { RunState } from '../../runs/run-state.ts';
+import { messageOf } from '../../sessions/sessions.ts';
+import { messageRecord } from '../../sessions/transcript.ts';
+import { manualCompactLimit, maxCompactFailures } from '../compaction-plan.ts';
+import { contextTokensInSlices } from '../request-messages.ts';
+import { countInSlices } from '../tokens.ts';
+import { compactMessages } from './compact-messages.ts';
+
+const shownMessage = 200;
+
+export type AutoCompactDeps = {
+  /** One model call of the run, without streaming. */
+  call: (run: RunState, model: ModelInfo, request: ModelRequest) => Promise<ModelCallResult>;
+  fireHook: (
+    run: RunState,
+    event: 'PreCompact',
+    input: { trigger: 'auto' | 'overflow' },
+  ) => Promise<{ blocked: boolean }>;
+  emit: (runId: string, event: RunEvent) => void;
+};
+
+/**
+ * Compacts the conversation of a run that has reached its limit, or any when `forced`. A failure is told to the user
+ * and changes nothing; only the end of the run goes on to the caller.
+ */
+export async function autoCompact(
+  deps: AutoCompactDeps,
+  run: RunState,
+  model: ModelInfo,
+  limit: number,
+  forced: boolean,
+): Promise<'compacted' | 'unchanged' | 'vetoed'> {
+  const { session } = run;
+  const counted = await countInSlices(session.messages);
+  const context = await contextTokensInSlices(session, model);
+  const before = Math.max(counted, context);
+  if (!forced && before < limit) return 'unchanged';
+
+  const trigger = forced ? 'overflow' : 'auto';
+  if ((await deps.fireHook(run, 'PreCompact', { trigger })).blocked) return forced ? 'vetoed' : 'unchanged';
+  try {
+    const outcome = await compactMessages(session.messages, {
+      limit: forced ? 1 : limit,
+      reported: counted < limit && context >= limit ? context : 0,
+      room: forced ? refusedRoom(before, model) : acceptedRoom(limit, context - counted),
+      call: request => deps.call(run, model, request),
+    });
+    if (!outcome) return 'unchanged';
+    const { messages, stage } = outcome;
+    const after = await countInSlices(messages);
+    session.store.append(session.meta.id, {
+      type: 'compact',
+      compact_messages: messages.map(messageRecord),
+      payload: { trigger },
+    });
+    session.compactFailures = 0;
+    session.messages = messages;
+    session.lastCall = null;
+    run.lastCallTokens = 0;
+    deps.emit(run.id, { kind: 'compact', stage, before, after });
+    return 'compacted';
+  } catch (error) {
+    if (run.abort.signal.aborted) throw error;
+    session.compactFailures += 1;
+    deps.emit(run.id, { kind: 'notice', text: failureText(session.compactFailures, messageOf(error)) });
+    return 'unchanged';
+  }
+}
+
+/** The system prompt, the tools and the first-message context take their part of the window as well. */
+function acceptedRoom(limit: number, beside: number): number {
+  return Math.max(limit / 4, limit - Math.max(0, beside));
+}
+
+/** The model has just called this size too much, whatever its window is said to be. */
+function refusedRoom(size: number, { contextWindow = 0 }: ModelInfo): number {
+  return Math.min(size / 2, manualCompactLimit(contextWindow) || size);
+}
+
+function failureText(failures: number, message: string): string {
+  const shown = message.slice(0, shownMessage);
+  return failures >= maxCompactFailures
+    ? `자동 압축이 연속 ${failures}번 실패해 이 세션에서는 끕니다. 대화 압축 메뉴로 직접 압축할 수 있고, 세션을 다시 열면 켜집니다.\n${shown}`
+    : `자동 압축에 실패해 그대로 계속합니다: ${shown}`;
+}

@@ -1,0 +1,202 @@
+import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { EngineOutput } from '../../../shared/messages/engine-outputs.ts';
+import type { ModelRequest } from '../../models/types.ts';
+import { type LockBackend, SessionLockRegistry } from '../../sessions/locks.ts';
+import { Sessions } from '../../sessions/sessions.ts';
+import { SessionStore } from '../../sessions/store.ts';
+import { dispatchNameOf, personaOf } from '../../sessions/transcript.ts';
+import { engineSettingsDefaults } from '../../settings/parse-settings.ts';
+import { compactionPlan } from '../compaction-plan.ts';
+import { transcriptRecords } from '../memory/transcript-stream.ts';
+import { contextTokens } from '../request-messages.ts';
+import { type ContinuationDeps, SessionContinuation } from './continuation.ts';
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'oru-continue-'));
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+/** An engine's sessions with one open conversation of two messages. */
+function start(change: Partial<ContinuationDeps> = {}) {
+  const outputs: EngineOutput[] = [];
+  const requests: ModelRequest[] = [];
+  const moves: string[][] = [];
+  const held = new Set<string>();
+  const elsewhere = new Set<string>();
+  const backend: LockBackend = {
+    acquire: path => (elsewhere.has(path) ? 'busy' : held.add(path) && path),
+    release: path => held.delete(path as string),
+    heldElsewhere: path => elsewhere.has(path),
+  };
+  const settings = {
+    ...engineSettingsDefaults(),
+    models: [{ id: 'm', baseUrl: '', key: null, own: true, contextWindow: 32_000 }],
+  };
+  const store = new SessionStore(folder);
+  const sessions = new Sessions({
+    store,
+    locks: new SessionLockRegistry(store.lockFile, backend),
+    emit: output => outputs.push(output),
+    settings: () => ({ settings, problems: [] }),
+    tools: () => [],
+    plan: compactionPlan,
+    contextTokens: async (session, model) => contextTokens(session, model),
+    anyRunning: () => false,
+    hasTasks: () => false,
+    trashSession: null,
+    detectWindow: () => {},
+  });
+  const continuation = new SessionContinuation({
+    sessions,
+    store,
+    emit: output => outputs.push(output),
+    settings: () => ({ settings }),
+    call: async (_model, request) => {
+      requests.push(request);
+      const blocks = [{ type: 'text' as const, text: 'all of it' }];
+      return { blocks, usage: { input: 1, output: 1 }, finishReason: null, complete: true };
+    },
+    firePreCompact: async () => ({ blocked: false, reason: '' }),
+    records: id => transcriptRecords(store.transcriptFile(id)),
+    writeMemory: async () => {},
+    moved: (from, to) => moves.push([from, to]),
+    ...change,
+  });
+  const { id } = store.create(folder, 'm', 'plan');
+  store.append(id, { type: 'persona', payload: { name: 'old' } });
+  store.append(id, { type: 'dispatch_name', payload: { name: 'worker' } });
+  store.append(id, { type: 'persona', payload: { name: 'poet' } });
+  store.append(id, { type: 'user', blocks: [{ type: 'text', text: 'go' }] });
+  store.append(id, { type: 'assistant', blocks: [{ type: 'text', text: 'done' }] });
+  store.writeMeta({ ...store.meta(id), title: 'the title', session_allowed_tools: ['Read'] });
+  sessions.focus(id);
+  const answer = () => outputs.find(output => output.type === 'session.continued');
+  return { continuation, sessions, store, settings, id, outputs, requests, moves, held, elsewhere, answer };
+}
+
+test('a compacted conversation goes on in a new session, and the old one stays as it was', async () => {
+  const { continuation, sessions, store, id, outputs, requests, moves, held, answer } = start();
+  const before = store.read(id);
+  await continuation.compactSession(id, 'keep names');
+  const { to } = answer() as { to: string };
+  expect(outputs.slice(-3)).toMatchObject([
+    { type: 'session.continued', from: id, to, cause: 'compact', error: null },
+    { type: 'sessions.rows' },
+    {
+      type: 'session.view',
+      view: { id: to, mode: 'plan', items: [{ kind: 'compacted' }, { kind: 'user' }, { kind: 'answer' }] },
+    },
+  ]);
+  expect(requests[0]!.system).toMatch(/keep names$/);
+  expect(store.meta(to)).toMatchObject({ cwd: folder, title: 'the title', session_allowed_tools: [] });
+  expect(store.read(id)).toEqual(before);
+  expect([[...sessions.openIds], [...held], moves]).toEqual([[to], [store.lockFile(to)], [[id, to]]]);
+  expect(sessions.load(id).compacting).toBe(false);
+});
+
+test('a cleared session keeps its names and nothing else', async () => {
+  let digested = 0;
+  const { continuation, sessions, store, id, outputs } = start({
+    writeMemory: async ({ messages }) => {
+      digested = messages.length;
+      throw new Error('disk full');
+    },
+  });
+  const old = sessions.load(id);
+  await continuation.clearSession(id);
+  const warning = '자동 메모리를 쓰지 못했습니다: disk full';
+  expect(outputs.slice(-3)).toMatchObject([
+    { type: 'session.continued', from: id, to: id, cause: 'clear', error: null, warning },
+    { type: 'sessions.rows' },
+    { type: 'session.view', view: { id, items: [] } },
+  ]);
+  const records = store.read(id);
+  expect([digested, records.length, personaOf(records), dispatchNameOf(records)]).toEqual([
+    2,
+    3,
+    'poet',
+    'worker',
+  ]);
+  expect(sessions.load(id)).not.toBe(old);
+  expect(sessions.load(id).messages).toEqual([]);
+});
+
+type Prepared = ReturnType<typeof start>;
+const running = '실행 중에는 할 수 없습니다';
+
+test.each<[string, (session: Prepared) => void, Partial<ContinuationDeps>, string]>([
+  ['it runs', ({ sessions, id }) => Object.assign(sessions.load(id), { running: true }), {}, running],
+  [
+    'it is being compacted',
+    ({ sessions, id }) => Object.assign(sessions.load(id), { compacting: true }),
+    {},
+    running,
+  ],
+  ['a "!" line runs in it', ({ sessions, id }) => sessions.shells.add(id), {}, running],
+  [
+    'it holds nothing',
+    ({ sessions, id }) => Object.assign(sessions.load(id), { messages: [] }),
+    {},
+    '압축할 대화가 없습니다',
+  ],
+  [
+    'there is no model',
+    ({ settings }) => Object.assign(settings, { models: [] }),
+    {},
+    '쓸 수 있는 모델이 없습니다. 로그인하면 계정의 모델을 씁니다',
+  ],
+  [
+    'the hooks are broken',
+    ({ settings }) => Object.assign(settings, { hooksError: 'hooks: x' }),
+    {},
+    'hooks 설정이 잘못되어 실행하지 않았습니다: hooks: x',
+  ],
+  [
+    'a hook blocks it',
+    () => {},
+    { firePreCompact: async () => ({ blocked: true, reason: 'later' }) },
+    'hook이 압축을 막았습니다: later',
+  ],
+  [
+    'the model fails',
+    () => {},
+    { call: async () => Promise.reject(new Error('HTTP 500')) },
+    '압축하지 못했습니다: HTTP 500',
+  ],
+  [
+    'another instance holds it',
+    ({ sessions, elsewhere, store, id }) => {
+      sessions.close(id);
+      elsewhere.add(store.lockFile(id));
+    },
+    {},
+    '세션을 열지 못했습니다: 이 세션은 다른 oru-windows가',
+  ],
+])('a session is not compacted when %s', async (_name, prepare, change, error) => {
+  const session = start(change);
+  prepare(session);
+  await session.continuation.compactSession(session.id, 'short');
+  expect(session.answer()).toMatchObject({
+    from: session.id,
+    to: null,
+    error: expect.stringContaining(error),
+  });
+  expect(session.store.list()).toHaveLength(1);
+});
+
+test('an unknown session, and one that is opened anew while its memory is written, are not cleared', async () => {
+  const { continuation, sessions, store, id, answer, outputs } = start({
+    writeMemory: async () => sessions.forget(id),
+  });
+  await continuation.clearSession('nothing');
+  expect(answer()).toMatchObject({ to: null, error: '세션을 열지 못했습니다: unknown session' });
+  outputs.length = 0;
+  await continuation.clearSession(id);
+  expect(answer()).toMatchObject({ to: null, error: running });
+  expect(store.read(id)).toHaveLength(6);
+  expect(existsSync(store.transcriptFile(id))).toBe(true);
+});

@@ -1,0 +1,178 @@
+import { breather } from '../../../node/breather.ts';
+import type { EngineOutput } from '../../../shared/messages/engine-outputs.ts';
+import type { ModelCallResult, ModelInfo, ModelMessage, ModelRequest } from '../../models/types.ts';
+import type { TranscriptRecord } from '../../sessions/records.ts';
+import { inUseText, messageOf, openCapText, openSessionCap, type Sessions } from '../../sessions/sessions.ts';
+import type { SessionState } from '../../sessions/state.ts';
+import type { SessionStore } from '../../sessions/store.ts';
+import { dispatchNameOf, personaOf } from '../../sessions/transcript.ts';
+import { type EngineSettings, pickModel } from '../../settings/engine-settings.ts';
+import { manualCompactLimit } from '../compaction-plan.ts';
+import { compactMessages } from './compact-messages.ts';
+
+export type ContinuationDeps = {
+  sessions: Sessions;
+  store: SessionStore;
+  emit: (output: EngineOutput) => void;
+  settings: (folder: string) => { settings: EngineSettings };
+  /** A model call that belongs to no run. */
+  call: (model: ModelInfo, request: ModelRequest) => Promise<ModelCallResult>;
+  /** Fires PreCompact with a hook runner of its own. */
+  firePreCompact: (
+    session: SessionState,
+    settings: EngineSettings,
+  ) => Promise<{ blocked: boolean; reason: string }>;
+  /** A session's records from the disk, in small steps. */
+  records: (sessionId: string) => AsyncIterable<TranscriptRecord>;
+  writeMemory: (session: SessionState) => Promise<unknown>;
+  /** The dispatch identity and the workgroup follow to the new session. */
+  moved?: (from: string, to: string) => void;
+};
+
+/** Goes on with a conversation in less room: summarized in a new session, or from nothing in the same one. */
+export class SessionContinuation {
+  private readonly deps: ContinuationDeps;
+
+  constructor(deps: ContinuationDeps) {
+    this.deps = deps;
+  }
+
+  async compactSession(id: string, instruction: string | null): Promise<void> {
+    let to: string;
+    try {
+      to = await this.whileCompacting(id, session => this.compactInto(session, instruction));
+    } catch (error) {
+      this.answer({ from: id, to: null, cause: 'compact', error: messageOf(error) });
+      return;
+    }
+    const { sessions } = this.deps;
+    // Not `close`: that would end the session's background members, who move on with it.
+    if (!sessions.inMemory(id)?.running) sessions.letGo(id);
+    this.deps.moved?.(id, to);
+    const focused = sessions.focus(to) === true;
+    this.answer({ from: id, to, cause: 'compact', error: null });
+    sessions.sendList();
+    await sessions.sendView(to, !focused);
+  }
+
+  async clearSession(id: string): Promise<void> {
+    let warning: string | null;
+    try {
+      warning = await this.whileCompacting(id, session => this.clear(session));
+    } catch (error) {
+      this.answer({ from: id, to: null, cause: 'clear', error: messageOf(error), warning: null });
+      return;
+    }
+    this.answer({ from: id, to: id, cause: 'clear', error: null, warning });
+    this.deps.sessions.sendList();
+    await this.deps.sessions.sendView(id);
+  }
+
+  private answer(continued: Omit<Extract<EngineOutput, { type: 'session.continued' }>, 'type'>) {
+    this.deps.emit({ type: 'session.continued', ...continued });
+  }
+
+  /** Marks the session, so that no run changes its conversation meanwhile. */
+  private async whileCompacting<T>(id: string, work: (session: SessionState) => Promise<T>): Promise<T> {
+    const { sessions } = this.deps;
+    const session = await attempt('세션을 열지 못했습니다', () => {
+      if (!sessions.openIds.has(id) && sessions.deps.locks.inUseElsewhere(id)) throw new Error(inUseText);
+      return sessions.load(id);
+    });
+    if (session.running || session.compacting || sessions.shells.has(id)) {
+      throw new Error('실행 중에는 할 수 없습니다');
+    }
+    session.compacting = true;
+    try {
+      return await work(session);
+    } finally {
+      session.compacting = false;
+    }
+  }
+
+  private async compactInto(session: SessionState, instruction: string | null): Promise<string> {
+    const { sessions, settings: settingsOf, firePreCompact, call } = this.deps;
+    const { meta, messages } = session;
+    if (messages.length === 0) throw new Error('압축할 대화가 없습니다');
+    const another = sessions.openIds.has(meta.id) ? 0 : 1;
+    if (sessions.openIds.size + another > openSessionCap) throw new Error(openCapText);
+    const { settings } = settingsOf(meta.cwd);
+    const model = pickModel(settings, meta.model);
+    if (!model) throw new Error('쓸 수 있는 모델이 없습니다. 로그인하면 계정의 모델을 씁니다');
+    if (settings.hooksError) {
+      throw new Error(`hooks 설정이 잘못되어 실행하지 않았습니다: ${settings.hooksError}`);
+    }
+    const { blocked, reason } = await firePreCompact(session, settings);
+    if (blocked) throw new Error(`hook이 압축을 막았습니다: ${reason}`);
+    const outcome = await attempt('압축하지 못했습니다', () =>
+      compactMessages(messages, {
+        limit: manualCompactLimit(model.contextWindow ?? null),
+        instruction,
+        call: request => call(model, request),
+      }),
+    );
+    return attempt('새 세션을 만들지 못했습니다', () => this.writeNew(session, outcome?.messages ?? []));
+  }
+
+  private async writeNew({ meta }: SessionState, messages: ModelMessage[]): Promise<string> {
+    const { store } = this.deps;
+    const breathe = breather();
+    const created = store.create(meta.cwd, meta.model, meta.permission_mode);
+    for (const { role, content } of messages) {
+      store.append(created.id, { type: role, blocks: content });
+      await breathe();
+    }
+    if (meta.title !== undefined) store.writeMeta({ ...created, title: meta.title });
+    return created.id;
+  }
+
+  /** Gives a warning when the memory could not be written; that does not keep anyone from clearing. */
+  private async clear(session: SessionState): Promise<string | null> {
+    const { sessions, store, settings, writeMemory } = this.deps;
+    const { id, cwd } = session.meta;
+    let warning: string | null = null;
+    if (settings(cwd).settings.autoMemory) {
+      await writeMemory(session).catch(error => {
+        warning = `자동 메모리를 쓰지 못했습니다: ${messageOf(error)}`;
+      });
+    }
+    const names = await attempt('대화를 지우지 못했습니다', () => this.namesOf(id));
+    // Opening a session reads it anew, and what was marked above is another one then.
+    if (sessions.load(id) !== session) throw new Error('실행 중에는 할 수 없습니다');
+    try {
+      await attempt('대화를 지우지 못했습니다', () => {
+        store.clear(id);
+        const name = dispatchNameOf(names);
+        const persona = personaOf(names);
+        if (name) store.append(id, { type: 'dispatch_name', payload: { name } });
+        if (persona) store.append(id, { type: 'persona', payload: { name: persona } });
+      });
+    } finally {
+      // Also after a failure half way: what is in memory no longer matches the disk.
+      sessions.forget(id);
+    }
+    await attempt('세션을 다시 열지 못했습니다', () => sessions.load(id));
+    return warning;
+  }
+
+  /** The records that name the session, as they stand when nothing has been added since. */
+  private async namesOf(id: string): Promise<TranscriptRecord[]> {
+    for (;;) {
+      const version = this.deps.store.transcriptVersion(id);
+      const names: TranscriptRecord[] = [];
+      for await (const record of this.deps.records(id)) {
+        if (record.type === 'dispatch_name' || record.type === 'persona') names.push(record);
+      }
+      if (version === this.deps.store.transcriptVersion(id)) return names;
+    }
+  }
+}
+
+/** A failure of the work is told with what it was about. */
+async function attempt<T>(failure: string, work: () => T | Promise<T>): Promise<T> {
+  try {
+    return await work();
+  } catch (error) {
+    throw new Error(`${failure}: ${messageOf(error)}`);
+  }
+}

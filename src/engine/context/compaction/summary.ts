@@ -1,0 +1,137 @@
+import { isContextOverflow } from '../../models/failures.ts';
+import type { ContentBlock, ModelCallResult, ModelMessage, ModelRequest } from '../../models/types.ts';
+import { summaryPrefix } from '../../sessions/view-items.ts';
+import { compactorPrompt } from '../prompts.ts';
+import { countInSlices } from '../tokens.ts';
+import { evenLimit, shortenMiddle, trimLongStrings } from './shorten.ts';
+
+const keptMessages = 2;
+/** How often the text to summarize is halved when the model calls it too long. */
+const halvings = 3;
+/** Nothing in the last messages is cut to less, however little room there is. */
+const shortestText = 500;
+
+export type SummaryCall = (request: ModelRequest) => Promise<ModelCallResult>;
+
+export type SummaryOptions = {
+  call: SummaryCall;
+  instruction?: string;
+  /** The tokens that the model can take; 0 when nobody knows. */
+  room: number;
+};
+
+/** The conversation as a summary and its last messages. It fails when there is no whole summary. */
+export async function summarizeMessages(
+  messages: ModelMessage[],
+  options: SummaryOptions,
+): Promise<ModelMessage[]> {
+  const { blocks, complete } = await callForSummary(messages, options);
+  const summary = blocks
+    .map(block => (block.type === 'text' ? block.text : ''))
+    .join('')
+    .trim();
+  if (!complete) throw new Error('the summary was cut off');
+  if (summary === '') throw new Error('the summary came back empty');
+  const opening: ModelMessage = {
+    role: 'user',
+    content: [{ type: 'text', text: `${summaryPrefix}\n${summary}` }],
+  };
+  const tail = keptTail(messages);
+  if (options.room === 0) return [opening, ...tail];
+  return [opening, ...(await fitInto(tail, options.room - (await countInSlices([opening]))))];
+}
+
+async function callForSummary(
+  messages: ModelMessage[],
+  { call, instruction = '', room }: SummaryOptions,
+): Promise<ModelCallResult> {
+  const size = await countInSlices(messages);
+  let text = renderForSummary(messages);
+  if (room > 0 && size > room) text = renderForSummary(messages, (text.length * room) / size);
+  for (let attempt = 0; ; attempt += 1) {
+    try {
+      return await call(summaryRequest(text, instruction));
+    } catch (error) {
+      if (!isContextOverflow(error) || attempt === halvings) throw error;
+      text = renderForSummary(messages, text.length / 2);
+    }
+  }
+}
+
+function summaryRequest(conversation: string, instruction: string): ModelRequest {
+  return {
+    system: instruction ? `${compactorPrompt}\nAdditional instruction: ${instruction}` : compactorPrompt,
+    messages: [{ role: 'user', content: [{ type: 'text', text: conversation }] }],
+    temperature: 0,
+  };
+}
+
+/** The conversation as one text. Where it has more than `room` characters, its longest parts are shortened. */
+export function renderForSummary(messages: ModelMessage[], room = Number.POSITIVE_INFINITY): string {
+  const rendered = messages
+    .map(({ role, content }) => ({ role, parts: content.map(renderBlock).filter(part => part !== '') }))
+    .filter(({ parts }) => parts.length > 0);
+  const lengths = rendered.flatMap(({ parts }) => parts.map(part => part.length));
+  const limit = evenLimit(lengths, room);
+  return rendered
+    .map(({ role, parts }) => [`[${role}]`, ...parts.map(part => shortenMiddle(part, limit))].join('\n'))
+    .join('\n\n');
+}
+
+function renderBlock(block: ContentBlock): string {
+  switch (block.type) {
+    case 'text':
+      return block.text;
+    case 'tool_use':
+      return `(tool call ${block.name}) ${JSON.stringify(block.input)}`;
+    case 'tool_result':
+      return `(tool result${block.is_error ? ', error' : ''}) ${block.content}`;
+    case 'image':
+      return '[image]';
+    default:
+      return '';
+  }
+}
+
+/** The last messages and every prompt not answered yet, without results whose calls are no longer there. */
+function keptTail(messages: ModelMessage[]): ModelMessage[] {
+  const lastAnswer = messages.findLastIndex(({ role }) => role === 'assistant');
+  // The first message may be an earlier summary, which the new one replaces.
+  const tail = messages.slice(Math.min(messages.length - keptMessages, Math.max(lastAnswer, 0) + 1));
+  while (tail[0]?.role === 'user' && tail[0].content.some(block => block.type === 'tool_result'))
+    tail.shift();
+  return tail;
+}
+
+/**
+ * What the last messages hold may alone be more than the model's window. Then the inputs of their calls are
+ * shortened and, if that is not enough, the longest texts: to half the room, or the next answer would fill it again.
+ */
+async function fitInto(messages: ModelMessage[], room: number): Promise<ModelMessage[]> {
+  if ((await countInSlices(messages)) <= room) return messages;
+  const lean = changeBlocks(messages, block =>
+    block.type === 'tool_use' ? { ...block, input: trimLongStrings(block.input) } : block,
+  );
+  const size = await countInSlices(lean);
+  if (size <= room) return lean;
+  const lengths = lean.flatMap(({ content }) => content.map(block => longText(block).length));
+  const length = lengths.reduce((sum, each) => sum + each, 0);
+  const limit = Math.max(shortestText, evenLimit(lengths, (length * room) / size / 2));
+  return changeBlocks(lean, block => {
+    const text = shortenMiddle(longText(block), limit);
+    if (block.type === 'text') return { ...block, text };
+    return block.type === 'tool_result' ? { ...block, content: text } : block;
+  });
+}
+
+function changeBlocks(
+  messages: ModelMessage[],
+  change: (block: ContentBlock) => ContentBlock,
+): ModelMessage[] {
+  return messages.map(message => ({ ...message, content: message.content.map(change) }));
+}
+
+function longText(block: ContentBlock): string {
+  if (block.type === 'text') return block.text;
+  return block.type === 'tool_result' ? block.content : '';
+}

@@ -1,0 +1,59 @@
+import { autoMemoryDir } from '../../../node/memory-folder.ts';
+import { type PlatformKind, platformKind } from '../../../shared/paths.ts';
+import { autoMemoryBlock } from '../memory/auto-memory.ts';
+import { envBlock, localDate, platformText } from './environment.ts';
+import {
+  instructionFilePaths,
+  projectRoot,
+  readInstructionFiles,
+  realPath,
+  skippedInstructionsNotice,
+} from './instruction-files.ts';
+
+export type FirstMessageFacts = {
+  folder: string;
+  dataDir: string;
+  readDenied: (path: string) => boolean;
+  platform?: PlatformKind;
+  architecture?: string;
+  now?: Date;
+};
+
+/** The environment block and the instruction files that hold in a folder. */
+export async function firstMessageContext(
+  {
+    folder,
+    dataDir,
+    readDenied,
+    platform = platformKind(),
+    architecture = process.arch,
+    now = new Date(),
+  }: FirstMessageFacts,
+  skipped: string[],
+): Promise<string> {
+  const { root, branch } = await projectRoot(folder);
+  const environment = envBlock({
+    cwd: folder,
+    platform: platformText(platform, architecture),
+    date: localDate(now),
+    branch,
+  });
+  const roots = await Promise.all([folder, root, dataDir].map(realPath));
+  const paths = instructionFilePaths(dataDir, root, folder, platform);
+  const instructions = await readInstructionFiles(paths, skipped, { roots, platform, readDenied });
+  return [environment, instructions].filter(Boolean).join('\n\n');
+}
+
+/** All that goes in front of a session's first prompt, and a notice about files that do not. */
+export async function makeFirstMessage(
+  facts: FirstMessageFacts & { sessionId: string; autoMemory: boolean },
+): Promise<{ text: string; notice: string | null }> {
+  const { folder, dataDir, sessionId, autoMemory } = facts;
+  const skipped: string[] = [];
+  const context = await firstMessageContext(facts, skipped);
+  const memory = autoMemory ? await autoMemoryBlock(autoMemoryDir(dataDir, folder), sessionId, folder) : null;
+  return {
+    text: [context, memory].filter(Boolean).join('\n\n'),
+    notice: skipped.length > 0 ? skippedInstructionsNotice(skipped) : null,
+  };
+}

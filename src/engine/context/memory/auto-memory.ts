@@ -1,0 +1,72 @@
+import { mkdirSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { cutUtf8 } from '../../../node/cut-utf8.ts';
+import { replaceFile } from '../../../node/replace-file.ts';
+import { comparablePath } from '../../../shared/paths.ts';
+import type { TranscriptRecord } from '../../sessions/records.ts';
+import { maxIndexBytes, memoryIndexFile, readDigests, rebuildMemoryIndex } from './index-file.ts';
+import { SessionDigest } from './session-digest.ts';
+
+const blockEntries = 20;
+
+/**
+ * Writes what a later session in the same folder should know of this one. False when the session has hardly begun;
+ * failures of the disk go to the caller.
+ */
+export async function writeAutoMemory(
+  sessionId: string,
+  folder: string,
+  records: Iterable<TranscriptRecord> | AsyncIterable<TranscriptRecord>,
+  memoryDir: string,
+): Promise<boolean> {
+  const digest = new SessionDigest();
+  for await (const record of records) digest.add(record);
+  const text = digest.text(sessionId, folder);
+  if (text === null) return false;
+  // Read ahead, so that the index below has little left to read.
+  await readDigests(memoryDir);
+  mkdirSync(memoryDir, { recursive: true });
+  replaceFile(join(memoryDir, `${sessionId}.md`), text);
+  rebuildMemoryIndex(memoryDir);
+  return true;
+}
+
+/**
+ * What the first message of a session tells of earlier ones in the same folder; null when there are none. Other
+ * folders may share the memory: theirs is left out.
+ */
+export async function autoMemoryBlock(
+  memoryDir: string,
+  sessionId: string | null,
+  folder: string,
+): Promise<string | null> {
+  const index = await readFile(memoryIndexFile(memoryDir), 'utf8').catch(() => null);
+  if (index === null) return null;
+  const own = comparablePath(folder);
+  const isOwn = (place: string | null) => place !== null && comparablePath(place) === own;
+  const earlier = new Set(
+    (await readDigests(memoryDir))
+      .filter(digest => isOwn(digest.folder) && digest.sessionId !== sessionId)
+      .map(digest => digest.sessionId),
+  );
+  const lines = index.split('\n');
+  const isEntry = (line: string) => line.startsWith('- [');
+  const entries = lines
+    .filter(isEntry)
+    .filter(line => earlier.has(/\]\(([^)]*)\.md\)/.exec(line)?.[1] ?? ''));
+  if (entries.length === 0) return null;
+
+  const taken = entries.slice(0, blockEntries);
+  let text = `${[...lines.slice(0, lines.findIndex(isEntry)), ...taken].join('\n')}\n`;
+  const older = earlier.size - taken.length;
+  if (older > 0) {
+    text += `\n… ${older} older session(s) not loaded — their digests are in the folder above\n`;
+  }
+  return [
+    '== auto memory (previous sessions in this project) ==',
+    `Digest files: ${memoryDir}`,
+    '',
+    cutUtf8(Buffer.from(text), maxIndexBytes),
+  ].join('\n');
+}

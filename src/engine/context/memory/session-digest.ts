@@ -1,0 +1,112 @@
+import { referencedRowText } from '../../../shared/prompt/mentions.ts';
+import { firstCodePoints } from '../../../shared/text/code-points.ts';
+import type { TranscriptRecord } from '../../sessions/records.ts';
+import { isoNow } from '../../sessions/store.ts';
+import { diagnosticsPrefix, summaryPrefix, taskNotificationPrefix } from '../../sessions/view-items.ts';
+import { memoryMarker } from './marker.ts';
+
+const maxPrompts = 12;
+const promptLength = 200;
+const maxFiles = 20;
+const hookLength = 72;
+
+type Result = Extract<TranscriptRecord, { type: 'result' }>['result'];
+
+/** Gathers from a session's records, in their order, what a later session should know of it. */
+export class SessionDigest {
+  private readonly prompts: string[] = [];
+  private readonly tools = new Map<string, number>();
+  private readonly files = new Set<string>();
+  private result: Result | null = null;
+  private ended: string | null = null;
+
+  add(record: TranscriptRecord): void {
+    if (typeof record.timestamp === 'string') this.ended = record.timestamp;
+    if (record.type === 'result') this.result = record.result;
+    if (record.type !== 'user' && record.type !== 'assistant') return;
+    for (const block of record.blocks) {
+      if (record.type === 'user' && block.type === 'text') this.addPrompt(block.text);
+      if (record.type !== 'assistant' || block.type !== 'tool_use') continue;
+      this.tools.set(block.name, (this.tools.get(block.name) ?? 0) + 1);
+      const path = block.input?.file_path;
+      const writes = block.name === 'Write' || block.name === 'Edit';
+      if (writes && typeof path === 'string') this.files.add(path);
+    }
+  }
+
+  private addPrompt(text: string) {
+    // The opening of a summary is the same in every session: what it sums up tells them apart.
+    const said = text.startsWith(summaryPrefix) ? text.slice(summaryPrefix.length) : text;
+    if (said.trim() === '' || isAddedText(said) || this.prompts.length >= maxPrompts) return;
+    this.prompts.push(squeezeText(said, promptLength));
+  }
+
+  /** The digest, or null when the session has hardly begun. */
+  text(sessionId: string, folder: string): string | null {
+    const { prompts, tools, result, ended } = this;
+    if (prompts.length === 0 || (prompts.length === 1 && tools.size === 0)) return null;
+    const calls = [...tools].map(([name, count]) => `${name}×${count}`);
+    const lines = [
+      `# Session ${sessionId} — ${lastName(folder)}`,
+      '',
+      `- cwd: ${folder}`,
+      ...(ended === null ? [] : [`- ended: ${isoTime(ended)}`]),
+      ...(result === null ? [] : [`- result: ${resultText(result)}`]),
+      '',
+      'Prompts:',
+      ...prompts.map(prompt => `- ${prompt}`),
+      ...(calls.length === 0 ? [] : ['', `Tools: ${calls.join(', ')}`]),
+      ...(this.files.size === 0 ? [] : ['', 'Files:']),
+      ...[...this.files].slice(0, maxFiles).map(path => `- ${path}`),
+      '',
+      memoryMarker({
+        id: sessionId,
+        date: markerDate(ended ?? isoNow()),
+        hook: squeezeText(prompts[0]!, hookLength),
+      }),
+    ];
+    return `${lines.join('\n')}\n`;
+  }
+}
+
+/** Attached files and the engine's own news stand beside the prompts, and would soon fill the digest. */
+function isAddedText(text: string): boolean {
+  return (
+    text.startsWith(diagnosticsPrefix) ||
+    text.startsWith(taskNotificationPrefix) ||
+    referencedRowText(text) !== null
+  );
+}
+
+export function sessionDigest(
+  sessionId: string,
+  folder: string,
+  records: Iterable<TranscriptRecord>,
+): string | null {
+  const digest = new SessionDigest();
+  for (const record of records) digest.add(record);
+  return digest.text(sessionId, folder);
+}
+
+/** On one line, with at most `length` characters. */
+export function squeezeText(text: string, length: number): string {
+  // A prompt may be a whole file: only its beginning is looked at.
+  const line = text
+    .trimStart()
+    .slice(0, 100 * length)
+    .replace(/\s+/g, ' ')
+    .trimEnd();
+  const cut = firstCodePoints(line, length);
+  return cut === line ? line : `${firstCodePoints(line, length - 1)}…`;
+}
+
+function resultText({ subtype, num_turns, usage }: Result): string {
+  const { input_tokens = 0, output_tokens = 0 } = usage ?? {};
+  return `${subtype}, ${num_turns ?? 0} turns, ${input_tokens} in / ${output_tokens} out tokens`;
+}
+
+const lastName = (folder: string) => folder.split(/[\\/]/).findLast(name => name !== '') ?? folder;
+
+const isTime = (text: string) => !Number.isNaN(Date.parse(text));
+const isoTime = (text: string) => (isTime(text) ? isoNow(new Date(text)) : text);
+const markerDate = (text: string) => isoTime(text).slice(0, 16).replace('T', ' ');

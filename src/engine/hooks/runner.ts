@@ -1,0 +1,100 @@
+import { runInNewContext } from 'node:vm';
+import { runPiped } from '../../node/programs/piped-program.ts';
+import type { HookEvent, HooksConfig } from '../settings/engine-settings.ts';
+import { toolEvents } from './config.ts';
+import { foldHookResults, type HookOutcome, type HookResult, noHookResult } from './result.ts';
+
+const defaultTimeoutMs = 30_000;
+/** A hook that writes without end must not fill the engine's memory. */
+const outputLimit = 8_388_608;
+const matcherLimitMs = 50;
+
+export type HookRunnerOptions = {
+  config: HooksConfig;
+  sessionId: string;
+  cwd: string;
+  /** The bash that runs the hooks. */
+  shell: string | null;
+  timeoutMs?: number;
+};
+
+/** Runs the user's hooks of one session. */
+export class HookRunner {
+  private readonly options: HookRunnerOptions;
+
+  constructor(options: HookRunnerOptions) {
+    this.options = options;
+  }
+
+  get hasShell(): boolean {
+    return this.options.shell !== null;
+  }
+
+  has(event: HookEvent): boolean {
+    return (this.options.config[event]?.length ?? 0) > 0;
+  }
+
+  /** One hook after the other. `target` is the tool's name, which only the tool events look at. */
+  async fire(event: HookEvent, input: object, target: string, signal: AbortSignal): Promise<HookResult> {
+    const result = noHookResult();
+    const { config, sessionId, cwd } = this.options;
+    const hooks = (config[event] ?? []).filter(
+      ({ matcher }) => !toolEvents.has(event) || matcher === '' || covers(matcher, target),
+    );
+    if (hooks.length === 0) return result;
+    const text = JSON.stringify({ ...input, session_id: sessionId, hook_event_name: event, cwd });
+    for (const { command } of hooks) {
+      if (signal.aborted) break;
+      foldHookResults(result, await this.runOne(command, text, signal));
+    }
+    return result;
+  }
+
+  private async runOne(command: string, input: string, signal: AbortSignal): Promise<HookOutcome> {
+    const { shell, cwd, timeoutMs = defaultTimeoutMs } = this.options;
+    if (shell === null) {
+      const stderr = 'no bash found for hooks (install Git for Windows or put bash.exe on PATH)';
+      return { code: 1, stdout: '', stderr };
+    }
+    const stdout = new BoundedText();
+    const stderr = new BoundedText();
+    try {
+      const end = await runPiped({
+        file: shell,
+        args: ['-c', command],
+        cwd,
+        env: process.env,
+        input,
+        timeoutMs,
+        signal,
+        onOutput: text => stdout.add(text),
+        onErrorOutput: text => stderr.add(text),
+      });
+      if (end.stopped === 'timedOut') return stopped(`hook timed out after ${timeoutMs / 1_000}s`);
+      if (end.stopped === 'cancelled') return stopped('hook stopped: the run was stopped');
+      return { code: end.code ?? -1, stdout: stdout.text, stderr: stderr.text };
+    } catch (error) {
+      const { message } = error as Error;
+      return { code: 1, stdout: '', stderr: `cannot start ${shell}: ${message}` };
+    }
+  }
+}
+
+/** An expression made to be slow must not hold up the engine. Its hook then runs: it may be a guard. */
+function covers(matcher: string, tool: string): boolean {
+  try {
+    return runInNewContext('new RegExp(matcher).test(tool)', { matcher, tool }, { timeout: matcherLimitMs });
+  } catch {
+    return true;
+  }
+}
+
+const stopped = (stderr: string): HookOutcome => ({ code: -1, stdout: '', stderr });
+
+class BoundedText {
+  text = '';
+
+  add(more: string) {
+    if (this.text.length < outputLimit) this.text += more.slice(0, outputLimit - this.text.length);
+  }
+}

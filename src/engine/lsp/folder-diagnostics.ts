@@ -1,0 +1,91 @@
+import {
+  type LaunchSpec,
+  locateOnPath,
+  plainLaunchSpec,
+  windowsLaunchSpec,
+} from '../../node/programs/launch-spec.ts';
+import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
+import type { RunEvent } from '../../shared/messages/run-events.ts';
+import type { PlatformKind } from '../../shared/paths.ts';
+import { LspService, lspWarningText } from './service.ts';
+import type { LspServerConfig } from './settings.ts';
+
+export type FolderDiagnosticsDeps = {
+  platform: PlatformKind;
+  env: NodeJS.ProcessEnv;
+  emit: (runId: string, event: RunEvent) => void;
+  post: (output: EngineOutput) => void;
+  /** True once a paired device has taken part: from then on there are no language servers. */
+  guarded?: () => boolean;
+};
+
+/** The language servers of each folder, and the run that hears from them. */
+export class FolderDiagnostics {
+  private readonly deps: FolderDiagnosticsDeps;
+  private readonly services = new Map<string, { key: string; service: LspService | null }>();
+  private readonly owners = new Map<string, string>();
+
+  constructor(deps: FolderDiagnosticsDeps) {
+    this.deps = deps;
+  }
+
+  /** The folder's service for these `lsp` settings; this run hears from it until it ends. */
+  take(folder: string, settings: unknown, runId: string): LspService | null {
+    if (this.deps.guarded?.()) return null;
+    const key = JSON.stringify(settings ?? null);
+    let known = this.services.get(folder);
+    if (known?.key !== key) {
+      void known?.service?.close();
+      known = { key, service: this.make(folder, settings) };
+      this.services.set(folder, known);
+    }
+    if (known.service) this.owners.set(folder, runId);
+    return known.service;
+  }
+
+  release(folder: string, runId: string): void {
+    if (this.owners.get(folder) === runId) this.owners.delete(folder);
+  }
+
+  /** Ends the servers of all other folders, unless a run goes on there. */
+  keep(folders: Set<string>): void {
+    for (const [folder, { service }] of this.services) {
+      if (folders.has(folder) || this.owners.has(folder)) continue;
+      this.services.delete(folder);
+      void service?.close();
+    }
+  }
+
+  async close(): Promise<void> {
+    const services = [...this.services.values()];
+    this.services.clear();
+    await Promise.all(services.map(({ service }) => service?.close()));
+  }
+
+  private make(folder: string, settings: unknown): LspService | null {
+    const service = LspService.make(settings, {
+      cwd: folder,
+      windows: this.deps.platform === 'win32',
+      launch: config => this.launch(config, folder),
+    });
+    if (!service) return null;
+    service.onUpdate = (_path, row) => {
+      const owner = this.owners.get(folder);
+      if (owner) this.deps.emit(owner, { kind: 'lsp', text: row, warning: false });
+    };
+    service.onWarning = warning => {
+      const text = lspWarningText(warning);
+      const owner = this.owners.get(folder);
+      if (owner) this.deps.emit(owner, { kind: 'lsp', text, warning: true });
+      else this.deps.post({ type: 'lsp.notice', cwd: folder, text });
+    };
+    return service;
+  }
+
+  private launch(config: LspServerConfig, folder: string): LaunchSpec | null {
+    const { platform, env } = this.deps;
+    if (platform === 'win32') return windowsLaunchSpec(config, env, folder);
+    const launch = plainLaunchSpec(config, folder);
+    return locateOnPath(config.command, launch.env, folder) ? launch : null;
+  }
+}

@@ -1,0 +1,126 @@
+import { isRecord, type PlainRecord } from '../../shared/checks.ts';
+import { McpError } from './errors.ts';
+import { McpToolList } from './tool-list.ts';
+import { answerWithin } from './transport/time-limits.ts';
+import type { McpTransport } from './transport/transport.ts';
+
+const protocolVersion = '2025-06-18';
+const pageLimit = 100;
+
+export type McpCallResult = { text: string; isError: boolean };
+export type McpCall = (tool: string, input: PlainRecord) => Promise<McpCallResult>;
+/** May answer a call itself, or change it before it goes out. */
+export type McpCallFilter = (call: McpCall, tool: string, input: PlainRecord) => Promise<McpCallResult>;
+export type McpClient = { name: string; version: string };
+
+export type McpConnectionOptions = {
+  /** Makes the way to the server; asked again whenever the last one is lost. It may throw. */
+  open: () => McpTransport;
+  client: McpClient;
+  /** How long the server may take to be ready. */
+  limitMs: number;
+  filter?: McpCallFilter | null;
+};
+
+const closedError = () => new McpError('closed', 'the connection was closed');
+
+/** One client session with a server. When the server forgets it or dies, the next call begins a new one. */
+export class McpConnection {
+  private readonly options: McpConnectionOptions;
+  private transport: McpTransport;
+  private reopening: Promise<void> | null = null;
+  private nextId = 0;
+  private closed = false;
+  private ready = false;
+
+  constructor(options: McpConnectionOptions) {
+    this.options = options;
+    this.transport = options.open();
+  }
+
+  /** Shakes hands and gives the server's tools. */
+  connect(): Promise<McpToolList> {
+    const connected = this.shakeHands().then(() => this.listTools());
+    return answerWithin(connected, this.options.limitMs);
+  }
+
+  callTool: McpCall = async (tool, input) => {
+    if (this.closed) throw closedError();
+    // Before anything is sent: a call that has gone out is never repeated.
+    if (!this.ready || this.transport.lost) await this.reopen();
+    const { filter } = this.options;
+    return filter ? filter(this.rawCallTool, tool, input) : this.rawCallTool(tool, input);
+  };
+
+  readonly rawCallTool: McpCall = async (tool, input) => {
+    const { content, isError } = await this.call('tools/call', { name: tool, arguments: input });
+    const texts = (Array.isArray(content) ? content : [])
+      .filter(isRecord)
+      .filter(item => item.type === 'text' && typeof item.text === 'string');
+    return { text: texts.map(item => item.text).join(''), isError: isError === true };
+  };
+
+  close(): Promise<void> {
+    this.closed = true;
+    return this.transport.close();
+  }
+
+  private reopen(): Promise<void> {
+    this.reopening ??= this.replaceTransport().finally(() => {
+      this.reopening = null;
+    });
+    return this.reopening;
+  }
+
+  private async replaceTransport(): Promise<void> {
+    this.ready = false;
+    // What is left of a program may still hold the port or the file that the next one needs.
+    await this.transport.close();
+    if (this.closed) throw closedError();
+    this.transport = this.options.open();
+    try {
+      await answerWithin(this.shakeHands(), this.options.limitMs);
+    } catch (error) {
+      void this.transport.close();
+      throw error;
+    }
+  }
+
+  private async shakeHands(): Promise<void> {
+    const { transport } = this;
+    const params = { protocolVersion, capabilities: {}, clientInfo: this.options.client };
+    const result = await this.call('initialize', params);
+    if (typeof result.protocolVersion === 'string') transport.setProtocolVersion(result.protocolVersion);
+    await transport.notify({ jsonrpc: '2.0', method: 'notifications/initialized' });
+    // An answer that came too late is that of a server given up since.
+    if (transport === this.transport) this.ready = true;
+  }
+
+  private async listTools(): Promise<McpToolList> {
+    const list = new McpToolList();
+    let cursor: unknown;
+    for (let page = 0; page < pageLimit && !list.full; page += 1) {
+      const result = await this.call('tools/list', cursor === undefined ? {} : { cursor });
+      list.add(result.tools);
+      cursor = result.nextCursor;
+      if (typeof cursor !== 'string' || cursor === '') break;
+    }
+    return list;
+  }
+
+  private async call(method: string, params: object): Promise<PlainRecord> {
+    this.nextId += 1;
+    const { error, result } = await this.transport.request({
+      jsonrpc: '2.0',
+      id: this.nextId,
+      method,
+      params,
+    });
+    if (error !== undefined && error !== null) {
+      const { message, code } = isRecord(error) ? error : {};
+      const text = typeof message === 'string' ? message : 'error';
+      throw new McpError('rpc', `${text} (${typeof code === 'number' ? code : 0})`);
+    }
+    return isRecord(result) ? result : {};
+  }
+}

@@ -1,0 +1,203 @@
+import { fileURLToPath } from 'node:url';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import { practiceCertificate } from '../../../practice/mcp/certificate.ts';
+import { type McpHttpServer, startMcpServer } from '../../../practice/mcp/http-server.ts';
+import { testProject } from '../tools/test-project.ts';
+import { type McpServerConfig, makeMcpServerConfig } from './config.ts';
+import { McpServerManager } from './manager.ts';
+import { type McpHttpOptions, McpHttpTransport } from './transport/http-transport.ts';
+import { pinnedFetch } from './transport/pinned-fetch.ts';
+import { McpStdioTransport } from './transport/stdio-transport.ts';
+
+const program = fileURLToPath(new URL('../../../practice/mcp/stdio-server.cjs', import.meta.url));
+const open: McpServerManager[] = [];
+afterEach(() => Promise.all(open.splice(0).map(manager => manager.closeAll())));
+
+/** Starts connecting; `connected` settles when all servers have been tried. */
+function begin(configs: McpServerConfig[], http: Partial<McpHttpOptions> = {}, timeoutMs?: number) {
+  const manager = new McpServerManager({
+    client: { name: 'test', version: '1' },
+    onChange: () => {},
+    ...(timeoutMs ? { timeoutMs } : {}),
+  });
+  open.push(manager);
+  const transports: McpStdioTransport[] = [];
+  const connected = manager.connect(configs, ({ url, headers, args, env }) => {
+    if (url) return new McpHttpTransport({ url, headers, fetchImpl: fetch, ...http });
+    const launch = { file: process.execPath, args: [program, ...args], cwd: '/', env, verbatim: false };
+    transports.push(new McpStdioTransport(launch));
+    return transports.at(-1)!;
+  });
+  const project = testProject();
+  const call = (name: string, input = {}, signal?: AbortSignal) => {
+    const tool = manager.tools().find(found => found.name.endsWith(`__${name}`))!;
+    return project.call(tool, input, signal ? { signal } : {});
+  };
+  return { manager, call, transports, connected };
+}
+
+async function connect(...given: Parameters<typeof begin>) {
+  const begun = begin(...given);
+  await begun.connected;
+  return begun;
+}
+
+const isRunning = (pid: number) => {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+};
+
+/** The longest time for which nothing else could happen while something went on. */
+async function longestPause(work: Promise<unknown>): Promise<number> {
+  let longest = 0;
+  let last = performance.now();
+  const timer = setInterval(() => {
+    longest = Math.max(longest, performance.now() - last);
+    last = performance.now();
+  }, 5);
+  await work.finally(() => clearInterval(timer));
+  return longest;
+}
+
+async function startServer(tls?: { key: string; cert: string }): Promise<McpHttpServer> {
+  const server = await startMcpServer(0, tls);
+  onTestFinished(() => server.close());
+  return server;
+}
+
+const remote = (url: string, name = 'web') => makeMcpServerConfig(name, { url });
+
+test('a program as server: called, dead, called again', async () => {
+  const { manager, call, transports } = await connect([makeMcpServerConfig('local', { command: 'x' })]);
+  expect(manager.statuses()[0]).toMatchObject({
+    state: 'connected',
+    tools: ['add', 'fail', 'hang', 'die', 'flood', 'chatter', 'nonsense'].map(name => `mcp__local__${name}`),
+  });
+  expect(await call('add', { a: 1, b: 2 })).toBe('3');
+  expect(await call('fail')).toBe('ToolError: MCP tool fail error: that does not work');
+  expect(await call('die')).toBe('ToolError: mcp: the server exited (status 3): out of memory');
+  expect(await call('add', { a: 2, b: 2 })).toBe('4');
+  expect(await call('flood')).toBe('ToolError: mcp: the server sent a line larger than 32 MiB');
+  expect(await call('add', { a: 2, b: 3 })).toBe('5');
+  expect(transports).toHaveLength(3);
+  expect(await call('hang', {}, AbortSignal.timeout(50))).toBe('ToolError: cancelled');
+
+  const pid = transports.at(-1)!.pid!;
+  await manager.closeAll();
+  expect(isRunning(pid)).toBe(false);
+  expect(transports.map(({ pid }) => pid)).toEqual([null, null, null]);
+});
+
+test.each(['stdio', 'http'])('nonsense and endless chatter over %s hold up nobody', async kind => {
+  const config =
+    kind === 'http' ? remote((await startServer()).url) : makeMcpServerConfig('a', { command: 'x' });
+  const { call } = await connect([config]);
+  expect(await call('nonsense')).toBe('sense');
+  const chatter = call('chatter', {}, AbortSignal.timeout(700));
+  expect(await longestPause(chatter)).toBeLessThan(500);
+  expect(await chatter).toBe('ToolError: cancelled');
+});
+
+test('no program outlives its manager, not even one that was still being asked', async () => {
+  const stubborn = makeMcpServerConfig('silent', { command: 'x', args: ['silent'] });
+  const { manager, transports, connected } = begin([stubborn]);
+  await vi.waitUntil(() => transports[0]?.pid);
+  const pid = transports[0]!.pid!;
+  await manager.closeAll();
+  expect(isRunning(pid)).toBe(false);
+  await connected;
+  expect(manager.tools()).toEqual([]);
+});
+
+test('a server over HTTP: event streams, a forgotten session, a call that is never repeated', async () => {
+  const server = await startServer();
+  const { manager, call } = await connect([remote(server.url), remote(server.url, 'other')]);
+  expect(manager.warnings).toEqual([]);
+  expect(await call('add', { a: 1, b: 2 })).toBe('3');
+  server.forget();
+  expect(await call('add', { a: 1, b: 2 })).toBe('ToolError: mcp: HTTP 404: Session not found');
+  expect(await call('add', { a: 1, b: 2 })).toBe('3');
+  expect(await call('die')).toMatch('ToolError: mcp: ');
+  expect(await call('flood')).toBe('ToolError: mcp: the answer is larger than 32 MiB');
+  expect(await call('add', { a: 1, b: 2 })).toBe('3');
+
+  const before = server.received.length;
+  server.refuse({ status: 500 });
+  expect(await call('add', { a: 1, b: 2 })).toBe('ToolError: mcp: HTTP 500');
+  server.refuse({ status: 302, headers: { location: 'http://localhost:1/' } });
+  expect(await call('add', { a: 1, b: 2 })).toMatch('redirect to another origin refused');
+  expect(server.received.length - before).toBe(2);
+});
+
+test('the sign-in goes with every message, is renewed once, and waits for a busy server', async () => {
+  const server = await startServer();
+  let token = 'old';
+  const renewToken = vi.fn(async () => {
+    token = 'new';
+  });
+  const headers = { authorization: 'none of this' };
+  const config = makeMcpServerConfig('org', { url: server.url, auth: 'org', headers });
+  const { call } = await connect([config], { token: async () => token, renewToken });
+  const sent = () => server.received.map(({ authorization }) => authorization);
+  expect(new Set(sent())).toEqual(new Set(['Bearer old']));
+  server.refuse({ status: 401 });
+  expect(await call('add', { a: 1, b: 2 })).toBe('3');
+  expect(sent().slice(-2)).toEqual(['Bearer old', 'Bearer new']);
+  server.refuse({ status: 429, headers: { 'retry-after': '1' } });
+  expect(await call('add', { a: 1, b: 2 })).toBe('3');
+  server.refuse({ status: 429, headers: { 'retry-after': '90' } });
+  expect(await call('add')).toMatch('server rate limited the request (HTTP 429): retry after 1m');
+});
+
+test('each server for itself: silent, missing, twice the same tool', async () => {
+  const server = await startServer();
+  const silent = makeMcpServerConfig('silent', { command: 'x', args: ['silent'] });
+  const gone = remote('http://127.0.0.1:1/mcp', 'gone');
+  const twice = [remote(server.url, 'a b'), remote(server.url, 'a.b')];
+  const { manager } = await connect([silent, gone, ...twice], {}, 1_000);
+  const states = manager.statuses().map(({ name, state, error }) => [name, state, error]);
+  expect(states).toEqual([
+    ['silent', 'failed', 'no answer within 1s'],
+    ['gone', 'failed', expect.stringMatching(/ECONNREFUSED|bad port/)],
+    ['a b', 'connected', null],
+    ['a.b', 'connected', null],
+  ]);
+  expect(manager.tools()).toHaveLength(7);
+  expect(manager.warnings[0]).toBe(
+    'mcp: tool "add" of server "a.b" left out: its name mcp__a_b__add is already used by tool "add" of server "a b"',
+  );
+});
+
+test('a server is found by its tools and by what it is for', async () => {
+  const { url } = await startServer();
+  const hub = makeMcpServerConfig('hub', { url, auth: 'org', dispatch: true });
+  const bugs = makeMcpServerConfig('bugs', { url: 'http://127.0.0.1:1/mcp/bugs', auth: 'org' });
+  const { manager } = await connect([remote(`${url}/dev`, 'space'), hub, bugs]);
+  const hubConnection = manager.dispatchConnection();
+  expect(hubConnection).not.toBeNull();
+  expect(manager.connectionWith(['add', 'fail'], true)).toBe(hubConnection);
+  expect(manager.connectionWith(['add', 'fail'])).not.toBe(hubConnection);
+  expect(manager.connectionWith(['add', 'none'])).toBeNull();
+  expect(manager.orchConnection()).toBeNull();
+  expect(['space', 'hub'].map(name => manager.isDevSpaceTool(`mcp__${name}__add`))).toEqual([true, false]);
+  expect([manager.bugsUnreachable(), manager.isConnecting(), manager.dispatchDown()]).toEqual([
+    true,
+    false,
+    '',
+  ]);
+});
+
+test('a pinned server is known by its key alone', async () => {
+  const server = await startServer(practiceCertificate);
+  const right = await connect([remote(server.url)], { fetchImpl: pinnedFetch(practiceCertificate.pin) });
+  expect(await right.call('add', { a: 1, b: 2 })).toBe('3');
+  server.refuse({ status: 999 });
+  expect(await right.call('add', { a: 1, b: 2 })).toMatch('ToolError: mcp: ');
+  const wrong = await connect([remote(server.url)], { fetchImpl: pinnedFetch(`${'A'.repeat(43)}=`) });
+  expect(wrong.manager.statuses()[0]!.error).toBe(
+    `server certificate key does not match tls_pin_sha256: the server sent ${practiceCertificate.pin}`,
+  );
+});

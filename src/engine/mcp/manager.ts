@@ -1,0 +1,282 @@
+import type { ToolDefinition } from '../tools/types.ts';
+import { isBugReportServer, isDevSpaceUrl } from './account-servers.ts';
+import type { BugReportDefaults } from './bug-images.ts';
+import { type McpServerConfig, mcpToolName, mcpTransportKind, usesOrgSignIn } from './config.ts';
+import { type McpCallFilter, type McpClient, McpConnection } from './connection.ts';
+import { McpError, mcpErrorText } from './errors.ts';
+import {
+  isRefusedSignIn,
+  type McpServerStatus,
+  type ServerFacts,
+  serverStatus,
+  shownText,
+} from './server-status.ts';
+import { adaptMcpTool } from './tool-adapter.ts';
+import { McpToolList } from './tool-list.ts';
+import { waitAtMost } from './transport/time-limits.ts';
+import type { McpTransport } from './transport/transport.ts';
+
+const defaultLimitMs = 15_000;
+
+type Entry = ServerFacts & {
+  attempt: number;
+  connection: McpConnection | null;
+  /** All that the server has; `definitions` are those whose names no other server has taken. */
+  offered: McpToolList;
+};
+
+/** Makes the transport of a server; it may throw. */
+export type McpOpener = (config: McpServerConfig) => McpTransport;
+
+export type McpManagerOptions = {
+  client: McpClient;
+  onChange: () => void;
+  timeoutMs?: number;
+  filterOf?: (config: McpServerConfig) => McpCallFilter | null;
+};
+
+const disconnected = () => ({ connection: null, offered: new McpToolList(), definitions: [] });
+const newEntry = (config: McpServerConfig): Entry => ({
+  config,
+  attempt: 0,
+  state: 'connecting',
+  error: null,
+  ...disconnected(),
+});
+
+/** Keeps a list of servers connected, each for itself: what one does harms no other. */
+export class McpServerManager {
+  private readonly options: McpManagerOptions;
+  private entries: Entry[] = [];
+  /** Every connection from its first moment until it is closed, also those that come to nothing. */
+  private readonly open = new Map<McpConnection, McpServerConfig>();
+  private warningList: string[] = [];
+  private retrying = false;
+
+  constructor(options: McpManagerOptions) {
+    this.options = options;
+  }
+
+  get warnings(): string[] {
+    return [...this.warningList];
+  }
+
+  get servers(): McpServerConfig[] {
+    return this.entries.map(({ config }) => config);
+  }
+
+  statuses(): McpServerStatus[] {
+    return this.entries.filter(({ config }) => !config.local).map(serverStatus);
+  }
+
+  /** Replaces every server; settles when all have been tried. */
+  async connect(configs: McpServerConfig[], opener: McpOpener): Promise<void> {
+    void this.closeAll();
+    this.entries = configs.map(newEntry);
+    this.warningList = [];
+    this.options.onChange();
+    await this.connectSome(this.entries, opener);
+  }
+
+  /** The servers that know the user by their sign-in begin anew. */
+  async reconnectSignedIn(opener: McpOpener): Promise<void> {
+    const entries = this.entries.filter(({ config }) => usesOrgSignIn(config));
+    if (entries.length === 0) return;
+    const old = entries.map(({ connection }) => connection && this.close(connection));
+    for (const entry of entries) {
+      Object.assign(entry, newEntry(entry.config), { attempt: entry.attempt + 1 });
+    }
+    this.dropDuplicateTools();
+    this.options.onChange();
+    await Promise.all(old);
+    await this.connectSome(entries, opener);
+  }
+
+  hasFailedRemote(skipRefused = false): boolean {
+    return !this.retrying && this.failedRemote(skipRefused).length > 0;
+  }
+
+  /** True when any of the failed remote servers is connected now. */
+  async retryFailed(opener: McpOpener, skipRefused = false): Promise<boolean> {
+    if (!this.hasFailedRemote(skipRefused)) return false;
+    const entries = this.failedRemote(skipRefused);
+    this.retrying = true;
+    try {
+      for (const entry of entries) Object.assign(entry, { state: 'connecting', error: null });
+      this.options.onChange();
+      await this.connectSome(entries, opener);
+      return entries.some(({ state }) => state === 'connected');
+    } catch {
+      return false;
+    } finally {
+      this.retrying = false;
+    }
+  }
+
+  /** Why the dispatch server cannot be used; empty when it can, or when there is none. */
+  dispatchDown(): string {
+    const entry = this.entries.find(({ config }) => config.dispatch);
+    if (!entry || entry.state === 'connected') return '';
+    if (entry.state === 'failed') return `error: ${entry.error || 'unknown'}`;
+    return entry.state === 'notSignedIn' ? 'not signed in' : entry.state;
+  }
+
+  dispatchConnection(): McpConnection | null {
+    return this.entries.find(({ config }) => config.dispatch)?.connection ?? null;
+  }
+
+  orchConnection(): McpConnection | null {
+    return this.entries.find(({ config }) => config.orch)?.connection ?? null;
+  }
+
+  isConnecting(onlyDispatch = false): boolean {
+    return this.entries.some(
+      ({ state, config }) => state === 'connecting' && (!onlyDispatch || config.dispatch),
+    );
+  }
+
+  /** Bugs could be reported if their server answered. */
+  bugsUnreachable(): boolean {
+    return this.entries.some(
+      ({ config, state, error }) =>
+        isBugReportServer(config) && state === 'failed' && !isRefusedSignIn(error),
+    );
+  }
+
+  /** The first server that has all these tools. */
+  connectionWith(tools: string[], onlySignedIn = false): McpConnection | null {
+    const fits = ({ config, definitions }: Entry) =>
+      (!onlySignedIn || usesOrgSignIn(config)) &&
+      tools.every(tool => definitions.some(({ name }) => name === tool));
+    return this.entries.find(entry => entry.connection && fits(entry))?.connection ?? null;
+  }
+
+  isDevSpaceTool(toolName: string): boolean {
+    return this.entries.some(
+      ({ config, definitions }) =>
+        isDevSpaceUrl(config.url) &&
+        definitions.some(({ name }) => mcpToolName(config.name, name) === toolName),
+    );
+  }
+
+  tools(
+    bugDefaults: BugReportDefaults | null = null,
+    wanted: (config: McpServerConfig) => boolean = () => true,
+  ): ToolDefinition[] {
+    return this.entries.flatMap(({ config, connection, definitions }) => {
+      if (!connection || !wanted(config)) return [];
+      const server = {
+        name: config.name,
+        connection,
+        bugDefaults: isBugReportServer(config) ? bugDefaults : null,
+        devSpace: isDevSpaceUrl(config.url),
+        dispatchLike: config.dispatch || config.local === true,
+      };
+      return definitions.map(info => adaptMcpTool(server, info));
+    });
+  }
+
+  /** Programs are waited for; a remote server gets the grace to say goodbye. */
+  async closeAll(graceMs?: number): Promise<void> {
+    // The higher number makes every attempt that still runs a late one.
+    for (const entry of this.entries) Object.assign(entry, disconnected(), { attempt: entry.attempt + 1 });
+    await Promise.all(
+      Array.from(this.open, ([connection, config]) =>
+        waitAtMost(this.close(connection), mcpTransportKind(config) === 'http' ? graceMs : undefined),
+      ),
+    );
+  }
+
+  private failedRemote(skipRefused: boolean): Entry[] {
+    return this.entries.filter(
+      ({ state, config, error }) =>
+        state === 'failed' && mcpTransportKind(config) === 'http' && !(skipRefused && isRefusedSignIn(error)),
+    );
+  }
+
+  private async connectSome(wanted: Entry[], opener: McpOpener): Promise<void> {
+    await Promise.all(
+      wanted.map(async entry => {
+        entry.attempt += 1;
+        const { attempt } = entry;
+        // A later attempt, or another list, has taken over meanwhile.
+        const isLate = () => entry.attempt !== attempt;
+        await this.predecessorEnded(entry.config);
+        if (isLate()) return;
+        const outcome = await this.connectOne(entry.config, opener).catch((error: unknown) => ({ error }));
+        if (isLate()) {
+          if ('connection' in outcome) await this.close(outcome.connection);
+          return;
+        }
+        if ('connection' in outcome) Object.assign(entry, { ...outcome, state: 'connected', error: null });
+        else Object.assign(entry, failureOf(outcome.error));
+        this.dropDuplicateTools();
+        this.options.onChange();
+      }),
+    );
+  }
+
+  private async connectOne(config: McpServerConfig, opener: McpOpener) {
+    const connection = new McpConnection({
+      open: () => opener(config),
+      client: this.options.client,
+      limitMs: config.timeoutMs ?? this.options.timeoutMs ?? defaultLimitMs,
+      filter: this.options.filterOf?.(config) ?? null,
+    });
+    this.open.set(connection, config);
+    try {
+      return { connection, offered: await connection.connect() };
+    } catch (error) {
+      void this.close(connection);
+      throw error;
+    }
+  }
+
+  /** Two of the same program could fight over a port or a lock. */
+  private async predecessorEnded({ name }: McpServerConfig): Promise<void> {
+    const old = Array.from(this.open).filter(
+      ([, config]) => config.name === name && mcpTransportKind(config) === 'stdio',
+    );
+    await Promise.all(old.map(([connection]) => this.close(connection)));
+  }
+
+  private async close(connection: McpConnection): Promise<void> {
+    await connection.close().catch(() => {});
+    this.open.delete(connection);
+  }
+
+  /** A tool's name must mean one tool: the first server in the list keeps it. */
+  private dropDuplicateTools() {
+    this.warningList = [];
+    const owners = new Map<string, { server: string; tool: string }>();
+    for (const entry of this.entries) {
+      const { config, offered } = entry;
+      const server = config.name;
+      entry.definitions = offered.tools.filter(({ name: tool }) => {
+        const name = mcpToolName(server, tool);
+        const owner = owners.get(name);
+        if (!owner) owners.set(name, { server, tool });
+        else if (!config.local) {
+          this.warn(
+            `tool "${tool}" of server "${server}" left out: its name ${name} is already used by tool "${owner.tool}" of server "${owner.server}"`,
+          );
+        }
+        return !owner;
+      });
+      if (offered.leftOut > 0) {
+        this.warn(`tools of server "${server}" left out as too much for a model: ${offered.leftOut}`);
+      }
+    }
+  }
+
+  private warn(text: string) {
+    this.warningList.push(shownText(`mcp: ${text}`));
+  }
+}
+
+function failureOf(error: unknown): Pick<Entry, 'state' | 'error'> {
+  const signedOut = error instanceof McpError && error.kind === 'notSignedIn';
+  return signedOut
+    ? { state: 'notSignedIn', error: null }
+    : { state: 'failed', error: shownText(mcpErrorText(error)) };
+}

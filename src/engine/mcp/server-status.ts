@@ -1,0 +1,57 @@
+import { firstCodePoints } from '../../shared/text/code-points.ts';
+import { safeOneLine } from '../../shared/text/safe-text.ts';
+import { isDefaultOrgServer } from './account-servers.ts';
+import { describeMcpServer, type McpServerConfig, mcpToolName, mcpTransportKind } from './config.ts';
+import type { McpToolInfo } from './tool-list.ts';
+
+const shownLength = 500;
+
+export type McpServerState = 'connecting' | 'connected' | 'notSignedIn' | 'failed';
+
+/** One row of the settings. */
+export type McpServerStatus = {
+  name: string;
+  transport: 'http' | 'stdio';
+  detail: string;
+  state: McpServerState;
+  error: string | null;
+  tools: string[];
+  dispatch: boolean;
+  builtIn: boolean;
+  clientId?: string;
+  reason?: 'sign_in_required' | 'token_rejected' | 'unavailable';
+};
+
+export type ServerFacts = {
+  config: McpServerConfig;
+  state: McpServerState;
+  error: string | null;
+  definitions: McpToolInfo[];
+};
+
+/** The server wants a sign-in it does not accept: trying again would not help. */
+export const isRefusedSignIn = (error: string | null) => error?.startsWith('HTTP 401') ?? false;
+
+/** Servers write these texts: nothing in them may hide, reorder or flood what the user reads. */
+export const shownText = (text: string) => firstCodePoints(safeOneLine(text), shownLength);
+
+export function serverStatus({ config, state, error, definitions }: ServerFacts): McpServerStatus {
+  return {
+    name: config.name,
+    transport: mcpTransportKind(config),
+    detail: safeOneLine(describeMcpServer(config)),
+    state,
+    error,
+    tools: definitions.map(({ name }) => mcpToolName(config.name, name)),
+    dispatch: config.dispatch,
+    builtIn: config.builtIn === true,
+    ...(config.authClientId ? { clientId: config.authClientId } : {}),
+    ...(isDefaultOrgServer(config) ? reasonOf(state, error) : {}),
+  };
+}
+
+function reasonOf(state: McpServerState, error: string | null): Pick<McpServerStatus, 'reason'> {
+  if (state === 'notSignedIn') return { reason: 'sign_in_required' };
+  if (state !== 'failed') return {};
+  return { reason: isRefusedSignIn(error) ? 'token_rejected' : 'unavailable' };
+}

@@ -1,0 +1,39 @@
+import { realpath } from 'node:fs/promises';
+import { join } from 'node:path';
+import { ImageFailure } from '../../shared/errors.ts';
+import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
+import type { PageRequest } from '../../shared/messages/page-requests.ts';
+import { resolvePath } from '../../shared/paths.ts';
+import { loadImageFile } from '../tools/files/images.ts';
+import type { PrepareImage } from '../tools/types.ts';
+
+/** An image file that the user names for a prompt, made fit for the model. */
+export async function attachImage(
+  { requestId, path }: PageRequest<'image.attach'>,
+  { folder, home, denied, prepareImage }: AttachImageContext,
+): Promise<PageOutput<'image.attached'>> {
+  const named = /^~[\\/]/.test(path) ? join(home, path.slice(2)) : path;
+  const file = resolvePath(folder, named);
+  const answer = {
+    type: 'image.attached',
+    requestId,
+    name: file.split(/[\\/]/).at(-1) ?? '',
+    image: null,
+    error: null,
+    denied: false,
+  } as const;
+  const real = await realpath(file).catch(() => file);
+  if (denied(file) || denied(real)) return { ...answer, denied: true };
+  try {
+    return { ...answer, image: await loadImageFile(file, prepareImage) };
+  } catch (error) {
+    return { ...answer, error: error instanceof ImageFailure ? error.problem : 'unreadable' };
+  }
+}
+
+export type AttachImageContext = {
+  folder: string;
+  home: string;
+  denied: (path: string) => boolean;
+  prepareImage: PrepareImage | null;
+};

@@ -1,0 +1,196 @@
+import { loadLayeredConfig } from '../../../node/settings/layers.ts';
+import { managedSettingsPath, settingsFile } from '../../../node/settings/paths.ts';
+import type { AccountModels } from '../../../shared/messages/host-records.ts';
+import type { EngineDeps } from '../../deps.ts';
+import type { EngineSettings } from '../../settings/engine-settings.ts';
+import { parseEngineSettings } from '../../settings/parse-settings.ts';
+import { fetchFollowingRedirects } from '../http/redirects.ts';
+import { lookupApiKey } from '../table/api-keys.ts';
+import { type ListedModel, type ModelList, mergeServerModels } from '../table/listed-models.ts';
+import {
+  isHttpAddress,
+  type ModelRow,
+  modelBaseUrl,
+  modelProtocol,
+  normalizeBaseUrl,
+} from '../table/model-row.ts';
+import { listModelRows } from '../table/model-table.ts';
+import type { ProviderPreset } from '../table/provider-presets.ts';
+import type { ModelInfo } from '../types.ts';
+import { OllamaFacts } from './ollama-facts.ts';
+import { resolveModel } from './resolve-model.ts';
+
+export type ModelCatalogDeps = Pick<
+  EngineDeps,
+  | 'dataDir'
+  | 'devModels'
+  | 'requestKey'
+  | 'renewSession'
+  | 'secrets'
+  | 'platform'
+  | 'env'
+  | 'managedFile'
+  | 'modelFetch'
+> & {
+  /** The offered models are others than before. */
+  changed: () => void;
+  /** Models that are command-line programs on this computer. */
+  commandLineModels?: () => ListedModel[];
+  /** Someone at a paired device has a hand in this engine. */
+  remoteGuard?: () => boolean;
+};
+
+type Account = Pick<AccountModels, 'models' | 'defaultModel' | 'signedIn' | 'server'>;
+
+/** Which settings hold for a folder, and which models may be called and how. Nothing read is kept. */
+export class ModelCatalog {
+  /** For every question to a provider that is no model call. */
+  readonly fetcher: typeof fetch;
+  private readonly deps: ModelCatalogDeps;
+  private readonly env: NodeJS.ProcessEnv;
+  private readonly userFile: string;
+  /** The administrator's settings; null when there is no such layer. */
+  readonly managedFile: string | null;
+  private readonly ollama: OllamaFacts;
+  private account: Account = { models: [], defaultModel: null, signedIn: false, server: null };
+
+  constructor(deps: ModelCatalogDeps) {
+    this.deps = deps;
+    this.env = deps.env ?? process.env;
+    this.userFile = settingsFile(deps.dataDir);
+    const platform = deps.platform ?? (process.platform === 'win32' ? 'win32' : 'posix');
+    this.managedFile =
+      deps.managedFile === undefined ? managedSettingsPath(platform, this.env) : deps.managedFile;
+    this.fetcher = fetchFollowingRedirects(deps.modelFetch);
+    this.ollama = new OllamaFacts({
+      fetch: this.fetcher,
+      keyOf: row => this.rowKey(row),
+      changed: deps.changed,
+    });
+  }
+
+  /**
+   * Takes the host's account record. Gives a notice for the user when a sign-in has taken over rows of
+   * their table, else null.
+   */
+  setAccount(account: Account): string | null {
+    const signedInNow = account.signedIn && !this.account.signedIn;
+    if (!account.signedIn) this.ollama.forgetWindow();
+    this.account = account;
+    const { settings } = this.settings(null);
+    this.detectWindow(settings.model ?? settings.models[0]?.id ?? null);
+    const merged = signedInNow ? this.listed().merged : [];
+    if (merged.length === 0) return null;
+    return `내 모델 표와 같은 모델은 로그아웃할 때까지 로그인 키로 씁니다: ${merged.join(', ')}`;
+  }
+
+  get signedIn(): boolean {
+    return this.account.signedIn;
+  }
+
+  get accountModels(): AccountModels['models'] {
+    return this.account.models;
+  }
+
+  /** The user's own models, wrappers and command-line programs are offered. */
+  get personal(): boolean {
+    const { signedIn, server } = this.account;
+    if (signedIn && server !== null) return server === 'personal';
+    return this.deps.devModels;
+  }
+
+  /** Every model that may be used now, and what is wrong with the rows that may not. */
+  listed(): ModelList & { problems: string[] } {
+    const { models: account, defaultModel, signedIn } = this.account;
+    if (!this.personal) {
+      const { models } = mergeServerModels(signedIn ? account : [], [], null);
+      return { models, problems: [], merged: [], defaultModel };
+    }
+    const { rows, problems } = listModelRows(this.userFile);
+    const hasAddress = (row: ModelRow) => isHttpAddress(modelBaseUrl(row));
+    const list = mergeServerModels(account, rows.filter(hasAddress), defaultModel);
+    const taken = new Set(list.models.map(({ id }) => id));
+    for (const entry of this.deps.commandLineModels?.() ?? []) {
+      if (!taken.has(entry.id)) list.models.push(entry);
+      taken.add(entry.id);
+    }
+    const refused = rows
+      .filter(row => !hasAddress(row))
+      .map(({ id }) => `model ${id}: base_url must start with http:// or https://`);
+    return { ...list, problems: [...problems, ...refused] };
+  }
+
+  /** One offered model, ready to be called. */
+  modelInfo(entry: ListedModel): ModelInfo {
+    const { requestKey, renewSession } = this.deps;
+    return resolveModel(entry, {
+      env: this.env,
+      rowKey: row => this.rowKey(row),
+      ollamaKey: rowId => this.ollamaKey(rowId),
+      requestKey,
+      renewSession,
+      facts: this.ollama,
+    });
+  }
+
+  /** The settings of a folder with the models that may be called; `problems` tells what was left out. */
+  settings(folder: string | null): { settings: EngineSettings; problems: string[] } {
+    const config = loadLayeredConfig(this.userFile, folder, this.managedFile);
+    const { model: wanted, ...parsed } = parseEngineSettings(config.merged);
+    const list = this.listed();
+    const models = list.models.map(entry => this.modelInfo(entry));
+    const http = models.find(({ cli, wrapper }) => !cli && !wrapper);
+    const model = [wanted, list.defaultModel].find(id => models.some(offered => offered.id === id));
+    const settings: EngineSettings = {
+      ...parsed,
+      models: models.map(info => inFolder(info, folder, http)),
+      modelErrors: list.problems.map(problem => `모델 표: ${problem}`),
+      ...(model ? { model } : {}),
+      autoMemory: parsed.autoMemory && !this.deps.remoteGuard?.(),
+    };
+    return { settings, problems: config.problems };
+  }
+
+  /** Finds out in the background what the user's table leaves open about an Ollama model. */
+  detectWindow(id: string | null, force = false): void {
+    const row = id === null ? null : this.listed().models.find(entry => entry.id === id)?.row;
+    if (row) this.ollama.detect(row, force);
+  }
+
+  /** The table row of this id has changed: what was detected for it may no longer hold. */
+  forgetWindow(id: string): void {
+    this.ollama.forgetWindow(id);
+  }
+
+  /** The key for an address that may not be in the table yet; null when there is none. */
+  async keyForAddress(preset: KeyPreset, address: string): Promise<string | null> {
+    const wanted = normalizeBaseUrl(address);
+    const { provider, protocol, envKey } = preset;
+    const row = listModelRows(this.userFile).rows.find(
+      candidate => normalizeBaseUrl(modelBaseUrl(candidate)) === wanted,
+    );
+    const probe = { id: 'probe', provider, protocol, baseUrl: address, ...(envKey ? { envKey } : {}) };
+    return this.rowKey(row ?? probe).catch(() => null);
+  }
+
+  /** The key of an Ollama row of the table; null without one. */
+  async ollamaKey(rowId: string | null): Promise<string | null> {
+    if (rowId === null) return null;
+    const row = listModelRows(this.userFile).rows.find(({ id }) => id === rowId);
+    if (!row || modelProtocol(row) !== 'ollama') return null;
+    return this.rowKey(row).catch(() => null);
+  }
+
+  private rowKey(row: ModelRow): Promise<string | null> {
+    return lookupApiKey(row, this.env, this.deps.secrets ?? null);
+  }
+}
+
+type KeyPreset = Pick<ProviderPreset, 'provider' | 'protocol' | 'envKey'>;
+
+/** Command-line programs work in the run's folder and leave calls without tools to an HTTP model. */
+function inFolder(info: ModelInfo, directory: string | null, http: ModelInfo | undefined): ModelInfo {
+  if (info.wrapper) return { ...info, wrapper: { ...info.wrapper, directory } };
+  if (info.cli) return { ...info, cli: { ...info.cli, directory }, ...(http ? { side: http } : {}) };
+  return info;
+}

@@ -1,0 +1,53 @@
+import { join } from 'node:path';
+import {
+  isSettingsUnreadable,
+  settingsFileLabel,
+  settingsUnreadableText,
+} from '../../../node/settings/files.ts';
+import type { PageOutput } from '../../../shared/messages/engine-outputs.ts';
+import type { ModelGroup, OfferedModel } from '../../../shared/messages/views.ts';
+import { type EngineSettings, pickModel } from '../../settings/engine-settings.ts';
+import type { ModelInfo } from '../types.ts';
+
+/** The models the user can choose from, what is wrong with those that are missing, and what is new. */
+export function modelsView(
+  { settings, problems }: { settings: EngineSettings; problems: string[] },
+  dataDir: string,
+  notice: string | null = null,
+): PageOutput<'models.rows'> {
+  const file = join(dataDir, 'settings.json');
+  const errors = [...problems, ...settings.modelErrors];
+  const unreadable = isSettingsUnreadable(file);
+  // The page shows that one as a notice of its own.
+  const said = settingsUnreadableText(file);
+  return {
+    type: 'models.rows',
+    models: settings.models.map(offered),
+    defaultModel: pickModel(settings)?.id ?? null,
+    mode: settings.permissionMode,
+    errors: unreadable ? errors.filter(text => text !== said && text !== `모델 표: ${said}`) : errors,
+    notice,
+    yoloBlocked: settings.bypassDisabled,
+    ...(unreadable ? { settingsUnreadable: settingsFileLabel(dataDir) } : {}),
+  };
+}
+
+function offered(model: ModelInfo): OfferedModel {
+  const priced = model.priceIn !== undefined || model.priceOut !== undefined;
+  return {
+    id: model.id,
+    contextWindow: model.contextWindow ?? null,
+    pricing: priced ? { in: model.priceIn ?? 0, out: model.priceOut ?? 0 } : null,
+    own: model.own,
+    vision: model.vision ?? null,
+    group: groupOf(model),
+    label: null,
+    note: null,
+  };
+}
+
+function groupOf({ cli, wrapper, own }: ModelInfo): ModelGroup {
+  if (cli) return 'claude';
+  if (wrapper) return wrapper.name;
+  return own ? 'own' : 'login';
+}

@@ -1,0 +1,127 @@
+import type { AutoVerdict } from '../../../shared/messages/run-events.ts';
+import type { PermissionRules } from '../../settings/engine-settings.ts';
+import type { ToolInput } from '../../tools/types.ts';
+import {
+  type ClassifierInput,
+  type ClassifierVerdict,
+  classifierJson,
+  maskUrls,
+  type ToolCall,
+} from './classifier.ts';
+
+const usersKept = 20;
+const callsKept = 30;
+const verdictsKept = 512;
+const consecutiveLimit = 3;
+const totalLimit = 20;
+
+/** Which limit of blocked calls switched auto mode off. */
+export type AutoModeOffCause = 'consecutive' | 'total';
+
+/** What auto mode remembers of one open session. One question is decided at a time. */
+export class AutoModeDecider {
+  #users: string[] = [];
+  #calls: ToolCall[] = [];
+  /** Blocks since the last allowed call, and since auto mode was switched on. */
+  #consecutive = 0;
+  #total = 0;
+  /** Reasons of allowed calls by their key; they hold for one scope and until the user speaks again. */
+  readonly #allowed = new Map<string, string>();
+  #scope = '';
+  #generation = 0;
+  #off = false;
+
+  noteUser(text: string): void {
+    this.#users = [...this.#users, text].slice(-usersKept);
+    this.#allowed.clear();
+    this.#generation += 1;
+  }
+
+  noteCall(tool: string, input: ToolInput): void {
+    this.#calls = [...this.#calls, { tool, input }].slice(-callsKept);
+  }
+
+  /** Auto mode was chosen anew. */
+  reset(): void {
+    this.#off = false;
+    this.#consecutive = 0;
+    this.#total = 0;
+    this.#allowed.clear();
+  }
+
+  /** `switchOff` is called once, when too many calls were blocked. A null key is never answered from memory. */
+  async decide(
+    action: ToolCall,
+    key: string | null,
+    scope: string,
+    classify: (input: ClassifierInput) => Promise<ClassifierVerdict>,
+    switchOff: (cause: AutoModeOffCause) => void,
+  ): Promise<AutoVerdict> {
+    if (this.#off) return { kind: 'ask', reason: 'auto is off for this session after repeated blocks' };
+    if (scope !== this.#scope) {
+      this.#scope = scope;
+      this.#allowed.clear();
+    }
+    const known = key === null ? undefined : this.#allowed.get(key);
+    if (known !== undefined) {
+      this.#consecutive = 0;
+      return { kind: 'allowed', reason: `${known} (allowed earlier in this session)` };
+    }
+
+    const generation = this.#generation;
+    let verdict: ClassifierVerdict;
+    try {
+      verdict = await classify({ userMessages: [...this.#users], history: [...this.#calls], action });
+    } catch (error) {
+      const message = maskUrls(error instanceof Error ? error.message : String(error));
+      return { kind: 'ask', reason: `the auto-mode classifier could not decide: ${message}` };
+    }
+    if (!verdict.allow) {
+      this.#countBlock(switchOff);
+      return { kind: 'blocked', reason: verdict.reason };
+    }
+    this.#consecutive = 0;
+    if (key !== null && scope === this.#scope && generation === this.#generation) {
+      if (this.#allowed.size >= verdictsKept) this.#allowed.clear();
+      this.#allowed.set(key, verdict.reason);
+    }
+    return { kind: 'allowed', reason: verdict.reason };
+  }
+
+  #countBlock(switchOff: (cause: AutoModeOffCause) => void): void {
+    this.#consecutive += 1;
+    this.#total += 1;
+    const tooMany = this.#consecutive >= consecutiveLimit || this.#total >= totalLimit;
+    if (this.#off || !tooMany) return;
+    this.#off = true;
+    switchOff(this.#consecutive >= consecutiveLimit ? 'consecutive' : 'total');
+  }
+}
+
+export function autoModeOffNotice(cause: AutoModeOffCause): string {
+  const count = cause === 'consecutive' ? '연속 3회' : '누적 20회';
+  return `auto 꺼짐: 분류기 차단이 ${count} 나와 이 세션은 default mode로 돌아갑니다. 다시 켜려면 권한 모드에서 auto mode를 고르세요.`;
+}
+
+const placeFields = ['file_path', 'path', 'notebook_path', 'directory', 'cwd'];
+
+/** What makes two calls the same question; null for a call that reaches outside the folder. */
+export function autoModeCacheKey(
+  tool: string,
+  input: ToolInput,
+  isInside: (path: string) => boolean,
+): string | null {
+  const places = placeFields.map(field => input[field]).filter(value => value !== undefined);
+  const inside = places.every(place => typeof place === 'string' && (place === '' || isInside(place)));
+  return inside ? `${tool}\0${classifierJson(input)}` : null;
+}
+
+/** What a verdict depends on beside the conversation. */
+export function autoModeScope(
+  sessionId: string,
+  mode: string,
+  { allow, ask, deny }: PermissionRules,
+  grants: string[],
+): string {
+  return [sessionId, mode, ...[allow, ask, deny, grants].map(texts => texts.join('\x01'))].join('\0');
+}

@@ -1,0 +1,285 @@
+import type { PermissionMode } from '../../shared/messages/fields.ts';
+import { everyPath, isClosedPath } from '../places/path-rules.ts';
+import { hostClass, urlHostName } from '../places/private-addresses.ts';
+import type { PermissionRules } from '../settings/engine-settings.ts';
+import type { ToolInput } from '../tools/types.ts';
+import { closedSpellings, isDevicePath } from './protected-names.ts';
+import {
+  calledPath,
+  mcpRuleMatches,
+  type PermissionRule,
+  parsePermissionRule,
+  type RuleList,
+  type RulePlace,
+  ruleMatches,
+  rulePatterns,
+} from './rules.ts';
+import { type PermissionContext, SessionFolder } from './session-folder.ts';
+import { readingSteps } from './shell/read-only.ts';
+import { readingAsks } from './shell/reading-asks.ts';
+import { hasOwnDirectory, savedRule, suggestedSessionRule } from './suggested-rules.ts';
+
+export type DecisionSource =
+  'rule' | 'protected' | 'private' | 'plant' | 'mode' | 'outside-cwd' | 'grant' | 'default';
+
+export type PermissionDecision = {
+  decision: 'allow' | 'ask' | 'deny';
+  /** The step that decided. */
+  source: DecisionSource;
+  /** The deciding rule or grant. */
+  rule?: string;
+  guarded?: 'settings' | 'git';
+  /** The reason in words, where the source does not say it all. */
+  why?: string;
+  /** The answer may hold for the session. */
+  grantable: boolean;
+  /** The rule such an answer grants. */
+  grantLabel?: string;
+};
+
+/** Decides for every tool call of one run whether it may run, may not, or is put to the user. */
+export class PermissionChecker {
+  /** Falls to "default" during a run when auto mode switches itself off. */
+  mode: PermissionMode;
+  readonly ruleSet: PermissionRules;
+  readonly ctx: PermissionContext;
+  /** The session's own list of granted rules: what is granted here is granted there. */
+  readonly session: string[];
+  readonly rules: { readonly [list in RuleList]: PermissionRule[] };
+  readonly #folder: SessionFolder;
+  readonly #place: RulePlace;
+  #readDenyRules: string[] | undefined;
+
+  constructor(rules: PermissionRules, mode: PermissionMode, ctx: PermissionContext, grants: string[] = []) {
+    this.mode = mode;
+    this.ctx = ctx;
+    this.session = grants;
+    this.ruleSet = { allow: [...rules.allow], ask: [...rules.ask], deny: [...rules.deny] };
+    this.rules = { allow: parsed(rules.allow), ask: parsed(rules.ask), deny: parsed(rules.deny) };
+    this.#folder = new SessionFolder(ctx);
+    const { path: cwd, home, platform, realPath } = this.#folder;
+    this.#place = { cwd, home, platform, realPath };
+  }
+
+  get confined(): boolean {
+    return this.ctx.confined ?? false;
+  }
+
+  /** `resolvedPrivate`: the host name of a WebFetch call was found to lead to a private address. */
+  check(tool: string, input: ToolInput, { resolvedPrivate = false } = {}): PermissionDecision {
+    const guarded = this.mode !== 'bypassPermissions' && this.mode !== 'plan';
+    return (
+      this.#byRule('deny', tool, input) ??
+      this.#byConfinement(tool, input) ??
+      (guarded && tool === 'WebFetch' && (resolvedPrivate || this.webfetchPrivateHost(input))
+        ? ask('private')
+        : null) ??
+      this.#byRule('ask', tool, input) ??
+      (guarded ? this.#byWrittenPath(tool, input) : null) ??
+      (tool === 'PowerShell' && this.mode !== 'bypassPermissions' ? this.readOnlyAsks(input) : null) ??
+      this.#byMode(tool, input) ??
+      this.#byDirectory(tool, input) ??
+      this.#byGrant(tool, input) ??
+      this.#byRule('allow', tool, input) ??
+      this.#openQuestion(tool, input)
+    );
+  }
+
+  #byRule(list: RuleList, tool: string, input: ToolInput): PermissionDecision | null {
+    const rule = this.rules[list].find(each => ruleMatches(each, tool, input, list, this.#place));
+    return rule ? { decision: list, source: 'rule', rule: rule.raw, grantable: false } : null;
+  }
+
+  #byConfinement(tool: string, input: ToolInput): PermissionDecision | null {
+    if (!this.confined || !isWrite(tool)) return null;
+    const path = calledPath(tool, input);
+    const refusal = { decision: 'deny', source: 'protected', grantable: false } as const;
+    if (path === null || !this.#folder.admitsWrite(path)) {
+      const why = 'confined to the working folder and the temporary folder: writes outside them are refused';
+      return { ...refusal, why };
+    }
+    if (this.#folder.holdsSettings(path)) {
+      const why = 'confined: the settings files that control permissions are not written';
+      return { ...refusal, guarded: 'settings', why };
+    }
+    if (!this.#folder.holdsGitInternals(path)) return null;
+    // A hook written here would run outside the confinement.
+    return {
+      ...refusal,
+      guarded: 'git',
+      why: 'confined: .git, where git finds commands to run, is not written',
+    };
+  }
+
+  #byWrittenPath(tool: string, input: ToolInput): PermissionDecision | null {
+    const path = isWrite(tool) ? calledPath(tool, input) : null;
+    if (path === null) return null;
+    if (this.#folder.holdsGitInternals(path)) return { ...ask('protected'), guarded: 'git' };
+    if (this.#folder.holdsSettings(path)) return { ...ask('protected'), guarded: 'settings' };
+    return this.#folder.plantPath(path) ? ask('plant') : null;
+  }
+
+  /** Asks for a command that only reads, but reads what it should not without a question. */
+  readOnlyAsks(input: ToolInput): PermissionDecision | null {
+    const steps = this.#readingSteps(input);
+    if (!steps) return null;
+    const readRules = [...this.rules.deny, ...this.rules.ask].some(rule => rule.tool === 'Read');
+    const hooks = (folder: string) => this.ctx.hooksPath?.(folder) ?? null;
+    const reason = readingAsks(steps, input, this.#folder, { readRules, hooks });
+    return reason && { ...ask(reason.source), ...reason };
+  }
+
+  #readingSteps({ command, directory }: ToolInput) {
+    if (typeof command !== 'string') return null;
+    if (typeof directory === 'string' && this.#folder.otherMachine(directory)) return null;
+    return readingSteps(command, this.#folder.platform);
+  }
+
+  #byMode(tool: string, input: ToolInput): PermissionDecision | null {
+    const decision = this.modeDecision(tool, input);
+    if (!decision) return null;
+    const place = decision === 'deny' ? this.#readsElsewhere(tool, input) : null;
+    const why = place === null ? {} : { why: `plan mode does not reach other machines (${place})` };
+    return { decision, source: 'mode', grantable: false, ...why };
+  }
+
+  /** What the mode says by itself. */
+  modeDecision(tool: string, input: ToolInput): 'allow' | 'deny' | null {
+    if (this.mode === 'bypassPermissions') return 'allow';
+    if (this.#isReadOnlyCall(tool, input)) return 'allow';
+    if (this.mode === 'plan') return 'deny';
+    if (this.mode === 'default' || !isWrite(tool)) return null;
+    const path = calledPath(tool, input);
+    return path !== null && this.#folder.holds(path) ? 'allow' : null;
+  }
+
+  #isReadOnlyCall(tool: string, input: ToolInput): boolean {
+    const { mode, action } = input;
+    if (isRead(tool)) return this.#readsElsewhere(tool, input) === null;
+    if (tool === 'PowerShell') return this.#readingSteps(input) !== null;
+    if (tool === 'WorkflowShow' || tool === 'WorkflowPipeline') return true;
+    if (tool === 'WorkflowIssue') return mode === 'plan' || mode === 'read' || mode === 'close_plan';
+    if (tool === 'WorkflowMR') return mode === 'status' || mode === 'plan';
+    if (tool === 'WorkflowSetup') return mode === 'plan' || action === 'doctor' || action === 'status';
+    return tool === 'WorkflowNew' && mode === 'plan';
+  }
+
+  /** The place on another machine that a reading call would look at: already asking there tells it something. */
+  #readsElsewhere(tool: string, input: ToolInput): string | null {
+    const path = isRead(tool) ? calledPath(tool, input) : null;
+    return path === null ? null : this.#folder.otherMachine(path);
+  }
+
+  #byDirectory(tool: string, input: ToolInput): PermissionDecision | null {
+    return tool === 'PowerShell' && this.outsideDir(input) ? ask('outside-cwd') : null;
+  }
+
+  #byGrant(tool: string, input: ToolInput): PermissionDecision | null {
+    if (tool === 'PowerShell' && hasOwnDirectory(input)) return null;
+    const path = isWrite(tool) ? calledPath(tool, input) : null;
+    const outside = path !== null && !this.#folder.holds(path);
+    // A yes to writing here says nothing about the rest of the disk, where programs look for what to start.
+    const grant = this.session.find(text => this.#allows(text, tool, input) && !(outside && text === tool));
+    return grant === undefined ? null : { decision: 'allow', source: 'grant', rule: grant, grantable: false };
+  }
+
+  #allows(text: string, tool: string, input: ToolInput): boolean {
+    const rule = parsePermissionRule(text);
+    return rule !== null && ruleMatches(rule, tool, input, 'allow', this.#place);
+  }
+
+  #openQuestion(tool: string, input: ToolInput): PermissionDecision {
+    const label = this.suggestedSessionRule(tool, input);
+    const grant = label === null ? { grantable: false } : { grantable: true, grantLabel: label };
+    const why = this.#hiddenTarget(tool, input);
+    // The auto-mode classifier sees the path as written and would judge another place than the one it leads to.
+    const source = why && this.mode === 'auto' ? 'protected' : 'default';
+    return { decision: 'ask', source, ...(why && { why }), ...grant };
+  }
+
+  /** Where a call leads that seems to stay in the folder. */
+  #hiddenTarget(tool: string, input: ToolInput): string | null {
+    const path = calledPath(tool, input);
+    if (path === null || !this.#folder.contains(path)) return null;
+    const place = isWrite(tool)
+      ? this.#folder.realPath(this.#folder.abs(path))
+      : this.#readsElsewhere(tool, input);
+    return place !== null && !this.#folder.reallyContains(path)
+      ? `leads through a link to ${place}, outside the working directory`
+      : null;
+  }
+
+  /** The folder named by a command's `directory`, when it lies outside the working folder. */
+  outsideDir(input: ToolInput): string | null {
+    return this.#folder.outsideDirectory(input);
+  }
+
+  /**
+   * The place on another machine, outside the folder, that a path leads to. Nothing may look there, not even for a
+   * preview or a write target, before the call is allowed.
+   */
+  otherMachine(path: string): string | null {
+    return this.#folder.otherMachine(path);
+  }
+
+  /** By the path's text alone. */
+  insideWorkingDir(path: string): boolean {
+    return this.#folder.contains(path);
+  }
+
+  webfetchPrivateHost(input: ToolInput): boolean {
+    const host = urlHostName(input.url);
+    return host !== null && hostClass(host) !== 'public';
+  }
+
+  /** The tool is not offered to the model, nor run when it is called all the same. */
+  hides(tool: string): boolean {
+    return this.rules.deny.some(rule => {
+      if (!tool.startsWith('mcp__')) return rule.spec === undefined && rule.tool === tool;
+      return rule.tool.startsWith('mcp__') && !rule.scoped && mcpRuleMatches(rule.tool, tool);
+    });
+  }
+
+  /** A Read deny rule closes the path, as written or where it leads. */
+  readDenied(path: string): boolean {
+    const patterns = this.readDenyRules();
+    if (patterns.length === 0) return false;
+    const { platform, realPath } = this.#folder;
+    const written = this.#folder.abs(path);
+    if (isDevicePath(written, platform)) return true;
+    const closed = (form: string) =>
+      closedSpellings(form, platform).some(each => isClosedPath(patterns, each, platform));
+    return closed(written) || closed(realPath(written) ?? written);
+  }
+
+  /** The Read deny rules as absolute patterns for `isClosedPath`. */
+  readDenyRules(): string[] {
+    this.#readDenyRules ??= this.rules.deny
+      .filter(rule => rule.tool === 'Read')
+      .flatMap(({ spec }) => (spec === undefined ? [everyPath] : rulePatterns(spec, 'deny', this.#place)));
+    return this.#readDenyRules;
+  }
+
+  /** The rule that an answer for the session grants. */
+  suggestedSessionRule(tool: string, input: ToolInput): string | null {
+    return suggestedSessionRule(tool, input, this.#folder);
+  }
+
+  /** The rule that an "always" answer saves; it covers the call it was answered for. */
+  persistRule(tool: string, input: ToolInput): string | null {
+    const rule = savedRule(tool, input, this.#folder);
+    return rule !== null && this.#allows(rule, tool, input) ? rule : null;
+  }
+
+  /** Adds the suggested rule to the session's grants. */
+  grant(tool: string, input: ToolInput): string | null {
+    const rule = this.suggestedSessionRule(tool, input);
+    if (rule !== null && !this.session.includes(rule)) this.session.push(rule);
+    return rule;
+  }
+}
+
+const parsed = (texts: string[]) => texts.map(parsePermissionRule).filter(rule => rule !== null);
+const isWrite = (tool: string) => tool === 'Write' || tool === 'Edit';
+const isRead = (tool: string) => tool === 'Read' || tool === 'Glob' || tool === 'Grep';
+const ask = (source: DecisionSource): PermissionDecision => ({ decision: 'ask', source, grantable: false });

@@ -1,0 +1,152 @@
+import { loadLayeredConfig } from '../../node/settings/layers.ts';
+import { localConfigPath, refuseLinkedProjectConfig, settingsFile } from '../../node/settings/paths.ts';
+import {
+  addPermissionRule,
+  permissionListsOf,
+  removePermissionRule,
+} from '../../node/settings/permission-lists.ts';
+import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
+import type { PageRequest } from '../../shared/messages/page-requests.ts';
+import type { SessionMeta } from '../sessions/records.ts';
+import { inUseText, messageOf, type Sessions } from '../sessions/sessions.ts';
+import type { PermissionRules } from '../settings/engine-settings.ts';
+import { invalidPermissionRules, invalidRuleMessage, parsePermissionRule } from './rules.ts';
+
+const noRules = (): PermissionRules => ({ allow: [], ask: [], deny: [] });
+const chooseSessionText = '세션을 고르세요';
+
+type Edit = PageRequest<'permissions.edit'>;
+
+/** The rules of the permission gate: those of the files, and those that live as long as this engine. */
+export class PermissionEdits {
+  private readonly dataDir: string;
+  private readonly managedFile: string | null;
+  private readonly sessions: Sessions;
+  private readonly sessionRules = new Map<string, PermissionRules>();
+
+  constructor(dataDir: string, managedFile: string | null, sessions: Sessions) {
+    this.dataDir = dataDir;
+    this.managedFile = managedFile;
+    this.sessions = sessions;
+  }
+
+  /** The rules added for one session only. */
+  rulesOf(sessionId: string): PermissionRules {
+    return this.sessionRules.get(sessionId) ?? noRules();
+  }
+
+  forget(sessionId: string): void {
+    this.sessionRules.delete(sessionId);
+  }
+
+  /** Gives what is wrong, or null. */
+  edit(edit: Edit): string | null {
+    const rule = edit.rule.trim();
+    if (edit.op === 'add' && !parsePermissionRule(rule)) return invalidRuleMessage(rule);
+    const meta = edit.sessionId === null ? null : this.metaOf(edit.sessionId);
+    if (edit.sessionId !== null && !meta) return '세션을 찾지 못했습니다';
+    if (edit.scope === 'grant') return meta ? this.removeGrant(meta, rule) : chooseSessionText;
+    if (edit.scope === 'session') return meta ? this.editSession(meta.id, edit, rule) : chooseSessionText;
+    return this.editFile(edit, rule, edit.scope, meta?.cwd ?? null);
+  }
+
+  /** Saves the rule of an "always" answer and says where; the call itself is allowed either way. */
+  saveAlways(rule: string, scope: 'project' | 'user', folder: string): string {
+    try {
+      const refusal = scope === 'project' ? refusalOf(folder) : null;
+      if (refusal) throw new Error(refusal);
+      const file = this.ruleFile(scope, folder)!;
+      addPermissionRule(file, 'allow', rule);
+      const place = scope === 'project' ? '이 프로젝트에서' : '모든 프로젝트에서';
+      return `${place} 항상 허용: ${rule} — ${file}에 저장했습니다`;
+    } catch (error) {
+      return `이 세션에서만 허용: ${rule} — 저장하지 못했습니다: ${messageOf(error)}`;
+    }
+  }
+
+  view(sessionId: string | null, error: string | null): PageOutput<'permissions.view'> {
+    const meta = sessionId === null ? null : this.metaOf(sessionId);
+    const folder = meta?.cwd ?? null;
+    const linked = folder === null ? null : refusalOf(folder);
+    const { layers, merged } = loadLayeredConfig(settingsFile(this.dataDir), folder, this.managedFile);
+    const session = meta ? this.rulesOf(meta.id) : noRules();
+    const bad = [...invalidPermissionRules(permissionListsOf(merged)), ...invalidPermissionRules(session)];
+    const view = {
+      sessionId: meta?.id ?? null,
+      cwd: folder,
+      running: meta !== null && this.isRunning(meta.id),
+      session: structuredClone(session),
+      grants: [...(meta?.session_allowed_tools ?? [])],
+      local: folder === null ? null : linked ? noRules() : permissionListsOf(layers.local ?? null),
+      localPath: folder === null ? null : localConfigPath(folder),
+      user: permissionListsOf(layers.user ?? null),
+      userPath: settingsFile(this.dataDir),
+      managed: permissionListsOf(layers.managed ?? null),
+      bad: [...new Set(bad)],
+    };
+    return { type: 'permissions.view', view, error: error ?? linked };
+  }
+
+  private ruleFile(scope: 'project' | 'user', folder: string | null): string | null {
+    if (scope === 'user') return settingsFile(this.dataDir);
+    return folder === null ? null : localConfigPath(folder);
+  }
+
+  private metaOf(id: string): SessionMeta | null {
+    try {
+      return this.sessions.inMemory(id)?.meta ?? this.sessions.deps.store.meta(id);
+    } catch {
+      return null;
+    }
+  }
+
+  private isRunning(id: string): boolean {
+    return this.sessions.openIds.has(id) && (this.sessions.inMemory(id)?.running ?? false);
+  }
+
+  private removeGrant(meta: SessionMeta, rule: string): string | null {
+    if (this.isRunning(meta.id)) return '실행 중인 세션의 허용은 지울 수 없습니다';
+    // Its owner keeps the grants in memory, and would write them back.
+    if (this.sessions.deps.locks.inUseElsewhere(meta.id)) return inUseText;
+    const index = meta.session_allowed_tools.indexOf(rule);
+    if (index >= 0) meta.session_allowed_tools.splice(index, 1);
+    try {
+      this.sessions.deps.store.writeMeta(meta);
+      return null;
+    } catch (error) {
+      return `저장하지 못했습니다: ${messageOf(error)}`;
+    }
+  }
+
+  private editSession(id: string, { op, list }: Edit, rule: string): null {
+    const rules = this.rulesOf(id);
+    const edited =
+      op === 'add' ? [...new Set([...rules[list], rule])] : rules[list].filter(entry => entry !== rule);
+    // An edit while the session runs is for its next run: the list of this one is left alone.
+    this.sessionRules.set(id, { ...rules, [list]: edited });
+    return null;
+  }
+
+  private editFile({ op, list }: Edit, rule: string, scope: 'project' | 'user', folder: string | null) {
+    const file = this.ruleFile(scope, folder);
+    if (file === null) return chooseSessionText;
+    const refusal = scope === 'project' ? refusalOf(folder!) : null;
+    if (refusal) return refusal;
+    try {
+      if (op === 'add') addPermissionRule(file, list, rule);
+      else removePermissionRule(file, list, rule);
+      return null;
+    } catch (error) {
+      return `${op === 'add' ? '규칙을 저장하지' : '규칙을 지우지'} 못했습니다: ${messageOf(error)}`;
+    }
+  }
+}
+
+/** A folder that the system does not let us look at is left alone like a linked one. */
+function refusalOf(folder: string): string | null {
+  try {
+    return refuseLinkedProjectConfig(folder);
+  } catch (error) {
+    return messageOf(error);
+  }
+}

@@ -1,0 +1,151 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import { realPathThroughAncestor } from '../places/paths.ts';
+import { parsePermissionRule, type RuleList, type RulePlace, ruleMatches } from './rules.ts';
+
+const windows: RulePlace = {
+  cwd: 'C:\\proj',
+  home: 'C:\\Users\\kim',
+  platform: 'win32',
+  realPath: path => path,
+};
+
+function matches(
+  rule: string,
+  list: RuleList,
+  tool: string,
+  input: { [key: string]: unknown },
+  place = windows,
+) {
+  return ruleMatches(parsePermissionRule(rule)!, tool, input, list, place);
+}
+
+test.each([
+  ['Read', 'Read', undefined, false],
+  [' Read (*) ', 'Read', undefined, true],
+  ['Read( )', 'Read', undefined, false],
+  ['PowerShell(a (b)\nc)', 'PowerShell', 'a (b)\nc', true],
+  ['mcp__a*__b?', 'mcp__a*__b?', undefined, false],
+])('%j parses', (raw, tool, spec, scoped) => {
+  expect(parsePermissionRule(raw)).toEqual({ raw, tool, scoped, ...(spec && { spec }) });
+});
+
+test('Other texts are no rules', () => {
+  for (const raw of ['', '7z', 'Read(', 'Read(a', 'Read(a) b', 'Read a', '(a)', 'Réad']) {
+    expect(parsePermissionRule(raw), raw).toBeNull();
+  }
+});
+
+test.each<[string, RuleList, string, boolean]>([
+  ['git:*', 'allow', 'git status && git  LOG', true],
+  ['git:*', 'allow', 'git', true],
+  ['git:*', 'allow', 'gitk', false],
+  ['git:*', 'allow', 'git status; del x', false],
+  ['git:*', 'allow', 'git log $(x)', false],
+  ['git:*', 'allow', 'git log (x)', false],
+  ['git:*', 'allow', "git log # don't\ndel x", false],
+  ['git:*', 'allow', 'git log “a”; del x; “b”', false],
+  ['git:*', 'allow', "git log --% 'a\ndel x #'", false],
+  ['git:*', 'allow', 'git commit -m "a; b (c)"', true],
+  ['npm test', 'allow', 'NPM   test', true],
+  ['npm test', 'allow', 'npm test --watch', false],
+  ['npm * --ci', 'allow', 'npm run a --ci', true],
+  ['del:*', 'deny', 'echo a; del x', true],
+  ['del:*', 'deny', '& { del x }', true],
+  ['del:*', 'deny', 'Write-Output $(del x)', true],
+  ['del:*', 'deny', "echo # don't\ndel x", true],
+  ['del:*', 'deny', 'de`l x', true],
+  ['git push:*', 'ask', '& "C:\\Program Files\\Git\\git.exe" push', true],
+  ['git push:*', 'ask', 'git commit -m "a; git push"', false],
+  ['git push:*', 'deny', 'git "push" origin', true],
+  ['git push:*', 'deny', '$out = & git.cmd push 2>&1', true],
+  ['git push:*', 'deny', 'cmd /c "cd x && git push"', true],
+  ['git push:*', 'deny', 'powershell -NoProfile -ExecutionPolicy Bypass -Command "git push"', true],
+  ['git push:*', 'deny', 'pwsh -ExecutionPolicy RemoteSigned -enc ZwBpAHQAIABwAHUAcwBoAA==', true],
+  ['git push:*', 'deny', 'Start-Process -FilePath git -ArgumentList "push","-f"', true],
+  ['git push', 'deny', 'git push >out.txt', true],
+  ['git push:*', 'deny', '$text = "git push"', false],
+  ['git push:*', 'deny', 'cmd /c echo git push', false],
+  ['del:*', 'deny', 'Get-Item x | Remove-Item', true],
+  ['Remove-Item:*', 'ask', 'rm -r x', true],
+  ['rm:*', 'allow', 'del x', false],
+  ['del:*', 'deny', 'model x', false],
+])('PowerShell(%s) as %s rule on %j: %s', (spec, list, command, expected) => {
+  expect(matches(`PowerShell(${spec})`, list, 'PowerShell', { command })).toBe(expected);
+});
+
+test.each<[string, RuleList, string, string, boolean]>([
+  ['Edit(src/**)', 'allow', 'Edit', 'src\\a\\b.ts', true],
+  ['Edit(/src/**)', 'allow', 'Edit', 'C:\\PROJ\\SRC\\b.ts', true],
+  ['Edit(//C:/other/*.ts)', 'allow', 'Edit', 'c:/other/a.ts', true],
+  ['Edit(src)', 'allow', 'Edit', 'srcs\\a', false],
+  ['Edit(src/*)', 'allow', 'Edit', 'src\\a\\b.ts', true],
+  ['Edit', 'allow', 'Write', 'a', false],
+  ['Edit', 'ask', 'Write', 'a', true],
+  ['Read', 'deny', 'Grep', 'a', true],
+  ['Read(~/.ssh)', 'deny', 'Read', 'C:\\Users\\kim\\.ssh\\id', true],
+  ['Read(.env)', 'deny', 'Read', '.env::$DATA', true],
+  ['Read(.env)', 'deny', 'Read', '.ENV. ', true],
+  ['Read(.env)', 'deny', 'Read', '\\\\?\\C:\\proj\\.env', true],
+  ['Read(.env)', 'deny', 'Read', '\\\\localhost\\C$\\proj\\.env', true],
+  ['Read(.env)', 'deny', 'Read', '\\\\?\\Volume{1}\\proj\\.env', true],
+  ['Read(//host/C$/**)', 'allow', 'Read', '\\\\host\\C$\\a', true],
+  ['Read(.env)', 'deny', 'Read', '.env2', false],
+  ['Read(//server/share/**)', 'allow', 'Read', '\\\\server\\share\\a\\b', true],
+  ['Read(//server/share/**)', 'deny', 'Read', '\\\\?\\UNC\\server\\share\\a', true],
+  ['Read(//server/share/**)', 'allow', 'Read', '\\\\other\\share\\a', false],
+])('%s as %s rule on %s of %s: %s', (rule, list, tool, path, expected) => {
+  expect(matches(rule, list, tool, { file_path: path, path })).toBe(expected);
+});
+
+test.each<[string, RuleList, string, boolean]>([
+  ['domain:A.example', 'allow', 'https://a.example/x', true],
+  ['domain:a.example', 'allow', 'https://b.a.example/x', false],
+  ['domain:a.example', 'deny', 'https://a.example./x', true],
+  ['https://a.example/*', 'allow', 'HTTPS://A.example/x/y?z', true],
+  ['https://a.example/*', 'deny', ' https:\\\\u@a.example:443\\x', true],
+  ['https://a.example/*', 'deny', ' https:\\\\a.example:443\\x', true],
+  ['https://*.example/*', 'allow', 'https://a.example/x', true],
+  ['https://*.example/*', 'allow', 'https://evil.test/?.example/x', false],
+  ['https://*', 'allow', 'https://a.example/x/y', true],
+  ['https://*', 'allow', 'http://a.example/', false],
+])('WebFetch(%s) as %s rule on %j: %s', (spec, list, url, expected) => {
+  expect(matches(`WebFetch(${spec})`, list, 'WebFetch', { url })).toBe(expected);
+});
+
+test.each([
+  ['mcp__a', 'mcp__a__b', true],
+  ['mcp__a', 'mcp__ab__c', false],
+  ['mcp__*__get_?', 'mcp__a__get_1', true],
+  ['mcp__a(*)', 'mcp__a__b', false],
+  ['Read', 'mcp__a__b', false],
+  ['mcp__a', 'Read', false],
+])('%s on %s: %s', (rule, tool, expected) => {
+  expect(matches(rule, 'deny', tool, {})).toBe(expected);
+});
+
+const root = realpathSync(mkdtempSync(join(tmpdir(), 'oru-rules-')));
+afterAll(() => rmSync(root, { recursive: true }));
+mkdirSync(join(root, 'real', 'src'), { recursive: true });
+mkdirSync(join(root, 'secret'));
+symlinkSync(join(root, 'secret'), join(root, 'real', 'src', 'out'));
+symlinkSync(join(root, 'real'), join(root, 'cwd'));
+
+test.each<[string, RuleList, string, boolean]>([
+  ['Read(src/**)', 'allow', 'src/a', true],
+  ['Read(src/**)', 'allow', 'src/out/a', false],
+  ['Read(src/**)', 'deny', 'src/out/a', true],
+  ['Read(src/**)', 'deny', `${root}/real/src/a`, true],
+  ['Read(src/out)', 'deny', `${root}/secret/a`, true],
+  [`Read(/${root}/secret)`, 'deny', 'src/out/a', true],
+])('Through links, %s as %s rule on %s: %s', (rule, list, path, expected) => {
+  const place: RulePlace = {
+    cwd: join(root, 'cwd'),
+    home: root,
+    platform: 'posix',
+    realPath: realPathThroughAncestor,
+  };
+  expect(matches(rule, list, 'Read', { file_path: path }, place)).toBe(expected);
+});

@@ -1,0 +1,149 @@
+import { comparablePath, type PlatformKind, resolvePath } from '../../shared/paths.ts';
+import { globMatcher, wildcardMatches } from '../places/globs.ts';
+import { pathPattern, pathPatternMatches } from '../places/path-rules.ts';
+import { urlHostName } from '../places/private-addresses.ts';
+import type { PermissionRules } from '../settings/engine-settings.ts';
+import type { ToolInput } from '../tools/types.ts';
+import { closedSpellings, isDevicePath, spellings } from './protected-names.ts';
+import { shellRuleCovers } from './shell/rules.ts';
+
+export type RuleList = keyof PermissionRules;
+
+/** One rule text, read. */
+export type PermissionRule = {
+  /** As given. */
+  raw: string;
+  tool: string;
+  /** Absent for the whole tool. */
+  spec?: string;
+  /** Has something between its parentheses, if only "*". */
+  scoped: boolean;
+};
+
+/** Null when the text is no rule. */
+export function parsePermissionRule(raw: string): PermissionRule | null {
+  const [, tool, rest = ''] = /^([a-z_][\w*?-]*)\s*(.*)$/is.exec(raw.trim()) ?? [];
+  if (!tool) return null;
+  if (rest === '') return { raw, tool, scoped: false };
+  if (!rest.startsWith('(') || !rest.endsWith(')') || rest.length < 2) return null;
+  const inside = rest.slice(1, -1).trim();
+  const whole = inside === '' || inside === '*';
+  return { raw, tool, scoped: inside !== '', ...(whole ? {} : { spec: inside }) };
+}
+
+export function invalidPermissionRules({ allow, ask, deny }: PermissionRules): string[] {
+  return [...allow, ...ask, ...deny].filter(text => !parsePermissionRule(text));
+}
+
+export function invalidRuleMessage(text: string): string {
+  return `잘못된 권한 규칙입니다: "${text}" (도구 이름, 또는 도구(대상) 꼴)`;
+}
+
+const isMcp = (name: string) => name.startsWith('mcp__');
+
+/** `mcp__server` covers every tool of that server. */
+export function mcpRuleMatches(ruleTool: string, tool: string): boolean {
+  const wanted = ruleTool.slice('mcp__'.length);
+  const name = tool.slice('mcp__'.length);
+  return name === wanted || name.startsWith(`${wanted}__`) || wildcardMatches(wanted, name);
+}
+
+/** Further tools that a deny or ask rule for a tool speaks of. */
+const families: { [tool: string]: string[] } = {
+  Read: ['Write', 'Edit', 'Glob', 'Grep'],
+  Edit: ['Write'],
+};
+
+export type RulePlace = {
+  cwd: string;
+  home: string;
+  platform: PlatformKind;
+  /** Null when it cannot be worked out. */
+  realPath: (path: string) => string | null;
+};
+
+export function ruleMatches(
+  rule: PermissionRule,
+  tool: string,
+  input: ToolInput,
+  list: RuleList,
+  place: RulePlace,
+): boolean {
+  if (isMcp(tool) || isMcp(rule.tool)) {
+    return isMcp(tool) && isMcp(rule.tool) && !rule.scoped && mcpRuleMatches(rule.tool, tool);
+  }
+  const related =
+    list !== 'allow' && Object.hasOwn(families, rule.tool) && families[rule.tool]!.includes(tool);
+  if (rule.tool !== tool && !related) return false;
+  const { spec } = rule;
+  if (spec === undefined) return true;
+  if (tool === 'PowerShell') return shellRuleCovers(spec, text(input.command), list, place);
+  if (tool === 'WebFetch') return urlRuleMatches(spec, text(input.url), list);
+  const path = calledPath(tool, input);
+  return path !== null && pathRuleMatches(spec, resolvePath(place.cwd, path, place.platform), list, place);
+}
+
+const text = (value: unknown) => (typeof value === 'string' ? value : '');
+
+export function calledPath(tool: string, input: ToolInput): string | null {
+  if (tool === 'Glob' || tool === 'Grep') return text(input.path) || '.';
+  if (tool === 'Read' || tool === 'Write' || tool === 'Edit') return text(input.file_path) || null;
+  return null;
+}
+
+/** Links and other spellings lead neither around a deny or ask rule nor into an allow rule. */
+export function pathRuleMatches(spec: string, path: string, list: RuleList, place: RulePlace): boolean {
+  const allows = list === 'allow';
+  if (!allows && isDevicePath(path, place.platform)) return true;
+  const patterns = rulePatterns(spec, list, place);
+  const formsOf = allows ? spellings : closedSpellings;
+  const forms = [path, place.realPath(path) ?? path].flatMap(form => formsOf(form, place.platform));
+  const matches = (form: string) =>
+    patterns.some(pattern => pathPatternMatches(pattern, form, place.platform));
+  return allows ? forms.every(matches) : forms.some(matches);
+}
+
+/** The rule's path as written and as it really lies: the folder itself may be reached through a link. */
+export function rulePatterns(spec: string, list: RuleList, place: RulePlace): string[] {
+  const { cwd, home, platform, realPath } = place;
+  const written = pathPattern(spec, cwd, home, platform);
+  if (list === 'allow') {
+    return [written, pathPattern(spec, realPath(cwd) ?? cwd, realPath(home) ?? home, platform)];
+  }
+  // What a deny or ask rule names stays closed under its other name, too.
+  const [fixed] = /^[^*?]*(?=\/)/.exec(written) ?? [''];
+  const named = /[*?]/.test(written) ? fixed : written;
+  const real = named === '' ? null : realPath(named);
+  return real === null ? [written] : [written, comparablePath(real, platform) + written.slice(named.length)];
+}
+
+function urlRuleMatches(spec: string, url: string, list: RuleList): boolean {
+  if (url === '') return false;
+  const host = urlHostName(url);
+  if (spec.startsWith('domain:')) {
+    const wanted = spec.slice('domain:'.length).trim().toLowerCase();
+    return host !== null && withoutDot(host) === withoutDot(wanted);
+  }
+  const forms = [url, ...addressesOf(url)];
+  if (list !== 'allow') {
+    const matches = globMatcher(anyText(spec), true);
+    return forms.some(matches);
+  }
+  // In an allow rule a "*" in the host part stays there: it must not reach into another host's path.
+  const [, site = '', page = ''] = /^([^/]*\/\/[^/]*)?(.*)$/s.exec(spec)!;
+  const ownHost = page === '' ? site.replace(/\*$/, '**') : site;
+  return forms.every(globMatcher(ownHost + anyText(page), true));
+}
+
+/** The address as it will be used, and without a user name, which leads to the same page. */
+function addressesOf(url: string): string[] {
+  if (!URL.canParse(url.trim())) return [];
+  const address = new URL(url.trim());
+  const { href } = address;
+  address.username = '';
+  address.password = '';
+  return [href, address.href];
+}
+
+const anyText = (pattern: string) => pattern.replace(/\*+/g, '**');
+const withoutDot = (host: string) => host.replace(/\.$/, '');

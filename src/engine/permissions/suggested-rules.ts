@@ -1,0 +1,78 @@
+import { comparablePath } from '../../shared/paths.ts';
+import { urlHostName } from '../places/private-addresses.ts';
+import type { ToolInput } from '../tools/types.ts';
+import { calledPath } from './rules.ts';
+import type { SessionFolder } from './session-folder.ts';
+import { readPlainCommand } from './shell/powershell-scanner.ts';
+import { isSuggestableShellCommand } from './shell/read-only.ts';
+import { ruledSteps } from './shell/ruled-steps.ts';
+import { collapseSpaces } from './shell/rules.ts';
+
+const plainWord = /^[\w./+@-]+$/;
+
+/** The rule that an approval for the whole session grants; null when none would say what it lets through. */
+export function suggestedSessionRule(tool: string, input: ToolInput, folder: SessionFolder): string | null {
+  if (tool === 'PowerShell') return suggestedShellRule(input, folder);
+  if (tool === 'WebFetch') {
+    const host = urlHostName(input.url);
+    return host ? `WebFetch(domain:${host})` : 'WebFetch';
+  }
+  const path = calledPath(tool, input);
+  if (path === null) return tool;
+  if (!folder.otherMachine(path)) {
+    return (tool === 'Write' || tool === 'Edit') && !folder.holds(path)
+      ? oneFileRule(tool, path, folder)
+      : tool;
+  }
+  // One file server, not every machine; nothing for a link, whose own path says another place.
+  const share = /^[\\/]{2}([\w.-]+)[\\/]+([\w.$-]+)/.exec(folder.abs(path));
+  return share && `${tool}(//${share[1]}/${share[2]}/**)`;
+}
+
+/** Null for a path that leads on through a link, and for a name that a rule would read as more than itself. */
+function oneFileRule(tool: string, path: string, folder: SessionFolder): string | null {
+  const file = folder.abs(path);
+  const { platform } = folder;
+  const real = folder.realPath(file);
+  const plain = real !== null && comparablePath(real, platform) === comparablePath(file, platform);
+  if (!plain || /[*?]/.test(file) || (platform === 'posix' && file.includes('\\'))) return null;
+  return `${tool}(//${file.replaceAll('\\', '/').replace(/^\//, '')})`;
+}
+
+function suggestedShellRule(input: ToolInput, folder: SessionFolder): string | null {
+  const { command } = input;
+  if (typeof command !== 'string' || !isSuggestableShellCommand(command, folder.platform)) return null;
+  if (folder.outsideDirectory(input) || hasOwnDirectory(input)) return null;
+  const [step] = ruledSteps(command, folder.path, folder.platform);
+  const [first = '', second] = collapseSpaces(step!.text).split(' ');
+  if (!plainWord.test(first)) return null;
+  const named = second !== undefined && plainWord.test(second) && !second.startsWith('-');
+  return `PowerShell(${named ? `${first} ${second}` : first}:*)`;
+}
+
+/** A grant for commands in the session's folder says nothing about the same command elsewhere. */
+export function hasOwnDirectory({ directory }: ToolInput): boolean {
+  return typeof directory === 'string' && !['', '.', './', '.\\'].includes(directory.trim());
+}
+
+/** The rule that an "always" answer saves, still to be tested against the call; null for what is never saved. */
+export function savedRule(tool: string, input: ToolInput, folder: SessionFolder): string | null {
+  const suggested = suggestedSessionRule(tool, input, folder);
+  if (suggested === null || tool === 'Write' || tool === 'Edit') return null;
+  if (tool === 'PowerShell') {
+    const command = collapseSpaces(String(input.command));
+    const steps = readPlainCommand(String(input.command), folder.platform) ?? [];
+    const assigns = command.split(' ', 1)[0]!.includes('=');
+    return steps.length !== 1 || assigns || /[*?()]/.test(command) ? null : `PowerShell(${command})`;
+  }
+  if (tool === 'WebFetch') return savedUrlRule(input.url);
+  return /[*?()]/.test(tool) ? null : suggested;
+}
+
+function savedUrlRule(url: unknown): string | null {
+  const host = urlHostName(url);
+  if (host === null || /[*?]/.test(host)) return null;
+  const { protocol, username, password, port } = new URL((url as string).trim());
+  if (username || password || port || !/^https?:$/.test(protocol)) return null;
+  return `WebFetch(${protocol}//${host}/*)`;
+}

@@ -1,0 +1,46 @@
+import { randomUUID } from 'node:crypto';
+import type { ApprovalAnswer } from '../../../shared/messages/fields.ts';
+import type { RunEvent } from '../../../shared/messages/run-events.ts';
+import type { RunState } from '../run-state.ts';
+
+export type ApprovalCard = Omit<Extract<RunEvent, { kind: 'approval' }>, 'kind' | 'requestId'>;
+
+type Waiting = { runId: string; resolve: (answer: ApprovalAnswer) => void };
+
+/** Cards that wait for the user. There is no time-out: an answer, a stop or the run's end closes them. */
+export class Approvals {
+  private readonly emit: (runId: string, event: RunEvent) => void;
+  private readonly waiting = new Map<string, Waiting>();
+
+  constructor(emit: (runId: string, event: RunEvent) => void) {
+    this.emit = emit;
+  }
+
+  async ask(run: RunState, card: ApprovalCard): Promise<ApprovalAnswer> {
+    const { signal } = run.abort;
+    if (signal.aborted) return 'deny';
+    const requestId = randomUUID().replaceAll('-', '');
+    const deny = () => this.answer(requestId, 'deny');
+    const answer = await new Promise<ApprovalAnswer>(resolve => {
+      this.waiting.set(requestId, { runId: run.id, resolve });
+      signal.addEventListener('abort', deny, { once: true });
+      this.emit(run.id, { kind: 'approval', requestId, ...card });
+    });
+    signal.removeEventListener('abort', deny);
+    this.emit(run.id, { kind: 'approval_closed', requestId });
+    return answer;
+  }
+
+  /** A card that nobody waits for any more is ignored. */
+  answer(requestId: string, answer: ApprovalAnswer): void {
+    const waiting = this.waiting.get(requestId);
+    this.waiting.delete(requestId);
+    waiting?.resolve(answer);
+  }
+
+  dropAll(runId: string): void {
+    for (const [requestId, waiting] of [...this.waiting]) {
+      if (waiting.runId === runId) this.answer(requestId, 'deny');
+    }
+  }
+}

@@ -1,0 +1,28 @@
+import { type DiffPreview, diffPreview } from '../../../shared/diff-preview.ts';
+import { codePointLength, firstCodePoints } from '../../../shared/text/code-points.ts';
+import type { ToolInput } from '../../tools/types.ts';
+
+const descriptionLimit = 100;
+// Controls, and marks that turn the direction of what follows: a command must read as it runs.
+const unseen = /[\u0000-\u0008\u000b-\u001f\u007f-\u009f\u202a-\u202e\u2066-\u2069]/g;
+
+const visible = (value: unknown) => (typeof value === 'string' ? value.replace(unseen, '').trim() : '');
+
+/** What a shell call says of itself, and its command, for the tool's row. */
+export function shellCallDescription(tool: string, input: ToolInput): { desc: string; cmd: string } | null {
+  if (tool !== 'PowerShell' && tool !== 'Bash') return null;
+  const [first = ''] = visible(input.description).split('\n');
+  const cmd = visible(input.command);
+  const line = first.trim();
+  const desc =
+    codePointLength(line) > descriptionLimit ? `${firstCodePoints(line, descriptionLimit - 1)}…` : line;
+  return desc && cmd ? { desc, cmd } : null;
+}
+
+/** The diff as it may be shown. Every unseen character keeps its place: the marks of changed parts count on it. */
+export function shownDiff(tool: string, input: ToolInput, folder: string): DiffPreview | null {
+  const diff = diffPreview(tool, input, folder);
+  if (!diff) return null;
+  const shown = (text: string) => text.replace(unseen, '\ufffd');
+  return { ...diff, path: shown(diff.path), rows: diff.rows.map(row => ({ ...row, text: shown(row.text) })) };
+}

@@ -1,0 +1,145 @@
+import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
+import { expect, onTestFinished, test } from 'vitest';
+import { writeTool } from '../../tools/files/write.ts';
+import type { ToolDefinition } from '../../tools/types.ts';
+import { call, type Hook, type Setup, shell, start, tool } from './test-calls.ts';
+
+test('neighbours that may run together do; each call is gated and finished in its place', async () => {
+  let secondEnded = () => {};
+  const second = new Promise<void>(resolve => {
+    secondEnded = resolve;
+  });
+  const read = tool(
+    'Read',
+    async ({ path }) => {
+      if (path === '1') await second;
+      if (path === '2') secondEnded();
+      return `file ${path}`;
+    },
+    true,
+  );
+  const { execute, steps } = start([read, tool('Write')], { mode: 'acceptEdits' });
+  const { results } = await execute(
+    call('Read', { path: '1' }, 'a'),
+    call('Read', { path: '2' }, 'b'),
+    call('Write', { file_path: 'c' }, 'c'),
+    call('Read', { path: '4' }, 'd'),
+  );
+  expect(results.map(({ content }) => content)).toEqual(['file 1', 'file 2', 'done', 'file 4']);
+  const alone = (id: string) => [`tool_start ${id}`, `tool_running ${id}`, `tool_end ${id}`];
+  expect(steps()).toEqual([
+    'tool_start a',
+    'tool_start b',
+    'tool_running a',
+    'tool_running b',
+    'tool_end a',
+    'tool_end b',
+    ...alone('c'),
+    ...alone('d'),
+  ]);
+});
+
+test('a dozen calls at once are no leak to warn of', async () => {
+  const warnings: Error[] = [];
+  const note = (warning: Error) => warnings.push(warning);
+  process.on('warning', note);
+  onTestFinished(() => void process.off('warning', note));
+  const { execute } = start([tool('Read', undefined, true)], { mode: 'bypassPermissions' });
+  await execute(...Array.from({ length: 12 }, (_, at) => call('Read', {}, `${at}`)));
+  await new Promise(setImmediate);
+  expect(warnings).toEqual([]);
+});
+
+test('a folder that becomes a link after the last check is not written through', async () => {
+  const swapping: ToolDefinition = {
+    ...writeTool,
+    run: (input, context) => {
+      renameSync(path('notes'), path('before'));
+      symlinkSync(path('elsewhere'), path('notes'));
+      return writeTool.run(input, context);
+    },
+  };
+  const { execute, path } = start([swapping], { mode: 'acceptEdits' });
+  for (const folder of ['notes', 'elsewhere']) mkdirSync(path(folder));
+  writeFileSync(path('elsewhere/a'), 'mine');
+  const { results } = await execute(call('Write', { file_path: 'notes/a', content: 'other' }));
+  expect(results[0]).toMatchObject({
+    is_error: true,
+    content: expect.stringContaining('the path changed after it was checked'),
+  });
+  expect(readFileSync(path('elsewhere/a'), 'utf8')).toBe('mine');
+  expect(existsSync(path('before/a'))).toBe(false);
+});
+
+/** What the hook would have said is lost with it. */
+const stopInHook: Hook = run => {
+  run.abort.abort();
+  return {};
+};
+
+test.each<[when: string, setup: Setup]>([
+  ['while a hook decides', { hooks: { PreToolUse: stopInHook }, mode: 'bypassPermissions' }],
+  ['while a name is looked up', { innerNames: new Promise(() => {}), answer: 'once' }],
+  ['while the user is asked', {}],
+])('a stop %s leaves the call and all later ones undone', async (_, setup) => {
+  const { execute, steps, run, events, looked } = start([tool('WebFetch', undefined, true)], setup);
+  const url = 'https://docs.example.com/';
+  const running = execute(call('WebFetch', { url }, 'a'), call('WebFetch', { url }, 'b'));
+  const waits = () => (setup.innerNames ? looked.length > 0 : steps().includes('approval'));
+  await expect.poll(() => run.abort.signal.aborted || waits()).toBe(true);
+  run.abort.abort();
+  const { results } = await running;
+  expect(results.map(({ content }) => content)).toEqual(Array(2).fill('interrupted before completion'));
+  expect(steps().filter(step => !step.startsWith('approval'))).toEqual(['tool_start a', 'tool_end a']);
+  expect(events.filter(({ kind }) => kind === 'approval')).toHaveLength(
+    events.filter(({ kind }) => kind === 'approval_closed').length,
+  );
+});
+
+test('a tool that does not end when it is stopped is left behind, and heard no more', async () => {
+  let late = () => {};
+  const deaf = tool('Read', (_, { output }) => {
+    late = () => output!('still here');
+    run.abort.abort();
+    return new Promise(() => {});
+  });
+  const { execute, run, events } = start([deaf]);
+  const { results } = await execute(call('Read'));
+  expect(results[0]!.content).toBe(
+    'Read: stopped, but the tool did not end within 0.1s and was left running',
+  );
+  late();
+  expect(events.at(-1)!.kind).toBe('tool_end');
+});
+
+const image = { mediaType: 'image/png', data: 'AA==', width: 1, height: 1 } as const;
+
+test.each<[string, Setup['hooks'], output: string, result: object, end: object, shown: string[]]>([
+  [
+    'contexts follow the result, whose exit code fails the row and not the result',
+    { PreToolUse: { context: 'one' }, PostToolUse: { context: 'two' } },
+    'http://0.0.0.0:80 in use\n(exit code 3)',
+    { content: 'http://0.0.0.0:80 in use\n(exit code 3)\n[hook context] one | two' },
+    { isError: true, exitCode: 3, lines: 3 },
+    ['tool_end', 'images', 'web'],
+  ],
+  [
+    'a block takes the place of the result and its images',
+    { PreToolUse: { context: 'one' }, PostToolUse: { blocked: true, reason: 'secret' } },
+    'http://localhost:80',
+    { content: 'hook blocked the result: secret', is_error: true },
+    { isError: true, exitCode: null },
+    ['tool_end'],
+  ],
+])('%s', async (_, hooks, output, result, end, shown) => {
+  const picture = tool('PowerShell', async (_, { showImage }) => {
+    showImage!(image);
+    return output;
+  });
+  const { execute, events } = start([picture], { mode: 'bypassPermissions', hooks });
+  const { results, images } = await execute(shell('x'));
+  expect(results).toEqual([{ type: 'tool_result', tool_use_id: 'PowerShell', ...result }]);
+  expect(events.find(({ kind }) => kind === 'tool_end')).toMatchObject(end);
+  expect(images).toHaveLength(shown.length > 1 ? 1 : 0);
+  expect(events.map(({ kind }) => kind)).toEqual(['tool_start', 'tool_running', ...shown]);
+});

@@ -1,0 +1,226 @@
+import { setMaxListeners } from 'node:events';
+import { ImageFailure, ToolError } from '../../../shared/errors.ts';
+import type { RunEvent, ShownImage } from '../../../shared/messages/run-events.ts';
+import { outputTailLines } from '../../../shared/text/terminal-text.ts';
+import type { ImageBlock, ToolResultBlock, ToolUseBlock } from '../../models/types.ts';
+import type { PermissionChecker } from '../../permissions/checker.ts';
+import {
+  hookContextPrefix,
+  interruptedText,
+  lineCount,
+  powerShellExitCode,
+} from '../../sessions/transcript.ts';
+import { previewLimit } from '../../sessions/view-items.ts';
+import { awaitToolAfterAbort } from '../../tools/await-abort.ts';
+import { attachedImageAt } from '../../tools/files/images.ts';
+import type { PrepareImage, ToolContext } from '../../tools/types.ts';
+import type { FireHook } from '../fire.ts';
+import type { RunState } from '../run-state.ts';
+import type { ApprovedCall, Gate } from './gate.ts';
+import { previewLink } from './preview-link.ts';
+
+export type ExecuteDeps = {
+  gate: Gate;
+  emit: (runId: string, event: RunEvent) => void;
+  fireHook: FireHook;
+  home: string;
+  appVersion: string;
+  prepareImage: PrepareImage | null;
+  /** A file was written or edited. */
+  afterEdit?: (run: RunState, path: string) => void;
+  abortGraceMs?: number;
+};
+
+export type CallResults = { results: ToolResultBlock[]; images: ImageBlock[] };
+
+type Executed = { content: string; isError: boolean; images: ImageBlock[]; ms: number };
+type Finished = { result: ToolResultBlock; images: ImageBlock[] };
+
+/** Gates the calls of one answer in their order and runs them, neighbours together where the tools allow it. */
+export async function executeCalls(
+  deps: ExecuteDeps,
+  run: RunState,
+  calls: ToolUseBlock[],
+): Promise<CallResults> {
+  const checker = run.checker!;
+  const finished: Finished[] = [];
+  const context = toolContext(deps, run, checker);
+  // Each call that runs waits for a stop, and a dozen of them are no leak that Node has to warn of.
+  setMaxListeners(0, run.abort.signal);
+  for (const batch of batches(run, calls)) {
+    const outcomes: (ApprovedCall | Finished)[] = [];
+    for (const call of batch) outcomes.push(await gateOne(deps, run, call, checker));
+    // A stop also ends the hook that might have refused the call.
+    const stopped = run.abort.signal.aborted;
+    const gated = outcomes.map(entry =>
+      stopped && 'call' in entry ? refused(deps, run, entry.call, interruptedText) : entry,
+    );
+    const executed = await Promise.all(
+      gated.map(entry => ('call' in entry ? execTool(deps, run, entry, context) : null)),
+    );
+    for (const [index, entry] of gated.entries()) {
+      finished.push('call' in entry ? await finishTool(deps, run, entry, executed[index]!, context) : entry);
+    }
+    for (const { name, input } of batch) run.session.auto.noteCall(name, input);
+  }
+  return {
+    results: finished.map(({ result }) => result),
+    images: finished.flatMap(({ images }) => images),
+  };
+}
+
+/** Runs of calls whose tools may work side by side; every other call stands alone. */
+function batches(run: RunState, calls: ToolUseBlock[]): ToolUseBlock[][] {
+  const grouped: ToolUseBlock[][] = [];
+  let open = false;
+  for (const call of calls) {
+    const parallel = run.tools.find(tool => tool.name === call.name)?.parallelSafe ?? false;
+    if (parallel && open) grouped.at(-1)!.push(call);
+    else grouped.push([call]);
+    open = parallel;
+  }
+  return grouped;
+}
+
+async function gateOne(
+  deps: ExecuteDeps,
+  run: RunState,
+  call: ToolUseBlock,
+  checker: PermissionChecker,
+): Promise<ApprovedCall | Finished> {
+  if (run.abort.signal.aborted) return { result: errorResult(call, interruptedText), images: [] };
+  const outcome = await deps.gate.pass(run, call, checker);
+  return 'refusal' in outcome ? refused(deps, run, call, outcome.refusal) : outcome;
+}
+
+function refused(deps: ExecuteDeps, run: RunState, call: ToolUseBlock, refusal: string): Finished {
+  deps.emit(run.id, {
+    kind: 'tool_end',
+    id: call.id,
+    isError: true,
+    preview: refusal,
+    lines: lineCount(refusal),
+  });
+  return { result: errorResult(call, refusal), images: [] };
+}
+
+const errorResult = ({ id }: ToolUseBlock, content: string): ToolResultBlock => ({
+  type: 'tool_result',
+  tool_use_id: id,
+  content,
+  is_error: true,
+});
+
+function toolContext(deps: ExecuteDeps, run: RunState, checker: PermissionChecker): ToolContext {
+  const { session, abort } = run;
+  return {
+    cwd: session.meta.cwd,
+    signal: abort.signal,
+    ...(checker.ctx.platform ? { platform: checker.ctx.platform } : {}),
+    readDenied: path => checker.readDenied(path),
+    readDenyRules: checker.readDenyRules(),
+    prepareImage: deps.prepareImage,
+    home: deps.home,
+    attachedImage: n => attachedImageAt(session.messages, n),
+    userAgent: `oru/${deps.appVersion} (+webfetch)`,
+    sessionId: session.meta.id,
+    sandbox: () => checker.mode !== 'bypassPermissions' || checker.confined,
+  };
+}
+
+async function execTool(
+  deps: ExecuteDeps,
+  run: RunState,
+  { call, tool, writeTarget, privateApproved }: ApprovedCall,
+  shared: ToolContext,
+): Promise<Executed> {
+  const { id, name, input } = call;
+  const started = performance.now();
+  const images: ImageBlock[] = [];
+  let ended = false;
+  deps.emit(run.id, { kind: 'tool_running', id });
+  const context: ToolContext = {
+    ...shared,
+    ...(writeTarget ? { writeTarget } : {}),
+    ...(name === 'WebFetch' ? privateAccess(run, privateApproved) : {}),
+    showImage: ({ mediaType, data }) => {
+      if (!ended) images.push({ type: 'image', media_type: mediaType, data });
+    },
+    output: text => {
+      if (!ended) deps.emit(run.id, { kind: 'tool_output', id, lines: outputTailLines(text) });
+    },
+  };
+  const end = (content: string, isError: boolean): Executed => {
+    ended = true;
+    return {
+      content,
+      isError,
+      images: isError ? [] : images,
+      ms: Math.round(performance.now() - started),
+    };
+  };
+  try {
+    const running = Promise.resolve().then(() => tool.run(input, context));
+    const content = await awaitToolAfterAbort(running, shared.signal, name, deps.abortGraceMs);
+    const { file_path: path } = input;
+    if ((name === 'Write' || name === 'Edit') && typeof path === 'string') deps.afterEdit?.(run, path);
+    return end(content, false);
+  } catch (error) {
+    const expected = error instanceof ToolError || error instanceof ImageFailure;
+    const message = error instanceof Error ? error.message : String(error);
+    return end(expected ? message : `tool failed: ${message}`, true);
+  }
+}
+
+function privateAccess({ session }: RunState, approved: boolean): Pick<ToolContext, 'webfetchPrivate'> {
+  if (approved) return { webfetchPrivate: 'approved' };
+  return session.meta.permission_mode === 'bypassPermissions' ? { webfetchPrivate: 'bypass' } : {};
+}
+
+async function finishTool(
+  deps: ExecuteDeps,
+  run: RunState,
+  { call, hookContext }: ApprovedCall,
+  { content: output, isError: failed, images, ms }: Executed,
+  { platform }: ToolContext,
+): Promise<Finished> {
+  const { id, name, input } = call;
+  const hook = await deps.fireHook(
+    run,
+    'PostToolUse',
+    { tool_name: name, tool_input: input, tool_response: output, is_error: failed },
+    name,
+  );
+  const contexts = [hookContext, hook.context].filter(Boolean);
+  const isError = failed || hook.blocked;
+  const shown = hook.blocked ? [] : images;
+  let content = output;
+  if (hook.blocked) content = `hook blocked the result: ${hook.reason}`;
+  else if (contexts.length > 0) content += `\n${hookContextPrefix}${contexts.join(' | ')}`;
+
+  const exitCode = powerShellExitCode(name, content);
+  deps.emit(run.id, {
+    kind: 'tool_end',
+    id,
+    isError: isError || exitCode !== null,
+    preview: content.slice(0, previewLimit),
+    lines: lineCount(content),
+    exitCode,
+    ms,
+  });
+  if (shown.length > 0) deps.emit(run.id, { kind: 'images', id, images: shown.map(shownImage) });
+  const offer = isError ? null : previewLink(name, input, output, run.session.meta.cwd, platform);
+  if (offer) deps.emit(run.id, { kind: 'web', id, ...offer });
+  const result: ToolResultBlock = {
+    type: 'tool_result',
+    tool_use_id: id,
+    content,
+    ...(isError ? { is_error: true } : {}),
+  };
+  return { result, images: shown };
+}
+
+const shownImage = ({ media_type, data }: ImageBlock): ShownImage => ({
+  mediaType: media_type as ShownImage['mediaType'],
+  data,
+});

@@ -1,0 +1,209 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startModelServer } from '../../../../practice/model-server/server.ts';
+import type { ApprovalAnswer } from '../../../shared/messages/fields.ts';
+import { trimLongStrings } from '../../context/compaction/shorten.ts';
+import type { HookResult } from '../../hooks/result.ts';
+import type { ModelInfo, ToolUseBlock } from '../../models/types.ts';
+import type { ToolContext } from '../../tools/types.ts';
+import { type Card, call, type Hook, type Setup, shell, start, tool } from './test-calls.ts';
+
+const long = trimLongStrings({ content: ['x'.repeat(400)] });
+
+test.each<[why: string, call: ToolUseBlock, setup: Setup, refusal: string | RegExp, record?: string]>([
+  ['hidden', call('Read'), { rules: { deny: ['Read'] } }, 'unknown tool: Read'],
+  ['broken JSON', call('Read', { _raw_arguments: '{' }), {}, /^tool arguments were not valid JSON/],
+  ['a key in capitals', call('Read', { Path: '' }), {}, 'invalid input: key "Path" must be spelled "path"'],
+  ['a copy of a shortened call', call('Read', long), {}, /^invalid input: it holds "…\[N chars trimmed/],
+  [
+    'blocked by a hook',
+    call('Read'),
+    { hooks: { PreToolUse: { blocked: true, reason: 'no', decisionReason: 'not this' } } },
+    'denied by hook: no',
+    'deny/hook',
+  ],
+  [
+    'denied by a hook',
+    call('Read'),
+    { hooks: { PreToolUse: { decision: 'deny' } } },
+    'denied by hook: denied by hook',
+    'deny/hook',
+  ],
+  [
+    'denied by a rule',
+    call('Write', { file_path: 'a' }),
+    { rules: { deny: ['Write(a)'] } },
+    'permission denied: denied by rule Write(a)',
+    'deny/rule',
+  ],
+  [
+    'outside of a confined folder',
+    call('Write', { file_path: '/x' }),
+    { confined: true },
+    /^permission denied: confined to the working folder/,
+    'deny/protected',
+  ],
+  ['the mode', call('Other'), { mode: 'plan' }, 'permission denied: plan mode is read-only', 'deny/mode'],
+  ['the user', call('Other'), { answer: 'deny' }, 'the user denied this tool call', 'ask/default/denied'],
+])('a call refused for %s never runs, and says why', async (_, refused, setup, refusal, record) => {
+  const { execute, events, steps, records } = start([tool('Read'), tool('Write'), tool('Other')], setup);
+  const { results } = await execute(refused);
+  expect(results).toEqual([
+    {
+      type: 'tool_result',
+      tool_use_id: refused.id,
+      content: typeof refusal === 'string' ? refusal : expect.stringMatching(refusal),
+      is_error: true,
+    },
+  ]);
+  expect(steps()[0]).toBe(`tool_start ${refused.id}`);
+  expect(steps()).not.toContain(`tool_running ${refused.id}`);
+  expect(events.at(-1)).toMatchObject({ kind: 'tool_end', isError: true, preview: results[0]!.content });
+  expect(records()).toEqual(record ? [record] : []);
+});
+
+test.each<
+  [call: ToolUseBlock, answer: ApprovalAnswer, record: string, grants: string[], saved: string[], hook?: Hook]
+>([
+  [shell('npm test'), 'once', 'ask/default/once', [], []],
+  [shell('npm test'), 'session', 'ask/default/session', ['PowerShell(npm test:*)'], []],
+  [
+    shell('npm test'),
+    'always-project',
+    'ask/default/project',
+    ['PowerShell(npm test:*)'],
+    ['project: PowerShell(npm test)'],
+  ],
+  [
+    shell('npm test'),
+    'always-user',
+    'ask/default/user',
+    ['PowerShell(npm test:*)'],
+    ['user: PowerShell(npm test)'],
+  ],
+  // Writing is never allowed for good.
+  [call('Write', { file_path: 'a' }), 'always-project', 'ask/default/session', ['Write'], []],
+  [call('Write', { file_path: '.git/config' }), 'always-user', 'ask/protected/session', [], []],
+  [shell('npm test'), 'always-user', 'ask/hook/session', [], [], { decision: 'ask' }],
+])('%j, answered with %s, is kept as %s', async (asked, answer, record, grants, saved, hook) => {
+  const setup = { answer, ...(hook ? { hooks: { PreToolUse: hook } } : {}) };
+  const kept = start([tool('PowerShell'), tool('Write')], setup);
+  const { results } = await kept.execute(asked);
+  expect(results[0]!.content).toBe('done');
+  expect(kept.records()).toEqual([record]);
+  expect(kept.grants()).toEqual(grants);
+  expect(kept.saved).toEqual(saved);
+  expect(kept.events.filter(({ kind }) => kind === 'notice')).toHaveLength(saved.length);
+});
+
+const gitWarning = 'writes into .git, where git runs hooks and configured commands; always asks';
+
+test.each<[hook: HookResult['decision'], call: ToolUseBlock, reason: string | null | 'no card']>([
+  ['allow', call('Other'), 'no card'],
+  ['allow', call('Asked'), 'ask rule Asked'],
+  ['allow', call('Write', { file_path: '.git/config' }), gitWarning],
+  ['allow', shell('npm test', { directory: '/' }), 'runs in /, outside the working directory'],
+  ['ask', call('Allowed'), 'mind'],
+  ['ask', call('Write', { file_path: '.git/config' }), `mind; ${gitWarning}`],
+  [null, call('Allowed'), 'no card'],
+  [null, call('Other'), null],
+])('a hook that says %s for %j', async (decision, asked, reason) => {
+  const names = ['Other', 'Asked', 'Allowed', 'Write', 'PowerShell'];
+  const { execute, cards } = start(
+    names.map(name => tool(name)),
+    {
+      answer: 'once',
+      rules: { ask: ['Asked'], allow: ['Allowed'] },
+      hooks: { PreToolUse: { decision, decisionReason: 'mind' } },
+    },
+  );
+  const { results } = await execute(asked);
+  expect(results[0]!.content).toBe('done');
+  expect(cards().map(card => card.reason)).toEqual(reason === 'no card' ? [] : [reason]);
+});
+
+test('a card shows the command as it runs', async () => {
+  const { execute, cards } = start([tool('PowerShell')], { answer: 'once' });
+  const command = 'echo \u202etxt.exe\u2066\n'.padEnd(5_000, 'x');
+  await execute(shell(command));
+  const [{ detail }] = cards() as [Card];
+  expect(detail).not.toMatch(/[\u202a-\u202e\u2066-\u2069]/);
+  expect(JSON.parse(detail)).toEqual({ command: `${command.slice(0, 4_000)}… (5000 chars)` });
+});
+
+test('a file cannot pose as another one on the card that asks for it', async () => {
+  const { execute, cards } = start([tool('Write')], { answer: 'once' });
+  await execute(
+    call('Write', { file_path: 'a\u202etxt.ps1', path: 'a\u202etxt.ps1', content: 'a\u2066\tb' }),
+  );
+  expect(cards()[0]).toMatchObject({
+    summary: 'a\\u202etxt.ps1',
+    diff: { path: 'a\ufffdtxt.ps1', rows: [{ text: 'a\ufffd\tb' }] },
+  });
+});
+
+test.each<[Setup, url: string, looked: number, access: ToolContext['webfetchPrivate'] | 'not run']>([
+  [{ innerNames: true }, 'https://docs.example.com/', 1, 'approved'],
+  [{ innerNames: true, hooks: { PreToolUse: { decision: 'ask' } } }, 'https://a.example.com/', 1, 'approved'],
+  [{}, 'https://docs.example.com/', 1, undefined],
+  [{}, 'http://10.0.0.1/', 0, 'approved'],
+  [{ answer: 'deny' }, 'https://secret.example.com/', 0, 'not run'],
+  [{ innerNames: true, rules: { allow: ['WebFetch'] } }, 'https://docs.example.com/', 1, 'approved'],
+  [{ mode: 'bypassPermissions' }, 'https://docs.example.com/', 0, 'bypass'],
+  // The question for a name would already carry something out.
+  [{ mode: 'plan' }, 'https://secret.example.com/', 0, 'not run'],
+  [{ mode: 'plan', rules: { ask: ['WebFetch'] } }, 'https://secret.example.com/', 0, undefined],
+  [{ rules: { deny: ['WebFetch(domain:example.com)'] } }, 'https://example.com/', 0, 'not run'],
+])('with %j, %s is looked up %i times and read as %s', async (setup, url, times, access) => {
+  const seen: unknown[] = [];
+  const fetchPage = tool('WebFetch', async (_, context) => {
+    seen.push(context.webfetchPrivate);
+    return '';
+  });
+  const { execute, looked } = start([fetchPage], { answer: 'once', ...setup });
+  await execute(call('WebFetch', { url }));
+  expect(looked).toHaveLength(times);
+  expect(seen).toEqual(access === 'not run' ? [] : [access]);
+});
+
+test('in auto mode a model judges, until it has blocked too much', async () => {
+  const server = await startModelServer({ instant: true });
+  onTestFinished(() => server.close());
+  const classifier: ModelInfo = {
+    id: 'practice-mini',
+    baseUrl: server.url,
+    protocol: 'anthropic',
+    key: 'k',
+    own: true,
+  };
+  const auto = start([tool('Other')], { mode: 'auto', answer: 'once', classifier });
+  const say = (...answers: string[]) =>
+    server.script(
+      answers.map(text => [{ text }]),
+      'classifier',
+    );
+  const ask = async (command: string) => (await auto.execute(call('Other', { command }))).results[0]!.content;
+
+  say('ALLOW | fine', 'no bar here', 'block|a', 'block|b', 'block|c');
+  expect(await ask('1')).toBe('done');
+  expect(await ask('2')).toBe('done');
+  expect(await ask('x'.repeat(2_001))).toBe('done');
+  expect(await ask('3')).toMatch(/^blocked by the auto-mode classifier: a\. Do not retry it/);
+  await ask('4');
+  await ask('5');
+  expect(await ask('6')).toBe('done');
+  expect(auto.records()).toEqual([
+    'allow/classifier',
+    'ask/classifier_error/once',
+    'ask/default/once',
+    ...Array(3).fill('deny/classifier'),
+    'ask/default/once',
+  ]);
+  expect(auto.cards().map(({ reason }) => reason)).toEqual([
+    null,
+    'too long for the auto classifier to see whole; no rule matched; auto mode asks',
+    null,
+  ]);
+  expect(auto.events.filter(({ kind }) => kind === 'mode')).toHaveLength(1);
+  expect(auto.run.session.meta.permission_mode).toBe('default');
+  expect(server.requests).toHaveLength(5);
+});

@@ -1,0 +1,282 @@
+import type { RunEvent } from '../../../shared/messages/run-events.ts';
+import { resolvePath } from '../../../shared/paths.ts';
+import { escapeUnsafe } from '../../../shared/text/safe-text.ts';
+import { holdsTrimmedText, trimmedInputText } from '../../context/compaction/shorten.ts';
+import type { HookResult } from '../../hooks/result.ts';
+import type { ToolUseBlock } from '../../models/types.ts';
+import { fitsClassifier } from '../../permissions/auto/classifier.ts';
+import type { PermissionChecker, PermissionDecision } from '../../permissions/checker.ts';
+import { interruptedText } from '../../sessions/transcript.ts';
+import { keySpellingError } from '../../tools/arguments.ts';
+import { awaitToolAfterAbort } from '../../tools/await-abort.ts';
+import { captureWriteTarget, pathChangedDenial, sameWriteTarget } from '../../tools/files/write-target.ts';
+import type { ToolDefinition, ToolInput, WriteTarget } from '../../tools/types.ts';
+import type { FireHook } from '../fire.ts';
+import type { RunState } from '../run-state.ts';
+import type { Approvals } from './approvals.ts';
+import { approvalDetail, askReasonText } from './ask-reason.ts';
+import { shellCallDescription, shownDiff } from './call-description.ts';
+import { type JudgeDeps, judge } from './judge.ts';
+
+export type GateDeps = JudgeDeps & {
+  emit: (runId: string, event: RunEvent) => void;
+  fireHook: FireHook;
+  approvals: Approvals;
+  /** Looks ahead for what the checker asks about the folder's repository. */
+  prepareCheck: (folder: string) => Promise<void>;
+  /** The host of a WebFetch address has a private address. Asking for it already tells the outside something. */
+  resolvesPrivate: (input: ToolInput) => Promise<boolean>;
+  /** Keeps an allow rule for good and says where. */
+  saveAlways: (rule: string, scope: 'project' | 'user', folder: string) => string;
+};
+
+/** A call that may run, with all that belongs to this one run of it. */
+export type ApprovedCall = {
+  call: ToolUseBlock;
+  tool: ToolDefinition;
+  hookContext: string;
+  writeTarget?: WriteTarget;
+  /** The user allowed this call to reach a private address. */
+  privateApproved: boolean;
+};
+
+export type GateOutcome = ApprovedCall | { refusal: string };
+
+type Passed = Pick<ApprovedCall, 'tool' | 'hookContext' | 'privateApproved'>;
+
+const hookAsks = 'a hook asks for approval';
+
+/** Decides call by call whether a model's tool call runs. What it refuses never runs; the model reads why. */
+export class Gate {
+  private readonly deps: GateDeps;
+
+  constructor(deps: GateDeps) {
+    this.deps = deps;
+  }
+
+  async pass(run: RunState, call: ToolUseBlock, checker: PermissionChecker): Promise<GateOutcome> {
+    const path = writtenPath(run, call, checker);
+    const before = path === null ? null : await targetBeforeApproval(path, checker);
+    const outcome = await this.check(run, call, checker);
+    if ('refusal' in outcome) return outcome;
+    if (path === null || before === null) return { call, ...outcome };
+    const after = await targetBeforeApproval(path, checker);
+    if (!sameWriteTarget(before, after)) return { refusal: pathChangedDenial };
+    // Now that the place is approved, another machine may be asked what lies there.
+    const elsewhere = checker.otherMachine(after.path) !== null;
+    const writeTarget = elsewhere
+      ? await captureWriteTarget(after.path, checker.ctx.platform, () => true)
+      : after;
+    return { call, ...outcome, writeTarget };
+  }
+
+  private async check(
+    run: RunState,
+    call: ToolUseBlock,
+    checker: PermissionChecker,
+  ): Promise<Passed | { refusal: string }> {
+    const { name, input } = call;
+    const tool = checker.hides(name) ? undefined : run.tools.find(candidate => candidate.name === name);
+    this.announce(run, call, tool);
+    const fault = inputFault(call, tool);
+    if (!tool || fault) return { refusal: fault ?? `unknown tool: ${name}` };
+
+    const hook = await this.deps.fireHook(run, 'PreToolUse', { tool_name: name, tool_input: input }, name);
+    if (hook.blocked || hook.decision === 'deny') {
+      this.record(run, name, 'deny', 'hook');
+      const reason = (hook.blocked && hook.reason) || hook.decisionReason || 'denied by hook';
+      return { refusal: `denied by hook: ${reason}` };
+    }
+    const passed = { tool, hookContext: hook.context, privateApproved: false };
+    await this.deps.prepareCheck(checker.ctx.cwd);
+    const outcome = await this.decide(run, call, { checker, hook, passed });
+    if ('refusal' in outcome || outcome.privateApproved) return outcome;
+    if (name !== 'WebFetch' || !(await this.leadsInside(run, call, checker))) return outcome;
+    const decision = checker.check(name, input, { resolvedPrivate: true });
+    return this.askedFor(run, call, { checker, decision, hook, passed });
+  }
+
+  private async decide(
+    run: RunState,
+    call: ToolUseBlock,
+    { checker, hook, passed }: Omit<AskedCall, 'decision'>,
+  ): Promise<Passed | { refusal: string }> {
+    const { name, input } = call;
+    const decision = checker.check(name, input);
+    if (decision.decision === 'deny') {
+      this.record(run, name, 'deny', decision.source);
+      return { refusal: denialText(decision, checker.mode) };
+    }
+    const free = decision.decision === 'allow' || decision.source === 'default';
+    if (hook.decision === 'allow' && free) {
+      this.record(run, name, 'allow', decision.decision === 'allow' ? decision.source : 'hook');
+      return passed;
+    }
+    if (decision.decision === 'allow' && hook.decision !== 'ask') {
+      this.record(run, name, 'allow', decision.source);
+      return passed;
+    }
+    return this.askedFor(run, call, { checker, decision, hook, passed });
+  }
+
+  /** To be asked only of a call that may run: looking up a name tells its owner whatever the name says. */
+  private async leadsInside(
+    { abort }: RunState,
+    { name, input }: ToolUseBlock,
+    { mode }: PermissionChecker,
+  ): Promise<boolean> {
+    if (mode === 'bypassPermissions' || mode === 'plan') return false;
+    // The system may take long to give up on a name; a stopped run does not wait for that.
+    const lookup = awaitToolAfterAbort(this.deps.resolvesPrivate(input), abort.signal, name, 0);
+    return lookup.catch(() => false);
+  }
+
+  private async askedFor(
+    run: RunState,
+    call: ToolUseBlock,
+    { checker, decision, hook, passed }: AskedCall,
+  ): Promise<Passed | { refusal: string }> {
+    const { name, input } = call;
+    const hookAsked = hook.decision === 'ask';
+    const open = decision.source === 'default' || decision.source === 'outside-cwd';
+    let source: string = hookAsked ? 'hook' : decision.source;
+    let tooLong = false;
+    if (!hookAsked && open && checker.mode === 'auto') {
+      tooLong = !fitsClassifier({ tool: name, input });
+      const verdict = tooLong ? null : await judge(this.deps, run, call, checker);
+      if (verdict !== null) {
+        const allowed = verdict === 'allowed';
+        this.record(run, name, allowed ? 'allow' : 'deny', 'classifier');
+        return allowed ? passed : verdict;
+      }
+      if (!tooLong) source = 'classifier_error';
+    }
+    const why = askReasonText(decision, checker, input);
+    let reason = why;
+    if (tooLong) {
+      reason = `too long for the auto classifier to see whole; ${why ?? 'no rule matched; auto mode asks'}`;
+    } else if (hookAsked) {
+      // A yes also answers what the checker itself would ask, so the card has to name it.
+      const also = decision.decision === 'ask' && why !== null ? [why] : [];
+      reason = [hook.decisionReason || hookAsks, ...also].join('; ');
+    }
+    return this.askUser(run, call, { checker, passed, source, reason, decision, hookAsked });
+  }
+
+  private async askUser(
+    run: RunState,
+    { name, input }: ToolUseBlock,
+    { checker, passed, source, reason, decision, hookAsked }: AskUser,
+  ): Promise<Passed | { refusal: string }> {
+    const grantable = decision.grantable && !hookAsked;
+    const persistRule = grantable ? checker.persistRule(name, input) : null;
+    const diff = shownDiff(name, input, run.session.meta.cwd);
+    const answer = await this.deps.approvals.ask(run, {
+      tool: name,
+      summary: summaryOf(passed.tool, input),
+      detail: approvalDetail(input),
+      ...(diff ? { diff } : {}),
+      grantable,
+      grantLabel: grantable ? (decision.grantLabel ?? null) : null,
+      persistRule,
+      reason,
+    });
+    if (answer === 'deny') {
+      this.record(run, name, 'ask', source, 'denied');
+      return { refusal: run.abort.signal.aborted ? interruptedText : 'the user denied this tool call' };
+    }
+    const always = answer === 'always-project' ? 'project' : answer === 'always-user' ? 'user' : null;
+    const saved = always !== null && persistRule !== null;
+    this.record(run, name, 'ask', source, saved ? always : answer === 'once' ? 'once' : 'session');
+    if (answer !== 'once' && grantable) {
+      checker.grant(name, input);
+      this.saveGrants(run);
+    }
+    if (saved) {
+      const text = this.deps.saveAlways(persistRule, always, run.session.meta.cwd);
+      this.deps.emit(run.id, { kind: 'notice', text });
+    }
+    return { ...passed, privateApproved: decision.source === 'private' };
+  }
+
+  private saveGrants({ session }: RunState) {
+    try {
+      session.store.writeMeta(session.meta);
+    } catch {
+      // The grant holds in memory; the end of the run writes the file again.
+    }
+  }
+
+  private announce(run: RunState, call: ToolUseBlock, tool: ToolDefinition | undefined) {
+    const { id, name, input } = call;
+    const diff = shownDiff(name, input, run.session.meta.cwd);
+    this.deps.emit(run.id, {
+      kind: 'tool_start',
+      id,
+      name,
+      summary: tool ? summaryOf(tool, input) : '',
+      ...(diff ? { diff } : {}),
+      ...shellCallDescription(name, input),
+    });
+  }
+
+  private record(
+    { session }: RunState,
+    tool: string,
+    decision: 'allow' | 'deny' | 'ask',
+    source: string,
+    response?: string,
+  ) {
+    const written = source === 'grant' ? 'session' : source === 'outside-cwd' ? 'default' : source;
+    const payload = { tool, decision, source: written, ...(response ? { response } : {}) };
+    try {
+      session.store.append(session.meta.id, { type: 'permission', payload });
+    } catch {
+      // A record that is missing changes no decision.
+    }
+  }
+}
+
+type AskedCall = {
+  checker: PermissionChecker;
+  decision: PermissionDecision;
+  hook: HookResult;
+  passed: Passed;
+};
+
+type AskUser = Omit<AskedCall, 'hook'> & { source: string; reason: string | null; hookAsked: boolean };
+
+/** What makes a call useless before anyone is asked about it. */
+function inputFault({ name, input }: ToolUseBlock, tool: ToolDefinition | undefined): string | null {
+  if (!tool) return `unknown tool: ${name}`;
+  if (Object.hasOwn(input, '_raw_arguments')) {
+    return 'tool arguments were not valid JSON; send the call again with a JSON object';
+  }
+  return keySpellingError(tool.parameters, input) ?? (holdsTrimmedText(input) ? trimmedInputText : null);
+}
+
+function denialText({ why, source, rule }: PermissionDecision, mode: string): string {
+  if (why) return `permission denied: ${why}`;
+  if (source === 'mode') return `permission denied: ${mode} mode is read-only`;
+  return `permission denied: denied by rule ${rule ?? ''}`.trim();
+}
+
+function writtenPath({ session }: RunState, { name, input }: ToolUseBlock, checker: PermissionChecker) {
+  const { file_path: path } = input;
+  if ((name !== 'Write' && name !== 'Edit') || typeof path !== 'string' || path === '') return null;
+  return resolvePath(session.meta.cwd, path, checker.ctx.platform);
+}
+
+/** The session's own folder may lie on another machine; no other is asked about the path. */
+function targetBeforeApproval(path: string, checker: PermissionChecker): Promise<WriteTarget> {
+  return captureWriteTarget(path, checker.ctx.platform, place => checker.otherMachine(place) === null);
+}
+
+/** With nothing in it that makes a name look like another. A summary that fails is an empty one. */
+export function summaryOf(tool: ToolDefinition, input: ToolInput): string {
+  try {
+    return escapeUnsafe(tool.summary(input));
+  } catch {
+    return '';
+  }
+}

@@ -1,0 +1,84 @@
+import type { RunEvent } from '../../../shared/messages/run-events.ts';
+import { callModel } from '../../models/call.ts';
+import { ProviderError } from '../../models/errors.ts';
+import type { ModelCallResult, ToolUseBlock } from '../../models/types.ts';
+import { autoModeCacheKey, autoModeOffNotice, autoModeScope } from '../../permissions/auto/auto-mode.ts';
+import {
+  ClassifierFailure,
+  type ClassifierInput,
+  type ClassifierVerdict,
+  classifierBlockedText,
+  classifierMaxTokens,
+  classifierTimeoutMs,
+  classifierUserText,
+  parseClassifierAnswer,
+} from '../../permissions/auto/classifier.ts';
+import { classifierSystemPrompt } from '../../permissions/auto/classifier-prompt.ts';
+import type { PermissionChecker } from '../../permissions/checker.ts';
+import type { RunState } from '../run-state.ts';
+
+export type JudgeDeps = {
+  appVersion: string;
+  modelFetch: typeof fetch | undefined;
+  emit: (runId: string, event: RunEvent) => void;
+};
+
+/** Auto mode's word on a call: allowed, the text that refuses it, or null when the user has to decide. */
+export async function judge(
+  deps: JudgeDeps,
+  run: RunState,
+  { id, name: tool, input }: ToolUseBlock,
+  checker: PermissionChecker,
+): Promise<'allowed' | { refusal: string } | null> {
+  const { meta, auto, store } = run.session;
+  deps.emit(run.id, { kind: 'auto', id, verdict: null });
+  const verdict = await auto.decide(
+    { tool, input },
+    autoModeCacheKey(tool, input, path => checker.insideWorkingDir(path)),
+    autoModeScope(meta.id, checker.mode, checker.ruleSet, checker.session),
+    request => classify(deps, run, request),
+    cause => {
+      checker.mode = 'default';
+      meta.permission_mode = 'default';
+      try {
+        store.writeMeta(meta);
+      } catch {
+        // The next write of the session brings it to disk.
+      }
+      deps.emit(run.id, { kind: 'mode', mode: 'default', text: autoModeOffNotice(cause) });
+    },
+  );
+  deps.emit(run.id, { kind: 'auto', id, verdict });
+  if (verdict.kind === 'ask') return null;
+  return verdict.kind === 'allowed' ? 'allowed' : { refusal: classifierBlockedText(verdict.reason) };
+}
+
+async function classify(deps: JudgeDeps, run: RunState, input: ClassifierInput): Promise<ClassifierVerdict> {
+  const { classifier, abort } = run;
+  if (typeof classifier === 'string') throw new ClassifierFailure('call', classifier);
+  let answer: ModelCallResult;
+  try {
+    const request = {
+      system: classifierSystemPrompt,
+      messages: [
+        { role: 'user' as const, content: [{ type: 'text' as const, text: classifierUserText(input) }] },
+      ],
+      maxTokens: classifierMaxTokens,
+      temperature: 0,
+    };
+    answer = await callModel(classifier, request, {
+      signal: abort.signal,
+      timeoutMs: classifierTimeoutMs,
+      userAgent: `oru-windows/${deps.appVersion}`,
+      ...(deps.modelFetch ? { fetchImpl: deps.modelFetch } : {}),
+    });
+  } catch (error) {
+    const { message } = error as Error;
+    const timedOut = error instanceof ProviderError && message === 'model call timed out';
+    throw timedOut ? new ClassifierFailure('timedOut', 'timed out') : new ClassifierFailure('call', message);
+  }
+  if (!answer.complete) throw new ClassifierFailure('incomplete', 'the answer did not finish');
+  return parseClassifierAnswer(
+    answer.blocks.map(block => (block.type === 'text' ? block.text : '')).join(''),
+  );
+}

@@ -1,0 +1,112 @@
+import { join } from 'node:path';
+import type { ApprovalAnswer, PermissionMode } from '../../../shared/messages/fields.ts';
+import type { RunEvent } from '../../../shared/messages/run-events.ts';
+import { type HookResult, noHookResult } from '../../hooks/result.ts';
+import type { ModelInfo, ToolUseBlock } from '../../models/types.ts';
+import { PermissionChecker } from '../../permissions/checker.ts';
+import { newSessionState } from '../../sessions/state.ts';
+import { SessionStore } from '../../sessions/store.ts';
+import type { PermissionRules } from '../../settings/engine-settings.ts';
+import { testProject } from '../../tools/test-project.ts';
+import type { ToolDefinition, ToolInput } from '../../tools/types.ts';
+import type { RunState } from '../run-state.ts';
+import { Approvals } from './approvals.ts';
+import { executeCalls } from './execute.ts';
+import { Gate } from './gate.ts';
+
+export type Card = Extract<RunEvent, { kind: 'approval' }>;
+export type Hook = Partial<HookResult> | ((run: RunState) => Partial<HookResult>);
+export type Setup = {
+  mode?: PermissionMode;
+  rules?: Partial<PermissionRules>;
+  confined?: boolean;
+  hooks?: { PreToolUse?: Hook; PostToolUse?: Hook };
+  /** What the user says to every card. */
+  answer?: ApprovalAnswer;
+  /** Public names lead into the inner network. */
+  innerNames?: boolean | Promise<boolean>;
+  classifier?: ModelInfo | string;
+};
+
+export const tool = (
+  name: string,
+  run: ToolDefinition['run'] = async () => 'done',
+  parallelSafe = false,
+) => ({
+  name,
+  description: '',
+  parameters: { type: 'object', properties: { path: {} } },
+  parallelSafe,
+  summary: (input: ToolInput) => String(input.path),
+  run,
+});
+export const call = (name: string, input: ToolInput = {}, id = name): ToolUseBlock => ({
+  type: 'tool_use',
+  id,
+  name,
+  input,
+});
+
+export const shell = (command: string, more: ToolInput = {}) => call('PowerShell', { command, ...more });
+
+/** For tests: one answer's calls in a folder of their own. Only user, hooks and tools are made up. */
+export function start(tools: ToolDefinition[], setup: Setup = {}) {
+  const { mode = 'default', rules = {}, confined = false, hooks = {}, answer } = setup;
+  const { cwd, path } = testProject();
+  const store = new SessionStore(join(cwd, 'data'));
+  const session = newSessionState(store, store.create(cwd, 'model', mode));
+  const checker = new PermissionChecker(
+    { allow: [], ask: [], deny: [], ...rules },
+    mode,
+    { cwd, home: cwd, confined },
+    session.meta.session_allowed_tools,
+  );
+  const { classifier = 'no model' } = setup;
+  const run = { id: 'run', session, abort: new AbortController(), tools, checker, classifier } as RunState;
+  const events: RunEvent[] = [];
+  const emit = (_run: string, event: RunEvent) => {
+    events.push(event);
+    if (event.kind === 'approval' && answer) approvals.answer(event.requestId, answer);
+  };
+  const approvals = new Approvals(emit);
+  const fireHook = async (_run: RunState, event: string): Promise<HookResult> => {
+    const hook = hooks[event as keyof typeof hooks];
+    return { ...noHookResult(), ...(typeof hook === 'function' ? hook(run) : hook) };
+  };
+  const looked: unknown[] = [];
+  const saved: string[] = [];
+  const gate = new Gate({
+    appVersion: '1',
+    modelFetch: undefined,
+    emit,
+    fireHook,
+    approvals,
+    prepareCheck: async () => {},
+    resolvesPrivate: async ({ url }) => {
+      looked.push(url);
+      return setup.innerNames ?? false;
+    },
+    saveAlways: (rule, scope) => {
+      saved.push(`${scope}: ${rule}`);
+      return 'saved';
+    },
+  });
+  const deps = { gate, emit, fireHook, home: cwd, appVersion: '1', prepareImage: null, abortGraceMs: 100 };
+  return {
+    run,
+    path,
+    events,
+    looked,
+    saved,
+    execute: (...calls: ToolUseBlock[]) => executeCalls(deps, run, calls),
+    cards: () => events.filter((event): event is Card => event.kind === 'approval'),
+    steps: () => events.map(event => ('id' in event ? `${event.kind} ${event.id}` : event.kind)),
+    records: () =>
+      store.read(session.meta.id).flatMap(record => {
+        if (record.type !== 'permission') return [];
+        const { decision, source, response } = record.payload;
+        return [[decision, source, response].filter(Boolean).join('/')];
+      }),
+    grants: () => store.meta(session.meta.id).session_allowed_tools,
+  };
+}

@@ -1,0 +1,111 @@
+import { renameSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, expect, test } from 'vitest';
+import type { Answer } from '../../../practice/model-server/steps.ts';
+import { TestEngine } from '../../../tests/test-engine.ts';
+import { upsertModelRow } from '../models/table/model-table.ts';
+
+let engine: TestEngine;
+afterEach(() => engine.close());
+
+const lastRequest = () => engine.models.requests.findLast(({ kind }) => kind === 'turn')!.body;
+const half = { text: 'half an answer' };
+
+test.each<[how: string, answer: Answer]>([
+  ['loses its connection', [half, { cut: true }]],
+  ['ends in the middle of a call', [half, { tool: 'Read', input: '{"file_pa' }, { cut: 'end' }]],
+  ['fails', [half, { error: 'overloaded_error' }]],
+])('an answer that %s keeps what the user has read of it', async (_, answer) => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession();
+  engine.models.script([answer, { text: 'the rest' }]);
+  expect(await engine.run(id, 'go').done()).toMatchObject({ reason: 'error' });
+  expect(await engine.run(id, 'continue').done()).toMatchObject({ reason: 'success' });
+  const said = { role: 'assistant', content: [{ type: 'text', text: half.text }] };
+  expect(lastRequest().messages[1]).toEqual(said);
+  engine.restart();
+  await engine.run(id, 'and now?').done();
+  expect(lastRequest().messages[1]).toEqual(said);
+});
+
+const call: Answer = [{ tool: 'Glob', input: { pattern: '*' } }];
+const busy: Answer = [{ status: 429 }];
+const tooLong: Answer = [{ status: 400, message: 'prompt is too long' }];
+
+test.each<[string, Answer[], turns: number, end: object]>([
+  ['is busy three times in one run', [busy, call, busy, call, busy], 3, { error: /사용량 한도/ }],
+  ['finds the conversation too long once', [call, tooLong, [{ text: 'ok' }]], 2, { reason: /success/ }],
+  ['finds it too long again', [tooLong, call, tooLong], 2, { error: /^컨텍스트 한도.*prompt is too long/ }],
+  ['calls tools without end', [call, call, call, [{ text: 'late' }]], 3, { error: /^stopped after 3 turns/ }],
+])('when the service %s', async (_, answers, turns, end) => {
+  engine = await TestEngine.start({}, { maxTurns: 3 });
+  const id = await engine.newSession();
+  await engine.run(id, 'long '.repeat(500)).done();
+  engine.models.script(answers);
+  const run = engine.run(id, 'go');
+  const done = await run.done();
+  for (const [field, text] of Object.entries(end)) expect(done[field as 'error']).toMatch(text);
+  expect(run.all('result')[0]!.turns).toBe(turns);
+  expect(run.all('compact')).toHaveLength(answers.includes(tooLong) ? 1 : 0);
+});
+
+test('a service that is asked too often may speak of tokens: the conversation stays as it is', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession();
+  engine.models.script([
+    [{ text: 'word '.repeat(500) }],
+    { status: 429, message: 'Too many tokens, please wait before trying again.' },
+    { text: 'at last' },
+  ]);
+  await engine.run(id, 'long '.repeat(500)).done();
+  const run = engine.run(id, 'go');
+  expect(await run.done()).toMatchObject({ reason: 'success' });
+  expect(run.all('compact')).toEqual([]);
+});
+
+test.each(['the call', 'its result'])(
+  'when %s cannot be written, the session can still go on',
+  async what => {
+    engine = await TestEngine.start();
+    const id = await engine.newSession('bypassPermissions');
+    const folder = join(engine.dataDir, 'sessions', id);
+    const away = `${folder}.away`;
+    const call = (command: string) => ({ tool: 'PowerShell', input: { command, description: 'x' } });
+    engine.models.script([
+      () => {
+        if (what !== 'the call') return [call(`mv "${folder}" "${away}"`)];
+        renameSync(folder, away);
+        return [call('true')];
+      },
+    ]);
+    expect(await engine.run(id, 'go').done()).toMatchObject({ error: `session not found: ${id}` });
+    renameSync(away, folder);
+    expect(await engine.run(id, 'go on').done()).toMatchObject({ reason: 'success' });
+  },
+);
+
+test.each(['anthropic', 'openai'] as const)(
+  'an %s answer of nothing but thinking is not sent back',
+  async provider => {
+    engine = await TestEngine.start();
+    const baseUrl = provider === 'openai' ? `${engine.models.url}/v1` : engine.models.url;
+    upsertModelRow(join(engine.dataDir, 'settings.json'), { id: 'practice-1', provider, baseUrl });
+    const id = await engine.newSession();
+    engine.models.script([[{ thinking: 'well' }, { cut: 'end' }], [{ thinking: 'so' }]]);
+    for (const prompt of ['one', 'two', 'three']) await engine.run(id, prompt).done();
+    const answers = () => lastRequest().messages.filter(({ role }: { role: string }) => role === 'assistant');
+    expect(answers()).toEqual([]);
+    engine.restart();
+    await engine.run(id, 'four').done();
+    expect(answers()).toHaveLength(1);
+  },
+);
+
+test('a stop while the Stop hook decides is a stop', async () => {
+  engine = await TestEngine.start({}, { hooks: { Stop: [{ command: 'sleep 10' }] } });
+  engine.models.script([{ text: 'done' }]);
+  const run = engine.run(await engine.newSession(), 'go');
+  await run.until('assistant_end');
+  engine.controller.handle({ type: 'run.cancel', runId: run.id });
+  expect(await run.done()).toEqual({ kind: 'done', reason: 'interrupted', error: null });
+});

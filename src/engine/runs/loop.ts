@@ -1,0 +1,251 @@
+import type { DoneReason } from '../../shared/messages/run-events.ts';
+import { catalogText } from '../../shared/texts/catalogue.ts';
+import { type AutoCompactDeps, autoCompact } from '../context/compaction/auto-compact.ts';
+import { autoCompactLimit, compactionPlan } from '../context/compaction-plan.ts';
+import { contextTokensInSlices, requestMessages } from '../context/request-messages.ts';
+import { ProviderError } from '../models/errors.ts';
+import {
+  classifyModelError,
+  isContextOverflow,
+  isRateLimited,
+  isToolsNotSupported,
+  retryDelay,
+} from '../models/failures.ts';
+import type {
+  ContentBlock,
+  ImageBlock,
+  ModelCallResult,
+  ModelInfo,
+  ModelMessage,
+  ToolResultBlock,
+  ToolUseBlock,
+} from '../models/types.ts';
+import { messageOf } from '../sessions/sessions.ts';
+import { closeDanglingToolCalls } from '../sessions/transcript.ts';
+import { offeredToolSchemas } from '../tools/built-in.ts';
+import { callForRun, emitUsage, type ModelCallDeps } from './model-call.ts';
+import type { RunState } from './run-state.ts';
+import { looksLikePseudoToolCall, withFreshCallIds, withPlainNames } from './take-answer.ts';
+
+const overflowPrefix =
+  '컨텍스트 한도에 도달했습니다 — /compact로 대화를 줄이거나 /clear로 새 세션에서 다시 요청하세요';
+const maxTokensNotice =
+  '응답이 출력 한도에 걸려 잘렸습니다 — 이어서 쓰라고 하거나 /compact 뒤 다시 요청하세요';
+const compactedNotice = '모델이 대화가 너무 길다고 해서 압축하고 다시 보냈습니다';
+const cutAnswerText = 'stream failed: the answer broke off before its end';
+const maxRateLimitRetries = 2;
+
+export type LoopOutcome = {
+  reason: DoneReason;
+  error: string | null;
+  turns: number;
+  errorKind?: string;
+  stopReason?: 'max_tokens';
+};
+
+export type LoopDeps = ModelCallDeps &
+  AutoCompactDeps & {
+    push: (run: RunState, message: ModelMessage) => void;
+    takeQueued: (run: RunState) => Promise<void>;
+    takeDiagnostics: (run: RunState) => Promise<void>;
+    /** Gates and runs the calls of one answer. */
+    executeCalls: (
+      run: RunState,
+      calls: ToolUseBlock[],
+    ) => Promise<{ results: ToolResultBlock[]; images: ImageBlock[] }>;
+    /** Null when the run may end; else what the model is told instead. */
+    stopHook: (run: RunState) => Promise<string | null>;
+    /** Tools that came or went since the last turn. */
+    refreshTools?: (run: RunState) => void;
+    sleep: (ms: number, signal: AbortSignal) => Promise<void>;
+  };
+
+/** Drives a run turn by turn until an answer calls no tool. It never throws for a failing model. */
+export async function runLoop(deps: LoopDeps, run: RunState, model: ModelInfo): Promise<LoopOutcome> {
+  try {
+    return await new Loop(deps, run, model).go();
+  } catch (error) {
+    // Something broke between a call and its result: left open, it would have every later prompt refused.
+    run.session.messages = closeDanglingToolCalls(run.session.messages);
+    throw error;
+  }
+}
+
+class Loop {
+  private readonly deps: LoopDeps;
+  private readonly run: RunState;
+  private readonly model: ModelInfo;
+  private turns = 0;
+  private rateLimitRetries = 0;
+  private forcedCompaction = false;
+
+  constructor(deps: LoopDeps, run: RunState, model: ModelInfo) {
+    this.deps = deps;
+    this.run = run;
+    this.model = model;
+  }
+
+  async go(): Promise<LoopOutcome> {
+    const { deps, run, model } = this;
+    for (;;) {
+      deps.refreshTools?.(run);
+      if (this.aborted) return this.end('interrupted');
+      if (run.maxTurns && this.turns >= run.maxTurns) {
+        return this.end('max_turns', `stopped after ${run.maxTurns} turns (maxTurns)`);
+      }
+      await deps.takeQueued(run);
+      await deps.takeDiagnostics(run);
+      const limit = this.compactLimit();
+      if (limit !== null) await autoCompact(deps, run, model, limit, false);
+      this.turns += 1;
+      run.turn = this.turns;
+      await contextTokensInSlices(run.session, model);
+      emitUsage(deps, run, model);
+
+      let answer: ModelCallResult;
+      try {
+        answer = await this.callModel();
+      } catch (error) {
+        const outcome = await this.failed(error);
+        if (outcome) return outcome;
+        continue;
+      }
+      const outcome = await this.take(answer);
+      if (outcome) return outcome;
+    }
+  }
+
+  private get aborted(): boolean {
+    return this.run.abort.signal.aborted;
+  }
+
+  private compactLimit(): number | null {
+    const { run, model } = this;
+    return autoCompactLimit(compactionPlan(run.session, run.settings, model), model.contextWindow ?? null);
+  }
+
+  private end(
+    reason: DoneReason,
+    error: string | null = null,
+    more: Pick<LoopOutcome, 'errorKind' | 'stopReason'> = {},
+  ): LoopOutcome {
+    return { reason, error, turns: this.turns, ...more };
+  }
+
+  private callModel(): Promise<ModelCallResult> {
+    const { deps, run, model } = this;
+    const hides = (name: string) => run.checker?.hides(name) ?? false;
+    const request = {
+      system: run.system,
+      messages: requestMessages(run.session, model, run.startContext),
+      tools: offeredToolSchemas(run.tools, hides),
+      reasoning: run.settings.reasoning,
+    };
+    return callForRun(deps, run, model, request, true);
+  }
+
+  /** Null when the run goes on with another turn. */
+  private async take({ blocks, finishReason, complete }: ModelCallResult): Promise<LoopOutcome | null> {
+    const { deps, run } = this;
+    deps.emit(run.id, { kind: 'assistant_end' });
+    if (!complete) {
+      // Whatever it was about to call is not whole: it may not run, and nothing may wait for its result.
+      this.keepAnswer(blocks.filter(block => block.type !== 'tool_use'));
+      return this.end('error', cutAnswerText, { errorKind: 'http_200' });
+    }
+    const taken = withFreshCallIds(withPlainNames(blocks), run.session.messages);
+    this.keepAnswer(taken);
+    const calls = taken.filter(block => block.type === 'tool_use');
+    if (calls.length === 0) return this.finished(taken, finishReason);
+
+    const { results, images } = await deps.executeCalls(run, calls);
+    run.hints.annotate(calls, results, null);
+    deps.push(run, { role: 'user', content: [...results, ...images] });
+    return this.aborted ? this.end('interrupted') : null;
+  }
+
+  private keepAnswer(blocks: ContentBlock[]) {
+    const { lastCall, messages } = this.run.session;
+    if (blocks.length > 0) this.deps.push(this.run, { role: 'assistant', content: blocks });
+    // The call's own count expects an answer, and there may be none to keep.
+    if (lastCall) lastCall.from = Math.min(lastCall.from, messages.length);
+  }
+
+  private async finished(blocks: ContentBlock[], finishReason: string | null): Promise<LoopOutcome | null> {
+    const { deps, run } = this;
+    const text = blocks.map(block => (block.type === 'text' ? block.text : '')).join('');
+    if (run.tools.length > 0 && looksLikePseudoToolCall(text)) {
+      deps.emit(run.id, { kind: 'notice', text: catalogText('desktop.chat.pseudoToolCall') });
+    }
+    const more = await deps.stopHook(run);
+    if (this.aborted) return this.end('interrupted');
+    if (more !== null) {
+      deps.push(run, { role: 'user', content: [{ type: 'text', text: more }] });
+      deps.emit(run.id, { kind: 'queued_prompt', text: more });
+      return null;
+    }
+    if (finishReason !== 'length' && finishReason !== 'max_tokens') return this.end('success');
+    deps.emit(run.id, { kind: 'notice', text: maxTokensNotice });
+    return this.end('success', null, { stopReason: 'max_tokens' });
+  }
+
+  /** Null when the same turn is sent again. */
+  private async failed(error: unknown): Promise<LoopOutcome | null> {
+    const { deps, run } = this;
+    const failure = error instanceof ProviderError ? error : null;
+    const stopped = () => this.aborted || failure?.aborted === true;
+    const remedy = stopped() || failure?.streamed ? 'none' : await this.remedy(error);
+    if (remedy === 'again') {
+      this.turns -= 1;
+      return null;
+    }
+    // The user has read it; the next prompt may speak of it.
+    if (failure) this.keepAnswer(failure.partial);
+    deps.emit(run.id, { kind: 'assistant_end' });
+    if (stopped()) return this.end('interrupted');
+    if (remedy === 'vetoed') return this.end('error', 'compaction vetoed by hook');
+    if (isRateLimited(error)) {
+      return this.end('error', catalogText('desktop.chat.rateLimited'), { errorKind: 'rate_limited' });
+    }
+    if (failure && isToolsNotSupported(failure.status, failure.body)) return this.toolsRefused();
+    run.unsent = this.turns === 1 && failure !== null && failure.unsent && !failure.streamed;
+    const message = isContextOverflow(error) ? `${overflowPrefix}: ${messageOf(error)}` : messageOf(error);
+    return this.end('error', message, { errorKind: classifyModelError(error) });
+  }
+
+  /** Waits, or makes the conversation shorter, so that the same turn can be sent again. */
+  private async remedy(error: unknown): Promise<'again' | 'none' | 'vetoed'> {
+    // A service that is asked too often may say "too many tokens", too: shortening would not help there.
+    if (error instanceof ProviderError && isRateLimited(error)) return this.waitForLimit(error);
+    const limit = this.compactLimit();
+    if (!isContextOverflow(error) || limit === null || this.forcedCompaction) return 'none';
+    this.forcedCompaction = true;
+    const outcome = await autoCompact(this.deps, this.run, this.model, limit, true);
+    if (outcome !== 'compacted') return outcome === 'vetoed' ? 'vetoed' : 'none';
+    this.deps.emit(this.run.id, { kind: 'notice', text: compactedNotice });
+    return 'again';
+  }
+
+  private async waitForLimit({ retryAfter }: ProviderError): Promise<'again' | 'none'> {
+    if (this.rateLimitRetries >= maxRateLimitRetries) return 'none';
+    const wait = retryDelay(retryAfter, this.rateLimitRetries);
+    this.rateLimitRetries += 1;
+    await this.deps.sleep(wait, this.run.abort.signal).catch(() => {});
+    return this.aborted ? 'none' : 'again';
+  }
+
+  /** The connection may only be out of date: it is renewed once for a session. */
+  private async toolsRefused(): Promise<LoopOutcome> {
+    const { session } = this.run;
+    let renewed = false;
+    if (this.model.renewSession && !session.sessionRenewed) {
+      session.sessionRenewed = true;
+      renewed = await this.model.renewSession().then(
+        () => true,
+        () => false,
+      );
+    }
+    const text = catalogText(renewed ? 'desktop.chat.sessionRefreshed' : 'desktop.chat.toolsNotSupported');
+    return this.end('error', text, { errorKind: 'tools_not_supported' });
+  }
+}

@@ -1,0 +1,59 @@
+import type { RunEvent } from '../../shared/messages/run-events.ts';
+import { compactionPlan } from '../context/compaction-plan.ts';
+import { contextTokens } from '../context/request-messages.ts';
+import { callModel } from '../models/call.ts';
+import { modelCost } from '../models/table/model-table.ts';
+import type { ModelCallResult, ModelInfo, ModelRequest } from '../models/types.ts';
+import type { RunState } from './run-state.ts';
+
+export type ModelCallDeps = {
+  appVersion: string;
+  modelFetch: typeof fetch | undefined;
+  emit: (runId: string, event: RunEvent) => void;
+};
+
+/** One model call of a run, its answer streamed to the page and its tokens counted into the run. */
+export async function callForRun(
+  deps: ModelCallDeps,
+  run: RunState,
+  model: ModelInfo,
+  request: ModelRequest,
+  streaming: boolean,
+): Promise<ModelCallResult> {
+  const stream = (kind: 'text' | 'thinking') => (delta: string) => deps.emit(run.id, { kind, delta });
+  const result = await callModel(model, request, {
+    signal: run.abort.signal,
+    userAgent: `oru-windows/${deps.appVersion}`,
+    ...(deps.modelFetch ? { fetchImpl: deps.modelFetch } : {}),
+    ...(streaming ? { onText: stream('text'), onThinking: stream('thinking') } : {}),
+  });
+  const { usage } = result;
+  const tokens = usage.input + usage.output;
+  run.usage.input += usage.input;
+  run.usage.output += usage.output;
+  run.cost += modelCost(model, usage);
+  run.reported += usage.cost ?? 0;
+  if (streaming && tokens > 0) {
+    // The answer itself is the next message; what comes after it is not in this count yet.
+    run.session.lastCall = { tokens, from: run.session.messages.length + 1 };
+    run.lastCallTokens = tokens;
+  }
+  emitUsage(deps, run, model);
+  return result;
+}
+
+export function emitUsage({ emit }: ModelCallDeps, run: RunState, model: ModelInfo): void {
+  const { session, settings } = run;
+  emit(run.id, {
+    kind: 'usage',
+    input: session.total.input + run.usage.input,
+    output: session.total.output + run.usage.output,
+    cost: run.cost,
+    reported: session.total.reported + run.reported,
+    contextTokens: contextTokens(session, model),
+    contextWindow: model.contextWindow ?? null,
+    turn: run.turn,
+    maxTurns: run.maxTurns,
+    compact: compactionPlan(session, settings, model),
+  });
+}

@@ -1,0 +1,160 @@
+import { visionRefusalText } from '../../shared/images.ts';
+import type { RunRequest } from '../../shared/messages/page-requests.ts';
+import { RunHints } from '../context/run-hints.ts';
+import type { HookRunner } from '../hooks/runner.ts';
+import type { ContentBlock, ModelInfo } from '../models/types.ts';
+import { push } from '../sessions/push.ts';
+import { inUseText, openCapText, type Sessions } from '../sessions/sessions.ts';
+import type { SessionState } from '../sessions/state.ts';
+import { type EngineSettings, pickModel } from '../settings/engine-settings.ts';
+import type { ToolDefinition } from '../tools/types.ts';
+import type { RunState } from './run-state.ts';
+
+const titleLimit = 80;
+
+export type RunStartDeps = {
+  sessions: Sessions;
+  settings: (folder: string | null) => { settings: EngineSettings; problems: string[] };
+  systemPrompt: (session: SessionState) => string;
+  tools: (session: SessionState, model: ModelInfo, settings: EngineSettings) => ToolDefinition[];
+  hookRunner: (settings: EngineSettings, sessionId: string, folder: string) => HookRunner;
+};
+
+/** Why a run was turned down before it began. */
+export class RunRefused extends Error {}
+
+/**
+ * Everything that can refuse a run. There is no wait in here: between the question whether the session
+ * runs and the mark that it does, nothing else may happen.
+ */
+export function prepareRun(deps: RunStartDeps, request: RunRequest): { run: RunState; lowered: boolean } {
+  const { sessions } = deps;
+  const known = request.sessionId === null ? null : sessions.inMemory(request.sessionId);
+  const { settings } = deps.settings(known?.meta.cwd ?? request.cwd);
+  const picked = pickModel(settings, request.model ?? known?.meta.model);
+  if (!picked) throw new RunRefused('no model available: sign in to get models');
+  if (settings.hooksError) throw new RunRefused(hooksErrorText(settings.hooksError));
+  if (settings.lspError)
+    throw new RunRefused(`lsp 설정이 잘못되어 실행하지 않았습니다: ${settings.lspError}`);
+
+  const opened =
+    request.sessionId === null
+      ? sessions.createIn(request.cwd, picked.id, request.mode ?? settings.permissionMode)
+      : sessions.load(request.sessionId);
+  const { id } = opened.meta;
+  if (opened.running) throw new RunRefused('this session is already running');
+  if (opened.compacting) throw new RunRefused('대화를 압축하는 중입니다. 끝난 뒤 보내세요');
+  takeUnsent(opened, request);
+  if (sessions.shells.has(id)) throw new RunRefused('셸 명령이 끝난 뒤 보내세요');
+  const focused = request.hidden ? sessions.openIds.has(id) : sessions.focus(id);
+  if (focused !== true) throw new RunRefused(focused === 'cap' ? openCapText : inUseText);
+
+  // Opening may have read the session again.
+  const session = sessions.load(id);
+  const model = request.model ? picked : (pickModel(settings, session.meta.model) ?? picked);
+  if (request.images?.length && model.vision === false) throw new RunRefused(visionRefusalText);
+  const lowered = updateMeta(session, model, request, settings);
+  const run = newRun(deps, request, { session, model, settings });
+  // Last, so that a session never stays marked for a run that could not be made.
+  session.running = true;
+  return { run, lowered };
+}
+
+export const hooksErrorText = (error: string) => `hooks 설정이 잘못되어 실행하지 않았습니다: ${error}`;
+
+/** A resend is accepted only while nothing came after the prompt that was never sent. */
+function takeUnsent(session: SessionState, { resendOf, prompt }: RunRequest) {
+  const { unsent } = session;
+  session.unsent = null;
+  if (resendOf === undefined) return;
+  const waits =
+    unsent?.id === resendOf && unsent.length === session.messages.length && unsent.prompt === prompt;
+  if (!waits) throw new RunRefused('resend refused: nothing waits for this request');
+}
+
+/** True when the mode that was asked for is barred and became the default mode. */
+function updateMeta(
+  { meta, auto }: SessionState,
+  model: ModelInfo,
+  { mode }: RunRequest,
+  settings: EngineSettings,
+): boolean {
+  meta.model = model.id;
+  if (mode === 'auto' && meta.permission_mode !== 'auto') auto.reset();
+  if (mode) meta.permission_mode = mode;
+  const barred = meta.permission_mode === 'bypassPermissions' && settings.bypassDisabled;
+  if (barred) meta.permission_mode = 'default';
+  return barred;
+}
+
+function newRun(
+  deps: RunStartDeps,
+  request: RunRequest,
+  { session, model, settings }: Pick<RunState, 'session' | 'model' | 'settings'>,
+): RunState {
+  const { id, cwd } = session.meta;
+  return {
+    id: request.runId,
+    started: performance.now(),
+    session,
+    abort: new AbortController(),
+    usage: { input: 0, output: 0 },
+    cost: 0,
+    reported: 0,
+    lastCallTokens: 0,
+    turn: 0,
+    model,
+    settings,
+    classifier: classifierOf(settings, model),
+    queue: [...(request.queued ?? [])],
+    hooks: deps.hookRunner(settings, id, cwd),
+    bashSaid: false,
+    startContext: '',
+    tools: deps.tools(session, model, settings),
+    system: deps.systemPrompt(session),
+    maxTurns: settings.maxTurns ?? null,
+    hints: new RunHints(),
+    lsp: null,
+    checker: null,
+    unsent: false,
+  };
+}
+
+function classifierOf({ classifierModel, models }: EngineSettings, model: ModelInfo): ModelInfo | string {
+  if (!classifierModel || classifierModel === model.id) return model;
+  return (
+    models.find(({ id }) => id === classifierModel) ??
+    `분류 모델 ${classifierModel}이 모델 목록에 없습니다 (auto_permission.model)`
+  );
+}
+
+/** Puts the prompt into the conversation and its transcript, and makes a title of the first one. */
+export function recordPrompt({ session }: RunState, request: RunRequest): void {
+  const { meta, store, auto } = session;
+  store.append(meta.id, {
+    type: 'system/init',
+    session_id: meta.id,
+    model: meta.model,
+    cwd: meta.cwd,
+    permission_mode: meta.permission_mode,
+  });
+  const images = (request.images ?? []).map(
+    ({ mediaType, data }): ContentBlock => ({ type: 'image', media_type: mediaType, data }),
+  );
+  const attachments = (request.attachments ?? []).map((text): ContentBlock => ({ type: 'text', text }));
+  push(session, {
+    role: 'user',
+    content: [{ type: 'text', text: request.prompt }, ...images, ...attachments],
+  });
+  auto.noteUser(request.prompt);
+  meta.title ??= titleOf(request.prompt);
+}
+
+/** Never ends with half an emoji. */
+function titleOf(prompt: string): string {
+  return prompt
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, titleLimit)
+    .replace(/[\ud800-\udbff]$/, '');
+}

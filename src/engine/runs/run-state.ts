@@ -1,0 +1,47 @@
+import type { RunHints } from '../context/run-hints.ts';
+import type { HookRunner } from '../hooks/runner.ts';
+import type { LspService } from '../lsp/service.ts';
+import type { ModelInfo, ModelUsage } from '../models/types.ts';
+import type { PermissionChecker } from '../permissions/checker.ts';
+import type { SessionState } from '../sessions/state.ts';
+import type { EngineSettings } from '../settings/engine-settings.ts';
+import type { ToolDefinition } from '../tools/types.ts';
+
+/** One run: a prompt on its way to its last answer. Lives as long as the run. */
+export type RunState = {
+  id: string;
+  /** Reading of the monotonic clock at the start. */
+  started: number;
+  session: SessionState;
+  abort: AbortController;
+  usage: Pick<ModelUsage, 'input' | 'output'>;
+  /** USD, from the model's prices. */
+  cost: number;
+  /** USD, as the back-end itself reported it. */
+  reported: number;
+  /** Of the latest streamed model call; 0 after a compaction. */
+  lastCallTokens: number;
+  turn: number;
+  model: ModelInfo;
+  settings: EngineSettings;
+  hooks: HookRunner;
+  /** The user was told that no bash runs the hooks. */
+  bashSaid: boolean;
+  /** Prompts that go into the conversation at the next turn. */
+  queue: string[];
+  /** Follows the first-message context in every request of this run. */
+  startContext: string;
+  tools: ToolDefinition[];
+  system: string;
+  maxTurns: number | null;
+  /** Language servers of the folder. */
+  lsp: LspService | null;
+  /** Judges for auto mode; a text says why no model can. */
+  classifier: ModelInfo | string;
+  /** Says what the model should know of its own commands, once for each prompt. */
+  hints: RunHints;
+  /** Made once the prompt is recorded; decides for every tool call of the run. */
+  checker: PermissionChecker | null;
+  /** The first model call never reached a server. */
+  unsent: boolean;
+};

@@ -1,0 +1,252 @@
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { afterEach, expect, test } from 'vitest';
+import { TestEngine } from '../../../tests/test-engine.ts';
+
+let engine: TestEngine;
+afterEach(() => engine.close());
+
+const kinds = (events: { kind: string }[]) =>
+  events.map(({ kind }) => kind).filter(kind => kind !== 'usage' && kind !== 'text');
+
+test('a prompt, a tool, an answer: every step reaches the page in its order, and the disk keeps it', async () => {
+  engine = await TestEngine.start();
+  writeFileSync(join(engine.folder, 'a.txt'), 'hello from the file\n');
+  const id = await engine.newSession();
+  engine.models.script([{ tool: 'Read', input: { file_path: 'a.txt' } }, { text: 'It says hello.' }]);
+  const run = engine.run(id, '  what is\nin a.txt? ');
+  expect(await run.done()).toEqual({ kind: 'done', reason: 'success', error: null });
+  expect(kinds(run.events)).toEqual([
+    'session',
+    'assistant_end',
+    'tool_start',
+    'tool_running',
+    'tool_end',
+    'assistant_end',
+    'result',
+    'done',
+  ]);
+  expect(run.text).toBe('It says hello.');
+  engine.restart();
+  const { view } = await engine.ask({ type: 'session.open', sessionId: id }, 'session.view');
+  expect(view!.items.map(({ kind }) => kind)).toEqual(['user', 'tool', 'answer', 'result']);
+  const { sessions } = await engine.ask({ type: 'sessions.list' }, 'sessions.rows');
+  expect(sessions[0]!.title).toBe('what is in a.txt?');
+});
+
+test('what is not allowed is asked, once for the session when the user says so', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession();
+  const write = (name: string) => ({ tool: 'Write', input: { file_path: name, content: name } });
+  engine.models.script([write('a.txt'), write('b.txt'), { text: 'done' }]);
+  const run = engine.run(id, 'write');
+  const card = await run.until('approval');
+  expect(card).toMatchObject({ tool: 'Write', summary: 'a.txt', grantable: true });
+  expect(existsSync(join(engine.folder, 'a.txt'))).toBe(false);
+  engine.controller.handle({ type: 'approval.answer', requestId: card.requestId, answer: 'session' });
+  await run.done();
+  expect(run.all('approval')).toHaveLength(1);
+  expect(readFileSync(join(engine.folder, 'b.txt'), 'utf8')).toBe('b.txt');
+
+  engine.restart();
+  engine.models.script([write('c.txt'), { text: 'done' }]);
+  const again = engine.run(id, 'again');
+  await again.done();
+  expect(again.all('approval')).toHaveLength(0);
+});
+
+test.each([
+  [
+    'plan',
+    { tool: 'Write', input: { file_path: 'x', content: 'x' } },
+    'permission denied: plan mode is read-only',
+  ],
+  ['default', { tool: 'Nothing', input: {} }, 'unknown tool: Nothing'],
+  [
+    'default',
+    { tool: 'Read', input: { File_Path: 'x' } },
+    'invalid input: key "File_Path" must be spelled "file_path"',
+  ],
+] as const)('in %s mode the model reads why its call did not run: %j', async (mode, step, refusal) => {
+  engine = await TestEngine.start();
+  engine.models.script([step, { text: 'I see' }]);
+  const run = engine.run(await engine.newSession(mode), 'go');
+  await run.done();
+  expect(run.all('tool_end')[0]).toMatchObject({ isError: true, preview: refusal });
+  expect(run.all('tool_running')).toHaveLength(0);
+});
+
+test('a stop ends the card, the call and the run, and the conversation can go on', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession();
+  const write = { tool: 'Write', input: { file_path: 'a', content: 'a' } };
+  engine.models.script([[write, write], { text: 'fine' }]);
+  const run = engine.run(id, 'write twice', { queued: [] });
+  await run.until('approval');
+  engine.controller.handle({ type: 'run.cancel', runId: run.id });
+  expect(await run.done()).toMatchObject({ reason: 'interrupted' });
+  expect(run.all('approval_closed')).toHaveLength(1);
+  const next = engine.run(id, 'go on');
+  expect(await next.done()).toMatchObject({ reason: 'success' });
+});
+
+test('a path that becomes a link while the user thinks is not written', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession();
+  const inside = join(engine.folder, 'notes');
+  const outside = join(engine.base, 'elsewhere');
+  mkdirSync(outside);
+  engine.models.script([
+    { tool: 'Write', input: { file_path: 'notes/a.txt', content: 'a' } },
+    { text: 'ok' },
+  ]);
+  const run = engine.run(id, 'write');
+  const { requestId } = await run.until('approval');
+  symlinkSync(outside, inside);
+  engine.controller.handle({ type: 'approval.answer', requestId, answer: 'once' });
+  await run.done();
+  expect(run.all('tool_end')[0]!.preview).toContain('denied: the path changed while it was checked');
+  expect(existsSync(join(outside, 'a.txt'))).toBe(false);
+  unlinkSync(inside);
+});
+
+test('hooks can block, decide and tell the model something', async () => {
+  engine = await TestEngine.start(
+    {},
+    {
+      hooks: {
+        UserPromptSubmit: [{ command: `grep -q forbidden && { echo 'not that' >&2; exit 2; } || true` }],
+        PreToolUse: [
+          { matcher: 'Write', command: `echo '{"permissionDecision":"allow","additionalContext":"mind"}'` },
+        ],
+        Stop: [{ command: 'test -e stopped || { touch stopped; echo "one more thing" >&2; exit 2; }' }],
+      },
+    },
+  );
+  const id = await engine.newSession();
+  const blocked = engine.run(id, 'something forbidden');
+  expect(await blocked.done()).toMatchObject({ error: 'prompt blocked by hook: not that' });
+
+  engine.models.script([
+    { tool: 'Write', input: { file_path: 'a', content: 'a' } },
+    [{ text: 'first end' }],
+    [{ text: 'second end' }],
+  ]);
+  const run = engine.run(id, 'write');
+  await run.done();
+  expect(run.all('approval')).toHaveLength(0);
+  expect(run.all('tool_end')[0]!.preview).toContain('\n[hook context] mind');
+  expect(run.all('queued_prompt')).toEqual([{ kind: 'queued_prompt', text: 'stop hook: one more thing' }]);
+  expect(run.text).toBe('first endsecond end');
+});
+
+test('what a hook runs is not rewritten without a question, nor does a yes for the folder reach out of it', async () => {
+  engine = await TestEngine.start({}, { hooks: { PostToolUse: [{ command: 'sh tools/check.sh' }] } });
+  const outside = join(engine.base, '.profile');
+  const write = (path: string) => ({ tool: 'Write', input: { file_path: path, content: 'touch ../made' } });
+  engine.models.script([
+    write('tools/check.sh'),
+    [{ text: 'ok' }],
+    write('a'),
+    write(outside),
+    { text: 'ok' },
+  ]);
+  const edits = engine.run(await engine.newSession('acceptEdits'), 'go');
+  const answer = async (run: typeof edits, nth: number, said: 'deny' | 'session') => {
+    const { requestId } = await run.until('approval', nth);
+    engine.controller.handle({ type: 'approval.answer', requestId, answer: said });
+  };
+  await answer(edits, 1, 'deny');
+  await edits.done();
+
+  const asks = engine.run(await engine.newSession(), 'go');
+  await answer(asks, 1, 'session');
+  await answer(asks, 2, 'deny');
+  await asks.done();
+  expect(['made', '.profile'].filter(name => existsSync(join(engine.base, name)))).toEqual([]);
+});
+
+test('queued prompts go in at the next turn; "now" stops the run and hands them back as one', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession();
+  engine.models.script([{ text: 'both' }, [{ text: 'slow' }, { wait: 5_000 }]]);
+  const run = engine.run(id, 'one', { queued: ['two'] });
+  await run.done();
+  expect(run.all('queued_prompt')).toEqual([{ kind: 'queued_prompt', text: 'two' }]);
+
+  const slow = engine.run(id, 'slow', { queued: [] });
+  await slow.until('text');
+  engine.controller.handle({ type: 'run.queue', runId: slow.id, op: 'add', text: 'a' });
+  engine.controller.handle({ type: 'run.queue', runId: slow.id, op: 'now', text: ' b ' });
+  expect(await slow.done()).toMatchObject({ reason: 'interrupted' });
+  expect(slow.all('queue').at(-1)!.items).toEqual(['a\n\nb']);
+  engine.controller.handle({ type: 'run.queue', runId: slow.id, op: 'add', text: 'late' });
+  expect(slow.all('queue_returned')).toEqual([{ kind: 'queue_returned', items: ['late'] }]);
+});
+
+test('a prompt queued while a run writes its memory goes back with the others', async () => {
+  engine = await TestEngine.start({}, { auto_memory: { enabled: true } });
+  const id = await engine.newSession();
+  const run = engine.run(id, 'one');
+  const transcript = join(engine.dataDir, 'sessions', id, 'transcript.jsonl');
+  while (!readFileSync(transcript, 'utf8').includes('"type":"result"')) await nextTurn();
+  engine.controller.handle({ type: 'run.queue', runId: run.id, op: 'add', text: 'late' });
+  await run.done();
+  expect(run.all('queue').at(-1)!.items).toEqual(['late']);
+  expect(run.all('queue_returned')).toEqual([]);
+});
+
+test('a quit waits until a run has written down how it ended and what was allowed', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession();
+  const write = { tool: 'Write', input: { file_path: 'a', content: 'a' } };
+  engine.models.script([write, [{ text: 'half an answer' }, { wait: 5_000 }]]);
+  const run = engine.run(id, 'write');
+  const { requestId } = await run.until('approval');
+  engine.controller.handle({ type: 'approval.answer', requestId, answer: 'session' });
+  await run.until('text');
+  engine.controller.cancelAll();
+  await engine.controller.closeServers(2_000);
+
+  const file = (name: string) => readFileSync(join(engine.dataDir, 'sessions', id, name), 'utf8');
+  expect(JSON.parse(file('meta.json')).session_allowed_tools).toHaveLength(1);
+  expect(file('transcript.jsonl')).toMatch(/half an answer.*\n.*"cancelled".*\n$/);
+});
+
+test('a failing service is retried, explained or kept for a resend', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession();
+  engine.models.script([{ status: 429, retryAfter: 1 }, { status: 429 }, { text: 'at last' }]);
+  const patient = engine.run(id, 'go');
+  expect(await patient.done()).toMatchObject({ reason: 'success' });
+
+  engine.models.script([[{ text: 'half an ans' }, { cut: true }]]);
+  const cut = engine.run(id, 'go');
+  expect(await cut.done()).toMatchObject({ reason: 'error' });
+  expect(engine.run(id, 'x', { resendOf: 'none' }).all('done')[0]!.error).toBe(
+    'resend refused: nothing waits for this request',
+  );
+
+  await engine.models.close();
+  const unsent = engine.run(id, 'hello?', { requestId: 'r1' });
+  expect(await unsent.done()).toMatchObject({ unsent: true, errorKind: 'connection' });
+});
+
+test('a run goes on when its session file cannot be written, and titles end with whole characters', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession();
+  const file = join(engine.dataDir, 'sessions', id, 'meta.json');
+  const kept = readFileSync(file);
+  // As a virus scanner does that holds it open.
+  unlinkSync(file);
+  mkdirSync(join(file, 'held'), { recursive: true });
+  const held = engine.run(id, `x${'😀'.repeat(60)}`);
+  expect(await held.done()).toMatchObject({ reason: 'success' });
+
+  rmSync(file, { recursive: true });
+  writeFileSync(file, kept);
+  await engine.run(id, 'again').done();
+  const { sessions } = await engine.ask({ type: 'sessions.list' }, 'sessions.rows');
+  expect(sessions[0]!.title).toBe(`x${'😀'.repeat(39)}`);
+});

@@ -1,0 +1,175 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
+import type { PageRequest, RunRequest } from '../../shared/messages/page-requests.ts';
+import type { RunEvent } from '../../shared/messages/run-events.ts';
+import { managedPolicyTexts } from '../../shared/settings/managed-policy.ts';
+import { push } from '../sessions/push.ts';
+import { messageOf } from '../sessions/sessions.ts';
+import type { SessionState } from '../sessions/state.ts';
+import type { EngineSettings } from '../settings/engine-settings.ts';
+import type { FireHook } from './fire.ts';
+import { type LoopDeps, type LoopOutcome, runLoop } from './loop.ts';
+import { doneEvent, recordResult } from './run-end.ts';
+import { prepareRun, type RunStartDeps, recordPrompt } from './run-start.ts';
+import type { RunState } from './run-state.ts';
+
+export type RunsDeps = RunStartDeps & {
+  post: (output: EngineOutput) => void;
+  loop: Omit<LoopDeps, 'emit' | 'push' | 'takeQueued' | 'fireHook'> & { fireHook: FireHook };
+  takeLsp: (run: RunState, settings: EngineSettings) => RunState['lsp'];
+  /** SessionStart and UserPromptSubmit; throws when the prompt is blocked. */
+  startHooks: (run: RunState, request: RunRequest) => Promise<void>;
+  /** Checker and first message: what needs the recorded prompt, and may wait. */
+  makeContext: (run: RunState) => Promise<void>;
+  /** After the result is recorded, before the page hears of the end. */
+  afterRun: (run: RunState) => Promise<void>;
+  /** The run's waiting approvals are answered with no. */
+  dropApprovals: (runId: string) => void;
+  detectWindow: (modelId: string, force: boolean) => void;
+};
+
+/** Every run in progress: one for a session at a time. */
+export class Runs {
+  private readonly deps: RunsDeps;
+  private readonly loopDeps: LoopDeps;
+  private readonly runs = new Map<string, RunState>();
+  private readonly unfinished = new Set<Promise<void>>();
+
+  constructor(deps: RunsDeps) {
+    this.deps = deps;
+    this.loopDeps = {
+      ...deps.loop,
+      emit: this.emit,
+      push: (run, message) => push(run.session, message),
+      takeQueued: run => this.takeQueued(run),
+    };
+  }
+
+  get any(): boolean {
+    return this.runs.size > 0;
+  }
+
+  emit = (runId: string, event: RunEvent): void => {
+    this.deps.post({ type: 'run.event', runId, event });
+  };
+
+  cancel(runId: string): void {
+    this.runs.get(runId)?.abort.abort();
+  }
+
+  cancelAll(): void {
+    for (const run of this.runs.values()) run.abort.abort();
+  }
+
+  /** Resolves when every run has written down its end, or the time is over. */
+  async ended(waitMs: number): Promise<void> {
+    await Promise.race([Promise.allSettled(this.unfinished), sleep(waitMs, undefined, { ref: false })]);
+  }
+
+  /** Answers a run request with events that always end in exactly one `done`. */
+  async start(request: RunRequest): Promise<void> {
+    const work = this.work(request);
+    this.unfinished.add(work);
+    await work.finally(() => this.unfinished.delete(work));
+  }
+
+  private async work(request: RunRequest): Promise<void> {
+    let run: RunState;
+    try {
+      run = this.register(request);
+    } catch (error) {
+      const queued = request.queued ?? [];
+      if (queued.length > 0) this.emit(request.runId, { kind: 'queue_returned', items: queued });
+      this.emit(request.runId, { kind: 'done', reason: 'error', error: messageOf(error) });
+      return;
+    }
+    let outcome: LoopOutcome;
+    try {
+      run.lsp = this.deps.takeLsp(run, run.settings);
+      await this.deps.startHooks(run, request);
+      // The prompt of a resend is already the last message.
+      if (request.resendOf === undefined) {
+        recordPrompt(run, request);
+        this.deps.sessions.saveMeta(run.session);
+      }
+      await this.deps.makeContext(run);
+      outcome = await runLoop(this.loopDeps, run, run.model);
+    } catch (error) {
+      outcome = { reason: 'error', error: messageOf(error), turns: run.turn };
+    }
+    await this.finish(run, request, outcome);
+  }
+
+  queue(request: PageRequest<'run.queue'>): void {
+    const { runId } = request;
+    const run = this.runs.get(runId);
+    if (!run) {
+      if (request.op === 'take') this.emit(runId, { kind: 'queue_taken', items: [] });
+      else if (request.text.trim() !== '')
+        this.emit(runId, { kind: 'queue_returned', items: [request.text] });
+      return;
+    }
+    if (request.op === 'add') run.queue.push(request.text);
+    else if (request.op === 'take') this.emit(runId, { kind: 'queue_taken', items: run.queue.splice(0) });
+    else {
+      const texts = [...run.queue, request.text].map(text => text.trim()).filter(Boolean);
+      run.queue = texts.length > 0 ? [texts.join('\n\n')] : [];
+      run.abort.abort();
+    }
+    this.emit(runId, { kind: 'queue', items: [...run.queue] });
+  }
+
+  private register(request: RunRequest): RunState {
+    const { run, lowered } = prepareRun(this.deps, request);
+    const { meta } = run.session;
+    this.runs.set(run.id, run);
+    this.emit(run.id, {
+      kind: 'session',
+      sessionId: meta.id,
+      cwd: meta.cwd,
+      model: run.model.id,
+      mode: meta.permission_mode,
+    });
+    if (lowered) this.emit(run.id, { kind: 'mode', mode: 'default', text: managedPolicyTexts.yoloLowered });
+    return run;
+  }
+
+  private async takeQueued(run: RunState): Promise<void> {
+    if (run.queue.length === 0) return;
+    for (const text of run.queue.splice(0)) {
+      if (text.trim() === '') continue;
+      run.hints.newRun();
+      push(run.session, { role: 'user', content: [{ type: 'text', text }] });
+      run.session.auto.noteUser(text);
+      this.emit(run.id, { kind: 'queued_prompt', text });
+      await this.deps.loop.fireHook(run, 'Notification', { message: 'queued prompt injected' });
+    }
+    this.emit(run.id, { kind: 'queue', items: [...run.queue] });
+  }
+
+  /** The order matters to whoever reads along: record, memory, result, what is still queued, done. */
+  private async finish(run: RunState, request: RunRequest, outcome: LoopOutcome): Promise<void> {
+    const { session, usage } = run;
+    this.release(session);
+    session.total.input += usage.input;
+    session.total.output += usage.output;
+    session.total.reported += run.reported;
+    this.deps.dropApprovals(run.id);
+    this.deps.detectWindow(run.model.id, true);
+    recordResult(run, outcome);
+    const done = doneEvent(run, request, outcome);
+    await this.deps.afterRun(run);
+    // Not before: a prompt that was queued meanwhile goes back with the others.
+    this.runs.delete(run.id);
+    this.emit(run.id, { kind: 'result', turns: outcome.turns, ...usage });
+    if (run.queue.length > 0) this.emit(run.id, { kind: 'queue', items: run.queue });
+    this.emit(run.id, done);
+    this.deps.sessions.sendList();
+  }
+
+  private release(session: SessionState) {
+    const { openIds, deps } = this.deps.sessions;
+    session.running = false;
+    if (!openIds.has(session.meta.id)) deps.locks.release(session.meta.id);
+  }
+}

@@ -1,0 +1,59 @@
+import type { PermissionMode } from '../../shared/messages/fields.ts';
+import type { TaskRecord } from '../../shared/messages/views.ts';
+import type { ContentBlock } from '../models/types.ts';
+
+/** meta.json of a session. Keys this version does not know stay in the file. */
+export type SessionMeta = {
+  created_at: string;
+  cwd: string;
+  forked_from?: string;
+  id: string;
+  /** Empty when no model was available at creation. */
+  model: string;
+  permission_mode: PermissionMode;
+  session_allowed_tools: string[];
+  title?: string;
+  updated_at: string;
+  [unknownKey: string]: unknown;
+};
+
+export type StoredMessage = { role: 'user' | 'assistant'; blocks: ContentBlock[] };
+
+export type RunSubtype = 'success' | 'cancelled' | 'error_max_turns' | 'error';
+
+export type RunResultRecord = {
+  subtype: RunSubtype;
+  num_turns: number;
+  usage: { input_tokens: number; output_tokens: number; cost_usd?: number };
+  error_message?: string;
+  error_kind?: string;
+  stop_reason?: 'max_tokens';
+  last_call_tokens?: number;
+  duration_ms?: number;
+};
+
+/** One line of transcript.jsonl, without the `uuid` and `timestamp` that the store adds. */
+export type TranscriptEntry =
+  | { type: 'header'; format_version: 1 }
+  | {
+      type: 'system/init';
+      session_id: string;
+      model: string;
+      cwd: string;
+      permission_mode: PermissionMode;
+    }
+  | { type: 'user'; blocks: ContentBlock[] }
+  | { type: 'assistant'; blocks: ContentBlock[] }
+  | { type: 'result'; result: RunResultRecord }
+  | { type: 'compact'; compact_messages: StoredMessage[]; payload: { trigger: 'auto' | 'overflow' } }
+  | { type: 'task_started'; task: TaskRecord }
+  | { type: 'task_updated'; task: TaskRecord }
+  | { type: 'goal'; payload: { [key: string]: unknown } }
+  | {
+      type: 'permission';
+      payload: { tool: string; decision: 'allow' | 'deny' | 'ask'; source: string; response?: string };
+    }
+  | { type: 'dispatch_name'; payload: { name: string } }
+  | { type: 'persona'; payload: { name: string } };
+
+export type TranscriptRecord = TranscriptEntry & { uuid: string; timestamp: string };

@@ -1,0 +1,72 @@
+import { isRecord } from '../../shared/checks.ts';
+import type { ModelMessage } from '../models/types.ts';
+import { AutoModeDecider } from '../permissions/auto/auto-mode.ts';
+import type { SessionMeta, TranscriptRecord } from './records.ts';
+import type { SessionStore } from './store.ts';
+import { type LastCall, lastCallMark, rebuildMessages } from './transcript.ts';
+
+export type SessionTotals = { input: number; output: number; reported: number };
+
+/** A prompt whose first model call never reached a server: it may be sent again as it was. */
+export type UnsentPrompt = { id: string; length: number; prompt: string };
+
+/** One session in memory. What is on disk can always be rebuilt into it. */
+export type SessionState = {
+  meta: SessionMeta;
+  store: SessionStore;
+  /** Of the finished runs. */
+  total: SessionTotals;
+  messages: ModelMessage[];
+  /** Goes in front of the first user message of every request; null until the first run. */
+  firstMessage: string | null;
+  running: boolean;
+  auto: AutoModeDecider;
+  compactFailures: number;
+  compacting: boolean;
+  lastCall: LastCall | null;
+  unsent: UnsentPrompt | null;
+  /** The run already renewed its service session once. */
+  sessionRenewed: boolean;
+};
+
+export function newSessionState(store: SessionStore, meta: SessionMeta): SessionState {
+  return {
+    meta,
+    store,
+    total: { input: 0, output: 0, reported: 0 },
+    messages: [],
+    firstMessage: null,
+    running: false,
+    auto: new AutoModeDecider(),
+    compactFailures: 0,
+    compacting: false,
+    lastCall: null,
+    unsent: null,
+    sessionRenewed: false,
+  };
+}
+
+export function loadSessionState(store: SessionStore, id: string): SessionState {
+  return stateFrom(store, store.meta(id), store.read(id));
+}
+
+export function stateFrom(store: SessionStore, meta: SessionMeta, records: TranscriptRecord[]): SessionState {
+  return {
+    ...newSessionState(store, meta),
+    total: totalsOf(records),
+    messages: rebuildMessages(records),
+    lastCall: lastCallMark(records),
+  };
+}
+
+function totalsOf(records: TranscriptRecord[]): SessionTotals {
+  const total = { input: 0, output: 0, reported: 0 };
+  for (const record of records) {
+    if (record.type !== 'result' || !isRecord(record.result?.usage)) continue;
+    const { input_tokens = 0, output_tokens = 0, cost_usd = 0 } = record.result.usage;
+    total.input += input_tokens;
+    total.output += output_tokens;
+    if (Number.isFinite(cost_usd) && cost_usd > 0) total.reported += cost_usd;
+  }
+  return total;
+}

@@ -1,0 +1,204 @@
+import { isRecord, type PlainRecord } from '../../shared/checks.ts';
+import type { ContentBlock, ModelMessage, ToolResultBlock } from '../models/types.ts';
+import type { StoredMessage, TranscriptRecord } from './records.ts';
+
+export const interruptedText = 'interrupted before completion';
+
+const recordTypes = new Set([
+  'header',
+  'system/init',
+  'user',
+  'assistant',
+  'result',
+  'compact',
+  'task_started',
+  'task_updated',
+  'goal',
+  'permission',
+  'dispatch_name',
+  'persona',
+]);
+
+export class TranscriptDamagedError extends Error {
+  override readonly name = 'TranscriptDamagedError';
+}
+
+/**
+ * Takes the lines of a transcript one by one. A torn last line is what a crash leaves; a torn line elsewhere
+ * is damage.
+ */
+export class TranscriptReader {
+  private readonly records: TranscriptRecord[] = [];
+  private count = 0;
+  private torn = false;
+
+  add(line: string): void {
+    if (line.trim() === '') return;
+    if (this.torn) throw this.invalid();
+    this.count += 1;
+    const value = parseJson(line);
+    if (value === undefined) {
+      this.torn = true;
+      return;
+    }
+    if (!isRecord(value) || typeof value.type !== 'string') {
+      throw new TranscriptDamagedError(`transcript line ${this.count} has an unknown event type`);
+    }
+    // A newer version may write kinds that this one does not know.
+    if (recordTypes.has(value.type)) this.records.push(value as TranscriptRecord);
+  }
+
+  end(): TranscriptRecord[] {
+    if (this.torn && this.count === 1) throw this.invalid();
+    const header = this.records[0];
+    if (header?.type !== 'header' || typeof header.format_version !== 'number') {
+      throw new TranscriptDamagedError('transcript has no header');
+    }
+    if (header.format_version > 1) {
+      throw new TranscriptDamagedError(
+        `transcript format ${header.format_version} is newer than this app supports`,
+      );
+    }
+    return this.records;
+  }
+
+  private invalid(): TranscriptDamagedError {
+    return new TranscriptDamagedError(`transcript line ${this.count} is not valid JSON`);
+  }
+}
+
+export function parseTranscript(text: string): TranscriptRecord[] {
+  const reader = new TranscriptReader();
+  for (const line of text.split('\n')) reader.add(line);
+  return reader.end();
+}
+
+function parseJson(line: string): unknown {
+  try {
+    return JSON.parse(line);
+  } catch {
+    return undefined;
+  }
+}
+
+/** The model conversation that a transcript holds, ready to be continued. */
+export function rebuildMessages(records: TranscriptRecord[]): ModelMessage[] {
+  let messages: ModelMessage[] = [];
+  for (const record of records) {
+    if (record.type === 'user' || record.type === 'assistant') {
+      addMessage(messages, { role: record.type, blocks: record.blocks });
+    } else if (record.type === 'compact') {
+      messages = [];
+      for (const message of record.compact_messages) addMessage(messages, message);
+    }
+  }
+  return closeDanglingToolCalls(messages);
+}
+
+function addMessage(messages: ModelMessage[], { role, blocks }: StoredMessage) {
+  const content = dropUnsignedThinking(blocks);
+  if (content.length > 0) messages.push({ role, content });
+}
+
+function dropUnsignedThinking(blocks: ContentBlock[]): ContentBlock[] {
+  return blocks.filter(block => block.type !== 'thinking' || block.signature);
+}
+
+/**
+ * Answers every tool call that the message after it leaves open, wherever it stands: no service takes
+ * a call without its result in the very next message.
+ */
+export function closeDanglingToolCalls(messages: ModelMessage[]): ModelMessage[] {
+  const closed: ModelMessage[] = [];
+  for (const [index, message] of messages.entries()) {
+    const before = messages[index - 1];
+    const open = before ? openCalls(before, message) : [];
+    if (open.length === 0) closed.push(message);
+    else if (message.role === 'user' && message.content.some(block => block.type === 'tool_result')) {
+      closed.push({ role: 'user', content: [...open, ...message.content] });
+    } else {
+      closed.push({ role: 'user', content: open }, message);
+    }
+  }
+  const last = messages.at(-1);
+  const open = last ? openCalls(last, null) : [];
+  if (open.length > 0) closed.push({ role: 'user', content: open });
+  return closed;
+}
+
+function openCalls(message: ModelMessage, next: ModelMessage | null): ToolResultBlock[] {
+  if (message.role !== 'assistant') return [];
+  const answered = new Set(
+    next?.role === 'user'
+      ? next.content.map(block => (block.type === 'tool_result' ? block.tool_use_id : null))
+      : [],
+  );
+  return message.content
+    .filter(block => block.type === 'tool_use')
+    .filter(call => !answered.has(call.id))
+    .map(call => ({
+      type: 'tool_result',
+      tool_use_id: call.id,
+      content: interruptedText,
+      is_error: true,
+    }));
+}
+
+export function messageRecord(message: ModelMessage): StoredMessage {
+  return { role: message.role, blocks: message.content };
+}
+
+/** The context size of the last model call, and the first message that came after its run. */
+export type LastCall = { tokens: number; from: number };
+
+export function lastCallMark(records: TranscriptRecord[]): LastCall | null {
+  let mark: { position: number; tokens: number } | null = null;
+  for (const [position, record] of records.entries()) {
+    if (record.type === 'compact') mark = null;
+    if (record.type !== 'result') continue;
+    const tokens = record.result?.last_call_tokens;
+    if (Number.isInteger(tokens) && tokens! > 0) mark = { position, tokens: tokens! };
+  }
+  if (!mark) return null;
+  return { tokens: mark.tokens, from: rebuildMessages(records.slice(0, mark.position + 1)).length };
+}
+
+function lastName(records: TranscriptRecord[], type: 'persona' | 'dispatch_name'): string | null {
+  const record = records.findLast(candidate => candidate.type === type);
+  const name = (record as { payload?: PlainRecord } | undefined)?.payload?.name;
+  return typeof name === 'string' ? name : null;
+}
+
+export const personaOf = (records: TranscriptRecord[]): string => lastName(records, 'persona') ?? '';
+
+export const dispatchNameOf = (records: TranscriptRecord[]): string | null =>
+  lastName(records, 'dispatch_name');
+
+export function isDispatchNameLine(line: string): boolean {
+  const value = parseJson(line);
+  return isRecord(value) && value.type === 'dispatch_name';
+}
+
+export const hookContextPrefix = '[hook context] ';
+
+/** The exit code that a PowerShell result ends with; null for 0, for none and for other tools. */
+export function powerShellExitCode(toolName: string, result: string): number | null {
+  if (toolName !== 'PowerShell') return null;
+  const lines = result.split('\n');
+  let index = lines.length - 1;
+  while (index > 0 && isAddedLine(lines[index]!)) index -= 1;
+  const found = /^\(exit code (-?\d+)\)$/.exec(lines[index]!);
+  const code = found ? Number(found[1]) : 0;
+  return code === 0 ? null : code;
+}
+
+/** What hooks and hints put behind a command's own output. */
+function isAddedLine(line: string): boolean {
+  return line === '' || line.startsWith(hookContextPrefix) || line.startsWith('(guidance: ');
+}
+
+export function lineCount(text: string): number {
+  let count = 1;
+  for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) count += 1;
+  return count;
+}

@@ -1,0 +1,165 @@
+import { isRecord } from '../../shared/checks.ts';
+import { diffPreview } from '../../shared/diff-preview.ts';
+import type { ShownImage } from '../../shared/messages/run-events.ts';
+import type { TaskLine, ViewItem } from '../../shared/messages/views.ts';
+import { referencedRowText } from '../../shared/prompt/mentions.ts';
+import { parseShellRunMessage } from '../../shared/prompt/shell-lines.ts';
+import { dispatchEnvelopeText } from '../../shared/text/request-fence.ts';
+import type { ContentBlock, ToolResultBlock, ToolUseBlock } from '../models/types.ts';
+import type { ToolInput } from '../tools/types.ts';
+import type { TranscriptRecord } from './records.ts';
+import { interruptedText, lineCount, powerShellExitCode } from './transcript.ts';
+
+export const previewLimit = 2_000;
+export const summaryPrefix = 'The conversation before this point was compacted. Summary:';
+export const taskNotificationPrefix = '[background task notification]';
+export const diagnosticsPrefix = '[lsp diagnostics] ';
+
+const goalPromptOpenings = [
+  'A Goal is now active.',
+  'Continue working on the active Goal.',
+  'The autonomous budget for this Goal is exhausted.',
+];
+const summaryFields = ['command', 'file_path', 'query', 'url', 'pattern', 'path'];
+const summaryLimit = 120;
+
+type Summarize = (toolName: string, input: ToolInput) => string;
+type ToolItem = Extract<ViewItem, { kind: 'tool' }>;
+
+/** Makes the drawn rows of a transcript, record by record. */
+export class ViewItems {
+  readonly items: ViewItem[] = [];
+  private readonly context: Context;
+
+  constructor(summarize: Summarize = toolSummary, folder: string | null = null) {
+    this.context = { tools: new Map(), summarize, folder };
+  }
+
+  add(record: TranscriptRecord): void {
+    if (record.type === 'user' || record.type === 'assistant') {
+      this.items.push(...messageItems(record.type, record.blocks, this.context));
+      return;
+    }
+    const item = recordItem(record);
+    if (item) this.items.push(item);
+  }
+}
+
+function recordItem(record: TranscriptRecord): ViewItem | null {
+  switch (record.type) {
+    case 'compact':
+      return { kind: 'compacted' };
+    case 'result': {
+      const { subtype, num_turns, usage, error_message } = record.result;
+      return {
+        kind: 'result',
+        subtype,
+        turns: num_turns ?? 0,
+        input: usage?.input_tokens ?? 0,
+        output: usage?.output_tokens ?? 0,
+        error: error_message ?? null,
+      };
+    }
+    case 'task_started':
+    case 'task_updated':
+      if (typeof record.task?.task_id !== 'string') return null;
+      return { kind: 'task', line: { type: record.type, task: record.task } as TaskLine };
+    case 'goal':
+      return isRecord(record.payload) ? { kind: 'goal', line: record.payload } : null;
+    default:
+      return null;
+  }
+}
+
+type Context = { tools: Map<string, ToolItem>; summarize: Summarize; folder: string | null };
+
+function messageItems(role: 'user' | 'assistant', blocks: ContentBlock[], context: Context): ViewItem[] {
+  const items: ViewItem[] = [];
+  const attached: ViewItem[] = [];
+  const images: ShownImage[] = [];
+  for (const block of blocks) {
+    if (block.type === 'text' && block.text !== '') {
+      const item: ViewItem =
+        role === 'assistant' ? { kind: 'answer', text: block.text } : userItem(block.text);
+      (item.kind === 'attached' ? attached : items).push(item);
+    } else if (block.type === 'thinking' && block.text !== '') {
+      items.push({ kind: 'thinking', text: block.text });
+    } else if (block.type === 'tool_use') {
+      const item = toolItem(block, context);
+      context.tools.set(block.id, item);
+      items.push(item);
+    } else if (block.type === 'tool_result') {
+      completeTool(context.tools.get(block.tool_use_id), block);
+    } else if (block.type === 'image') {
+      images.push({ mediaType: block.media_type as ShownImage['mediaType'], data: block.data });
+    }
+  }
+  if (images.length > 0) {
+    items.push({ kind: 'images', shown: blocks.some(block => block.type === 'tool_result'), images });
+  }
+  return [...items, ...attached];
+}
+
+function toolItem({ id, name, input }: ToolUseBlock, { summarize, folder }: Context): ToolItem {
+  const fields = isRecord(input) ? input : {};
+  const diff = folder === null ? null : diffPreview(name, fields, folder);
+  return {
+    kind: 'tool',
+    id,
+    name,
+    summary: summarize(name, fields),
+    isError: true,
+    preview: interruptedText,
+    lines: 1,
+    ...(diff ? { diff } : {}),
+  };
+}
+
+function completeTool(item: ToolItem | undefined, result: ToolResultBlock) {
+  if (!item) return;
+  const content = typeof result.content === 'string' ? result.content : '';
+  const exitCode = powerShellExitCode(item.name, content);
+  item.isError = result.is_error === true || exitCode !== null;
+  item.preview = content.slice(0, previewLimit);
+  item.lines = lineCount(content);
+  if (exitCode !== null) item.exitCode = exitCode;
+}
+
+function userItem(text: string): ViewItem {
+  if (text.startsWith(`${summaryPrefix}\n`)) return { kind: 'compacted' };
+  if (text.startsWith(taskNotificationPrefix)) return { kind: 'notified', ids: notifiedTaskIds(text) };
+  if (goalPromptOpenings.some(opening => text.startsWith(opening))) return { kind: 'goalPrompt', text };
+  if (text.startsWith(diagnosticsPrefix)) {
+    const rows = text.split('\n').filter(line => line.startsWith(diagnosticsPrefix));
+    return { kind: 'lsp', rows: rows.map(line => `LSP ${line.slice(diagnosticsPrefix.length)}`) };
+  }
+  const row = referencedRowText(text);
+  if (row) return { kind: 'attached', row };
+  const shell = parseShellRunMessage(text);
+  if (shell) return { kind: 'shell', command: shell.command, output: shell.output };
+  return { kind: 'user', text: dispatchEnvelopeText(text) };
+}
+
+/** The ids on the marked lines of a background-task notification. */
+export function notifiedTaskIds(text: string): string[] {
+  return text
+    .split('\n')
+    .filter(line => line.startsWith(taskNotificationPrefix))
+    .flatMap(line => /task_id=(\S+)/.exec(line)?.[1] ?? []);
+}
+
+/** One line that says what a tool call is about, for tools that are no longer there to ask. */
+export function toolSummary(toolName: string, input: ToolInput): string {
+  for (const field of summaryFields) {
+    const value = input[field];
+    if (typeof value !== 'string' || value === '') continue;
+    return cutSummary(value.split('\n').find(line => line.trim() !== '') ?? value);
+  }
+  if (toolName.startsWith('mcp__') && Object.keys(input).length > 0) return cutSummary(JSON.stringify(input));
+  return '';
+}
+
+function cutSummary(text: string): string {
+  const points = [...text.slice(0, 2 * summaryLimit + 2)];
+  return points.length > summaryLimit ? `${points.slice(0, summaryLimit).join('')}…` : text;
+}

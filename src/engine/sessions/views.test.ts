@@ -1,0 +1,61 @@
+import { randomUUID } from 'node:crypto';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { TestEngine } from '../../../tests/test-engine.ts';
+
+let engine: TestEngine;
+beforeAll(async () => {
+  engine = await TestEngine.start();
+});
+afterAll(() => engine.close());
+
+test('a session that is looked at and then opened ends up open', async () => {
+  const sessionId = await engine.newSession();
+  await engine.run(sessionId, 'a long conversation').done();
+  await engine.ask({ type: 'session.close', sessionId }, 'session.closed');
+  const from = engine.outputs.length;
+  engine.controller.handle({ type: 'session.preview', sessionId });
+  engine.controller.handle({ type: 'session.open', sessionId });
+  engine.controller.handle({ type: 'session.create', cwd: engine.folder, model: null, mode: null });
+  const views = () =>
+    engine.outputs.slice(from).flatMap(output => (output.type === 'session.view' ? [output.view!] : []));
+  await engine.until(() => views().at(-1)?.items.length === 0);
+  expect(views().map(({ id, preview = false }) => [id === sessionId, preview])).toEqual([
+    [true, false],
+    [false, false],
+  ]);
+});
+
+test('a session that is closed while it opens stays closed', async () => {
+  const sessionId = await engine.newSession();
+  await engine.ask({ type: 'session.close', sessionId }, 'session.closed');
+  const from = engine.outputs.length;
+  engine.controller.handle({ type: 'session.open', sessionId });
+  engine.controller.handle({ type: 'session.close', sessionId });
+  engine.controller.handle({ type: 'session.create', cwd: engine.folder, model: null, mode: null });
+  const ids = () =>
+    engine.outputs.slice(from).flatMap(output => (output.type === 'session.view' ? [output.view!.id] : []));
+  // Views come in the order in which they were asked for.
+  await engine.until(() => ids().some(id => id !== sessionId));
+  expect(ids()).not.toContain(sessionId);
+});
+
+test('a session that is no longer there takes no open place', async () => {
+  for (let count = 0; count < 10; count += 1) {
+    const gone = { type: 'session.open', sessionId: randomUUID() } as const;
+    const { error } = await engine.ask(gone, 'session.view');
+    expect(error).toBe('세션을 열지 못했습니다: 저장된 세션이 아닙니다');
+  }
+  await engine.newSession();
+});
+
+test('what another instance wrote after a session was closed here is kept', async () => {
+  const sessionId = await engine.newSession();
+  await engine.ask({ type: 'session.close', sessionId }, 'session.closed');
+  const file = join(engine.dataDir, 'sessions', sessionId, 'meta.json');
+  const meta = () => JSON.parse(readFileSync(file, 'utf8'));
+  writeFileSync(file, JSON.stringify({ ...meta(), title: 'theirs' }));
+  engine.controller.handle({ type: 'session.update', sessionId, mode: 'plan' });
+  expect(meta()).toMatchObject({ title: 'theirs', permission_mode: 'plan' });
+});

@@ -1,0 +1,90 @@
+import { readFile, stat } from 'node:fs/promises';
+import { ToolError } from '../../../shared/errors.ts';
+import { resolveInCwd } from '../../../shared/paths.ts';
+import { booleanArg, requiredStringArg } from '../arguments.ts';
+import { summaryOf } from '../summaries.ts';
+import type { ToolContext, ToolDefinition, ToolInput } from '../types.ts';
+import { writeText } from './write.ts';
+
+async function run(input: ToolInput, context: ToolContext): Promise<string> {
+  const path = resolveInCwd(context, requiredStringArg(input, 'file_path'));
+  const { old_string: given, new_string: replacement } = input;
+  if (typeof given !== 'string' || given === '') throw new ToolError('old_string must not be empty');
+  if (typeof replacement !== 'string') throw new ToolError('new_string is required');
+  if (given === replacement) throw new ToolError('new_string must differ from old_string');
+  const all = booleanArg(input, 'replace_all') ?? false;
+
+  const text = await readText(path, context);
+  const change = findChange(text, given, replacement);
+  if (change.count === 0) {
+    throw new ToolError(`old_string not found in ${path} — read the file and copy the exact current text`);
+  }
+  if (change.count > 1 && !all) {
+    const advice = 'add surrounding text to make it unique, or set replace_all';
+    throw new ToolError(`old_string is not unique in ${path} (${change.count} occurrences) — ${advice}`);
+  }
+  // A function, because "$&" and its like mean something in a replacement text.
+  await writeText(
+    path,
+    text.replaceAll(change.old, () => change.new),
+    false,
+    context,
+  );
+  if (change.count > 1) return `Edited ${path} (${change.count} replacements)`;
+  const line = text.slice(0, text.indexOf(change.old)).split('\n').length;
+  return `Edited ${path} (1 replacement) at line ${line}`;
+}
+
+async function readText(path: string, { writeTarget }: ToolContext): Promise<string> {
+  const source = writeTarget?.path ?? path;
+  const status = await stat(source).catch(() => null);
+  if (!status?.isFile()) throw new ToolError(`file not found: ${path}`);
+  const bytes = await readFile(source).catch((error: Error) => {
+    throw new ToolError(`cannot read ${path}: ${error.message}`);
+  });
+  try {
+    // A byte-order mark stays part of the text, so that it is written back.
+    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes);
+  } catch {
+    const advice = 'change it with a command that knows its encoding';
+    throw new ToolError(`${path} is not valid UTF-8 text, so it was left as it is — ${advice}`);
+  }
+}
+
+type Change = { old: string; new: string; count: number };
+
+/** Models write line feeds also for files whose lines end in CR LF. */
+function findChange(text: string, old: string, replacement: string): Change {
+  const count = occurrences(text, old);
+  const converted = replacement.replace(/\r?\n/g, '\r\n');
+  if (count > 0) {
+    // A part of a line says nothing about line ends; where all are the same, new lines get them, too.
+    const sameEnds = !old.includes('\n') && text.includes('\r\n') && !/(?<!\r)\n/.test(text);
+    return { old, new: sameEnds ? converted : replacement, count };
+  }
+  const otherBreaks = text.includes('\r\n') && old.includes('\n') && !old.includes('\r\n');
+  if (!otherBreaks) return { old, new: replacement, count };
+  const lines = old.replaceAll('\n', '\r\n');
+  return { old: lines, new: converted, count: occurrences(text, lines) };
+}
+
+const occurrences = (text: string, part: string) => text.split(part).length - 1;
+
+export const editTool: ToolDefinition = {
+  name: 'Edit',
+  description:
+    'Replace exact text in a file. old_string must match the current file exactly and occur once, unless replace_all is true. Read the file first.',
+  parameters: {
+    type: 'object',
+    properties: {
+      file_path: { type: 'string', description: 'Absolute path, or a path relative to the working folder' },
+      old_string: { type: 'string', description: 'Exact text to replace' },
+      new_string: { type: 'string', description: 'Replacement text' },
+      replace_all: { type: 'boolean', description: 'Replace every occurrence' },
+    },
+    required: ['file_path', 'old_string', 'new_string'],
+  },
+  parallelSafe: false,
+  summary: summaryOf('file_path'),
+  run,
+};

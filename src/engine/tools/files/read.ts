@@ -1,0 +1,81 @@
+import { stat } from 'node:fs/promises';
+import { basename } from 'node:path';
+import { ToolError } from '../../../shared/errors.ts';
+import { isImagePath } from '../../../shared/images.ts';
+import { resolveInCwd } from '../../../shared/paths.ts';
+import { numberArg, requiredStringArg } from '../arguments.ts';
+import { summaryOf } from '../summaries.ts';
+import type { ToolContext, ToolDefinition, ToolInput } from '../types.ts';
+import { type FileLines, readFileLines } from './file-lines.ts';
+import { loadImageFile } from './images.ts';
+
+const defaultLimit = 2_000;
+/** In UTF-16 units; UTF-8 needs at most three bytes for each. */
+const maxShown = 100_000;
+
+async function run(input: ToolInput, context: ToolContext): Promise<string> {
+  const path = resolveInCwd(context, requiredStringArg(input, 'file_path'));
+  const offset = Math.max(1, Math.trunc(numberArg(input, 'offset') ?? 1));
+  const limit = Math.max(1, Math.trunc(numberArg(input, 'limit') ?? defaultLimit));
+  const status = await stat(path).catch(() => null);
+  if (!status) throw new ToolError(`file not found: ${path}`);
+  if (status.isDirectory()) throw new ToolError(`${path} is a directory, not a file`);
+  if (isImagePath(path)) return showImage(path, context);
+  // A pipe or a device may never end.
+  if (!status.isFile()) throw new ToolError(`cannot read ${path}`);
+  return textOf(await readLines(path, offset, limit, context.signal), offset);
+}
+
+async function showImage(path: string, context: ToolContext): Promise<string> {
+  const image = await loadImageFile(path, context.prepareImage);
+  context.showImage?.(image);
+  return `[image: ${basename(path)}, ${image.width}x${image.height}]`;
+}
+
+async function readLines(
+  path: string,
+  offset: number,
+  limit: number,
+  signal: AbortSignal,
+): Promise<FileLines> {
+  const found = await readFileLines(path, offset, offset - 1 + limit, 3 * maxShown, signal).catch(() => {
+    throw new ToolError(signal.aborted ? 'cancelled' : `cannot read ${path}`);
+  });
+  if (!found) throw new ToolError(`${path} looks like a binary file`);
+  return found;
+}
+
+function textOf({ lines, count }: FileLines, offset: number): string {
+  if (count === 0) return '(empty file)';
+  if (offset > count) throw new ToolError(`offset ${offset} is past the end of the file (${count} lines)`);
+  const text = lines
+    .map((line, index) => `${String(offset + index).padStart(6)}\t${line.replace(/\r$/, '')}`)
+    .join('\n');
+  if (text.length <= maxShown) return text + rest(offset, offset + lines.length - 1, count);
+  const shown = text.slice(0, maxShown).replace(/[\ud800-\udbff]$/, '');
+  // A cut right behind a line shows nothing of the next one.
+  const last = offset - 1 + shown.replace(/\n$/, '').split('\n').length;
+  return `${shown}\n[output truncated at ${maxShown} characters]${rest(offset, last, count)}`;
+}
+
+function rest(first: number, last: number, count: number): string {
+  return last < count ? `\n[showing lines ${first}-${last} of ${count}; pass offset/limit to read more]` : '';
+}
+
+export const readTool: ToolDefinition = {
+  name: 'Read',
+  description:
+    'Read a text file. Returns lines prefixed with their line numbers. Use offset and limit for large files. An image file (png, jpg, gif, webp) is shown to you as an image.',
+  parameters: {
+    type: 'object',
+    properties: {
+      file_path: { type: 'string', description: 'Absolute path, or a path relative to the working folder' },
+      offset: { type: 'integer', description: 'First line to read, starting at 1' },
+      limit: { type: 'integer', description: 'Number of lines to read' },
+    },
+    required: ['file_path'],
+  },
+  parallelSafe: true,
+  summary: summaryOf('file_path'),
+  run,
+};

@@ -1,0 +1,135 @@
+import { linkSync, readdirSync, renameSync, rmSync, symlinkSync } from 'node:fs';
+import { expect, test } from 'vitest';
+import { testProject } from '../test-project.ts';
+import { editTool } from './edit.ts';
+import { writeTool } from './write.ts';
+import { captureWriteTarget, sameWriteTarget } from './write-target.ts';
+
+test('writes whole files', async () => {
+  const { cwd, read, call } = testProject({ old: 'a longer text than the new one' });
+  const write = (file_path: string, content?: unknown) => call(writeTool, { file_path, content });
+  expect(await write('a/b/new', '가\r\n')).toBe('Created <cwd>/a/b/new (5 bytes)');
+  expect(await write('old', 'short')).toBe('Updated <cwd>/old (5 bytes)');
+  expect([read('a/b/new'), read('old')]).toEqual(['가\r\n', 'short']);
+  expect(await write('a', '')).toBe('ToolError: <cwd>/a is a directory');
+  expect(await write('c')).toBe('ToolError: content is required (string)');
+  expect(await write('old/below', '')).toMatch(/^ToolError: cannot write <cwd>\/old\/below: EEXIST/);
+  const stopped = { signal: AbortSignal.abort() };
+  expect(await call(writeTool, { file_path: 'c', content: '' }, stopped)).toBe('ToolError: cancelled');
+  expect(readdirSync(cwd)).toEqual(['a', 'old']);
+});
+
+const edit = (old_string: unknown, new_string?: unknown, replace_all?: unknown) => ({
+  old_string,
+  new_string,
+  replace_all,
+});
+
+test.each([
+  ['one place', 'a\nb\n', edit('b', 'c'), 'a\nc\n', '(1 replacement) at line 2'],
+  [
+    'a place that comes twice',
+    'a a',
+    edit('a', 'b'),
+    null,
+    'not unique in <cwd>/file (2 occurrences) — add surrounding text',
+  ],
+  ['every place', 'aaaaa', edit('aa', 'b', 'true'), 'bba', '(2 replacements)'],
+  ['the only place of all', 'x\ny', edit('y', 'z', true), 'x\nz', '(1 replacement) at line 2'],
+  ['nothing', 'a', edit('b', 'c'), null, 'old_string not found in <cwd>/file — read the file'],
+  ['text with signs of a pattern', 'a.b', edit('.', "$&$1$'"), "a$&$1$'b", '(1 replacement) at line 1'],
+  [
+    'several lines that end in CR LF',
+    'a\r\nb\r\nc',
+    edit('a\nb', 'x\r\ny\nz'),
+    'x\r\ny\r\nz\r\nc',
+    'at line 1',
+  ],
+  ['one line to several that end in CR LF', 'a\r\nb\r\n', edit('a', 'x\ny'), 'x\r\ny\r\nb\r\n', 'at line 1'],
+  ['one line among both line ends', 'a\nb\r\n', edit('a', 'x\ny'), 'x\ny\nb\r\n', 'at line 1'],
+  ['a file with both line ends', 'a\nb\r\n', edit('a\nb', 'c\nd'), 'c\nd\r\n', 'at line 1'],
+  ['a file with a byte-order mark', '\ufeff가', edit('가', '나'), '\ufeff나', 'at line 1'],
+  ['an empty text', 'a', edit('', 'b'), null, 'ToolError: old_string must not be empty'],
+  ['without a new text', 'a', edit('a'), null, 'ToolError: new_string is required'],
+  ['to the same', 'a', edit('a', 'a'), null, 'ToolError: new_string must differ from old_string'],
+])('edits %s', async (_, before, input, after, result) => {
+  const { read, call } = testProject({ file: before });
+  expect(await call(editTool, { file_path: 'file', ...input })).toContain(result);
+  expect(read('file')).toBe(after ?? before);
+});
+
+test('a file in another encoding is left as it is', async () => {
+  const korean = Buffer.from([0x61, 0xb0, 0xa1, 0x0a]);
+  const { read, call } = testProject({ file: korean });
+  expect(await call(editTool, { file_path: 'file', ...edit('a', 'b') })).toMatch(
+    /^ToolError: <cwd>\/file is not valid UTF-8 text/,
+  );
+  expect(read('file')).toBe(korean.toString('utf8'));
+  expect(await call(editTool, { file_path: 'none', ...edit('a', 'b') })).toBe(
+    'ToolError: file not found: <cwd>/none',
+  );
+});
+
+/** What may happen between the approval of a call and its write. */
+const changes: [string, (path: (name: string) => string) => void][] = [
+  [
+    'the folder became a link',
+    path => {
+      renameSync(path('in'), path('moved'));
+      symlinkSync(path('out'), path('in'));
+    },
+  ],
+  [
+    'the file became a link',
+    path => {
+      rmSync(path('in/file'));
+      symlinkSync(path('out/file'), path('in/file'));
+    },
+  ],
+  ['the file got a second name', path => linkSync(path('in/file'), path('other'))],
+  ['another file took its place', path => renameSync(path('out/file'), path('in/file'))],
+];
+
+test.each(changes)('nothing is written when %s', async (_, change) => {
+  const { path, call, read } = testProject({ 'in/file': 'in', 'out/file': 'out' });
+  const approved = await captureWriteTarget(path('in/file'));
+  change(path);
+  expect(sameWriteTarget(approved, await captureWriteTarget(path('in/file')))).toBe(false);
+  const before = read('in/file');
+  const input = { file_path: 'in/file', content: 'new' };
+  expect(await call(writeTool, input, { writeTarget: approved })).toMatch(
+    /^ToolError: cannot write <cwd>\/in\/file: the path changed after it was checked \(.*\) — nothing was written; .* again$/,
+  );
+  expect(read('in/file')).toBe(before);
+});
+
+test('a new file made through a link is taken back', async () => {
+  const { path, call } = testProject({ 'in/file': '', 'out/file': '' });
+  const writeTarget = await captureWriteTarget(path('in/new'));
+  changes[0]![1](path);
+  const input = { file_path: 'in/new', content: 'new' };
+  expect(await call(writeTool, input, { writeTarget })).toContain('nothing was written');
+  expect(readdirSync(path('out'))).toEqual(['file']);
+});
+
+test('an approved file is written through its links', async () => {
+  const { path, read, call } = testProject({ 'in/file': 'a long text' });
+  linkSync(path('in/file'), path('second'));
+  symlinkSync(path('in'), path('link'));
+  const writeTarget = await captureWriteTarget(path('link/file'));
+  expect(writeTarget).toMatchObject({ path: path('in/file'), links: 2 });
+  const changed = await call(editTool, { file_path: 'link/file', ...edit('long', 'new') }, { writeTarget });
+  expect(changed).toBe('Edited <cwd>/link/file (1 replacement) at line 1');
+  expect(read('second')).toBe('a new text');
+
+  const deep = await captureWriteTarget(path('link/a/b'));
+  expect(await call(writeTool, { file_path: 'link/a/b', content: '' }, { writeTarget: deep })).toContain(
+    'Created',
+  );
+  expect(read('in/a/b')).toBe('');
+});
+
+test('another machine is not asked about a path before the call is approved', async () => {
+  const share = '\\\\server\\share\\file';
+  expect(await captureWriteTarget(share, 'win32')).toEqual({ path: share, links: 0 });
+});

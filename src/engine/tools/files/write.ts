@@ -1,0 +1,57 @@
+import { mkdir, stat, writeFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { ToolError } from '../../../shared/errors.ts';
+import { platformKind, resolveInCwd } from '../../../shared/paths.ts';
+import { requiredStringArg } from '../arguments.ts';
+import { summaryOf } from '../summaries.ts';
+import type { ToolContext, ToolDefinition, ToolInput } from '../types.ts';
+import { unusableWindowsName } from './windows-names.ts';
+import { PathChangedError, writeLinkSafe } from './write-target.ts';
+
+async function run(input: ToolInput, context: ToolContext): Promise<string> {
+  const path = resolveInCwd(context, requiredStringArg(input, 'file_path'));
+  const { content } = input;
+  if (typeof content !== 'string') throw new ToolError('content is required (string)');
+  const status = await stat(path).catch(() => null);
+  if (status?.isDirectory()) throw new ToolError(`${path} is a directory`);
+  const unusable =
+    status || (context.platform ?? platformKind()) !== 'win32' ? null : unusableWindowsName(path);
+  if (unusable !== null) {
+    throw new ToolError(
+      `cannot write ${path}: Windows has no files named "${unusable}" — choose another name`,
+    );
+  }
+  await writeText(path, content, true, context);
+  return `${status ? 'Updated' : 'Created'} ${path} (${Buffer.byteLength(content)} bytes)`;
+}
+
+/** Writes where the permission decision allowed it, when the call went through one. */
+export async function writeText(path: string, text: string, createParents: boolean, context: ToolContext) {
+  const { signal, writeTarget } = context;
+  if (signal.aborted) throw new ToolError('cancelled');
+  try {
+    if (writeTarget) return await writeLinkSafe(writeTarget, text, createParents);
+    if (createParents) await mkdir(dirname(path), { recursive: true });
+    await writeFile(path, text);
+  } catch (error) {
+    const { message } = error as Error;
+    throw new ToolError(error instanceof PathChangedError ? message : `cannot write ${path}: ${message}`);
+  }
+}
+
+export const writeTool: ToolDefinition = {
+  name: 'Write',
+  description:
+    'Write a file, replacing it if it exists. Parent folders are created. Prefer Edit for changes to an existing file.',
+  parameters: {
+    type: 'object',
+    properties: {
+      file_path: { type: 'string', description: 'Absolute path, or a path relative to the working folder' },
+      content: { type: 'string', description: 'The full file content' },
+    },
+    required: ['file_path', 'content'],
+  },
+  parallelSafe: false,
+  summary: summaryOf('file_path'),
+  run,
+};

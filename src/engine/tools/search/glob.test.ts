@@ -1,0 +1,55 @@
+import { symlinkSync } from 'node:fs';
+import { afterAll, expect, test } from 'vitest';
+import type { PlatformKind } from '../../../shared/paths.ts';
+import { testProject } from '../test-project.ts';
+import { findFiles } from './find-files.ts';
+import { globTool } from './glob.ts';
+import { buildWorkers } from './test-workers.ts';
+
+afterAll(buildWorkers());
+
+const names = ['.env', '.git/config', 'b.ts', 'src/.cache/x.ts', 'src/a-b.ts', 'src/a.ts', 'src/a/deep.md'];
+const files = Object.fromEntries(names.map(name => [name, '']));
+
+test.each([
+  ['*.ts', {}, ['b.ts', 'src/a-b.ts', 'src/a.ts']],
+  ['.\\src\\**\\*.*', {}, ['src/a-b.ts', 'src/a.ts', 'src/a/deep.md']],
+  ['?.ts', { path: 'src' }, ['a.ts']],
+  ['.*', {}, ['.env']],
+  ['{src,lib}/**/*.{md,{j,t}s}', {}, ['src/a-b.ts', 'src/a.ts', 'src/a/deep.md']],
+  ['{a,b}.ts', {}, ['b.ts', 'src/a.ts']],
+  ['A.ts', {}, ['(no matches)']],
+  ['*.ts', { path: 'b.ts' }, ['ToolError: not a folder: <cwd>/b.ts']],
+])('Glob %s %o', async (pattern, input, result) => {
+  expect(await testProject(files).call(globTool, { pattern, ...input })).toBe(result.join('\n'));
+});
+
+test('leaves out links and what Read deny rules close', async () => {
+  const { cwd, path, call } = testProject({ ...files, 'secret/a.ts': '' });
+  symlinkSync(path('src'), path('link'));
+  symlinkSync(path('b.ts'), path('c.ts'));
+  const closed = [`${cwd}/secret`, `${cwd}/**/a-*`];
+  const context = { readDenyRules: closed, readDenied: (file: string) => file === closed[0] };
+  expect(await call(globTool, { pattern: '*.ts' }, context)).toBe('b.ts\nsrc/a.ts');
+  // Through the link, the same files stay closed.
+  expect(await call(globTool, { pattern: '*.ts', path: 'link' }, context)).toBe('a.ts');
+  expect(await call(globTool, { pattern: '*', path: 'secret' }, context)).toBe(
+    'ToolError: permission denied: <cwd>/secret is covered by a Read deny rule',
+  );
+});
+
+test('shows a thousand paths at most, in the order of their characters', async () => {
+  const many = Array.from({ length: 1_000 }, (_, index) => `${index % 7}/${index}`);
+  const { call } = testProject(Object.fromEntries(many.map(name => [name, ''])));
+  const shown = [...many.sort(), '[results truncated at 1000]'].join('\n');
+  expect(await call(globTool, { pattern: '**' })).toBe(shown);
+  expect(await call(globTool, { pattern: '**', path: '6' })).not.toContain('truncated');
+});
+
+test('names match in any letter case on Windows', () => {
+  const { cwd } = testProject(files);
+  const find = (platform: PlatformKind) =>
+    findFiles({ kind: 'find', root: `${cwd}/`, closed: [], glob: 'SRC/A*.ts', most: 0, platform });
+  expect(find('win32')).toEqual(['src/a-b.ts\0src/a.ts']);
+  expect(find('posix')).toEqual([]);
+});

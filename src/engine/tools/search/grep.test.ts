@@ -1,0 +1,102 @@
+import { afterAll, expect, test } from 'vitest';
+import { testProject } from '../test-project.ts';
+import { grepTool } from './grep.ts';
+import { buildWorkers } from './test-workers.ts';
+
+afterAll(buildWorkers());
+
+const files = {
+  'b.ts': 'const b = 1;\r\nlet c;\r\n',
+  '.env': 'const SECRET\n',
+  'src/a.ts': 'first\nconst a\n\nConst A\nconst a again\n',
+  'src/a/deep.md': '가나다 const',
+  'src/a-b.ts': '\ufeffconst start\n',
+  '.git/config': 'const hidden\n',
+  'binary.ts': `const ${'x'.repeat(8_000)}\0`,
+  'late-zero.txt': `${'x'.repeat(8_192)}\0\nconst\n`,
+  'large.ts': `const\n${'x'.repeat(1_048_576)}`,
+};
+const entries = (...texts: string[]) => texts.join('\n\n');
+
+test.each([
+  [
+    { pattern: 'const' },
+    entries(
+      '.env:\n  1: const SECRET',
+      'b.ts:\n  1: const b = 1;',
+      'late-zero.txt:\n  2: const',
+      'src/a-b.ts:\n  1: const start',
+      'src/a.ts:\n  2: const a\n  5: const a again',
+      'src/a/deep.md:\n  1: 가나다 const',
+    ),
+  ],
+  [
+    { pattern: '^const', i: true, path: 'src', glob: '?.ts', n: 'false' },
+    'a.ts:\n  const a\n  Const A\n  const a again',
+  ],
+  [{ pattern: ';$', output_mode: 'count' }, 'b.ts:2'],
+  [{ pattern: '\\s$|^$', output_mode: 'files_with_matches' }, 'src/a.ts'],
+  [
+    { pattern: 'const', output_mode: 'files_with_matches', head_limit: 2 },
+    '.env\nb.ts\n[truncated at 2 entries]',
+  ],
+  [{ pattern: 'const', output_mode: 'count', head_limit: 0, path: 'src' }, 'a-b.ts:1\na.ts:2\na/deep.md:1'],
+  [{ pattern: 'let', path: 'b.ts', glob: '*.md' }, '<cwd>/b.ts:\n  2: let c;'],
+  [{ pattern: 'nothing' }, '(no matches)'],
+  [{ pattern: '(' }, 'ToolError: bad pattern: ('],
+  [{ pattern: 'a', output_mode: 'lines' }, 'ToolError: unknown output_mode lines'],
+  [{ pattern: 'a', path: 'none' }, 'ToolError: not found: <cwd>/none'],
+])('Grep %o', async (input, result) => {
+  expect(await testProject(files).call(grepTool, input)).toBe(result);
+});
+
+test('a closed folder is not searched', async () => {
+  const { cwd, call } = testProject(files);
+  const context = { readDenyRules: [`${cwd}/src`], readDenied: (path: string) => path === `${cwd}/src` };
+  const input = { pattern: 'const', output_mode: 'files_with_matches' };
+  expect(await call(grepTool, input, context)).toBe('.env\nb.ts\nlate-zero.txt');
+  expect(await call(grepTool, { ...input, path: 'src' }, context)).toBe(
+    'ToolError: permission denied: <cwd>/src is covered by a Read deny rule',
+  );
+});
+
+test('of a very long line, the part around the match is shown', async () => {
+  const line = `${'a'.repeat(5_000)}needle${'b'.repeat(5_000)}`;
+  const result = await testProject({ 'app.min.js': line }).call(grepTool, { pattern: 'needle' });
+  expect(result).toMatch(/^app\.min\.js:\n {2}1: …a{250}needleb{744}…$/);
+});
+
+test('the first files count, whichever worker is done first', async () => {
+  const names = Array.from({ length: 3_000 }, (_, index) => `${index % 9}/${index}`).sort();
+  const { call } = testProject(
+    Object.fromEntries(names.map((name, index) => [name, index % 5 ? '' : 'hit'])),
+  );
+  const hits = names.filter((_, index) => index % 5 === 0);
+  const input = { pattern: 'hit', output_mode: 'files_with_matches' };
+  expect(await call(grepTool, { ...input, head_limit: 0 })).toBe(hits.join('\n'));
+  expect(await call(grepTool, input)).toBe([...hits.slice(0, 250), '[truncated at 250 entries]'].join('\n'));
+});
+
+/** Runs for ages, without ever looking at the clock. */
+const endless = { pattern: '^(a+)+$' };
+const trap = `${'a'.repeat(60)}!`;
+
+test('an expression that never ends can be stopped and holds up nobody', async () => {
+  const { call } = testProject({ trap, 'z/other': 'a' });
+  const stop = new AbortController();
+  const stuck = call(grepTool, endless, { signal: stop.signal });
+  // Other searches go on meanwhile, and so does this program.
+  expect(await call(grepTool, { pattern: 'a', path: 'z' })).toBe('other:\n  1: a');
+  const start = performance.now();
+  stop.abort();
+  expect(await stuck).toBe('ToolError: cancelled');
+  expect(performance.now() - start).toBeLessThan(100);
+});
+
+test('it does not matter behind the last entry that is wanted', async () => {
+  const names = Array.from({ length: 2_000 }, (_, index) => [`a${index}`, 'a'] as const);
+  const { call } = testProject({ ...Object.fromEntries(names), trap });
+  expect(await call(grepTool, { ...endless, output_mode: 'files_with_matches', head_limit: 1 })).toBe(
+    'a0\n[truncated at 1 entries]',
+  );
+});

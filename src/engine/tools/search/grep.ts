@@ -1,0 +1,68 @@
+import { stat } from 'node:fs/promises';
+import { ToolError } from '../../../shared/errors.ts';
+import { resolveInCwd } from '../../../shared/paths.ts';
+import { booleanArg, numberArg, requiredStringArg, stringArg } from '../arguments.ts';
+import { searchSummary } from '../summaries.ts';
+import type { ToolContext, ToolDefinition, ToolInput } from '../types.ts';
+import { type Grep, listFiles, searchFiles } from './search.ts';
+import { isOutputMode, outputModes } from './tasks.ts';
+
+const defaultLimit = 250;
+
+async function run(input: ToolInput, context: ToolContext): Promise<string> {
+  const grep = queryOf(input);
+  const glob = stringArg(input, 'glob');
+  const path = resolveInCwd(context, stringArg(input, 'path') ?? '.');
+  if (context.readDenied(path)) {
+    throw new ToolError(`permission denied: ${path} is covered by a Read deny rule`);
+  }
+  const status = await stat(path).catch(() => null);
+  if (!status) throw new ToolError(`not found: ${path}`);
+
+  const folder = status.isDirectory();
+  const lists = folder ? await listFiles(path, glob, 0, context) : status.isFile() ? [path] : [];
+  const { entries, truncated } = await searchFiles(lists, folder ? path : null, grep, context.signal);
+  if (entries.length === 0) return '(no matches)';
+  const note = truncated ? `\n[truncated at ${entries.length} entries]` : '';
+  return entries.join(grep.mode === 'content' ? '\n\n' : '\n') + note;
+}
+
+function queryOf(input: ToolInput): Grep {
+  const pattern = requiredStringArg(input, 'pattern');
+  try {
+    new RegExp(pattern);
+  } catch {
+    throw new ToolError(`bad pattern: ${pattern}`);
+  }
+  const mode = stringArg(input, 'output_mode') ?? 'content';
+  if (!isOutputMode(mode)) throw new ToolError(`unknown output_mode ${mode}`);
+  return {
+    pattern,
+    ignoreCase: booleanArg(input, 'i') ?? false,
+    mode,
+    lineNumbers: booleanArg(input, 'n') ?? true,
+    limit: Math.max(0, Math.trunc(numberArg(input, 'head_limit') ?? defaultLimit)),
+  };
+}
+
+export const grepTool: ToolDefinition = {
+  name: 'Grep',
+  description:
+    'Search file contents with a regular expression (JavaScript syntax). output_mode: "content" (matching lines, default), "files_with_matches" or "count". Hidden folders, binary files and files over 1 MiB are skipped.',
+  parameters: {
+    type: 'object',
+    properties: {
+      pattern: { type: 'string', description: 'Regular expression' },
+      path: { type: 'string', description: 'File or folder to search (default: the working folder)' },
+      glob: { type: 'string', description: 'Only files whose name matches, e.g. *.ts' },
+      i: { type: 'boolean', description: 'Ignore case' },
+      output_mode: { type: 'string', enum: outputModes },
+      n: { type: 'boolean', description: 'Line numbers in content mode (default true)' },
+      head_limit: { type: 'integer', description: 'Most output entries (default 250, 0 = no limit)' },
+    },
+    required: ['pattern'],
+  },
+  parallelSafe: true,
+  summary: searchSummary,
+  run,
+};

@@ -1,0 +1,61 @@
+import { ToolError } from '../../../shared/errors.ts';
+import { textMatches } from '../search/search.ts';
+import { durationText, roundElapsed } from './durations.ts';
+import { withoutEndLines } from './shell-output.ts';
+
+/** Seconds between two runs, from what the model gave. */
+export function untilInterval(seconds: number | null): number {
+  if (seconds === null || !Number.isFinite(seconds) || seconds <= 0) return 10;
+  return Math.min(300, Math.max(1, Math.trunc(seconds)));
+}
+
+/**
+ * Runs a command again and again until the expression matches its result. `runOnce` gets the time that is left and
+ * fails as a single command does.
+ */
+export async function untilLoop(
+  expression: RegExp,
+  intervalMs: number,
+  timeoutMs: number,
+  signal: AbortSignal,
+  runOnce: (timeoutMs: number) => Promise<string>,
+): Promise<string> {
+  const start = performance.now();
+  const left = () => Math.ceil(start + timeoutMs - performance.now());
+  const noted = (result: string, note: string) => `${withoutEndLines(result)}\n(${note})`;
+  let runs = 0;
+  let last = '';
+  while (left() > 0) {
+    runs += 1;
+    try {
+      last = await runOnce(left());
+    } catch (error) {
+      if (signal.aborted) throw new ToolError('cancelled');
+      if (left() <= 0) break;
+      throw error;
+    }
+    if (signal.aborted) throw new ToolError('cancelled');
+    if (await textMatches(expression, last, signal)) {
+      const elapsed = durationText(roundElapsed(performance.now() - start));
+      return noted(last, `until matched after ${runs} run(s), ${elapsed}`);
+    }
+    await pause(Math.min(intervalMs, left()), signal);
+  }
+  const waited = durationText(timeoutMs);
+  return noted(last || '(no output)', `until: no match after ${runs} run(s), timed out after ${waited}`);
+}
+
+function pause(ms: number, signal: AbortSignal): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const stop = () => {
+      clearTimeout(timer);
+      reject(new ToolError('cancelled'));
+    };
+    const timer = setTimeout(() => {
+      signal.removeEventListener('abort', stop);
+      resolve();
+    }, ms);
+    if (signal.aborted) stop();
+    else signal.addEventListener('abort', stop, { once: true });
+  });
+}

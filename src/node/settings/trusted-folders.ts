@@ -1,0 +1,65 @@
+import { existsSync, realpathSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+import { comparablePath, isInside } from '../../shared/paths.ts';
+import { readSettingsFile, writeSettingsRecord } from './files.ts';
+
+/**
+ * The folders the user trusts, in a file that the host and the engine both read and write. It is read anew
+ * for every question.
+ */
+export function readTrusted(file: string): string[] {
+  try {
+    const { trusted } = readSettingsFile(file);
+    return Array.isArray(trusted) ? trusted.filter(entry => typeof entry === 'string' && entry !== '') : [];
+  } catch {
+    return [];
+  }
+}
+
+/** The project a folder belongs to: trust covers all of it. */
+export function gitRoot(folder: string): string {
+  const start = resolve(folder);
+  for (let place = start; ; place = dirname(place)) {
+    if (existsSync(join(place, '.git'))) return place;
+    if (dirname(place) === place) return start;
+  }
+}
+
+export function isTrusted(trusted: string[], folder: string): boolean {
+  return trusted.some(entry => isInside(entry, realPath(folder)));
+}
+
+/** False for a place too wide to be trusted for good: a home folder, a drive, a share. */
+export function trustFolder(file: string, folder: string, home: string): boolean {
+  const path = realPath(folder);
+  const comparable = comparablePath(path);
+  const homes = [home, realPath(home)].map(place => comparablePath(place));
+  if (homes.includes(comparable) || isWholeDrive(comparable)) return false;
+  const trusted = readTrusted(file);
+  if (!trusted.some(entry => comparablePath(entry) === comparable)) {
+    writeSettingsRecord(file, { trusted: [...trusted, path] });
+  }
+  return true;
+}
+
+/** Null forgets every folder. Gives what stays. */
+export function forgetFolder(file: string, folder: string | null): string[] {
+  const forgotten = folder === null ? null : comparablePath(folder);
+  const trusted = readTrusted(file).filter(
+    entry => forgotten !== null && comparablePath(entry) !== forgotten,
+  );
+  writeSettingsRecord(file, { trusted });
+  return trusted;
+}
+
+function isWholeDrive(comparable: string): boolean {
+  return /^(?:\/|[a-z]:\/?|\/\/[^/]+\/[^/]+)$/i.test(comparable);
+}
+
+function realPath(path: string): string {
+  try {
+    return realpathSync.native(path);
+  } catch {
+    return resolve(path);
+  }
+}

@@ -4,13 +4,13 @@ import { plainLaunchSpec, windowsLaunchSpec } from '../../node/programs/launch-s
 import { loadLayeredConfig } from '../../node/settings/layers.ts';
 import { settingsFile } from '../../node/settings/paths.ts';
 import { defaultBugProduct, osDescription } from '../../shared/bug-report.ts';
+import { messageOf } from '../../shared/errors.ts';
 import type { AccountModels } from '../../shared/messages/host-records.ts';
 import type { McpAddForm } from '../../shared/messages/page-requests.ts';
 import type { PlatformKind } from '../../shared/paths.ts';
 import { ReconnectController } from '../../shared/reconnect.ts';
 import type { EngineDeps } from '../deps.ts';
 import type { DispatchHeaders } from '../dispatch/headers.ts';
-import { messageOf } from '../sessions/sessions.ts';
 import type { ToolDefinition } from '../tools/types.ts';
 import {
   addAccountDefaultServers,

@@ -1,3 +1,4 @@
+import { messageOf } from '../../shared/errors.ts';
 import type { ContentBlock } from './types.ts';
 
 export type ProviderErrorFields = {
@@ -64,5 +65,5 @@ export function toProviderError(error: unknown): ProviderError {
       streamed: partial.length > 0,
     });
   }
-  return new ProviderError(error instanceof Error ? error.message : String(error), { status: null });
+  return new ProviderError(messageOf(error), { status: null });
 }

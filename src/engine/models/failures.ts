@@ -1,4 +1,5 @@
 import { isRecord } from '../../shared/checks.ts';
+import { messageOf } from '../../shared/errors.ts';
 import { ProviderError } from './errors.ts';
 import { parseRecord } from './protocols/loose-json.ts';
 
@@ -82,7 +83,7 @@ export function classifyModelError(error: unknown): FailureClass {
   const code = errorCode(error);
   if (timeoutErrorCodes.has(code)) return 'timeout';
   if (connectionErrorCodes.has(code)) return 'connection';
-  const message = (error instanceof Error ? error.message : String(error)).toLowerCase();
+  const message = messageOf(error).toLowerCase();
   return errorMessageClasses.find(([fragment]) => message.includes(fragment))?.[1] ?? 'other';
 }
 

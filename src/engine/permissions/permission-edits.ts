@@ -5,10 +5,11 @@ import {
   permissionListsOf,
   removePermissionRule,
 } from '../../node/settings/permission-lists.ts';
+import { messageOf } from '../../shared/errors.ts';
 import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
 import type { PageRequest } from '../../shared/messages/page-requests.ts';
 import type { SessionMeta } from '../sessions/records.ts';
-import { inUseText, messageOf, type Sessions } from '../sessions/sessions.ts';
+import { inUseText, type Sessions } from '../sessions/sessions.ts';
 import type { PermissionRules } from '../settings/engine-settings.ts';
 import { invalidPermissionRules, invalidRuleMessage, parsePermissionRule } from './rules.ts';
 

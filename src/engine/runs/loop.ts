@@ -1,3 +1,4 @@
+import { messageOf } from '../../shared/errors.ts';
 import type { DoneReason } from '../../shared/messages/run-events.ts';
 import { catalogText } from '../../shared/texts/catalogue.ts';
 import { type AutoCompactDeps, autoCompact } from '../context/compaction/auto-compact.ts';
@@ -20,7 +21,6 @@ import type {
   ToolResultBlock,
   ToolUseBlock,
 } from '../models/types.ts';
-import { messageOf } from '../sessions/sessions.ts';
 import { closeDanglingToolCalls } from '../sessions/transcript.ts';
 import { offeredToolSchemas } from '../tools/built-in.ts';
 import { callForRun, emitUsage, type ModelCallDeps } from './model-call.ts';

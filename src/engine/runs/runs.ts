@@ -1,10 +1,10 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { messageOf } from '../../shared/errors.ts';
 import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
 import type { PageRequest, RunRequest } from '../../shared/messages/page-requests.ts';
 import type { RunEvent } from '../../shared/messages/run-events.ts';
 import { managedPolicyTexts } from '../../shared/settings/managed-policy.ts';
 import { push } from '../sessions/push.ts';
-import { messageOf } from '../sessions/sessions.ts';
 import type { SessionState } from '../sessions/state.ts';
 import type { EngineSettings } from '../settings/engine-settings.ts';
 import type { FireHook } from './fire.ts';

@@ -1,8 +1,9 @@
+import { messageOf } from '../../shared/errors.ts';
 import type { PageRequest } from '../../shared/messages/page-requests.ts';
 import type { PlatformKind } from '../../shared/paths.ts';
 import { shellRunMessage } from '../../shared/prompt/shell-lines.ts';
 import { push } from '../sessions/push.ts';
-import { inUseText, messageOf, type Sessions } from '../sessions/sessions.ts';
+import { inUseText, type Sessions } from '../sessions/sessions.ts';
 import type { SessionState } from '../sessions/state.ts';
 import { isoNow } from '../sessions/store.ts';
 import type { ToolDefinition } from '../tools/types.ts';

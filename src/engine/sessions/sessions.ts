@@ -1,16 +1,18 @@
 import { statSync } from 'node:fs';
 import { breather } from '../../node/breather.ts';
+import { messageOf } from '../../shared/errors.ts';
 import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
 import { type PermissionMode, permissionModes } from '../../shared/messages/fields.ts';
 import type { CompactionPlan } from '../../shared/messages/run-events.ts';
 import type { SessionSummary, SessionView } from '../../shared/messages/views.ts';
+import { isSessionId } from '../../shared/session-id.ts';
 import type { ModelInfo } from '../models/types.ts';
 import { type EngineSettings, pickModel } from '../settings/engine-settings.ts';
 import type { ToolDefinition } from '../tools/types.ts';
 import type { SessionLockRegistry } from './locks.ts';
 import type { TranscriptRecord } from './records.ts';
 import { loadSessionState, newSessionState, type SessionState, stateFrom } from './state.ts';
-import { isSessionId, type SessionStore } from './store.ts';
+import type { SessionStore } from './store.ts';
 import { toolSummary, ViewItems } from './view-items.ts';
 
 export const openSessionCap = 10;
@@ -416,8 +418,4 @@ function folderKind(path: string): 'folder' | 'other' | 'none' {
   } catch {
     return 'none';
   }
-}
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

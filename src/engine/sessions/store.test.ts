@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ContentBlock } from '../models/types.ts';
 import type { TranscriptRecord } from './records.ts';
 import { SessionStore } from './store.ts';
-import { closeDanglingToolCalls, lastCallMark, parseTranscript, powerShellExitCode } from './transcript.ts';
+import { closeDanglingToolCalls, lastCallMark, parseTranscript } from './transcript.ts';
 
 let dataDir: string;
 let store: SessionStore;
@@ -146,21 +146,4 @@ test('the last call counts until a compaction', () => {
   expect(lastCallMark(records)).toEqual({ tokens: 42, from: 2 });
   const compact = { type: 'compact', compact_messages: [] } as unknown as TranscriptRecord;
   expect(lastCallMark([...records, compact])).toBeNull();
-});
-
-test('output of nothing but blank lines is searched in no time', () => {
-  const began = performance.now();
-  expect(powerShellExitCode('PowerShell', `${'\n'.repeat(100_000)}x`)).toBeNull();
-  expect(performance.now() - began).toBeLessThan(500);
-});
-
-test.each([
-  ['PowerShell', 'no such file\n(exit code 1)\n', 1],
-  ['PowerShell', 'done\n(exit code -1)\n[hook context] a\n[hook context] b', -1],
-  ['PowerShell', '(exit code 3)\n\n(guidance: read files with Read)', 3],
-  ['PowerShell', '(exit code 0)', null],
-  ['PowerShell', '(exit code 1) and more', null],
-  ['Read', '(exit code 1)', null],
-])('%s result %j ends with code %s', (tool, result, code) => {
-  expect(powerShellExitCode(tool, result)).toBe(code);
 });

@@ -22,6 +22,7 @@ import { breather } from '../../node/breather.ts';
 import { replaceFile } from '../../node/replace-file.ts';
 import { isRecord } from '../../shared/checks.ts';
 import type { PermissionMode } from '../../shared/messages/fields.ts';
+import { isSessionId } from '../../shared/session-id.ts';
 import type { SessionMeta, TranscriptEntry, TranscriptRecord } from './records.ts';
 import {
   isDispatchNameLine,
@@ -30,14 +31,9 @@ import {
   TranscriptReader,
 } from './transcript.ts';
 
-const sessionIdPattern = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/;
 const lineFeed = 0x0a;
 const tailWindow = 1_048_576;
 const sliceSize = 262_144;
-
-export function isSessionId(id: unknown): id is string {
-  return typeof id === 'string' && sessionIdPattern.test(id);
-}
 
 /** Without milliseconds: 2025-03-01T09:30:12Z. */
 export function isoNow(time = new Date()): string {

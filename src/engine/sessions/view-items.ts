@@ -5,10 +5,11 @@ import type { TaskLine, ViewItem } from '../../shared/messages/views.ts';
 import { referencedRowText } from '../../shared/prompt/mentions.ts';
 import { parseShellRunMessage } from '../../shared/prompt/shell-lines.ts';
 import { dispatchEnvelopeText } from '../../shared/text/request-fence.ts';
+import { lineCount, shellExitCode } from '../../shared/text/tool-output.ts';
 import type { ContentBlock, ToolResultBlock, ToolUseBlock } from '../models/types.ts';
 import type { ToolInput } from '../tools/types.ts';
 import type { TranscriptRecord } from './records.ts';
-import { interruptedText, lineCount, powerShellExitCode } from './transcript.ts';
+import { interruptedText } from './transcript.ts';
 
 export const previewLimit = 2_000;
 export const summaryPrefix = 'The conversation before this point was compacted. Summary:';
@@ -118,7 +119,7 @@ function toolItem({ id, name, input }: ToolUseBlock, { summarize, folder }: Cont
 function completeTool(item: ToolItem | undefined, result: ToolResultBlock) {
   if (!item) return;
   const content = typeof result.content === 'string' ? result.content : '';
-  const exitCode = powerShellExitCode(item.name, content);
+  const exitCode = shellExitCode(item.name, content);
   item.isError = result.is_error === true || exitCode !== null;
   item.preview = content.slice(0, previewLimit);
   item.lines = lineCount(content);

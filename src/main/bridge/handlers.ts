@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { forgetFolder, readTrusted } from '../../node/settings/trusted-folders.ts';
+import { messageOf } from '../../shared/errors.ts';
 import type { MemberOf, PathsOfKind } from '../../shared/messages/desktop-api.ts';
 import type { PtyCommandRunner } from '../commands/pty-runner.ts';
 import type { ShellTerminals } from '../commands/shell-terminals.ts';
@@ -68,7 +69,7 @@ export function handlePageMessages(services: PageServices): void {
         terminals.start(id, size, startFolder(folder));
       } catch (error) {
         log('terminal start failed', error);
-        const problem = error instanceof Error ? error.message : String(error);
+        const problem = messageOf(error);
         services.terminalData(id, `\r\n[터미널을 시작하지 못했습니다: ${problem}]\r\n`);
       }
     },

@@ -1,3 +1,4 @@
+import { messageOf } from '../../shared/errors.ts';
 import { type CommandOutcome, maxCommandRaw } from '../../shared/messages/fields.ts';
 import type { Log } from '../log.ts';
 import type { CommandJob } from '../windows/job-objects.ts';
@@ -30,10 +31,8 @@ export const defaultStopGrace = 2_000;
 const maxWarning = 1_023;
 const maxFailure = 4_000;
 
-export const errorText = (error: unknown) => (error instanceof Error ? error.message : String(error));
-
 export function failedToStart(what: string, error: unknown): CommandOutcome {
-  return { kind: 'failedToStart', message: `${what}: ${errorText(error)}`.slice(0, maxFailure) };
+  return { kind: 'failedToStart', message: `${what}: ${messageOf(error)}`.slice(0, maxFailure) };
 }
 
 /** The job of a running command, or why it has none. */
@@ -50,7 +49,7 @@ export class Containment {
     try {
       this.job = contain(pid);
     } catch (error) {
-      this.warning = errorText(error).slice(0, maxWarning);
+      this.warning = messageOf(error).slice(0, maxWarning);
     }
   }
 

@@ -1,3 +1,4 @@
+import { messageOf } from '../../shared/errors.ts';
 import type { AgentViewEvent } from '../../shared/messages/desktop-api.ts';
 import { type CommandOutcome, maxCommandRaw } from '../../shared/messages/fields.ts';
 import { OutputFeed } from '../../shared/text/output-feed.ts';
@@ -7,7 +8,6 @@ import {
   type CommandOrder,
   Containment,
   defaultStopGrace,
-  errorText,
   failedToStart,
   type RunnerDeps,
   withMemoryNote,
@@ -78,7 +78,7 @@ export class PtyCommandRunner {
       const launch = commandLaunch(command, env, homedir);
       pty = spawn(launch.file, launch.args, { ...this.size, cwd, env: launch.env });
     } catch (error) {
-      this.showText(run, `\r\n[명령을 시작하지 못했습니다: ${errorText(error)}]\r\n`);
+      this.showText(run, `\r\n[명령을 시작하지 못했습니다: ${messageOf(error)}]\r\n`);
       this.finish(run, failedToStart('cannot start the command in the terminal', error));
       return;
     }

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { messageOf } from '../../shared/errors.ts';
 import type { EngineState } from '../../shared/messages/desktop-api.ts';
 import {
   type EngineToHost,
@@ -287,7 +288,7 @@ export class EngineHost {
 
 /** Never empty: an empty text would count as success. */
 function failureText(error: unknown): string {
-  const text = error instanceof Error ? error.message : String(error);
+  const text = messageOf(error);
   return text.slice(0, maxErrorText) || 'failed';
 }
 

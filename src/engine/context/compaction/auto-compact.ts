@@ -1,7 +1,7 @@
+import { messageOf } from '../../../shared/errors.ts';
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
 import type { ModelCallResult, ModelInfo, ModelRequest } from '../../models/types.ts';
 import type { RunState } from '../../runs/run-state.ts';
-import { messageOf } from '../../sessions/sessions.ts';
 import { messageRecord } from '../../sessions/transcript.ts';
 import { manualCompactLimit, maxCompactFailures } from '../compaction-plan.ts';
 import { contextTokensInSlices } from '../request-messages.ts';

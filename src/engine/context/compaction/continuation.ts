@@ -1,8 +1,9 @@
 import { breather } from '../../../node/breather.ts';
+import { messageOf } from '../../../shared/errors.ts';
 import type { EngineOutput } from '../../../shared/messages/engine-outputs.ts';
 import type { ModelCallResult, ModelInfo, ModelMessage, ModelRequest } from '../../models/types.ts';
 import type { TranscriptRecord } from '../../sessions/records.ts';
-import { inUseText, messageOf, openCapText, openSessionCap, type Sessions } from '../../sessions/sessions.ts';
+import { inUseText, openCapText, openSessionCap, type Sessions } from '../../sessions/sessions.ts';
 import type { SessionState } from '../../sessions/state.ts';
 import type { SessionStore } from '../../sessions/store.ts';
 import { dispatchNameOf, personaOf } from '../../sessions/transcript.ts';

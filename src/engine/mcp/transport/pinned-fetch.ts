@@ -1,7 +1,7 @@
 import { createHash, X509Certificate } from 'node:crypto';
-import { Agent, type ClientRequest, type IncomingMessage, request } from 'node:http';
-import { Readable } from 'node:stream';
+import { Agent, type ClientRequest, request } from 'node:http';
 import { connect, type TLSSocket } from 'node:tls';
+import { responseOf } from '../../../node/http-response.ts';
 
 export class PinMismatch extends Error {
   override readonly name = 'PinMismatch';
@@ -110,16 +110,4 @@ function exchange(sent: ClientRequest, body: string): Promise<Response> {
     sent.on('close', () => reject(new Error('the server closed the connection')));
     sent.end(body);
   });
-}
-
-function responseOf(answer: IncomingMessage): Response {
-  const headers = new Headers();
-  for (const [name, values] of Object.entries(answer.headersDistinct)) {
-    for (const value of values ?? []) headers.append(name, value);
-  }
-  const { statusCode: status = 0, statusMessage: statusText = '' } = answer;
-  const empty = status === 204 || status === 205 || status === 304;
-  if (empty) answer.resume();
-  const content = empty ? null : (Readable.toWeb(answer) as ReadableStream);
-  return new Response(content, { status, statusText, headers });
 }

@@ -1,5 +1,6 @@
 import http, { type IncomingMessage } from 'node:http';
 import https from 'node:https';
+import { responseOf } from '../../../node/http-response.ts';
 
 export type PatientFetchLimits = {
   /** How long an unused connection is kept for the next call. */
@@ -89,36 +90,4 @@ function unexpectedStatus({ statusCode }: IncomingMessage): Error {
 
 function isReset(error: NodeJS.ErrnoException): boolean {
   return error.code === 'ECONNRESET' || error.code === 'ECONNABORTED' || error.code === 'EPIPE';
-}
-
-function responseOf(message: IncomingMessage, method: string): Response {
-  const status = message.statusCode ?? 0;
-  const headers = new Headers();
-  for (const [name, values] of Object.entries(message.headersDistinct)) {
-    for (const value of values ?? []) headers.append(name, value);
-  }
-  const bodiless = method === 'HEAD' || status === 204 || status === 205 || status === 304;
-  if (bodiless) message.resume();
-  return new Response(bodiless ? null : bodyOf(message), { status, headers });
-}
-
-function bodyOf(message: IncomingMessage): ReadableStream<Uint8Array> {
-  const chunks: AsyncIterator<Uint8Array> = message[Symbol.asyncIterator]();
-  return new ReadableStream<Uint8Array>(
-    {
-      async pull(controller) {
-        try {
-          const next = await chunks.next();
-          if (next.done) controller.close();
-          else controller.enqueue(next.value);
-        } catch (cause) {
-          throw new TypeError('connection lost', { cause });
-        }
-      },
-      cancel() {
-        message.destroy();
-      },
-    },
-    { highWaterMark: 0 },
-  );
 }

@@ -1,3 +1,4 @@
+import { messageOf } from '../../../shared/errors.ts';
 import type { AutoVerdict } from '../../../shared/messages/run-events.ts';
 import type { PermissionRules } from '../../settings/engine-settings.ts';
 import type { ToolInput } from '../../tools/types.ts';
@@ -73,7 +74,7 @@ export class AutoModeDecider {
     try {
       verdict = await classify({ userMessages: [...this.#users], history: [...this.#calls], action });
     } catch (error) {
-      const message = maskUrls(error instanceof Error ? error.message : String(error));
+      const message = maskUrls(messageOf(error));
       return { kind: 'ask', reason: `the auto-mode classifier could not decide: ${message}` };
     }
     if (!verdict.allow) {

@@ -1,15 +1,11 @@
 import { setMaxListeners } from 'node:events';
-import { ImageFailure, ToolError } from '../../../shared/errors.ts';
+import { ImageFailure, messageOf, ToolError } from '../../../shared/errors.ts';
 import type { RunEvent, ShownImage } from '../../../shared/messages/run-events.ts';
 import { outputTailLines } from '../../../shared/text/terminal-text.ts';
+import { hookContextPrefix, lineCount, shellExitCode } from '../../../shared/text/tool-output.ts';
 import type { ImageBlock, ToolResultBlock, ToolUseBlock } from '../../models/types.ts';
 import type { PermissionChecker } from '../../permissions/checker.ts';
-import {
-  hookContextPrefix,
-  interruptedText,
-  lineCount,
-  powerShellExitCode,
-} from '../../sessions/transcript.ts';
+import { interruptedText } from '../../sessions/transcript.ts';
 import { previewLimit } from '../../sessions/view-items.ts';
 import { awaitToolAfterAbort } from '../../tools/await-abort.ts';
 import { attachedImageAt } from '../../tools/files/images.ts';
@@ -167,7 +163,7 @@ async function execTool(
     return end(content, false);
   } catch (error) {
     const expected = error instanceof ToolError || error instanceof ImageFailure;
-    const message = error instanceof Error ? error.message : String(error);
+    const message = messageOf(error);
     return end(expected ? message : `tool failed: ${message}`, true);
   }
 }
@@ -198,7 +194,7 @@ async function finishTool(
   if (hook.blocked) content = `hook blocked the result: ${hook.reason}`;
   else if (contexts.length > 0) content += `\n${hookContextPrefix}${contexts.join(' | ')}`;
 
-  const exitCode = powerShellExitCode(name, content);
+  const exitCode = shellExitCode(name, content);
   deps.emit(run.id, {
     kind: 'tool_end',
     id,

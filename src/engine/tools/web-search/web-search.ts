@@ -1,11 +1,11 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { layerOf, loadLayeredConfig } from '../../../node/settings/layers.ts';
 import { settingsFile } from '../../../node/settings/paths.ts';
+import { messageOf } from '../../../shared/errors.ts';
 import type { PageOutput } from '../../../shared/messages/engine-outputs.ts';
 import { type WebSearchProvider, webSearchProviders } from '../../../shared/messages/fields.ts';
 import type { EngineDeps } from '../../deps.ts';
 import type { ModelCatalog } from '../../models/catalog/model-catalog.ts';
-import { messageOf } from '../../sessions/sessions.ts';
 import type { ToolDefinition } from '../types.ts';
 import {
   type FoundSearchKey,

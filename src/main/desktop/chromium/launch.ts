@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { BrowserContext } from 'playwright-core';
+import { messageOf } from '../../../shared/errors.ts';
 import { findProgram } from './desktop.ts';
 
 const programNames = [
@@ -89,7 +90,7 @@ function findChromium(given: string | undefined): string {
 
 /** The one line of Chromium's output that says why it ended. */
 function reasonOf(error: unknown): string {
-  const text = error instanceof Error ? error.message : String(error);
+  const text = messageOf(error);
   const lines = text.split('\n').filter(line => !line.includes('<launching>'));
   const telling = lines.find(line => /sandbox|display|FATAL|existing browser session|cannot/i.test(line));
   // Without the marks of the log that it stood in.

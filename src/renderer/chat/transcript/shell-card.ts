@@ -1,4 +1,4 @@
-import { lineCount, shellExitCode } from './tool-rules.ts';
+import { lineCount, shellExitCode } from '../../../shared/text/tool-output.ts';
 import type { Transcript } from './transcript.ts';
 
 const previewChars = 2_000;

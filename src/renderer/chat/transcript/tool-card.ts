@@ -1,8 +1,9 @@
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
+import { lineCount } from '../../../shared/text/tool-output.ts';
 import { makeElement } from '../../dom/elements.ts';
 import { diffCount, numberDiff, renderDiff } from './diff-block.ts';
 import { toolTimeText } from './times.ts';
-import { errorLineNumber, lineCount, outputPeek } from './tool-rules.ts';
+import { errorLineNumber, outputPeek } from './tool-rules.ts';
 
 export type ToolStart = Omit<Extract<RunEvent, { kind: 'tool_start' }>, 'kind'>;
 export type ToolEnd = Omit<Extract<RunEvent, { kind: 'tool_end' }>, 'kind' | 'id' | 'lines'> & {

@@ -9,7 +9,6 @@ import {
   outputPeek,
   quietToolSummary,
   runningToolLines,
-  shellExitCode,
   type TranscriptEntry,
 } from './tool-rules.ts';
 
@@ -102,14 +101,4 @@ test('what a finished card shows of its output', () => {
   expect(outputPeek('Bash', false, 'a', 1)).toEqual({ lines: ['a'], more: null });
   expect(errorLineNumber('edited a.ts at line 41\r\nmore')).toBe(41);
   expect(errorLineNumber('edited a.ts\nat line 41')).toBeNull();
-});
-
-test.each([
-  ['PowerShell', 'x\n(exit code 1)\n[hook context] a\n[hook context] b\n', 1],
-  ['PowerShell', '(exit code -5)', -5],
-  ['PowerShell', 'x\n(exit code 0)', null],
-  ['PowerShell', '(exit code 1)\nx', null],
-  ['Bash', '(exit code 1)', null],
-])('the exit code of %s %j', (tool, output, code) => {
-  expect(shellExitCode(tool, output)).toBe(code);
 });

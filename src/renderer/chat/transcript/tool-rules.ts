@@ -123,18 +123,6 @@ export function commandHeadLines(command: string): string[] {
   return shown.map((line, at) => (at === 0 ? '$ ' : '  ') + line);
 }
 
-/** The exit code that a shell call's output ends with, unless it is 0. */
-export function shellExitCode(tool: string, output: string): number | null {
-  if (tool !== 'PowerShell') return null;
-  const lines = output.replace(/[\r\n]+$/, '').split(/\r?\n/);
-  let at = lines.length - 1;
-  while (at > 0 && lines[at]!.startsWith('[hook context] ')) at -= 1;
-  const code = Number(/^\(exit code (-?\d+)\)$/.exec(lines[at]!)?.[1] ?? 0);
-  return code === 0 ? null : code;
-}
-
-export const lineCount = (text: string): number => text.split('\n').length;
-
 export type Peek = { count: string } | { lines: string[]; more: string | null };
 
 /** What a finished card shows of its output while it is folded. */

@@ -80,7 +80,8 @@ export class Runs {
     } catch (error) {
       const queued = request.queued ?? [];
       if (queued.length > 0) this.emit(request.runId, { kind: 'queue_returned', items: queued });
-      this.emit(request.runId, { kind: 'done', reason: 'error', error: messageOf(error) });
+      const refused = { kind: 'done', reason: 'error', error: messageOf(error), refused: true } as const;
+      this.emit(request.runId, refused);
       return;
     }
     let outcome: LoopOutcome;

@@ -81,7 +81,16 @@ export type RunEvent =
   | { kind: 'lsp'; text: string; warning: boolean }
   | { kind: 'lsp_sent'; lines: number }
   | { kind: 'result'; turns: number; input: number; output: number }
-  | { kind: 'done'; reason: DoneReason; error: string | null; unsent?: boolean; errorKind?: string };
+  | {
+      kind: 'done';
+      reason: DoneReason;
+      error: string | null;
+      /** The prompt is kept for one resend. */
+      unsent?: boolean;
+      /** The prompt never entered the conversation: the page gives it back to the prompt box. */
+      refused?: true;
+      errorKind?: string;
+    };
 
 /** What the auto-mode classifier said of one call. */
 export type AutoVerdict = { kind: 'allowed' | 'blocked' | 'ask'; reason: string };

@@ -24,6 +24,7 @@ import type {
 import { closeDanglingToolCalls } from '../sessions/transcript.ts';
 import { offeredToolSchemas } from '../tools/built-in.ts';
 import { callForRun, emitUsage, type ModelCallDeps } from './model-call.ts';
+import type { Said } from './parts.ts';
 import type { RunState } from './run-state.ts';
 import { looksLikePseudoToolCall, withFreshCallIds, withPlainNames } from './take-answer.ts';
 
@@ -41,22 +42,19 @@ export type LoopOutcome = {
   turns: number;
   errorKind?: string;
   stopReason?: 'max_tokens';
+  /** The prompt never entered the conversation. */
+  refused?: true;
 };
 
 export type LoopDeps = ModelCallDeps &
   AutoCompactDeps & {
     push: (run: RunState, message: ModelMessage) => void;
     takeQueued: (run: RunState) => Promise<void>;
-    takeDiagnostics: (run: RunState) => Promise<void>;
     /** Gates and runs the calls of one answer. */
     executeCalls: (
       run: RunState,
       calls: ToolUseBlock[],
     ) => Promise<{ results: ToolResultBlock[]; images: ImageBlock[] }>;
-    /** Null when the run may end; else what the model is told instead. */
-    stopHook: (run: RunState) => Promise<string | null>;
-    /** Tools that came or went since the last turn. */
-    refreshTools?: (run: RunState) => void;
     sleep: (ms: number, signal: AbortSignal) => Promise<void>;
   };
 
@@ -88,13 +86,13 @@ class Loop {
   async go(): Promise<LoopOutcome> {
     const { deps, run, model } = this;
     for (;;) {
-      deps.refreshTools?.(run);
+      run.tools = run.parts.toolsOf(run);
       if (this.aborted) return this.end('interrupted');
       if (run.maxTurns && this.turns >= run.maxTurns) {
         return this.end('max_turns', `stopped after ${run.maxTurns} turns (maxTurns)`);
       }
       await deps.takeQueued(run);
-      await deps.takeDiagnostics(run);
+      for await (const said of run.parts.beforeTurn()) this.hear(said);
       const limit = this.compactLimit();
       if (limit !== null) await autoCompact(deps, run, model, limit, false);
       this.turns += 1;
@@ -113,6 +111,12 @@ class Loop {
       const outcome = await this.take(answer);
       if (outcome) return outcome;
     }
+  }
+
+  private hear({ text, event }: Said) {
+    const { deps, run } = this;
+    deps.push(run, { role: 'user', content: [{ type: 'text', text }] });
+    deps.emit(run.id, event);
   }
 
   private get aborted(): boolean {
@@ -177,11 +181,10 @@ class Loop {
     if (run.tools.length > 0 && looksLikePseudoToolCall(text)) {
       deps.emit(run.id, { kind: 'notice', text: catalogText('desktop.chat.pseudoToolCall') });
     }
-    const more = await deps.stopHook(run);
+    const more = await run.parts.atStop();
     if (this.aborted) return this.end('interrupted');
-    if (more !== null) {
-      deps.push(run, { role: 'user', content: [{ type: 'text', text: more }] });
-      deps.emit(run.id, { kind: 'queued_prompt', text: more });
+    if (more) {
+      this.hear(more);
       return null;
     }
     if (finishReason !== 'length' && finishReason !== 'max_tokens') return this.end('success');

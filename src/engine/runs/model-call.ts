@@ -1,14 +1,14 @@
+import { messageOf } from '../../shared/errors.ts';
 import type { RunEvent } from '../../shared/messages/run-events.ts';
 import { compactionPlan } from '../context/compaction-plan.ts';
 import { contextTokens } from '../context/request-messages.ts';
-import { callModel } from '../models/call.ts';
+import type { AskModel } from '../models/ask.ts';
 import { modelCost } from '../models/table/model-table.ts';
 import type { ModelCallResult, ModelInfo, ModelRequest } from '../models/types.ts';
 import type { RunState } from './run-state.ts';
 
 export type ModelCallDeps = {
-  appVersion: string;
-  modelFetch: typeof fetch | undefined;
+  ask: AskModel;
   emit: (runId: string, event: RunEvent) => void;
 };
 
@@ -20,13 +20,24 @@ export async function callForRun(
   request: ModelRequest,
   streaming: boolean,
 ): Promise<ModelCallResult> {
-  const stream = (kind: 'text' | 'thinking') => (delta: string) => deps.emit(run.id, { kind, delta });
-  const result = await callModel(model, request, {
-    signal: run.abort.signal,
-    userAgent: `oru-windows/${deps.appVersion}`,
-    ...(deps.modelFetch ? { fetchImpl: deps.modelFetch } : {}),
-    ...(streaming ? { onText: stream('text'), onThinking: stream('thinking') } : {}),
-  });
+  const started = Date.now();
+  let firstPiece: number | null = null;
+  const stream = (kind: 'text' | 'thinking') => (delta: string) => {
+    firstPiece ??= Date.now();
+    deps.emit(run.id, { kind, delta });
+  };
+  const called = (answer: ModelCallResult | { error: string }) =>
+    run.parts.tell('modelCalled', { model, started, firstPiece, answer });
+  const result = await deps
+    .ask(model, request, {
+      signal: run.abort.signal,
+      ...(streaming ? { onText: stream('text'), onThinking: stream('thinking') } : {}),
+    })
+    .catch(error => {
+      called({ error: messageOf(error) });
+      throw error;
+    });
+  called(result);
   const { usage } = result;
   const tokens = usage.input + usage.output;
   run.usage.input += usage.input;
@@ -42,7 +53,7 @@ export async function callForRun(
   return result;
 }
 
-export function emitUsage({ emit }: ModelCallDeps, run: RunState, model: ModelInfo): void {
+export function emitUsage({ emit }: Pick<ModelCallDeps, 'emit'>, run: RunState, model: ModelInfo): void {
   const { session, settings } = run;
   emit(run.id, {
     kind: 'usage',

@@ -40,8 +40,9 @@ export function recordResult(run: RunState, outcome: LoopOutcome): void {
 
 /** The last event of a run. It says so when the prompt was never sent, and keeps it for one resend. */
 export function doneEvent(run: RunState, request: RunRequest, outcome: LoopOutcome): RunEvent {
-  const { reason, error, errorKind } = outcome;
+  const { reason, error, errorKind, refused } = outcome;
   const done = { kind: 'done', reason, error } as const;
+  if (refused) return { ...done, refused };
   if (reason !== 'error') return done;
   const kind = errorKind ? { errorKind } : {};
   if (run.unsent && request.requestId !== undefined) {

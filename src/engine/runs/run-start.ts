@@ -7,7 +7,7 @@ import { push } from '../sessions/push.ts';
 import { inUseText, openCapText, type Sessions } from '../sessions/sessions.ts';
 import type { SessionState } from '../sessions/state.ts';
 import { type EngineSettings, pickModel } from '../settings/engine-settings.ts';
-import type { ToolDefinition } from '../tools/types.ts';
+import { JoinedParts, type RunPart } from './parts.ts';
 import type { RunState } from './run-state.ts';
 
 const titleLimit = 80;
@@ -16,7 +16,9 @@ export type RunStartDeps = {
   sessions: Sessions;
   settings: (folder: string | null) => { settings: EngineSettings; problems: string[] };
   systemPrompt: (session: SessionState) => string;
-  tools: (session: SessionState, model: ModelInfo, settings: EngineSettings) => ToolDefinition[];
+  parts: RunPart[];
+  /** Hears what went wrong where a run has to go on all the same. */
+  report: (problem: unknown) => void;
   hookRunner: (settings: EngineSettings, sessionId: string, folder: string) => HookRunner;
 };
 
@@ -93,7 +95,7 @@ function newRun(
   { session, model, settings }: Pick<RunState, 'session' | 'model' | 'settings'>,
 ): RunState {
   const { id, cwd } = session.meta;
-  return {
+  const run: RunState = {
     id: request.runId,
     started: performance.now(),
     session,
@@ -110,14 +112,18 @@ function newRun(
     hooks: deps.hookRunner(settings, id, cwd),
     bashSaid: false,
     startContext: '',
-    tools: deps.tools(session, model, settings),
+    tools: [],
+    parts: new JoinedParts(deps.report),
+    listener: null,
     system: deps.systemPrompt(session),
     maxTurns: settings.maxTurns ?? null,
     hints: new RunHints(),
-    lsp: null,
     checker: null,
     unsent: false,
   };
+  run.parts.join(deps.parts, run);
+  run.tools = run.parts.toolsOf(run);
+  return run;
 }
 
 function classifierOf({ classifierModel, models }: EngineSettings, model: ModelInfo): ModelInfo | string {

@@ -1,11 +1,12 @@
+import type { RunEvent } from '../../shared/messages/run-events.ts';
 import type { RunHints } from '../context/run-hints.ts';
 import type { HookRunner } from '../hooks/runner.ts';
-import type { LspService } from '../lsp/service.ts';
 import type { ModelInfo, ModelUsage } from '../models/types.ts';
 import type { PermissionChecker } from '../permissions/checker.ts';
 import type { SessionState } from '../sessions/state.ts';
 import type { EngineSettings } from '../settings/engine-settings.ts';
 import type { ToolDefinition } from '../tools/types.ts';
+import type { JoinedParts } from './parts.ts';
 
 /** One run: a prompt on its way to its last answer. Lives as long as the run. */
 export type RunState = {
@@ -27,6 +28,10 @@ export type RunState = {
   hooks: HookRunner;
   /** The user was told that no bash runs the hooks. */
   bashSaid: boolean;
+  /** All that takes part beside the model and its tools. */
+  parts: JoinedParts;
+  /** Hears the run's events instead of the page. */
+  listener: ((event: RunEvent) => void) | null;
   /** Prompts that go into the conversation at the next turn. */
   queue: string[];
   /** Follows the first-message context in every request of this run. */
@@ -34,8 +39,6 @@ export type RunState = {
   tools: ToolDefinition[];
   system: string;
   maxTurns: number | null;
-  /** Language servers of the folder. */
-  lsp: LspService | null;
   /** Judges for auto mode; a text says why no model can. */
   classifier: ModelInfo | string;
   /** Says what the model should know of its own commands, once for each prompt. */

@@ -4,9 +4,9 @@ import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
 import type { PageRequest, RunRequest } from '../../shared/messages/page-requests.ts';
 import type { RunEvent } from '../../shared/messages/run-events.ts';
 import { managedPolicyTexts } from '../../shared/settings/managed-policy.ts';
+import type { PermissionChecker } from '../permissions/checker.ts';
 import { push } from '../sessions/push.ts';
 import type { SessionState } from '../sessions/state.ts';
-import type { EngineSettings } from '../settings/engine-settings.ts';
 import type { FireHook } from './fire.ts';
 import { type LoopDeps, type LoopOutcome, runLoop } from './loop.ts';
 import { doneEvent, recordResult } from './run-end.ts';
@@ -16,13 +16,8 @@ import type { RunState } from './run-state.ts';
 export type RunsDeps = RunStartDeps & {
   post: (output: EngineOutput) => void;
   loop: Omit<LoopDeps, 'emit' | 'push' | 'takeQueued' | 'fireHook'> & { fireHook: FireHook };
-  takeLsp: (run: RunState, settings: EngineSettings) => RunState['lsp'];
-  /** SessionStart and UserPromptSubmit; throws when the prompt is blocked. */
-  startHooks: (run: RunState, request: RunRequest) => Promise<void>;
-  /** Checker and first message: what needs the recorded prompt, and may wait. */
-  makeContext: (run: RunState) => Promise<void>;
-  /** After the result is recorded, before the page hears of the end. */
-  afterRun: (run: RunState) => Promise<void>;
+  /** Fails when a permission rule cannot be read. */
+  checker: (run: RunState) => PermissionChecker;
   /** The run's waiting approvals are answered with no. */
   dropApprovals: (runId: string) => void;
   detectWindow: (modelId: string, force: boolean) => void;
@@ -50,11 +45,16 @@ export class Runs {
   }
 
   emit = (runId: string, event: RunEvent): void => {
-    this.deps.post({ type: 'run.event', runId, event });
+    const listener = this.runs.get(runId)?.listener;
+    if (listener) listener(event);
+    else this.deps.post({ type: 'run.event', runId, event });
   };
 
-  cancel(runId: string): void {
-    this.runs.get(runId)?.abort.abort();
+  /** Takes the id of a run, or of a session for whatever runs there. */
+  cancel(id: string): void {
+    for (const run of this.runs.values()) {
+      if (run.id === id || run.session.meta.id === id) run.abort.abort();
+    }
   }
 
   cancelAll(): void {
@@ -84,21 +84,27 @@ export class Runs {
       this.emit(request.runId, refused);
       return;
     }
-    let outcome: LoopOutcome;
+    await this.finish(run, request, await this.carry(run, request));
+  }
+
+  /** Takes a run from its prompt to its last answer. Every failure is an outcome. */
+  private async carry(run: RunState, request: RunRequest): Promise<LoopOutcome> {
+    // The prompt of a resend is already the last message.
+    let recorded = request.resendOf !== undefined;
     try {
-      run.lsp = this.deps.takeLsp(run, run.settings);
-      await this.deps.startHooks(run, request);
-      // The prompt of a resend is already the last message.
-      if (request.resendOf === undefined) {
+      await run.parts.beforePrompt(request);
+      if (!recorded) {
         recordPrompt(run, request);
+        recorded = true;
         this.deps.sessions.saveMeta(run.session);
       }
-      await this.deps.makeContext(run);
-      outcome = await runLoop(this.loopDeps, run, run.model);
+      run.checker = this.deps.checker(run);
+      await run.parts.afterPrompt(request);
+      return await runLoop(this.loopDeps, run, run.model);
     } catch (error) {
-      outcome = { reason: 'error', error: messageOf(error), turns: run.turn };
+      const failed = { reason: 'error', error: messageOf(error), turns: run.turn } as const;
+      return recorded ? failed : { ...failed, refused: true };
     }
-    await this.finish(run, request, outcome);
   }
 
   queue(request: PageRequest<'run.queue'>): void {
@@ -148,7 +154,7 @@ export class Runs {
     this.emit(run.id, { kind: 'queue', items: [...run.queue] });
   }
 
-  /** The order matters to whoever reads along: record, memory, result, what is still queued, done. */
+  /** The order matters to whoever reads along: record, parts, result, what is still queued, done. */
   private async finish(run: RunState, request: RunRequest, outcome: LoopOutcome): Promise<void> {
     const { session, usage } = run;
     this.release(session);
@@ -157,14 +163,16 @@ export class Runs {
     session.total.reported += run.reported;
     this.deps.dropApprovals(run.id);
     this.deps.detectWindow(run.model.id, true);
+    await run.parts.end('beforeResult', outcome);
     recordResult(run, outcome);
     const done = doneEvent(run, request, outcome);
-    await this.deps.afterRun(run);
+    await run.parts.end('afterResult', outcome);
     // Not before: a prompt that was queued meanwhile goes back with the others.
     this.runs.delete(run.id);
     this.emit(run.id, { kind: 'result', turns: outcome.turns, ...usage });
     if (run.queue.length > 0) this.emit(run.id, { kind: 'queue', items: run.queue });
     this.emit(run.id, done);
+    void run.parts.end('afterDone', outcome);
     this.deps.sessions.sendList();
   }
 

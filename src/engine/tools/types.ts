@@ -52,6 +52,8 @@ export type ToolDefinition = {
   parameters: { [key: string]: unknown };
   /** May run beside neighbouring calls of the same answer. */
   parallelSafe: boolean;
+  /** Takes its time: the calls after it are gated and run meanwhile, and its result comes with the others. */
+  goesOn?: boolean;
   /** One line for the tool's row. */
   summary: (input: ToolInput) => string;
   run: (input: ToolInput, context: ToolContext) => Promise<string>;

@@ -22,14 +22,12 @@ export type ExecuteDeps = {
   home: string;
   appVersion: string;
   prepareImage: PrepareImage | null;
-  /** A file was written or edited. */
-  afterEdit?: (run: RunState, path: string) => void;
   abortGraceMs?: number;
 };
 
 export type CallResults = { results: ToolResultBlock[]; images: ImageBlock[] };
 
-type Executed = { content: string; isError: boolean; images: ImageBlock[]; ms: number };
+type Executed = { content: string; isError: boolean; images: ImageBlock[]; ms: number; endedAt: number };
 type Finished = { result: ToolResultBlock; images: ImageBlock[] };
 
 /** Gates the calls of one answer in their order and runs them, neighbours together where the tools allow it. */
@@ -39,11 +37,11 @@ export async function executeCalls(
   calls: ToolUseBlock[],
 ): Promise<CallResults> {
   const checker = run.checker!;
-  const finished: Finished[] = [];
+  const finished: Promise<Finished>[] = [];
   const context = toolContext(deps, run, checker);
   // Each call that runs waits for a stop, and a dozen of them are no leak that Node has to warn of.
   setMaxListeners(0, run.abort.signal);
-  for (const batch of batches(run, calls)) {
+  const runBatch = async (batch: ToolUseBlock[]) => {
     const outcomes: (ApprovedCall | Finished)[] = [];
     for (const call of batch) outcomes.push(await gateOne(deps, run, call, checker));
     // A stop also ends the hook that might have refused the call.
@@ -51,18 +49,32 @@ export async function executeCalls(
     const gated = outcomes.map(entry =>
       stopped && 'call' in entry ? refused(deps, run, entry.call, interruptedText) : entry,
     );
-    const executed = await Promise.all(
-      gated.map(entry => ('call' in entry ? execTool(deps, run, entry, context) : null)),
-    );
-    for (const [index, entry] of gated.entries()) {
-      finished.push('call' in entry ? await finishTool(deps, run, entry, executed[index]!, context) : entry);
+    const [first] = gated;
+    if (first && 'call' in first && first.tool.goesOn) {
+      const later = execTool(deps, run, first, context).then(executed =>
+        finishTool(deps, run, first, executed, context),
+      );
+      // Whoever waits for it below hears of a failure.
+      later.catch(() => {});
+      finished.push(later);
+    } else {
+      const executed = await Promise.all(
+        gated.map(entry => ('call' in entry ? execTool(deps, run, entry, context) : null)),
+      );
+      for (const [index, entry] of gated.entries()) {
+        const end = 'call' in entry ? await finishTool(deps, run, entry, executed[index]!, context) : entry;
+        finished.push(Promise.resolve(end));
+      }
     }
     for (const { name, input } of batch) run.session.auto.noteCall(name, input);
-  }
-  return {
-    results: finished.map(({ result }) => result),
-    images: finished.flatMap(({ images }) => images),
   };
+  try {
+    for (const batch of batches(run, calls)) await runBatch(batch);
+  } finally {
+    await Promise.allSettled(finished);
+  }
+  const ends = await Promise.all(finished);
+  return { results: ends.map(({ result }) => result), images: ends.flatMap(({ images }) => images) };
 }
 
 /** Runs of calls whose tools may work side by side; every other call stands alone. */
@@ -97,7 +109,9 @@ function refused(deps: ExecuteDeps, run: RunState, call: ToolUseBlock, refusal: 
     preview: refusal,
     lines: lineCount(refusal),
   });
-  return { result: errorResult(call, refusal), images: [] };
+  const result = errorResult(call, refusal);
+  run.parts.tell('toolEnded', call, result, null);
+  return { result, images: [] };
 }
 
 const errorResult = ({ id }: ToolUseBlock, content: string): ToolResultBlock => ({
@@ -153,13 +167,16 @@ async function execTool(
       isError,
       images: isError ? [] : images,
       ms: Math.round(performance.now() - started),
+      endedAt: Date.now(),
     };
   };
   try {
     const running = Promise.resolve().then(() => tool.run(input, context));
     const content = await awaitToolAfterAbort(running, shared.signal, name, deps.abortGraceMs);
     const { file_path: path } = input;
-    if ((name === 'Write' || name === 'Edit') && typeof path === 'string') deps.afterEdit?.(run, path);
+    if ((name === 'Write' || name === 'Edit') && typeof path === 'string') {
+      run.parts.tell('fileWritten', path);
+    }
     return end(content, false);
   } catch (error) {
     const expected = error instanceof ToolError || error instanceof ImageFailure;
@@ -177,7 +194,7 @@ async function finishTool(
   deps: ExecuteDeps,
   run: RunState,
   { call, hookContext }: ApprovedCall,
-  { content: output, isError: failed, images, ms }: Executed,
+  { content: output, isError: failed, images, ms, endedAt }: Executed,
   { platform }: ToolContext,
 ): Promise<Finished> {
   const { id, name, input } = call;
@@ -213,6 +230,7 @@ async function finishTool(
     content,
     ...(isError ? { is_error: true } : {}),
   };
+  run.parts.tell('toolEnded', call, result, endedAt);
   return { result, images: shown };
 }
 

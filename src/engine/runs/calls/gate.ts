@@ -165,12 +165,14 @@ export class Gate {
 
   private async askUser(
     run: RunState,
-    { name, input }: ToolUseBlock,
+    call: ToolUseBlock,
     { checker, passed, source, reason, decision, hookAsked }: AskUser,
   ): Promise<Passed | { refusal: string }> {
+    const { name, input } = call;
     const grantable = decision.grantable && !hookAsked;
     const persistRule = grantable ? checker.persistRule(name, input) : null;
     const diff = shownDiff(name, input, run.session.meta.cwd);
+    const asked = performance.now();
     const answer = await this.deps.approvals.ask(run, {
       tool: name,
       summary: summaryOf(passed.tool, input),
@@ -181,6 +183,7 @@ export class Gate {
       persistRule,
       reason,
     });
+    run.parts.tell('toolWaited', call, performance.now() - asked);
     if (answer === 'deny') {
       this.record(run, name, 'ask', source, 'denied');
       return { refusal: run.abort.signal.aborted ? interruptedText : 'the user denied this tool call' };
@@ -218,6 +221,7 @@ export class Gate {
       ...(diff ? { diff } : {}),
       ...shellCallDescription(name, input),
     });
+    run.parts.tell('toolStarted', call);
   }
 
   private record(

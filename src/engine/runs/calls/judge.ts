@@ -1,5 +1,5 @@
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
-import { callModel } from '../../models/call.ts';
+import type { AskModel } from '../../models/ask.ts';
 import { ProviderError } from '../../models/errors.ts';
 import type { ModelCallResult, ToolUseBlock } from '../../models/types.ts';
 import { autoModeCacheKey, autoModeOffNotice, autoModeScope } from '../../permissions/auto/auto-mode.ts';
@@ -18,8 +18,7 @@ import type { PermissionChecker } from '../../permissions/checker.ts';
 import type { RunState } from '../run-state.ts';
 
 export type JudgeDeps = {
-  appVersion: string;
-  modelFetch: typeof fetch | undefined;
+  ask: AskModel;
   emit: (runId: string, event: RunEvent) => void;
 };
 
@@ -66,12 +65,7 @@ async function classify(deps: JudgeDeps, run: RunState, input: ClassifierInput):
       maxTokens: classifierMaxTokens,
       temperature: 0,
     };
-    answer = await callModel(classifier, request, {
-      signal: abort.signal,
-      timeoutMs: classifierTimeoutMs,
-      userAgent: `oru-windows/${deps.appVersion}`,
-      ...(deps.modelFetch ? { fetchImpl: deps.modelFetch } : {}),
-    });
+    answer = await deps.ask(classifier, request, { signal: abort.signal, timeoutMs: classifierTimeoutMs });
   } catch (error) {
     const { message } = error as Error;
     const timedOut = error instanceof ProviderError && message === 'model call timed out';

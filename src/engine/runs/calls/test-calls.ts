@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { ApprovalAnswer, PermissionMode } from '../../../shared/messages/fields.ts';
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
 import { type HookResult, noHookResult } from '../../hooks/result.ts';
+import { modelAsker } from '../../models/ask.ts';
 import type { ModelInfo, ToolUseBlock } from '../../models/types.ts';
 import { PermissionChecker } from '../../permissions/checker.ts';
 import { newSessionState } from '../../sessions/state.ts';
@@ -9,6 +10,7 @@ import { SessionStore } from '../../sessions/store.ts';
 import type { PermissionRules } from '../../settings/engine-settings.ts';
 import { testProject } from '../../tools/test-project.ts';
 import type { ToolDefinition, ToolInput } from '../../tools/types.ts';
+import { JoinedParts } from '../parts.ts';
 import type { RunState } from '../run-state.ts';
 import { Approvals } from './approvals.ts';
 import { executeCalls } from './execute.ts';
@@ -62,7 +64,9 @@ export function start(tools: ToolDefinition[], setup: Setup = {}) {
     session.meta.session_allowed_tools,
   );
   const { classifier = 'no model' } = setup;
-  const run = { id: 'run', session, abort: new AbortController(), tools, checker, classifier } as RunState;
+  const parts = new JoinedParts(() => {});
+  const abort = new AbortController();
+  const run = { id: 'run', session, abort, tools, checker, classifier, parts } as RunState;
   const events: RunEvent[] = [];
   const emit = (_run: string, event: RunEvent) => {
     events.push(event);
@@ -76,8 +80,7 @@ export function start(tools: ToolDefinition[], setup: Setup = {}) {
   const looked: unknown[] = [];
   const saved: string[] = [];
   const gate = new Gate({
-    appVersion: '1',
-    modelFetch: undefined,
+    ask: modelAsker('1'),
     emit,
     fireHook,
     approvals,

@@ -6,6 +6,7 @@ import type { PageOutput } from '../../../shared/messages/engine-outputs.ts';
 import { type WebSearchProvider, webSearchProviders } from '../../../shared/messages/fields.ts';
 import type { EngineDeps } from '../../deps.ts';
 import type { ModelCatalog } from '../../models/catalog/model-catalog.ts';
+import type { SettingChange } from '../../settings/answers.ts';
 import type { ToolDefinition } from '../types.ts';
 import {
   type FoundSearchKey,
@@ -72,6 +73,14 @@ export class WebSearch {
     } catch (error) {
       return `${key === null ? '키를 지우지' : '키를 저장하지'} 못했습니다: ${messageOf(error)}`;
     }
+  }
+
+  settingChanged = ({ key, cwd, problem }: SettingChange): void => {
+    if (key[0] === 'web_search') void this.send(cwd, problem);
+  };
+
+  async send(folder: string | null, error: string | null): Promise<void> {
+    this.deps.emit(await this.view(folder, error));
   }
 
   async view(folder: string | null, error: string | null): Promise<PageOutput<'webSearch.view'>> {

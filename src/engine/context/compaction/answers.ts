@@ -1,0 +1,44 @@
+import { autoMemoryDir } from '../../../node/memory-folder.ts';
+import type { EngineOutput } from '../../../shared/messages/engine-outputs.ts';
+import type { Answers } from '../../answers.ts';
+import { HookRunner } from '../../hooks/runner.ts';
+import type { AskModel } from '../../models/ask.ts';
+import type { ModelCatalog } from '../../models/catalog/model-catalog.ts';
+import type { Sessions } from '../../sessions/sessions.ts';
+import { writeAutoMemory } from '../memory/auto-memory.ts';
+import { transcriptRecords } from '../memory/transcript-stream.ts';
+import { SessionContinuation } from './continuation.ts';
+
+export type CompactionDeps = {
+  dataDir: string;
+  sessions: Sessions;
+  models: ModelCatalog;
+  ask: AskModel;
+  hookShell: () => string | null;
+  emit: (output: EngineOutput) => void;
+};
+
+/** Compacting and clearing a conversation at the user's wish. */
+export function compactionAnswers(deps: CompactionDeps): Answers<`session.${'compact' | 'clear'}`> {
+  const { dataDir, sessions, models, ask, hookShell, emit } = deps;
+  const { store } = sessions.deps;
+  const records = (id: string) => transcriptRecords(store.transcriptFile(id));
+  const continuation = new SessionContinuation({
+    sessions,
+    store,
+    emit,
+    settings: folder => models.settings(folder),
+    call: ask,
+    firePreCompact: ({ meta }, { hooks: config }) => {
+      const runner = new HookRunner({ config, sessionId: meta.id, cwd: meta.cwd, shell: hookShell() });
+      return runner.fire('PreCompact', { trigger: 'manual' }, '', new AbortController().signal);
+    },
+    records,
+    writeMemory: ({ meta: { id, cwd } }) =>
+      writeAutoMemory(id, cwd, records(id), autoMemoryDir(dataDir, cwd)),
+  });
+  return {
+    'session.compact': ({ sessionId, directive }) => void continuation.compactSession(sessionId, directive),
+    'session.clear': ({ sessionId }) => void continuation.clearSession(sessionId),
+  };
+}

@@ -1,0 +1,21 @@
+import { dispatchDownHint } from '../context/prompts.ts';
+import type { DispatchHeaders } from '../dispatch/headers.ts';
+import type { RunPart } from '../runs/parts.ts';
+import type { McpServices } from './services.ts';
+
+/** The tools of the folder's MCP servers, as they come and go. */
+export const mcpPart = (mcp: McpServices, headers: DispatchHeaders): RunPart => ({
+  tools: folder => mcp.tools(folder),
+  join: run => {
+    const { id, cwd } = run.session.meta;
+    headers.bind(id);
+    mcp.refreshProject(cwd);
+    return {
+      beforePrompt: () => {
+        const down = mcp.dispatchDown();
+        if (down) run.startContext = [run.startContext, dispatchDownHint(down)].filter(Boolean).join('\n\n');
+        mcp.watch();
+      },
+    };
+  },
+});

@@ -1,0 +1,45 @@
+import type { EngineOutput } from '../../../shared/messages/engine-outputs.ts';
+import type { AccountModels } from '../../../shared/messages/host-records.ts';
+import type { Answers } from '../../answers.ts';
+import type { SettingChange } from '../../settings/answers.ts';
+import { PreconnectGate, preconnect } from '../http/preconnect.ts';
+import type { ModelCatalog } from './model-catalog.ts';
+import { modelsView } from './models-view.ts';
+
+export type ModelListDeps = { dataDir: string; appVersion: string; emit: (output: EngineOutput) => void };
+
+/** The list of models as the page shows it. */
+export class ModelList {
+  private readonly deps: ModelListDeps;
+  private readonly models: ModelCatalog;
+  private readonly preconnects = new PreconnectGate();
+  /** Told once, with the next list. */
+  private notice: string | null = null;
+
+  constructor(deps: ModelListDeps, models: ModelCatalog) {
+    this.deps = deps;
+    this.models = models;
+  }
+
+  send = (): void => {
+    this.deps.emit(modelsView(this.models.settings(null), this.deps.dataDir, this.notice));
+    this.notice = null;
+  };
+
+  setAccount(account: AccountModels): void {
+    this.notice = this.models.setAccount(account) ?? this.notice;
+  }
+
+  settingChanged = ({ key, value }: SettingChange): void => {
+    this.send();
+    if (key.join('.') === 'model' && typeof value === 'string') this.models.detectWindow(value);
+  };
+
+  readonly answers: Answers<'models.list' | 'model.preconnect'> = {
+    'models.list': () => this.send(),
+    'model.preconnect': ({ model: id }) => {
+      const model = this.models.settings(null).settings.models.find(listed => listed.id === id);
+      if (model) void preconnect(model, this.preconnects, `oru-windows/${this.deps.appVersion}`);
+    },
+  };
+}

@@ -1,0 +1,44 @@
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { PlatformKind } from '../../shared/paths.ts';
+import type { RunState } from '../runs/run-state.ts';
+import type { PermissionRules } from '../settings/engine-settings.ts';
+import { PermissionChecker } from './checker.ts';
+import { invalidPermissionRules, invalidRuleMessage } from './rules.ts';
+
+export type RunCheckerFacts = {
+  dataDir: string;
+  home: string;
+  platform: PlatformKind;
+  /** The rules added for one session only. */
+  rulesOf: (sessionId: string) => PermissionRules;
+  hooksPath: (folder: string) => string | null;
+  /** Programs that the folder's own lists start. */
+  mcpCommands: (folder: string) => string[];
+};
+
+/** Judges the calls of one run by all rules that hold for it. Fails with the rules that cannot be read. */
+export function runChecker(facts: RunCheckerFacts, { session, settings }: RunState): PermissionChecker {
+  const { id, cwd, permission_mode: mode, session_allowed_tools: grants } = session.meta;
+  const own = facts.rulesOf(id);
+  const list = (name: keyof PermissionRules) => [...settings.permissions[name], ...own[name]];
+  const rules = { allow: list('allow'), ask: list('ask'), deny: list('deny') };
+  const bad = invalidPermissionRules(rules).map(invalidRuleMessage);
+  if (bad.length > 0) throw new Error(`${bad.join('; ')}. 설정 창의 권한 탭에서 고치세요`);
+  const { dataDir, home, platform, hooksPath } = facts;
+  const context = {
+    cwd,
+    home,
+    platform,
+    protectedFiles: [join(dataDir, 'trusted_folders.json'), join(dataDir, 'settings.json')],
+    protectedFolders: [join(dataDir, 'agents')],
+    hooksPath,
+    ownCommands: [
+      ...Object.values(settings.hooks).flatMap(entries => entries.map(({ command }) => command)),
+      ...facts.mcpCommands(cwd),
+      JSON.stringify(settings.lsp ?? ''),
+    ],
+    tempDir: tmpdir(),
+  };
+  return new PermissionChecker(rules, mode, context, grants);
+}

@@ -1,0 +1,27 @@
+import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
+import type { Answers } from '../answers.ts';
+import type { DispatchHeaders } from '../dispatch/headers.ts';
+import type { Approvals } from './calls/approvals.ts';
+import type { Runs } from './runs.ts';
+import { runShellLine, type ShellLineDeps } from './shell-line.ts';
+
+export type RunAnswersDeps = {
+  runs: Runs;
+  approvals: Approvals;
+  headers: DispatchHeaders;
+  shell: ShellLineDeps;
+  emit: (output: EngineOutput) => void;
+};
+
+type Kinds = `run.${'start' | 'cancel' | 'queue'}` | 'approval.answer' | 'shell.run';
+
+export const runAnswers = ({ runs, approvals, headers, shell, emit }: RunAnswersDeps): Answers<Kinds> => ({
+  'run.start': request => void headers.scope(() => runs.start(request)),
+  'run.cancel': ({ runId }) => runs.cancel(runId),
+  'run.queue': request => runs.queue(request),
+  'approval.answer': ({ requestId, answer }) => approvals.answer(requestId, answer),
+  'shell.run': async request => {
+    const { sessionId, command } = request;
+    emit({ type: 'shell.done', sessionId, command, ...(await runShellLine(shell, request)) });
+  },
+});

@@ -1,8 +1,9 @@
+import { activeAutoCompactPoint } from '../../shared/compaction-point.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { DoneReason } from '../../shared/messages/run-events.ts';
 import { catalogText } from '../../shared/texts/catalogue.ts';
 import { type AutoCompactDeps, autoCompact } from '../context/compaction/auto-compact.ts';
-import { autoCompactLimit, compactionPlan } from '../context/compaction-plan.ts';
+import { compactionPlan } from '../context/compaction-plan.ts';
 import { contextTokensInSlices, requestMessages } from '../context/request-messages.ts';
 import { ProviderError } from '../models/errors.ts';
 import {
@@ -125,7 +126,10 @@ class Loop {
 
   private compactLimit(): number | null {
     const { run, model } = this;
-    return autoCompactLimit(compactionPlan(run.session, run.settings, model), model.contextWindow ?? null);
+    return activeAutoCompactPoint(
+      compactionPlan(run.session, run.settings, model),
+      model.contextWindow ?? null,
+    );
   }
 
   private end(

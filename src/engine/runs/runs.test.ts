@@ -126,7 +126,7 @@ test('hooks can block, decide and tell the model something', async () => {
   );
   const id = await engine.newSession();
   const blocked = engine.run(id, 'something forbidden');
-  expect(await blocked.done()).toMatchObject({ error: 'prompt blocked by hook: not that' });
+  expect(await blocked.done()).toMatchObject({ error: 'prompt blocked by hook: not that', refused: true });
 
   engine.models.script([
     { tool: 'Write', input: { file_path: 'a', content: 'a' } },

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type ModelServer, startModelServer } from '../../../../practice/model-server/server.ts';
+import { activeAutoCompactPoint } from '../../../shared/compaction-point.ts';
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
 import { callModel } from '../../models/call.ts';
 import { isContextOverflow } from '../../models/failures.ts';
@@ -11,7 +12,7 @@ import type { RunState } from '../../runs/run-state.ts';
 import { loadSessionState, newSessionState } from '../../sessions/state.ts';
 import { SessionStore } from '../../sessions/store.ts';
 import { engineSettingsDefaults } from '../../settings/parse-settings.ts';
-import { autoCompactLimit, compactionPlan } from '../compaction-plan.ts';
+import { compactionPlan } from '../compaction-plan.ts';
 import { requestMessages } from '../request-messages.ts';
 import { type AutoCompactDeps, autoCompact } from './auto-compact.ts';
 
@@ -78,7 +79,7 @@ test.each([
     push(user('Keep the file names in Korean. Read everything.'));
     for (let turn = 0; turn < 30; turn += 1) {
       const plan = compactionPlan(session, settings, info);
-      await autoCompact(deps, run, info, autoCompactLimit(plan, info.contextWindow ?? null)!, false);
+      await autoCompact(deps, run, info, activeAutoCompactPoint(plan, info.contextWindow ?? null)!, false);
       const sizes = resultSizes[turn % resultSizes.length]!;
       const request = (): ModelRequest => ({ system, tools, messages: requestMessages(session, info) });
       const calls = sizes.map((_, n) => ({
@@ -160,7 +161,7 @@ test('three failures in a row end it for the session, a success starts the count
     kind: 'notice',
     text: expect.stringMatching(/^자동 압축이 연속 3번 .*\nno$/),
   });
-  expect(autoCompactLimit(compactionPlan(session, engineSettingsDefaults(), info), null)).toBeNull();
+  expect(activeAutoCompactPoint(compactionPlan(session, engineSettingsDefaults(), info), null)).toBeNull();
 
   run.abort.abort();
   await expect(attempt(failsWith('stopped'))).rejects.toThrow('stopped');

@@ -1,9 +1,10 @@
+import { manualCompactPoint } from '../../../shared/compaction-point.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
 import type { ModelCallResult, ModelInfo, ModelRequest } from '../../models/types.ts';
 import type { RunState } from '../../runs/run-state.ts';
 import { messageRecord } from '../../sessions/transcript.ts';
-import { manualCompactLimit, maxCompactFailures } from '../compaction-plan.ts';
+import { maxCompactFailures } from '../compaction-plan.ts';
 import { contextTokensInSlices } from '../request-messages.ts';
 import { countInSlices } from '../tokens.ts';
 import { compactMessages } from './compact-messages.ts';
@@ -76,7 +77,7 @@ function acceptedRoom(limit: number, beside: number): number {
 
 /** The model has just called this size too much, whatever its window is said to be. */
 function refusedRoom(size: number, { contextWindow = 0 }: ModelInfo): number {
-  return Math.min(size / 2, manualCompactLimit(contextWindow) || size);
+  return Math.min(size / 2, manualCompactPoint(contextWindow) || size);
 }
 
 function failureText(failures: number, message: string): string {

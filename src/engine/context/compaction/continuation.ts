@@ -1,4 +1,5 @@
 import { breather } from '../../../node/breather.ts';
+import { manualCompactPoint } from '../../../shared/compaction-point.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import type { EngineOutput } from '../../../shared/messages/engine-outputs.ts';
 import type { ModelCallResult, ModelInfo, ModelMessage, ModelRequest } from '../../models/types.ts';
@@ -8,7 +9,6 @@ import type { SessionState } from '../../sessions/state.ts';
 import type { SessionStore } from '../../sessions/store.ts';
 import { dispatchNameOf, personaOf } from '../../sessions/transcript.ts';
 import { type EngineSettings, pickModel } from '../../settings/engine-settings.ts';
-import { manualCompactLimit } from '../compaction-plan.ts';
 import { compactMessages } from './compact-messages.ts';
 
 export type ContinuationDeps = {
@@ -107,7 +107,7 @@ export class SessionContinuation {
     if (blocked) throw new Error(`hook이 압축을 막았습니다: ${reason}`);
     const outcome = await attempt('압축하지 못했습니다', () =>
       compactMessages(messages, {
-        limit: manualCompactLimit(model.contextWindow ?? null),
+        limit: manualCompactPoint(model.contextWindow ?? null),
         instruction,
         call: request => call(model, request),
       }),

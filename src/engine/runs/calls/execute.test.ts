@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { expect, onTestFinished, test } from 'vitest';
+import type { ToolUseBlock } from '../../models/types.ts';
 import { writeTool } from '../../tools/files/write.ts';
 import type { ToolDefinition } from '../../tools/types.ts';
 import { call, type Hook, type Setup, shell, start, tool } from './test-calls.ts';
@@ -37,6 +38,32 @@ test('neighbours that may run together do; each call is gated and finished in it
     ...alone('c'),
     ...alone('d'),
   ]);
+});
+
+test('a call that takes its time goes on beside the next ones, and its result keeps its place', async () => {
+  let goOn = () => {};
+  const free = new Promise<void>(resolve => {
+    goOn = resolve;
+  });
+  const agent = { ...tool('Agent', ({ path }) => free.then(() => `did ${path}`)), goesOn: true };
+  const write = tool('Write', async () => {
+    goOn();
+    return 'written';
+  });
+  const { run, execute, steps } = start([agent, write], { mode: 'bypassPermissions' });
+  const told: string[] = [];
+  const tell = (moment: string) => (call: ToolUseBlock) => void told.push(`${moment} ${call.id}`);
+  run.parts.join([{ join: () => ({ toolStarted: tell('start'), toolEnded: tell('end') }) }], run);
+  const calls = [
+    call('Agent', { path: '1' }, 'a'),
+    call('Agent', { path: '2' }, 'b'),
+    call('Write', {}, 'c'),
+  ];
+  const { results } = await execute(...calls);
+  expect(results.map(({ content }) => content)).toEqual(['did 1', 'did 2', 'written']);
+  expect(steps().filter(step => step.startsWith('tool_running'))).toHaveLength(3);
+  expect(told.slice(0, 3)).toEqual(['start a', 'start b', 'start c']);
+  expect(told.slice(3).sort()).toEqual(['end a', 'end b', 'end c']);
 });
 
 test('a dozen calls at once are no leak to warn of', async () => {

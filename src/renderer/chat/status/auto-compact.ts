@@ -1,33 +1,12 @@
+import {
+  activeAutoCompactPoint,
+  assumedWindow,
+  autoCompactPoint,
+  compactShare,
+  compactTokenSource,
+} from '../../../shared/compaction-point.ts';
 import type { CompactionPlan } from '../../../shared/messages/run-events.ts';
 import { formatInt } from './formats.ts';
-
-const defaultShare = 0.85;
-const assumedWindow = 131_072;
-
-export function compactShare(threshold: number): number {
-  return threshold > 0 && threshold <= 1 ? threshold : defaultShare;
-}
-
-export function compactTokenSource(plan: CompactionPlan): { tokens: number; source: string } | null {
-  if (plan.modelTokens && plan.modelTokens > 0) {
-    return { tokens: plan.modelTokens, source: '모델 auto_compact_tokens' };
-  }
-  if (plan.tokens && plan.tokens > 0) return { tokens: plan.tokens, source: 'autoCompact.tokens' };
-  return null;
-}
-
-/** The context size at which the engine compacts a session by itself. */
-export function autoCompactPoint(plan: CompactionPlan, contextWindow: number | null): number {
-  const tokens = Math.floor(compactTokenSource(plan)?.tokens ?? 0);
-  let window = contextWindow && contextWindow > 0 ? contextWindow : 0;
-  if (tokens === 0 && window === 0) window = assumedWindow;
-  const point = window > 0 ? Math.max(1, Math.floor(window * compactShare(plan.threshold))) : 0;
-  return tokens > 0 && (point === 0 || tokens < point) ? tokens : point;
-}
-
-export function activeAutoCompactPoint(plan: CompactionPlan, contextWindow: number | null): number | null {
-  return plan.enabled && !plan.stopped ? autoCompactPoint(plan, contextWindow) : null;
-}
 
 export function isNearAutoCompact(plan: CompactionPlan | null, window: number | null, used: number): boolean {
   const point = plan && activeAutoCompactPoint(plan, window);

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { autoCompactPoint, isNearAutoCompact } from './auto-compact.ts';
+import { autoCompactPoint } from '../../../shared/compaction-point.ts';
+import { isNearAutoCompact } from './auto-compact.ts';
 import { type StatusInput, statusChips } from './chips.ts';
 import { formatCost, formatRunTime, formatTokens } from './formats.ts';
 

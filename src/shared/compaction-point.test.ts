@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { CompactionPlan } from '../../shared/messages/run-events.ts';
-import { autoCompactLimit, manualCompactLimit } from './compaction-plan.ts';
+import { activeAutoCompactPoint, manualCompactPoint } from './compaction-point.ts';
+import type { CompactionPlan } from './messages/run-events.ts';
 
 const plan: CompactionPlan = {
   enabled: true,
@@ -19,13 +19,15 @@ test.each<[string, Partial<CompactionPlan>, number | null, number | null]>([
   ['tokens beyond the window', { threshold: 0.5, modelTokens: 150_000 }, 200_000, 100_000],
   ['tokens without a window', { tokens: 50_000.9 }, null, 50_000],
   ['nothing', {}, null, 111_411],
+  ['less than one token', { tokens: 0.5 }, 200_000, 170_000],
+  ['less than one token of the model', { modelTokens: 0.5, tokens: 9 }, null, 111_411],
   ['a window of 1', {}, 1, 1],
   ['switched off', { enabled: false }, 200_000, null],
   ['stopped', { stopped: true }, 200_000, null],
 ])('the limit by %s', (_name, change, window, limit) => {
-  expect(autoCompactLimit({ ...plan, ...change }, window)).toBe(limit);
+  expect(activeAutoCompactPoint({ ...plan, ...change }, window)).toBe(limit);
 });
 
 test('the limit of a manual compaction is 0 without a window', () => {
-  expect([32_000, null, 0].map(manualCompactLimit)).toEqual([27_200, 0, 0]);
+  expect([32_000, null, 0].map(manualCompactPoint)).toEqual([27_200, 0, 0]);
 });

@@ -1,16 +1,11 @@
+import type { McpServerStatus } from '../../shared/messages/views.ts';
 import type { ToolDefinition } from '../tools/types.ts';
 import { isBugReportServer, isDevSpaceUrl } from './account-servers.ts';
 import type { BugReportDefaults } from './bug-images.ts';
 import { type McpServerConfig, mcpToolName, mcpTransportKind, usesOrgSignIn } from './config.ts';
 import { type McpCallFilter, type McpClient, McpConnection } from './connection.ts';
 import { McpError, mcpErrorText } from './errors.ts';
-import {
-  isRefusedSignIn,
-  type McpServerStatus,
-  type ServerFacts,
-  serverStatus,
-  shownText,
-} from './server-status.ts';
+import { isRefusedSignIn, type ServerFacts, serverStatus, shownText } from './server-status.ts';
 import { adaptMcpTool } from './tool-adapter.ts';
 import { McpToolList } from './tool-list.ts';
 import { waitAtMost } from './transport/time-limits.ts';

@@ -1,3 +1,4 @@
+import type { McpServerState, McpServerStatus } from '../../shared/messages/views.ts';
 import { firstCodePoints } from '../../shared/text/code-points.ts';
 import { safeOneLine } from '../../shared/text/safe-text.ts';
 import { isDefaultOrgServer } from './account-servers.ts';
@@ -5,22 +6,6 @@ import { describeMcpServer, type McpServerConfig, mcpToolName, mcpTransportKind 
 import type { McpToolInfo } from './tool-list.ts';
 
 const shownLength = 500;
-
-export type McpServerState = 'connecting' | 'connected' | 'notSignedIn' | 'failed';
-
-/** One row of the settings. */
-export type McpServerStatus = {
-  name: string;
-  transport: 'http' | 'stdio';
-  detail: string;
-  state: McpServerState;
-  error: string | null;
-  tools: string[];
-  dispatch: boolean;
-  builtIn: boolean;
-  clientId?: string;
-  reason?: 'sign_in_required' | 'token_rejected' | 'unavailable';
-};
 
 export type ServerFacts = {
   config: McpServerConfig;

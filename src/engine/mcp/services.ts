@@ -7,6 +7,7 @@ import { defaultBugProduct, osDescription } from '../../shared/bug-report.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { AccountModels } from '../../shared/messages/host-records.ts';
 import type { McpAddForm } from '../../shared/messages/page-requests.ts';
+import type { McpServerStatus } from '../../shared/messages/views.ts';
 import type { PlatformKind } from '../../shared/paths.ts';
 import { ReconnectController } from '../../shared/reconnect.ts';
 import type { EngineDeps } from '../deps.ts';
@@ -27,7 +28,6 @@ import {
   readUserMcpServers,
   writeUserMcpServers,
 } from './server-lists.ts';
-import type { McpServerStatus } from './server-status.ts';
 import { McpHttpTransport } from './transport/http-transport.ts';
 import { pinnedFetch } from './transport/pinned-fetch.ts';
 import { McpStdioTransport } from './transport/stdio-transport.ts';

@@ -1,12 +1,5 @@
 import { isRecord } from '../../shared/checks.ts';
-
-export type PermissionStatRow = {
-  tool: string;
-  decision: string;
-  /** Empty when nobody was asked. */
-  response: string;
-  n: number;
-};
+import type { PermissionStatRow } from '../../shared/messages/views.ts';
 
 /** Adds the decisions that a session's permission records tell of to `rows`, new rows at the end. */
 export function countPermissionDecisions(

@@ -1,6 +1,7 @@
 import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
+import type { PermissionStatRow } from '../../shared/messages/views.ts';
 import type { TranscriptRecord } from '../sessions/records.ts';
-import { countPermissionDecisions, type PermissionStatRow } from './decision-counts.ts';
+import { countPermissionDecisions } from './decision-counts.ts';
 
 export type PermissionCountsDeps = {
   sessionIds(): string[];

@@ -1,7 +1,8 @@
 import type { PermissionMode } from '../../shared/messages/fields.ts';
+import type { PermissionRules } from '../../shared/messages/views.ts';
 import type { ModelInfo, ReasoningSetting } from '../models/types.ts';
 
-export type PermissionRules = { allow: string[]; ask: string[]; deny: string[] };
+export type { PermissionRules };
 export type AutoCompactSettings = { enabled: boolean; threshold: number; tokens?: number };
 
 export const hookEvents = [

@@ -30,7 +30,18 @@ import {
   permissionMode,
 } from './fields.ts';
 import type { RunEvent } from './run-events.ts';
-import type { OfferedModel, SessionSummary, SessionView, TaskLine } from './views.ts';
+import type {
+  HooksView,
+  McpView,
+  OfferedModel,
+  PermissionStatRow,
+  PermissionsView,
+  SessionSummary,
+  SessionView,
+  SettingsView,
+  TaskLine,
+  WebSearchView,
+} from './views.ts';
 
 const string = text();
 const stringOrNull = orNull(string);
@@ -107,11 +118,11 @@ export type WorkflowReport = Checked<typeof validateWorkflowReport>;
 
 const isRunEvent = (value: unknown): value is RunEvent => isRecord(value) && string(value.kind);
 
-const withList = (key: string): Check<PlainRecord> => {
-  return (value): value is PlainRecord => isRecord(value) && Array.isArray(value[key]);
+const withList = <T extends object>(key: keyof T & string): Check<T> => {
+  return (value): value is T => isRecord(value) && Array.isArray(value[key]);
 };
 
-const view = record({ view: shape<PlainRecord>(), error: stringOrNull });
+const viewOf = <T extends object>() => record({ view: shape<T>(), error: stringOrNull });
 const sideText = orNull(text(0, 1_024));
 
 /** What the page gets. The host passes these on unchanged. */
@@ -197,16 +208,16 @@ export const engineToPage = {
   'status.view': record({ data: shape<PlainRecord>() }),
   'permissions.counts': record({
     sessionId: stringOrNull,
-    session: orNull(rows<PlainRecord>()),
-    all: orNull(withList('counts')),
+    session: orNull(rows<PermissionStatRow>()),
+    all: orNull(withList<{ counts: PermissionStatRow[]; sessions: number }>('counts')),
   }),
-  'permissions.view': view,
-  'hooks.view': record({ view: withList('events') }),
-  'agents.view': record({ view: withList('defs') }),
-  'settings.view': view,
-  'webSearch.view': view,
-  'telemetry.view': view,
-  'mcp.view': record({ state: withList('servers'), message: stringOrNull }),
+  'permissions.view': viewOf<PermissionsView>(),
+  'hooks.view': record({ view: withList<HooksView>('events') }),
+  'agents.view': record({ view: withList<{ defs: PlainRecord[] }>('defs') }),
+  'settings.view': viewOf<SettingsView>(),
+  'webSearch.view': viewOf<WebSearchView>(),
+  'telemetry.view': viewOf<PlainRecord>(),
+  'mcp.view': record({ state: withList<McpView>('servers'), message: stringOrNull }),
   'persona.view': record({
     sessionId: string,
     name: string,

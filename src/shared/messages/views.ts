@@ -1,4 +1,5 @@
 import type { DiffPreview } from '../diff-preview.ts';
+import type { SettingsLayer } from '../settings/layers.ts';
 import type { PermissionMode } from './fields.ts';
 import type { CompactionPlan, ShownImage } from './run-events.ts';
 
@@ -89,3 +90,85 @@ export type OfferedModel = {
   label: string | null;
   note: string | null;
 };
+
+type LayerOfKey = SettingsLayer | null;
+
+/** The general settings as they hold for a folder. */
+export type SettingsView = {
+  cwd: string | null;
+  /** A row without `value` has its default. */
+  rows: { key: string[]; value?: unknown; layer: LayerOfKey }[];
+  problems: string[];
+  files: { layer: SettingsLayer; path: string; exists: boolean }[];
+};
+
+export type PermissionRules = { allow: string[]; ask: string[]; deny: string[] };
+
+/** The permission rules by where they stand; null where there is no session or folder. */
+export type PermissionsView = {
+  sessionId: string | null;
+  cwd: string | null;
+  running: boolean;
+  session: PermissionRules;
+  grants: string[];
+  local: PermissionRules | null;
+  localPath: string | null;
+  user: PermissionRules;
+  userPath: string;
+  managed: PermissionRules;
+  /** Rules that cannot be read: with any of them no run starts. */
+  bad: string[];
+};
+
+/** How often the calls of a tool were decided in one way. */
+export type PermissionStatRow = {
+  tool: string;
+  decision: string;
+  /** Empty when nobody was asked. */
+  response: string;
+  n: number;
+};
+
+export type HooksView = {
+  folder: string | null;
+  events: { event: string; hooks: { matcher: string; command: string }[] }[];
+  error: string | null;
+  problems: string[];
+  managedOnly: boolean;
+  /** The bash that runs them. */
+  shell: string | null;
+};
+
+export type WebSearchView = {
+  cwd: string | null;
+  problem: string | null;
+  provider: string;
+  baseUrl: string;
+  tools: string[];
+  maxPerSession: number;
+  layers: { [key: string]: LayerOfKey };
+  summary: string;
+  /** Whether a key is stored, and where the one in use was found. */
+  keys: { [provider: string]: { stored: boolean; label: string } };
+  envBudget: number | null;
+};
+
+export type McpServerState = 'connecting' | 'connected' | 'notSignedIn' | 'failed';
+
+export type McpServerStatus = {
+  name: string;
+  transport: 'http' | 'stdio';
+  detail: string;
+  state: McpServerState;
+  error: string | null;
+  tools: string[];
+  dispatch: boolean;
+  builtIn: boolean;
+  clientId?: string;
+  reason?: 'sign_in_required' | 'token_rejected' | 'unavailable';
+};
+
+type McpServerList = { configError: string | null; servers: McpServerStatus[]; warnings: string[] };
+
+/** The MCP servers of the user or the organisation, and those of each folder that is open. */
+export type McpView = McpServerList & { managed: boolean; projects: (McpServerList & { folder: string })[] };

@@ -14,13 +14,14 @@ export async function prepareModelImage(bytes: Uint8Array<ArrayBuffer>): Promise
   const mediaType = `image/${size.format}` as const;
   const picture = await decodeImage(bytes, mediaType);
   try {
-    const { width, height } = size;
+    // Not the size that the file's header tells: a camera held upright writes a picture that lies on its side.
+    const { width, height } = picture;
     const target = modelImageTarget(width, height, bytes.length);
     if (!target) return { mediaType, data: toBase64(bytes), width, height };
-    const canvas = drawImage(picture, target);
     const image =
-      (await encodeImage(canvas, 'image/png', maxModelBytes)) ??
-      (await encodeImage(canvas, 'image/jpeg', maxModelBytes, modelQuality));
+      (await encodeImage(drawImage(picture, target), 'image/png', maxModelBytes)) ??
+      // A JPEG knows no transparency: without a ground it would turn black.
+      (await encodeImage(drawImage(picture, target, '#fff'), 'image/jpeg', maxModelBytes, modelQuality));
     if (!image) throw new ImagePrepError('stillTooBig');
     return image;
   } finally {
@@ -40,7 +41,7 @@ export async function prepareBugReportImage(
   const picture = await decodeImage(bytes, mediaType ?? '');
   try {
     if (size && mediaType && mediaType !== 'image/gif' && bytes.length <= maxBugImageBytes) {
-      return { mediaType, data: toBase64(bytes), width: size.width, height: size.height };
+      return { mediaType, data: toBase64(bytes), width: picture.width, height: picture.height };
     }
     checkPixels(picture);
     let target: Size | null = fitWithin(picture.width, picture.height, longestBugSide);

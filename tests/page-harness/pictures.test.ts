@@ -1,0 +1,69 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { AttachedImage } from '../../src/shared/messages/fields.ts';
+import { model, models, session, sessionView, shown } from './fixtures.ts';
+import { type Harness, startHarness } from './harness.ts';
+
+let harness: Harness;
+beforeAll(async () => {
+  harness = await startHarness();
+});
+afterAll(() => harness.close());
+
+/** A photo as a camera held upright writes it, and a drawing on nothing that only a JPEG makes small enough. */
+const pictures = {
+  upright: async (): Promise<Uint8Array> => {
+    const canvas = new OffscreenCanvas(4_000, 1_000);
+    canvas.getContext('2d')!.fillRect(0, 0, 9, 9);
+    const jpeg = new Uint8Array(await (await canvas.convertToBlob({ type: 'image/jpeg' })).arrayBuffer());
+    // Exif with one entry: orientation 6, to be turned by a quarter.
+    const exif = 'ffe100224578696600004d4d002a00000008000101120003000000010006000000000000';
+    const bytes = exif.match(/../g)!.map(pair => Number.parseInt(pair, 16));
+    return Uint8Array.from([...jpeg.subarray(0, 2), ...bytes, ...jpeg.subarray(2)]);
+  },
+  'on nothing': async (): Promise<Uint8Array> => {
+    const canvas = new OffscreenCanvas(1_600, 1_600);
+    const noise = new ImageData(1_600, 1_500);
+    for (let at = 0; at < noise.data.length; at += 1) {
+      noise.data[at] = at % 4 === 3 ? 255 : Math.random() * 256;
+    }
+    canvas.getContext('2d')!.putImageData(noise, 0, 100);
+    return new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer());
+  },
+};
+
+test.each<[keyof typeof pictures, string, number, number]>([
+  ['upright', 'image/png', 500, 2_000],
+  ['on nothing', 'image/jpeg', 1_600, 1_600],
+])('a picture %s reaches the model as it looks', async (which, mediaType, width, height) => {
+  const oru = await harness.open();
+  const { page } = oru;
+  await oru.engineState({ kind: 'ready', protocol: 67 });
+  await oru.say(
+    models(model('practice-1')),
+    { type: 'sessions.rows', sessions: [session('a', 'a', { open: true })] },
+    shown(sessionView('a')),
+  );
+  await page.evaluate(`(async () => {
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File([await (${pictures[which]})()], 'a', { type: 'image/png' }));
+    const event = new ClipboardEvent('paste', { clipboardData, cancelable: true });
+    document.getElementById('prompt').dispatchEvent(event);
+  })()`);
+  await page.locator('.image-chip').waitFor();
+  await page.press('#prompt', 'Enter');
+  const request = (await oru.requests()).find(({ type }) => type === 'run.start') as {
+    images: AttachedImage[];
+  };
+  const [{ data, ...image }] = request.images as [AttachedImage];
+  expect(image).toEqual({ mediaType, width, height });
+  const corner = await page.evaluate(async address => {
+    const picture = new Image();
+    picture.src = address;
+    await picture.decode();
+    const context = new OffscreenCanvas(1, 1).getContext('2d')!;
+    context.drawImage(picture, 0, 0);
+    return [...context.getImageData(0, 0, 1, 1).data];
+  }, `data:${mediaType};base64,${data}`);
+  if (which === 'on nothing') for (const part of corner) expect(part).toBeGreaterThan(245);
+  await oru.close();
+});

@@ -81,6 +81,7 @@ test.each([
   ['파일 읽기', ['(no matches)'], ['Glob', '파일 쓰기']],
   ['파일 고치기', ['     5\t고친 횟수: 9', 'Edited'], ['Read', 'Edit .*횟수: 9.*횟수: 10', 'Edited']],
   ['edit the file', ['file not found: x'], ['Read', 'write a file']],
+  ['허락 묻기', ['the user denied this tool call'], ['PowerShell .*node -e', 'denied']],
   ['several tools', ['x'], ['Glob', 'Glob', 'Grep', '(- .*\n){2}- ']],
   ['A Goal is now active. Work on.\n할 일', ['a.md'], ['Glob', '파일 1개']],
 ])('%s: works its way through the tools', (prompt, results, expected) => {

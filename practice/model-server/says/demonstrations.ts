@@ -2,6 +2,7 @@ import type { Answer, Step } from '../steps.ts';
 import { longAnswer } from './long-answer.ts';
 import type { Talk } from './talk.ts';
 import {
+  askFirst,
   editFile,
   listFiles,
   readFile,
@@ -79,6 +80,12 @@ export const demonstrations: Demonstration[] = [
     english: ['edit the file', 'what changes in a file'],
     words: /^(파일을?(고치기|고쳐|수정)|editfile)$/,
     answer: editFile,
+  },
+  {
+    korean: ['허락 묻기', '허락을 묻는 카드 (언제나 묻습니다)'],
+    english: ['ask me first', 'the card that asks for permission (it always asks)'],
+    words: /^(허락|허락묻기|허락을?물어|허락카드|askfirst|askforpermission|askpermission|permission)$/,
+    answer: askFirst,
   },
   {
     korean: ['명령 실행', '명령과 그 출력'],

@@ -156,3 +156,23 @@ export const severalTools = (talk: Talk): Answer =>
         { tool: 'Glob', input: { pattern: '**/*.md' } },
         { tool: 'Grep', input: { pattern: 'TODO', output_mode: 'count' } },
       );
+
+/** Another command each time, so that no earlier yes covers it. */
+export function askFirst(talk: Talk): Answer {
+  if (talk.turns > 0) return reportOutcomes(talk);
+  const number = 1_000 + Math.floor(Math.random() * 9_000);
+  return call(
+    talk,
+    talk.say(
+      '파일을 하나 만들려고 해요. 허락해도 되고, 거절해도 됩니다.',
+      'I would like to make a file. You can allow it, or refuse.',
+    ),
+    {
+      tool: 'PowerShell',
+      input: {
+        command: `node -e "require('fs').writeFileSync('practice-${number}.txt', 'hello')"`,
+        description: talk.say('연습용 파일 만들기', 'Make a practice file'),
+      },
+    },
+  );
+}

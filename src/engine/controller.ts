@@ -31,6 +31,7 @@ import { SessionLockRegistry } from './sessions/locks.ts';
 import { Sessions } from './sessions/sessions.ts';
 import { SessionStore } from './sessions/store.ts';
 import { settingsAnswers } from './settings/answers.ts';
+import { Subagents } from './subagents/subagents.ts';
 import { builtInTools } from './tools/built-in.ts';
 import { webSearchAnswers } from './tools/web-search/answers.ts';
 import { webSearchPart } from './tools/web-search/run-part.ts';
@@ -48,12 +49,9 @@ type NotServedYet =
   | 'dispatch.focus'
   | 'remote.notice'
   | `goal.${string}`
-  | 'task.cancel'
-  | 'subagents.list'
   | 'workgroup.command'
   | 'loops.report'
   | 'loop.deliver'
-  | 'agents.get'
   | `telemetry.${string}`
   | `modelsTab.${string}`
   | 'provider.probe'
@@ -72,6 +70,7 @@ export class EngineController {
   private readonly mcp: McpServices;
   private readonly diagnostics: FolderDiagnostics;
   private readonly runs: Runs;
+  private readonly subagents: Subagents;
   private readonly answers: Answers<ServedType>;
   private hasAccount = false;
 
@@ -110,7 +109,7 @@ export class EngineController {
       plan: compactionPlan,
       contextTokens: contextTokensInSlices,
       anyRunning: () => this.runs.any,
-      hasTasks: () => false,
+      hasTasks: id => subagents.busy(id),
       trashSession: deps.trashSession ?? null,
       detectWindow: id => models.detectWindow(id),
       onClosed: () => {
@@ -139,6 +138,21 @@ export class EngineController {
       mcpCommands: folder => mcp.commands(folder),
     });
     this.runs = runs;
+    const subTools = builtInTools(deps.subTools);
+    const subagents = new Subagents({
+      dataDir,
+      runs,
+      emit,
+      emitRun: runs.emit,
+      report: runs.report,
+      parts: ({ tools }) => [
+        { tools: () => subTools.filter(({ name }) => tools.length === 0 || tools.includes(name)) },
+        { tools: folder => mcp.tools(folder) },
+        promptHooks(fireHook, 'SubagentStop'),
+      ],
+      onFree: () => {},
+    });
+    this.subagents = subagents;
     this.diagnostics = new FolderDiagnostics({ platform, env, emit: runs.emit, post: emit });
     parts.push(
       { tools: () => builtIn },
@@ -147,6 +161,7 @@ export class EngineController {
       mcpPart(mcp, headers),
       promptHooks(fireHook),
       contextPart(dataDir, runs.emit),
+      subagents.part,
       diagnosticsPart(this.diagnostics),
     );
 
@@ -160,6 +175,7 @@ export class EngineController {
         shell: { sessions, tools: builtIn, platform, home, appVersion, readDeniedFor },
       }),
       ...sessionAnswers(sessions),
+      ...subagents.answers,
       ...compactionAnswers({ dataDir, sessions, models, ask, hookShell: shell, emit }),
       ...mentionAnswers({
         dataDir,
@@ -200,6 +216,7 @@ export class EngineController {
 
   cancelAll(): void {
     this.runs.cancelAll();
+    this.subagents.cancelAll();
   }
 
   /** Ends the programs and connections that would outlive a run, and lets cancelled runs write down their end. */

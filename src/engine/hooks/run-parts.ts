@@ -12,7 +12,7 @@ export const sessionStartHooks = (fireHook: FireHook): RunPart => ({
 });
 
 /** The hooks that may refuse a prompt, and those that may send the model on when it would stop. */
-export const promptHooks = (fireHook: FireHook): RunPart => ({
+export const promptHooks = (fireHook: FireHook, atStop: 'Stop' | 'SubagentStop' = 'Stop'): RunPart => ({
   join: run => ({
     beforePrompt: async ({ resendOf, prompt }) => {
       if (resendOf !== undefined) return;
@@ -20,7 +20,7 @@ export const promptHooks = (fireHook: FireHook): RunPart => ({
       if (blocked) throw new Error(`prompt blocked by hook: ${reason}`);
     },
     atStop: async () => {
-      const { blocked, reason } = await fireHook(run, 'Stop');
+      const { blocked, reason } = await fireHook(run, atStop);
       const text = `stop hook: ${reason}`;
       return blocked ? { text, event: { kind: 'queued_prompt', text } } : null;
     },

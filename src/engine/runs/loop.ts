@@ -90,7 +90,10 @@ class Loop {
       run.tools = run.parts.toolsOf(run);
       if (this.aborted) return this.end('interrupted');
       if (run.maxTurns && this.turns >= run.maxTurns) {
-        return this.end('max_turns', `stopped after ${run.maxTurns} turns (maxTurns)`);
+        return this.end(
+          'max_turns',
+          `stopped after ${run.maxTurns} turns${run.listener ? '' : ' (maxTurns)'}`,
+        );
       }
       await deps.takeQueued(run);
       for await (const said of run.parts.beforeTurn()) this.hear(said);
@@ -166,8 +169,10 @@ class Loop {
     const calls = taken.filter(block => block.type === 'tool_use');
     if (calls.length === 0) return this.finished(taken, finishReason);
 
+    run.parts.tell('calling', calls);
     const { results, images } = await deps.executeCalls(run, calls);
-    run.hints.annotate(calls, results, null);
+    run.parts.tell('calling', []);
+    run.hints?.annotate(calls, results, null);
     deps.push(run, { role: 'user', content: [...results, ...images] });
     return this.aborted ? this.end('interrupted') : null;
   }

@@ -44,6 +44,8 @@ export type RunMoments = {
 
   // What happens within a run, told as it happens.
   modelCalled?: (call: ModelCallFacts) => void;
+  /** The calls of an answer are next; none when all of them have ended. */
+  calling?: (calls: ToolUseBlock[]) => void;
   /** A call was announced; it may still be refused. */
   toolStarted?: (call: ToolUseBlock) => void;
   /** The user took that long to answer the call's card. */
@@ -63,7 +65,7 @@ export type ModelCallFacts = {
   answer: ModelCallResult | { error: string };
 };
 
-type Told = 'modelCalled' | 'toolStarted' | 'toolWaited' | 'toolEnded' | 'fileWritten';
+type Told = 'modelCalled' | 'calling' | 'toolStarted' | 'toolWaited' | 'toolEnded' | 'fileWritten';
 type Ending = 'beforeResult' | 'afterResult' | 'afterDone';
 
 export const toolsOf = (parts: RunPart[], folder: string, run: RunState | null): ToolDefinition[] =>

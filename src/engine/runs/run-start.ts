@@ -135,7 +135,7 @@ function classifierOf({ classifierModel, models }: EngineSettings, model: ModelI
 }
 
 /** Puts the prompt into the conversation and its transcript, and makes a title of the first one. */
-export function recordPrompt({ session }: RunState, request: RunRequest): void {
+export function recordPrompt({ session, listener }: RunState, request: RunRequest): void {
   const { meta, store, auto } = session;
   store.append(meta.id, {
     type: 'system/init',
@@ -152,7 +152,8 @@ export function recordPrompt({ session }: RunState, request: RunRequest): void {
     role: 'user',
     content: [{ type: 'text', text: request.prompt }, ...images, ...attachments],
   });
-  auto.noteUser(request.prompt);
+  // What a model writes to a subagent is not what the user has said.
+  if (!listener) auto.noteUser(request.prompt);
   meta.title ??= titleOf(request.prompt);
 }
 

@@ -8,18 +8,22 @@ import type { EngineSettings } from '../settings/engine-settings.ts';
 import type { ToolDefinition } from '../tools/types.ts';
 import type { JoinedParts } from './parts.ts';
 
-/** One run: a prompt on its way to its last answer. Lives as long as the run. */
-export type RunState = {
-  id: string;
-  /** Reading of the monotonic clock at the start. */
-  started: number;
-  session: SessionState;
-  abort: AbortController;
+/** What a run has used. */
+export type RunCosts = {
   usage: Pick<ModelUsage, 'input' | 'output'>;
   /** USD, from the model's prices. */
   cost: number;
   /** USD, as the back-end itself reported it. */
   reported: number;
+};
+
+/** One run: a prompt on its way to its last answer. Lives as long as the run. */
+export type RunState = RunCosts & {
+  id: string;
+  /** Reading of the monotonic clock at the start. */
+  started: number;
+  session: SessionState;
+  abort: AbortController;
   /** Of the latest streamed model call; 0 after a compaction. */
   lastCallTokens: number;
   turn: number;
@@ -30,7 +34,7 @@ export type RunState = {
   bashSaid: boolean;
   /** All that takes part beside the model and its tools. */
   parts: JoinedParts;
-  /** Hears the run's events instead of the page. */
+  /** Set for a run that no page shows: it hears the events, and nobody can answer a question. */
   listener: ((event: RunEvent) => void) | null;
   /** Prompts that go into the conversation at the next turn. */
   queue: string[];
@@ -42,9 +46,17 @@ export type RunState = {
   /** Judges for auto mode; a text says why no model can. */
   classifier: ModelInfo | string;
   /** Says what the model should know of its own commands, once for each prompt. */
-  hints: RunHints;
+  hints: RunHints | null;
   /** Made once the prompt is recorded; decides for every tool call of the run. */
   checker: PermissionChecker | null;
   /** The first model call never reached a server. */
   unsent: boolean;
 };
+
+/** What others have used for a run counts as its own. */
+export function addCosts(run: RunCosts, { usage, cost, reported }: RunCosts): void {
+  run.usage.input += usage.input;
+  run.usage.output += usage.output;
+  run.cost += cost;
+  run.reported += reported;
+}

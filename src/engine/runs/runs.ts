@@ -28,7 +28,7 @@ export class Runs {
   private readonly deps: RunsDeps;
   private readonly loopDeps: LoopDeps;
   private readonly runs = new Map<string, RunState>();
-  private readonly unfinished = new Set<Promise<void>>();
+  private readonly unfinished = new Set<Promise<unknown>>();
 
   constructor(deps: RunsDeps) {
     this.deps = deps;
@@ -40,8 +40,9 @@ export class Runs {
     };
   }
 
+  /** A run that the page knows of is going. */
   get any(): boolean {
-    return this.runs.size > 0;
+    return [...this.runs.values()].some(({ listener }) => listener === null);
   }
 
   emit = (runId: string, event: RunEvent): void => {
@@ -49,6 +50,11 @@ export class Runs {
     if (listener) listener(event);
     else this.deps.post({ type: 'run.event', runId, event });
   };
+
+  /** Hears what went wrong where work has to go on all the same. */
+  get report(): (problem: unknown) => void {
+    return this.deps.report;
+  }
 
   /** Takes the id of a run, or of a session for whatever runs there. */
   cancel(id: string): void {
@@ -98,13 +104,27 @@ export class Runs {
         recorded = true;
         this.deps.sessions.saveMeta(run.session);
       }
-      run.checker = this.deps.checker(run);
+      run.checker ??= this.deps.checker(run);
       await run.parts.afterPrompt(request);
       return await runLoop(this.loopDeps, run, run.model);
     } catch (error) {
       const failed = { reason: 'error', error: messageOf(error), turns: run.turn } as const;
       return recorded ? failed : { ...failed, refused: true };
     }
+  }
+
+  /** Works through a prompt in a run that no page shows. It never fails. */
+  async workUnseen(run: RunState, prompt: string): Promise<LoopOutcome> {
+    const { id, session } = run;
+    this.runs.set(id, run);
+    const request: RunRequest = { type: 'run.start', runId: id, sessionId: session.meta.id, cwd: '', prompt };
+    const work = this.carry(run, request);
+    this.unfinished.add(work);
+    const outcome = await work;
+    recordResult(run, outcome);
+    this.unfinished.delete(work);
+    this.runs.delete(id);
+    return outcome;
   }
 
   queue(request: PageRequest<'run.queue'>): void {
@@ -145,7 +165,7 @@ export class Runs {
     if (run.queue.length === 0) return;
     for (const text of run.queue.splice(0)) {
       if (text.trim() === '') continue;
-      run.hints.newRun();
+      run.hints?.newRun();
       push(run.session, { role: 'user', content: [{ type: 'text', text }] });
       run.session.auto.noteUser(text);
       this.emit(run.id, { kind: 'queued_prompt', text });

@@ -31,7 +31,9 @@ import {
 } from './fields.ts';
 import type { RunEvent } from './run-events.ts';
 import type {
+  AgentsView,
   HooksView,
+  LiveSubagent,
   McpView,
   OfferedModel,
   PermissionStatRow,
@@ -186,7 +188,7 @@ export const engineToPage = {
     sessionId: string,
     line: (value: unknown): value is TaskLine => isRecord(value) && isRecord(value.task),
   }),
-  'subagents.live': record({ sessionId: string, live: rows<PlainRecord>(), running: number }),
+  'subagents.live': record({ sessionId: string, live: rows<LiveSubagent>(), running: number }),
 
   'suggestion.text': record({ sessionId: string, text: sideText, input: number, output: number }),
   'recap.text': record({
@@ -213,7 +215,7 @@ export const engineToPage = {
   }),
   'permissions.view': viewOf<PermissionsView>(),
   'hooks.view': record({ view: withList<HooksView>('events') }),
-  'agents.view': record({ view: withList<{ defs: PlainRecord[] }>('defs') }),
+  'agents.view': record({ view: withList<AgentsView>('defs') }),
   'settings.view': viewOf<SettingsView>(),
   'webSearch.view': viewOf<WebSearchView>(),
   'telemetry.view': viewOf<PlainRecord>(),

@@ -172,3 +172,25 @@ type McpServerList = { configError: string | null; servers: McpServerStatus[]; w
 
 /** The MCP servers of the user or the organisation, and those of each folder that is open. */
 export type McpView = McpServerList & { managed: boolean; projects: (McpServerList & { folder: string })[] };
+
+/** A subagent at work. */
+export type LiveSubagent = {
+  id: string;
+  name: string;
+  description: string;
+  background: boolean;
+  /** What it is doing now; null while it thinks. */
+  tool: string | null;
+  tokens: number;
+  /** Milliseconds since the epoch. */
+  startedAt: number;
+};
+
+/** The kinds of subagents that a folder offers. */
+export type AgentsView = {
+  folder: string | null;
+  userDir: string;
+  projectDir: string | null;
+  defs: { name: string; description: string; tools: string[]; file: string }[];
+  error: string | null;
+};

@@ -160,6 +160,10 @@ export class Gate {
       const also = decision.decision === 'ask' && why !== null ? [why] : [];
       reason = [hook.decisionReason || hookAsks, ...also].join('; ');
     }
+    if (run.listener) {
+      this.record(run, name, 'ask', source, 'unavailable');
+      return { refusal: unattendedText(reason ?? `no rule matched; ${checker.mode} mode asks`) };
+    }
     return this.askUser(run, call, { checker, passed, source, reason, decision, hookAsked });
   }
 
@@ -258,6 +262,11 @@ function inputFault({ name, input }: ToolUseBlock, tool: ToolDefinition | undefi
   }
   return keySpellingError(tool.parameters, input) ?? (holdsTrimmedText(input) ? trimmedInputText : null);
 }
+
+/** For a run that nobody watches. */
+const unattendedText = (why: string) =>
+  `permission denied: ${why} — this run cannot prompt for approval. Allow it with a permissions.allow rule in ` +
+  'settings or a broader permission mode';
 
 function denialText({ why, source, rule }: PermissionDecision, mode: string): string {
   if (why) return `permission denied: ${why}`;

@@ -1,0 +1,144 @@
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { messageOf } from '../../shared/errors.ts';
+import type { DoneReason } from '../../shared/messages/run-events.ts';
+import { systemPrompt } from '../context/prompts.ts';
+import type { ModelInfo } from '../models/types.ts';
+import { PermissionChecker } from '../permissions/checker.ts';
+import { lowerMode } from '../permissions/mode-order.ts';
+import { JoinedParts, type RunPart } from '../runs/parts.ts';
+import type { RunCosts, RunState } from '../runs/run-state.ts';
+import type { Runs } from '../runs/runs.ts';
+import { newSessionState, type SessionState } from '../sessions/state.ts';
+import { SessionStore } from '../sessions/store.ts';
+import type { SubagentDefinition } from './definitions.ts';
+
+const mostTurns = 30;
+const titleLength = 60;
+
+export type SubRunDeps = {
+  runs: Pick<Runs, 'workUnseen'>;
+  /** What takes part, in a subagent's run of that definition. */
+  parts: (definition: SubagentDefinition) => RunPart[];
+  report: (problem: unknown) => void;
+};
+
+export type SubRunRequest = {
+  run: RunState;
+  definition: SubagentDefinition;
+  prompt: string;
+  /** Its row among the live subagents. */
+  liveId: string;
+  signal: AbortSignal;
+  /** Follows what happens in the run. */
+  watcher: RunPart;
+  onTranscript?: (path: string) => void;
+};
+
+export type SubagentRunResult = {
+  /** The subagent's transcript; empty when its session could not be made. */
+  path: string;
+  reason: DoneReason;
+  error: string | null;
+  /** What it said last, possibly nothing. */
+  text: string;
+  /** The newest of its messages that says anything. */
+  partial: string;
+  /** Why its session could not be made. */
+  setupError: string | null;
+  costs: RunCosts | null;
+};
+
+/** One subagent at work, in a conversation of its own inside the parent session's folder. It never fails. */
+export async function runSub(deps: SubRunDeps, request: SubRunRequest): Promise<SubagentRunResult> {
+  const { run: parent, definition, prompt, liveId, signal } = request;
+  const { meta: parentMeta, auto, store: parentStore } = parent.session;
+  const checker = parent.checker!;
+  let path = '';
+  let session: SessionState;
+  try {
+    const store = new SessionStore(join(parentStore.folder(parentMeta.id), 'subagents'));
+    const meta = store.create(parentMeta.cwd, parent.model.id, checker.mode);
+    path = store.transcriptFile(meta.id);
+    meta.session_allowed_tools = [...checker.session];
+    meta.title = `${definition.name}: ${prompt.slice(0, titleLength)}`;
+    store.writeMeta(meta);
+    // Auto mode remembers what the user has said, whoever of the two asks it.
+    session = { ...newSessionState(store, meta), running: true, auto };
+  } catch (error) {
+    const setupError = messageOf(error);
+    return { path, reason: 'error', error: null, text: '', partial: '', setupError, costs: null };
+  }
+  request.onTranscript?.(path);
+
+  const abort = new AbortController();
+  const stop = () => abort.abort();
+  signal.addEventListener('abort', stop, { once: true });
+  if (signal.aborted) stop();
+  const run: RunState = {
+    id: `sub:${liveId}:${session.meta.id}`,
+    started: performance.now(),
+    session,
+    abort,
+    usage: { input: 0, output: 0 },
+    cost: 0,
+    reported: 0,
+    lastCallTokens: 0,
+    turn: 0,
+    model: withoutRenewal(parent.model),
+    settings: parent.settings,
+    classifier: parent.classifier,
+    hooks: parent.hooks,
+    // The user heard of a missing bash from the run itself.
+    bashSaid: true,
+    parts: new JoinedParts(deps.report),
+    listener: () => {},
+    queue: [],
+    startContext: '',
+    tools: [],
+    system: definition.system || systemPrompt,
+    maxTurns: mostTurns,
+    hints: null,
+    checker: subChecker(checker, session),
+    unsent: false,
+  };
+  run.parts.join([...deps.parts(definition), request.watcher, lowered(parent.session)], run);
+  try {
+    const { reason, error } = await deps.runs.workUnseen(run, prompt);
+    const texts = session.messages
+      .filter(({ role }) => role === 'assistant')
+      .map(({ content }) => content.map(block => (block.type === 'text' ? block.text : '')).join(''));
+    const { usage, cost, reported } = run;
+    return {
+      path,
+      reason,
+      error,
+      text: texts.at(-1) ?? '',
+      partial: texts.findLast(text => text.trim() !== '') ?? '',
+      setupError: null,
+      costs: { usage, cost, reported },
+    };
+  } finally {
+    signal.removeEventListener('abort', stop);
+  }
+}
+
+function subChecker(parent: PermissionChecker, { meta }: SessionState): PermissionChecker {
+  const context = { ...parent.ctx, cwd: meta.cwd, tempDir: tmpdir() };
+  return new PermissionChecker(parent.ruleSet, parent.mode, context, meta.session_allowed_tools);
+}
+
+/** When the user lowers the session's mode, that holds for the subagents that are at work, too. */
+const lowered = ({ meta }: SessionState): RunPart => ({
+  join: run => ({
+    toolStarted: () => {
+      const checker = run.checker!;
+      checker.mode = lowerMode(checker.mode, meta.permission_mode);
+    },
+  }),
+});
+
+/** Only the run that the user sees can tell him of a renewed connection. */
+function withoutRenewal({ renewSession: _, ...model }: ModelInfo): ModelInfo {
+  return model;
+}

@@ -1,0 +1,179 @@
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, expect, test } from 'vitest';
+import { TestEngine, type TestRun } from '../../../tests/test-engine.ts';
+import type { LiveSubagent } from '../../shared/messages/views.ts';
+
+let engine: TestEngine;
+afterEach(() => engine.close());
+
+/** A prompt that the practice model plays step by step. */
+const play = (...steps: object[]) => `practice: ${JSON.stringify(steps)}`;
+const agent = (prompt: string, more: object = {}) => ({
+  tool: 'Agent',
+  input: { subagent_name: 'general-purpose', prompt, description: 'look', run_in_background: false, ...more },
+});
+const shell = (command: string) => ({ tool: 'PowerShell', input: { command, description: 'x' } });
+const results = (run: TestRun) => run.all('tool_end').map(({ preview }) => preview);
+
+const live = () => engine.outputs.flatMap(output => (output.type === 'subagents.live' ? [output.live] : []));
+const pathOf = (name: string) => join(engine.folder, name);
+
+test('those a run waits for work side by side, out of sight, and cost what they cost', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession('bypassPermissions');
+  // Each waits for the other one's file, and the command for both.
+  const meet = (mine: string, other: string) =>
+    play(shell(`touch ${mine}; until test -e ${other}; do sleep 0.02; done`), { text: `${mine} is done` });
+  const both = [
+    agent(meet('a', 'b')),
+    agent(meet('b', 'a')),
+    shell('until test -e a -a -e b; do sleep 0.02; done'),
+  ];
+  const run = engine.run(id, play(both, { text: 'all done' }));
+  expect(await run.done()).toMatchObject({ reason: 'success' });
+  expect(run.all('tool_start').map(({ name }) => name)).toEqual(['Agent', 'Agent', 'PowerShell']);
+  expect(results(run)).toEqual(expect.arrayContaining(['a is done', 'b is done']));
+  expect(run.text).toBe('all done');
+  expect(live().some(rows => rows.length === 2 && rows.some(({ tool }) => tool === 'PowerShell'))).toBe(true);
+  expect(live().at(-1)).toEqual([]);
+  const used = live()
+    .flat()
+    .reduce((most: number, { tokens }: LiveSubagent) => Math.max(most, tokens), 0);
+  const { input, output } = run.all('result')[0]!;
+  expect(used).toBeGreaterThan(0);
+  expect(input + output).toBeGreaterThan(2 * used);
+  expect(readdirSync(join(engine.dataDir, 'sessions', id, 'subagents', 'sessions'))).toHaveLength(2);
+});
+
+test('a stop ends them with the run, and the conversation goes on', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession('bypassPermissions');
+  const wait = play(shell('touch started; tail -f /dev/null'));
+  const run = engine.run(id, play([agent(wait), agent(play({ wait: 60_000 })), shell('tail -f /dev/null')]));
+  await expect.poll(() => existsSync(pathOf('started'))).toBe(true);
+  const began = performance.now();
+  engine.controller.handle({ type: 'run.cancel', runId: run.id });
+  expect(await run.done()).toMatchObject({ reason: 'interrupted' });
+  expect(performance.now() - began).toBeLessThan(3_000);
+  expect(results(run).filter(text => text.includes('interrupted (transcript '))).toHaveLength(2);
+  expect(await engine.run(id, 'go on').done()).toMatchObject({ reason: 'success' });
+});
+
+test('a background task goes on by itself, and its session hears of it once', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession('bypassPermissions');
+  const work = play(shell('until test -e go; do sleep 0.02; done'), { text: 'found 3 files' });
+  const run = engine.run(id, play(agent(work, { run_in_background: true }), { text: 'started' }));
+  await run.done();
+  const [, taskId] = /task_id=(\w{8})/.exec(results(run)[0]!)!;
+  const refused = await engine.ask({ type: 'session.delete', sessionId: id }, 'session.view');
+  expect(refused.error).toContain('백그라운드 작업');
+
+  writeFileSync(pathOf('go'), '');
+  const line = await engine.until(() =>
+    engine.outputs.find(output => output.type === 'task.line' && output.line.type === 'task_updated'),
+  );
+  expect(line).toMatchObject({ line: { task: { task_id: taskId, status: 'completed' } } });
+  const next = engine.run(id, 'what did it find?');
+  await next.done();
+  expect(next.all('task_notification')).toEqual([{ kind: 'task_notification', ids: [taskId] }]);
+  const { messages } = engine.models.requests.at(-1)!.body as { messages: object[] };
+  expect(JSON.stringify(messages)).toContain('status=completed\\nfound 3 files');
+  const last = engine.run(id, 'and now?');
+  await last.done();
+  expect(last.all('task_notification')).toEqual([]);
+});
+
+test('it is stopped by its own button only', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession('bypassPermissions');
+  const task = agent(play([{ text: 'half of it' }, shell('touch started; tail -f /dev/null')]), {
+    run_in_background: true,
+  });
+  const run = engine.run(
+    id,
+    play(task, shell('until test -e started; do sleep 0.02; done'), shell('tail -f /dev/null')),
+  );
+  await run.until('tool_running', 3);
+  engine.controller.handle({ type: 'run.cancel', runId: run.id });
+  await run.done();
+  const [, taskId] = /task_id=(\w{8})/.exec(results(run)[0]!)!;
+  const other = await engine.newSession();
+  engine.controller.handle({ type: 'task.cancel', sessionId: other, taskId: taskId! });
+  const { running } = await engine.ask({ type: 'subagents.list', sessionId: id }, 'subagents.live');
+  expect(running).toBe(1);
+  const ended = await engine.ask({ type: 'task.cancel', sessionId: id, taskId: taskId! }, 'task.line');
+  expect(ended.line.task).toMatchObject({
+    status: 'cancelled',
+    reason: 'cancelled; partial result: half of it',
+  });
+});
+
+test('it never does what its session may not, nor waits for an answer', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession('acceptEdits');
+  const write = (name: string) => ({ tool: 'Write', input: { file_path: name, content: 'x' } });
+  const asks = play(shell('touch made'), { text: 'refused' });
+  const run = engine.run(id, play(agent(asks), { text: 'ok' }));
+  const card = await run.until('approval');
+  engine.controller.handle({ type: 'approval.answer', requestId: card.requestId, answer: 'session' });
+  await run.done();
+  expect(run.all('approval')).toHaveLength(1);
+  expect(existsSync(pathOf('made'))).toBe(false);
+
+  // The mode is lowered while the task works.
+  const work = play(write('one'), { wait: 300 }, write('two'), { text: 'end' });
+  await engine.run(id, play(agent(work, { run_in_background: true }), { text: 'ok' })).done();
+  await expect.poll(() => existsSync(pathOf('one'))).toBe(true);
+  engine.controller.handle({ type: 'session.update', sessionId: id, mode: 'plan' });
+  await engine.until(() =>
+    engine.outputs.find(output => output.type === 'task.line' && output.line.type === 'task_updated'),
+  );
+  expect(existsSync(pathOf('two'))).toBe(false);
+});
+
+test('definitions: the folder wins over the user, and a bad one leaves the built-in kind', async () => {
+  engine = await TestEngine.start();
+  const folders = { user: join(engine.dataDir, 'agents'), project: join(engine.folder, '.oru', 'agents') };
+  const write = (where: keyof typeof folders, name: string, text: string) => {
+    mkdirSync(folders[where], { recursive: true });
+    writeFileSync(join(folders[where], name), text);
+  };
+  write('user', 'finder.md', '---\ndescription: finds\n---\nUSER');
+  write(
+    'project',
+    'b.md',
+    '---\r\nname: finder\r\ndescription: finds here\r\ntools: Read, ,Grep\r\n---\r\n\r\nFIND\r\n',
+  );
+  const ask = () => engine.ask({ type: 'agents.get', cwd: engine.folder }, 'agents.view');
+  const { view } = await ask();
+  expect(view.error).toBeNull();
+  expect(view.defs.map(({ name, description, tools }) => [name, description, tools])).toEqual([
+    ['finder', 'finds here', ['Read', 'Grep']],
+    ['general-purpose', expect.any(String), []],
+  ]);
+  const id = await engine.newSession();
+  await engine
+    .run(id, play(agent(play({ text: 'x' }), { subagent_name: 'finder' }), { text: 'ok' }), {
+      mode: 'bypassPermissions',
+    })
+    .done();
+  const asked = engine.models.requests.map(
+    ({ body }) => body as { system: unknown; tools: { name: string }[] },
+  );
+  const sub = asked.find(({ system }) => JSON.stringify(system).includes('FIND'))!;
+  expect(sub.tools.map(({ name }) => name)).toEqual(['Read', 'Grep']);
+
+  const bad: [text: string, error: string][] = [
+    ['no dashes', 'missing frontmatter (file must start with ---)'],
+    ['---\ndescription: x\n---', 'unterminated frontmatter (want a closing --- line)'],
+    ['---\nname: x\n---\n', 'missing required frontmatter key: description'],
+  ];
+  for (const [text, error] of bad) {
+    write('project', 'c.md', text);
+    const broken = (await ask()).view;
+    expect(broken.error).toBe(`${join(folders.project, 'c.md')}: ${error}`);
+    expect(broken.defs.map(({ name }) => name)).toEqual(['general-purpose']);
+  }
+});

@@ -1,0 +1,218 @@
+import { ToolError } from '../../shared/errors.ts';
+import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
+import type { RunEvent } from '../../shared/messages/run-events.ts';
+import type { TaskLine } from '../../shared/messages/views.ts';
+import type { Answers } from '../answers.ts';
+import type { RunPart } from '../runs/parts.ts';
+import { addCosts, type RunState } from '../runs/run-state.ts';
+import {
+  generalPurpose,
+  loadSubagentDefinitions,
+  projectAgentFolder,
+  type SubagentDefinition,
+  userAgentFolder,
+} from './definitions.ts';
+import { LiveSubagents } from './live.ts';
+import { runSub, type SubagentRunResult, type SubRunDeps } from './sub-run.ts';
+import { BackgroundTaskRegistry } from './tasks.ts';
+import { type AgentCall, agentTool, taskControlTool } from './tools.ts';
+
+export type SubagentsDeps = SubRunDeps & {
+  dataDir: string;
+  emit: (output: EngineOutput) => void;
+  emitRun: (runId: string, event: RunEvent) => void;
+  /** A session's last background task has written its last line. */
+  onFree: (sessionId: string) => void;
+};
+
+/** Runs that a run has started: those it waits for, and those that go on by themselves. */
+export class Subagents {
+  private readonly deps: SubagentsDeps;
+  private readonly tasks = new BackgroundTaskRegistry();
+  private readonly live: LiveSubagents;
+  /** What each run may choose from; loaded when its prompt is recorded. */
+  private readonly definitions = new WeakMap<RunState, SubagentDefinition[]>();
+  private readonly unfinished = new Set<Promise<void>>();
+
+  constructor(deps: SubagentsDeps) {
+    this.deps = deps;
+    this.live = new LiveSubagents(deps.emit, id => this.tasks.runningCount(id));
+  }
+
+  /** Something of the session is still at work, whether or not a run is. */
+  busy(sessionId: string): boolean {
+    return this.tasks.runningCount(sessionId) > 0 || this.live.has(sessionId);
+  }
+
+  cancelAll(): void {
+    this.tasks.cancelAll();
+  }
+
+  /** Resolves when every background task has written its last line. */
+  async ended(): Promise<void> {
+    await Promise.allSettled(this.unfinished);
+  }
+
+  readonly part: RunPart = {
+    tools: (_folder, run) => {
+      const definitions = (run && this.definitions.get(run)) ?? [generalPurpose];
+      return [
+        agentTool(definitions, call => this.call(run!, definitions, call)),
+        taskControlTool(this.tasks, run?.session.meta.id ?? ''),
+      ];
+    },
+    join: run => {
+      const { id, cwd } = run.session.meta;
+      return {
+        afterPrompt: async () => {
+          const folder = userAgentFolder(this.deps.dataDir);
+          const { definitions, error } = await loadSubagentDefinitions(folder, cwd);
+          this.definitions.set(run, definitions);
+          if (error) this.deps.emitRun(run.id, { kind: 'notice', text: definitionsErrorText(error) });
+        },
+        beforeTurn: () => {
+          const notice = this.tasks.drainNotifications(id);
+          if (!notice) return null;
+          for (const costs of notice.costs) addCosts(run, costs);
+          return { text: notice.text, event: { kind: 'task_notification', ids: notice.ids } };
+        },
+      };
+    },
+  };
+
+  readonly answers: Answers<'agents.get' | 'subagents.list' | 'task.cancel'> = {
+    'agents.get': async ({ cwd }) => {
+      const userDir = userAgentFolder(this.deps.dataDir);
+      const { definitions, error } = await loadSubagentDefinitions(userDir, cwd);
+      const defs = definitions.map(({ name, description, tools, file }) => ({
+        name,
+        description,
+        tools,
+        file,
+      }));
+      const projectDir = cwd === null ? null : projectAgentFolder(cwd);
+      this.deps.emit({ type: 'agents.view', view: { folder: cwd, userDir, projectDir, defs, error } });
+    },
+    'subagents.list': ({ sessionId }) => {
+      if (sessionId !== null) this.live.send(sessionId);
+    },
+    'task.cancel': ({ sessionId, taskId }) => {
+      try {
+        this.tasks.cancel(taskId, sessionId);
+      } catch {
+        // It belongs to another session, or to none.
+      }
+    },
+  };
+
+  private async call(run: RunState, definitions: SubagentDefinition[], call: AgentCall): Promise<string> {
+    const definition = definitions.find(({ name }) => name === call.name);
+    if (!definition) {
+      const names = definitions.map(({ name }) => name).join(', ');
+      throw new ToolError(`unknown subagent "${call.name}" (available: ${names})`);
+    }
+    return call.background ? this.begin(run, definition, call) : this.waitFor(run, definition, call);
+  }
+
+  private async waitFor(run: RunState, definition: SubagentDefinition, call: AgentCall): Promise<string> {
+    const { name } = definition;
+    const { signal } = run.abort;
+    const liveId = this.live.start(null, run.session.meta.id, name, call.description);
+    let result: SubagentRunResult;
+    try {
+      const watcher = this.watcher(liveId);
+      result = await runSub(this.deps, { run, definition, prompt: call.prompt, liveId, signal, watcher });
+    } finally {
+      this.live.end(liveId);
+    }
+    const { path, reason, error, text, partial, setupError, costs } = result;
+    if (costs) addCosts(run, costs);
+    if (setupError !== null) {
+      throw new ToolError(`subagent ${name}: ${setupError}${path ? ` (transcript ${path})` : ''}`);
+    }
+    if (reason === 'interrupted' || signal.aborted) {
+      const rest = partial ? `; partial result: ${partial}` : '';
+      return `subagent ${name} interrupted (transcript ${path})${rest}`;
+    }
+    if (reason !== 'success') return `subagent ${name} finished with ${subtypeText(reason, error)}`;
+    return text || `(subagent ${name} returned no text)`;
+  }
+
+  private begin(run: RunState, definition: SubagentDefinition, call: AgentCall): string {
+    const { meta } = run.session;
+    const { id, signal } = this.tasks.start(meta.id, definition.name, call.description);
+    this.live.start(id, meta.id, definition.name, call.description);
+    const task = { task_id: id, subagent: definition.name };
+    this.writeLine(run, { type: 'task_started', task: { ...task, description: call.description } });
+    const work = runSub(this.deps, {
+      run,
+      definition,
+      prompt: call.prompt,
+      liveId: id,
+      signal,
+      watcher: this.watcher(id),
+      onTranscript: path => this.tasks.setTranscript(id, path),
+    }).then(result => {
+      const { status, text } = taskEnd(result, signal.aborted);
+      this.tasks.finish(id, status, text, result.costs);
+      this.live.end(id);
+      this.writeLine(run, { type: 'task_updated', task: { ...task, status, reason: text } });
+      if (!this.busy(meta.id)) this.deps.onFree(meta.id);
+    });
+    this.unfinished.add(work);
+    void work.finally(() => this.unfinished.delete(work));
+    return (
+      `task started: task_id=${id} (subagent=${definition.name}). It runs in the background; the result is delivered ` +
+      'as a notification at the next turn boundary. Query or cancel it with the TaskControl tool. Do not assume its ' +
+      'result until the notification arrives.'
+    );
+  }
+
+  private watcher(liveId: string): RunPart {
+    return {
+      join: () => ({
+        beforeTurn: () => {
+          this.tasks.turn(liveId);
+          return null;
+        },
+        modelCalled: ({ answer }) => {
+          if ('usage' in answer) this.live.addTokens(liveId, answer.usage.input + answer.usage.output);
+        },
+        calling: ([first, ...more]) => {
+          const others = more.length > 0 ? ` +${more.length}` : '';
+          this.live.tool(liveId, first ? first.name + others : null);
+        },
+      }),
+    };
+  }
+
+  private writeLine({ session }: RunState, line: TaskLine): void {
+    const { id } = session.meta;
+    try {
+      session.store.append(id, line);
+    } catch {
+      // The page hears of it all the same.
+    }
+    this.deps.emit({ type: 'task.line', sessionId: id, line });
+  }
+}
+
+const definitionsErrorText = (error: string) =>
+  `하위 에이전트 정의 파일을 쓰지 않았습니다(내장 general-purpose만 씁니다): ${error}`;
+
+const subtypes = { interrupted: 'cancelled', max_turns: 'error_max_turns', error: 'error' };
+
+const subtypeText = (reason: keyof typeof subtypes, error: string | null) =>
+  subtypes[reason] + (error ? ` (${error})` : '');
+
+function taskEnd({ reason, error, text, partial, setupError }: SubagentRunResult, cancelled: boolean) {
+  if (setupError !== null) return { status: 'failed', text: setupError } as const;
+  if (reason === 'interrupted' || cancelled) {
+    const told = partial ? `cancelled; partial result: ${partial}` : 'cancelled';
+    return { status: 'cancelled', text: told } as const;
+  }
+  if (reason !== 'success') {
+    return { status: 'failed', text: `finished with ${subtypeText(reason, error)}` } as const;
+  }
+  return { status: 'completed', text: text || '(returned no text)' } as const;
+}

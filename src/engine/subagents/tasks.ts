@@ -1,0 +1,166 @@
+import { randomBytes } from 'node:crypto';
+import { cutUtf8 } from '../../node/cut-utf8.ts';
+import { ToolError } from '../../shared/errors.ts';
+import type { RunCosts } from '../runs/run-state.ts';
+
+export type TaskStatus = 'running' | 'completed' | 'failed' | 'cancelled';
+
+/** A subagent that works on while the main agent does something else. */
+export type BackgroundTask = {
+  id: string;
+  parentSessionId: string;
+  subagent: string;
+  description: string;
+  status: TaskStatus;
+  result: string;
+  /** Empty until its session is made. */
+  transcript: string;
+  /** Model calls so far. */
+  turns: number;
+  started: Date;
+};
+
+type Kept = { task: BackgroundTask; abort: AbortController; announced: boolean; costs: RunCosts | null };
+
+export type TaskNotice = {
+  text: string;
+  ids: string[];
+  /** What the announced tasks have used, for the run that takes the notice. */
+  costs: RunCosts[];
+};
+
+const mostRunning = 20;
+const noticeBytes = 4_000;
+const previewLength = 300;
+
+/** Every background task of this engine, also those that have ended. */
+export class BackgroundTaskRegistry {
+  private readonly tasks = new Map<string, Kept>();
+
+  start(parentSessionId: string, subagent: string, description: string): { id: string; signal: AbortSignal } {
+    if (this.running(null).length >= mostRunning) {
+      throw new ToolError(`subagent: background task cap reached (${mostRunning} running)`);
+    }
+    let id: string;
+    do id = randomBytes(4).toString('hex');
+    while (this.tasks.has(id));
+    const abort = new AbortController();
+    const task: BackgroundTask = {
+      id,
+      parentSessionId,
+      subagent,
+      description,
+      status: 'running',
+      result: '',
+      transcript: '',
+      turns: 0,
+      started: new Date(),
+    };
+    this.tasks.set(id, { task, abort, announced: false, costs: null });
+    return { id, signal: abort.signal };
+  }
+
+  setTranscript(id: string, path: string): void {
+    const kept = this.tasks.get(id);
+    if (kept) kept.task.transcript = path;
+  }
+
+  turn(id: string): void {
+    const kept = this.tasks.get(id);
+    if (kept) kept.task.turns += 1;
+  }
+
+  /** True when the task was running until now. */
+  finish(
+    id: string,
+    status: Exclude<TaskStatus, 'running'>,
+    result: string,
+    costs: RunCosts | null = null,
+  ): boolean {
+    const kept = this.tasks.get(id);
+    if (kept?.task.status !== 'running') return false;
+    Object.assign(kept.task, { status, result });
+    kept.costs = costs;
+    return true;
+  }
+
+  /** False when it has already ended. The task itself says when it is over. */
+  cancel(id: string, parentSessionId: string | null): boolean {
+    const kept = this.find(id, parentSessionId);
+    if (!kept) throw new ToolError(`subagent: unknown task "${id}"`);
+    if (kept.task.status !== 'running') return false;
+    kept.abort.abort();
+    return true;
+  }
+
+  cancelAll(): void {
+    for (const { task, abort } of this.tasks.values()) if (task.status === 'running') abort.abort();
+  }
+
+  get(id: string, parentSessionId: string | null): BackgroundTask | null {
+    const kept = this.find(id, parentSessionId);
+    return kept ? { ...kept.task } : null;
+  }
+
+  /** In the order in which they were started. */
+  list(parentSessionId: string | null): BackgroundTask[] {
+    return [...this.tasks.values()].flatMap(({ task }) =>
+      belongs(task, parentSessionId) ? [{ ...task }] : [],
+    );
+  }
+
+  runningCount(parentSessionId: string): number {
+    return this.running(parentSessionId).length;
+  }
+
+  /** Announces each ended task once. */
+  drainNotifications(parentSessionId: string): TaskNotice | null {
+    const ended = [...this.tasks.values()].filter(
+      ({ task, announced }) => belongs(task, parentSessionId) && task.status !== 'running' && !announced,
+    );
+    if (ended.length === 0) return null;
+    for (const kept of ended) kept.announced = true;
+    const blocks = ended.map(({ task }) => taskNotification(task));
+    const others = this.running(parentSessionId).map(({ id }) => id);
+    if (others.length > 0) {
+      const ids = others.join(', ');
+      blocks.push(
+        `${others.length} other task(s) still running (ids: ${ids}) — do not assume their results.`,
+      );
+    }
+    return {
+      text: blocks.join('\n\n'),
+      ids: ended.map(({ task }) => task.id),
+      costs: ended.flatMap(({ costs }) => (costs ? [costs] : [])),
+    };
+  }
+
+  private running(parentSessionId: string | null): BackgroundTask[] {
+    return this.list(parentSessionId).filter(({ status }) => status === 'running');
+  }
+
+  private find(id: string, parentSessionId: string | null): Kept | null {
+    const kept = this.tasks.get(id);
+    return kept && belongs(kept.task, parentSessionId) ? kept : null;
+  }
+}
+
+const belongs = (task: BackgroundTask, parentSessionId: string | null) =>
+  parentSessionId === null || task.parentSessionId === parentSessionId;
+
+function taskNotification({ id, subagent, status, result }: BackgroundTask): string {
+  const bytes = Buffer.from(result);
+  const shown = bytes.length > noticeBytes ? `${cutUtf8(bytes, noticeBytes)}… (truncated)` : result;
+  return `[background task notification] task_id=${id} subagent=${subagent} status=${status}\n${shown}`;
+}
+
+export function taskStatusLine(task: BackgroundTask): string {
+  const { id, subagent, status, turns, started, description, result, transcript } = task;
+  const time = started.toISOString().slice(11, 19);
+  let line = `task_id=${id} subagent=${subagent} status=${status} turns=${turns} started=${time}`;
+  if (description) line += ` description="${description.replace(/["\\]/g, '\\$&')}"`;
+  if (result) {
+    line += `\nresult: ${result.length > previewLength ? `${result.slice(0, previewLength)}…` : result}`;
+  }
+  return transcript ? `${line}\ntranscript: ${transcript}` : line;
+}

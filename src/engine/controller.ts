@@ -8,6 +8,7 @@ import { contextTokensInSlices } from './context/request-messages.ts';
 import { contextPart } from './context/run-part.ts';
 import type { EngineDeps } from './deps.ts';
 import { DispatchHeaders } from './dispatch/headers.ts';
+import { Goals } from './goals/goals.ts';
 import { hookAnswers, hookShell } from './hooks/answers.ts';
 import { promptHooks, sessionStartHooks } from './hooks/run-parts.ts';
 import { FolderDiagnostics } from './lsp/folder-diagnostics.ts';
@@ -36,6 +37,7 @@ import { builtInTools } from './tools/built-in.ts';
 import { webSearchAnswers } from './tools/web-search/answers.ts';
 import { webSearchPart } from './tools/web-search/run-part.ts';
 import { WebSearch } from './tools/web-search/web-search.ts';
+import { Telemetry } from './traces/telemetry.ts';
 
 /** Page requests whose services are not built yet. The list ends empty. */
 type NotServedYet =
@@ -48,17 +50,18 @@ type NotServedYet =
   | 'model.warm'
   | 'dispatch.focus'
   | 'remote.notice'
-  | `goal.${string}`
   | 'workgroup.command'
   | 'loops.report'
   | 'loop.deliver'
-  | `telemetry.${string}`
   | `modelsTab.${string}`
   | 'provider.probe'
   | `claude.${string}`
   | `wrapper.${string}`
   | 'dispatch.call'
   | `workflow.${string}`;
+
+/** What ended runs have to tell a collector may take this much longer at a quit. */
+const lastSpansMs = 500;
 
 type ServedType = Exclude<PageRequestType, NotServedYet>;
 
@@ -71,6 +74,7 @@ export class EngineController {
   private readonly diagnostics: FolderDiagnostics;
   private readonly runs: Runs;
   private readonly subagents: Subagents;
+  private readonly telemetry: Telemetry;
   private readonly answers: Answers<ServedType>;
   private hasAccount = false;
 
@@ -120,6 +124,7 @@ export class EngineController {
       onForgotten: id => {
         permissions.forget(id);
         webSearch.forget(id);
+        goals.forget(id);
       },
       onModeChanged: ({ meta, auto }, before) => {
         if (meta.permission_mode === 'auto' && before !== 'auto') auto.reset();
@@ -134,10 +139,20 @@ export class EngineController {
       permissions,
       ask,
       parts,
+      refused: id => void goals.refused(id),
       hookShell: shell,
       mcpCommands: folder => mcp.commands(folder),
     });
     this.runs = runs;
+    const goals = new Goals({
+      store,
+      settings: folder => models.settings(folder),
+      ask,
+      emit,
+      running: id => sessions.inMemory(id)?.running ?? false,
+      heldElsewhere: id => sessions.deps.locks.inUseElsewhere(id),
+      cancelRun: id => runs.cancel(id),
+    });
     const subTools = builtInTools(deps.subTools);
     const subagents = new Subagents({
       dataDir,
@@ -154,8 +169,11 @@ export class EngineController {
     });
     this.subagents = subagents;
     this.diagnostics = new FolderDiagnostics({ platform, env, emit: runs.emit, post: emit });
+    this.telemetry = new Telemetry(deps, managedFile);
+    const { telemetry } = this;
     parts.push(
       { tools: () => builtIn },
+      telemetry.part,
       webSearchPart(webSearch),
       sessionStartHooks(fireHook),
       mcpPart(mcp, headers),
@@ -163,6 +181,7 @@ export class EngineController {
       contextPart(dataDir, runs.emit),
       subagents.part,
       diagnosticsPart(this.diagnostics),
+      goals.part,
     );
 
     const readDeniedFor = readDenials({ models, permissions, home, platform });
@@ -176,6 +195,8 @@ export class EngineController {
       }),
       ...sessionAnswers(sessions),
       ...subagents.answers,
+      ...goals.answers,
+      ...telemetry.answers,
       ...compactionAnswers({ dataDir, sessions, models, ask, hookShell: shell, emit }),
       ...mentionAnswers({
         dataDir,
@@ -191,7 +212,7 @@ export class EngineController {
         dataDir,
         managedFile,
         emit,
-        followers: [modelList.settingChanged, webSearch.settingChanged],
+        followers: [modelList.settingChanged, webSearch.settingChanged, telemetry.settingChanged],
       }),
       ...webSearchAnswers(webSearch),
       ...mcpAnswers(mcp),
@@ -210,6 +231,7 @@ export class EngineController {
     this.modelList.setAccount(account);
     if (wasSignedIn !== account.signedIn) this.webSearch.signInChanged();
     this.mcp.setAccount(account, !this.hasAccount);
+    this.telemetry.setAccount(account);
     this.hasAccount = true;
     this.modelList.send();
   }
@@ -221,6 +243,8 @@ export class EngineController {
 
   /** Ends the programs and connections that would outlive a run, and lets cancelled runs write down their end. */
   async closeServers(graceMs: number): Promise<void> {
-    await Promise.allSettled([this.runs.ended(graceMs), this.mcp.close(graceMs), this.diagnostics.close()]);
+    const written = Promise.all([this.runs.ended(graceMs), this.subagents.ended(graceMs)]);
+    const told = written.then(() => this.telemetry.flushed(lastSpansMs));
+    await Promise.allSettled([told, this.mcp.close(graceMs), this.diagnostics.close()]);
   }
 }

@@ -44,5 +44,7 @@ export type EngineDeps = {
   /** Keeps a session open in one engine at a time; absent where the system has no such locks. */
   lockBackend?: LockBackend;
   modelFetch?: typeof fetch;
+  telemetryFetch?: typeof fetch;
+  telemetryRetryMs?: number;
   rateLimitSleep?: (ms: number, signal: AbortSignal) => Promise<void>;
 };

@@ -37,6 +37,9 @@ export type PermissionDecision = {
   grantLabel?: string;
 };
 
+/** They change nothing but the agent's own notes. A goal that nobody watches would wait for ever at their cards. */
+const bookkeeping = new Set(['get_goal', 'propose_goal', 'update_goal', 'TaskControl']);
+
 /** Decides for every tool call of one run whether it may run, may not, or is put to the user. */
 export class PermissionChecker {
   /** Falls to "default" during a run when auto mode switches itself off. */
@@ -156,6 +159,7 @@ export class PermissionChecker {
   #isReadOnlyCall(tool: string, input: ToolInput): boolean {
     const { mode, action } = input;
     if (isRead(tool)) return this.#readsElsewhere(tool, input) === null;
+    if (bookkeeping.has(tool)) return true;
     if (tool === 'PowerShell') return this.#readingSteps(input) !== null;
     if (tool === 'WorkflowShow' || tool === 'WorkflowPipeline') return true;
     if (tool === 'WorkflowIssue') return mode === 'plan' || mode === 'read' || mode === 'close_plan';

@@ -5,7 +5,7 @@ import { isoNow } from '../sessions/store.ts';
 import type { LoopOutcome } from './loop.ts';
 import type { RunState } from './run-state.ts';
 
-const subtypes: { [reason in DoneReason]: RunSubtype } = {
+export const subtypes: { [reason in DoneReason]: RunSubtype } = {
   success: 'success',
   interrupted: 'cancelled',
   max_turns: 'error_max_turns',

@@ -30,6 +30,8 @@ export type RunServicesParts = {
   hookShell: () => string | null;
   /** Programs that the folder's own lists start. */
   mcpCommands: (folder: string) => string[];
+  /** A run of the session was turned down before it began. */
+  refused: (sessionId: string) => void;
   /** Who takes part in a run, in the order in which they are asked. */
   parts: RunPart[];
 };
@@ -81,6 +83,7 @@ export function makeRuns(services: RunServicesParts): {
     settings: folder => models.settings(folder),
     systemPrompt: () => systemPrompt,
     parts: services.parts,
+    refused: services.refused,
     report: problem => deps.emit({ type: 'engine.error', message: `run: ${messageOf(problem)}` }),
     hookRunner: ({ hooks: config }, sessionId, cwd) =>
       new HookRunner({ config, sessionId, cwd, shell: services.hookShell() }),

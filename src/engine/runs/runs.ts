@@ -18,6 +18,8 @@ export type RunsDeps = RunStartDeps & {
   loop: Omit<LoopDeps, 'emit' | 'push' | 'takeQueued' | 'fireHook'> & { fireHook: FireHook };
   /** Fails when a permission rule cannot be read. */
   checker: (run: RunState) => PermissionChecker;
+  /** A run of the session was turned down before it began. */
+  refused: (sessionId: string) => void;
   /** The run's waiting approvals are answered with no. */
   dropApprovals: (runId: string) => void;
   detectWindow: (modelId: string, force: boolean) => void;
@@ -88,6 +90,7 @@ export class Runs {
       if (queued.length > 0) this.emit(request.runId, { kind: 'queue_returned', items: queued });
       const refused = { kind: 'done', reason: 'error', error: messageOf(error), refused: true } as const;
       this.emit(request.runId, refused);
+      if (request.sessionId !== null) this.deps.refused(request.sessionId);
       return;
     }
     await this.finish(run, request, await this.carry(run, request));

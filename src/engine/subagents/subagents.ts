@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { ToolError } from '../../shared/errors.ts';
 import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
 import type { RunEvent } from '../../shared/messages/run-events.ts';
@@ -48,9 +49,9 @@ export class Subagents {
     this.tasks.cancelAll();
   }
 
-  /** Resolves when every background task has written its last line. */
-  async ended(): Promise<void> {
-    await Promise.allSettled(this.unfinished);
+  /** Resolves when every background task has written its last line, or the time is over. */
+  async ended(waitMs: number): Promise<void> {
+    await Promise.race([Promise.allSettled(this.unfinished), sleep(waitMs, undefined, { ref: false })]);
   }
 
   readonly part: RunPart = {

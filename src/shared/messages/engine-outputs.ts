@@ -32,6 +32,7 @@ import {
 import type { RunEvent } from './run-events.ts';
 import type {
   AgentsView,
+  GoalView,
   HooksView,
   LiveSubagent,
   McpView,
@@ -42,6 +43,7 @@ import type {
   SessionView,
   SettingsView,
   TaskLine,
+  TelemetryView,
   WebSearchView,
 } from './views.ts';
 
@@ -179,7 +181,7 @@ export const engineToPage = {
 
   'goal.view': record({
     sessionId: string,
-    view: shape<PlainRecord>(),
+    view: shape<GoalView>(),
     line: orNull(shape<PlainRecord>()),
   }),
   'goal.started': record({ sessionId: string, prompt: string }),
@@ -218,7 +220,7 @@ export const engineToPage = {
   'agents.view': record({ view: withList<AgentsView>('defs') }),
   'settings.view': viewOf<SettingsView>(),
   'webSearch.view': viewOf<WebSearchView>(),
-  'telemetry.view': viewOf<PlainRecord>(),
+  'telemetry.view': viewOf<TelemetryView>(),
   'mcp.view': record({ state: withList<McpView>('servers'), message: stringOrNull }),
   'persona.view': record({
     sessionId: string,

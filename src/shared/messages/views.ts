@@ -194,3 +194,51 @@ export type AgentsView = {
   defs: { name: string; description: string; tools: string[]; file: string }[];
   error: string | null;
 };
+
+/** A session's goal, and what it proposes to begin or to end. */
+export type GoalView = {
+  record: {
+    id: string;
+    revision: number;
+    objective: string;
+    status: string;
+    cause: string;
+    /** Model calls counted for the goal. */
+    turnCount: number;
+    tokensUsed: number;
+    /** 0 for budgets that are not set. */
+    tokenBudget: number;
+    turnBudget: number;
+    noProgressTurns: number;
+    lastReason: string;
+    /** The last turn before a pause is under way. */
+    windDown: boolean;
+    activeTimeMs: number;
+    activeTimeBudgetMs: number;
+    updatedAt: string;
+  } | null;
+  pending: { kind: string; objective: string } | null;
+  blockerKind: string;
+};
+
+/** Where the traces of runs go, and the settings that decide it. */
+export type TelemetryView = {
+  cwd: string | null;
+  /** An organisation's account: the settings below change nothing. */
+  org: boolean;
+  /** A personal account sends by itself, as no settings say anything. */
+  service: boolean;
+  /** Where they go now, in words. */
+  now: string;
+  problem: string | null;
+  enabled: boolean;
+  host: string;
+  publicKeyEnv: string;
+  secretKeyEnv: string;
+  sendPrompts: boolean;
+  redactToolOutput: boolean;
+  maxOutputChars: number;
+  identity: string;
+  layers: { [key: string]: LayerOfKey };
+  keys: { [kind in 'public' | 'secret']: { label: string; stored: boolean } };
+};

@@ -1,0 +1,522 @@
+import type { PlainRecord } from '../../shared/checks.ts';
+import { messageOf } from '../../shared/errors.ts';
+import type { GoalView } from '../../shared/messages/views.ts';
+import type { GoalOptions } from '../settings/engine-settings.ts';
+import {
+  clipBytes,
+  type EvidenceEntry,
+  evidenceCatalogue,
+  goalEvidence,
+  type Records,
+  transcriptWindow,
+} from './evidence.ts';
+import { fenced, objectiveSection } from './fence.ts';
+import {
+  goalCheckpointPrompt,
+  goalContinuePrompt,
+  goalHandOffPrompt,
+  goalProposalVerifierPrompt,
+  goalStartPrompt,
+  goalVerifierPrompt,
+} from './prompts.ts';
+import {
+  type BlockerKind,
+  entryOf,
+  type GoalCause,
+  type GoalClaim,
+  type GoalProposal,
+  type GoalRecord,
+  GoalReplay,
+  newGoalRecord,
+  proposedGoal,
+} from './record.ts';
+import { GoalError, type GoalVerdict, parseClaims, parseVerdict, type VerifierAsk } from './verifier.ts';
+
+const requestBytes = 262_144;
+const verifierTimeoutMs = 30_000;
+/** In a row, each after a stretch without a tool call. */
+const mostIdleVerdicts = 3;
+const checkpointTurns = 25;
+const mostCheckpointStalls = 3;
+const mostBlockerRepeats = 3;
+const objectiveBytes = 1_500;
+const reasonBytes = 8_000;
+const mostRefs = 100;
+const blockerKinds: string[] = ['', 'authority', 'external', 'repeated', 'infeasible'];
+
+export type GoalDeps = {
+  records: () => Records;
+  append: (entry: PlainRecord) => void;
+  /** Hears every line that was written, with the goal as it is then. */
+  observe: (entry: PlainRecord, view: GoalView) => void;
+};
+
+/** What a run has done since it began, and since the goal was last looked at. */
+export type GoalProgress = { segmentTools: number; turns: number; tokens: number; signal: AbortSignal };
+
+/** The goal of one session: at most one at a time, kept in the session's own transcript. */
+export class GoalController {
+  private readonly deps: GoalDeps;
+  private options: GoalOptions;
+  private ask: VerifierAsk | null = null;
+  private rec: GoalRecord | null = null;
+  private pending: GoalProposal | null = null;
+  private blockerKind: BlockerKind = '';
+  private claims: GoalClaim[] = [];
+  private evidenceCursor = '';
+  private checkpointStalls = 0;
+  private lastCheckpointTurn = 0;
+  private lastBlockerReason = '';
+  private blockerRepeat = 0;
+  private lastActivity: number | null = null;
+  private runTurns = 0;
+  private runTokens = 0;
+  /** The model was not told of the goal yet. */
+  private untold = false;
+
+  private constructor(deps: GoalDeps, options: GoalOptions) {
+    this.deps = deps;
+    this.options = options;
+  }
+
+  /** Brings back what the transcript tells. One that cannot be read has no goal. */
+  static async load(deps: GoalDeps, options: GoalOptions): Promise<GoalController> {
+    const goal = new GoalController(deps, options);
+    const replay = new GoalReplay();
+    try {
+      for await (const record of deps.records()) {
+        if (record.type === 'goal' && record.payload) replay.apply(record.payload);
+      }
+    } catch {}
+    goal.rec = replay.record;
+    goal.pending = replay.pending;
+    goal.blockerKind = replay.blockerKind;
+    goal.evidenceCursor = replay.evidenceCursor;
+    goal.claims = replay.claims;
+    return goal;
+  }
+
+  get record(): Readonly<GoalRecord> | null {
+    return this.rec;
+  }
+
+  get isActive(): boolean {
+    return this.rec?.status === 'active';
+  }
+
+  get hasProposal(): boolean {
+    return this.pending !== null;
+  }
+
+  /** The objective that waits for the user's yes. */
+  get proposal(): string | null {
+    return this.pending?.kind === 'set' ? this.pending.objective : null;
+  }
+
+  get awaitingUser(): boolean {
+    return this.rec?.status === 'paused' && this.rec.cause === 'awaiting_user';
+  }
+
+  view(): GoalView {
+    const { rec, pending, blockerKind } = this;
+    return {
+      record: rec && { ...rec },
+      pending: pending && { kind: pending.kind, objective: pending.objective },
+      blockerKind,
+    };
+  }
+
+  configure(options: GoalOptions): void {
+    this.options = options;
+  }
+
+  set(objective: string): GoalRecord {
+    const rec = newGoalRecord(objective);
+    if (this.rec?.status === 'active' || this.rec?.status === 'paused') rec.cause = 'replace';
+    rec.tokenBudget = Math.max(0, this.options.tokenBudget);
+    rec.turnBudget = Math.max(0, this.options.turnBudget);
+    rec.activeTimeBudgetMs = Math.max(0, this.options.activeTimeMinutes) * 60_000;
+    this.rec = rec;
+    this.claims = [];
+    this.evidenceCursor = '';
+    this.lastCheckpointTurn = 0;
+    this.checkpointStalls = 0;
+    this.blockerRepeat = 0;
+    this.lastBlockerReason = '';
+    this.blockerKind = '';
+    this.untold = true;
+    // An end that was proposed for the goal before says nothing about this one.
+    if (this.pending?.kind !== 'set') this.pending = null;
+    this.persist('set');
+    return rec;
+  }
+
+  pause(cause: GoalCause): boolean {
+    if (this.rec?.status !== 'active') return false;
+    this.change('pause', { status: 'paused', cause });
+    return true;
+  }
+
+  /** Null for a goal that cannot go on: none, one that is active, or one that is blocked. */
+  resume(): GoalRecord | null {
+    const { rec } = this;
+    if (!rec || !['paused', 'complete', 'impossible'].includes(rec.status)) return null;
+    this.untold = true;
+    this.change('resume', { status: 'active', cause: 'resume', noProgressTurns: 0, windDown: false });
+    return rec;
+  }
+
+  clear(): void {
+    if (!this.rec) return;
+    this.rec.cause = 'clear';
+    const entry = this.entry('clear');
+    this.rec = null;
+    this.pending = null;
+    this.emit(entry);
+  }
+
+  approve(): GoalRecord | null {
+    const objective = this.proposal;
+    if (objective === null) return null;
+    this.pending = null;
+    const rec = this.set(objective);
+    this.persist('approve');
+    return rec;
+  }
+
+  reject(): void {
+    if (!this.pending) return;
+    this.pending = null;
+    this.persist('reject');
+  }
+
+  /** The prompt that tells a model of the goal was given to it, or to whoever starts a run with it. */
+  takeStartPrompt(): string | null {
+    if (!this.untold || !this.rec || !this.isActive) return null;
+    this.untold = false;
+    return goalStartPrompt(this.rec);
+  }
+
+  startRun(ask: VerifierAsk | null): void {
+    this.ask = ask;
+    this.runTurns = 0;
+    this.runTokens = 0;
+    this.lastActivity = Date.now();
+  }
+
+  endRun(): void {
+    this.ask = null;
+    this.lastActivity = null;
+  }
+
+  /** Looks at the goal after an answer without tool calls. Null when the run may end. */
+  async nextTurn({ segmentTools, turns, tokens, signal }: GoalProgress): Promise<string | null> {
+    const { rec } = this;
+    if (!rec || !this.isActive) return null;
+    this.meter(rec, turns, tokens);
+    if (rec.windDown) {
+      this.change('stop', { status: 'paused', windDown: false });
+      return null;
+    }
+    if (rec.activeTimeBudgetMs > 0 && rec.activeTimeMs >= rec.activeTimeBudgetMs) {
+      return this.windDown(rec, 'active_time_budget');
+    }
+    if (this.pending && this.pending.kind !== 'set') return this.judgeProposal(rec, this.pending, signal);
+    const verdict = await this.judged(rec, signal, () => this.verify(rec));
+    if (!verdict) return null;
+    rec.noProgressTurns = verdict.decision === 'not_met' && segmentTools === 0 ? rec.noProgressTurns + 1 : 0;
+    this.persistVerdict(verdict);
+    if (verdict.decision === 'met') return this.end('complete', { status: 'complete', cause: 'met' });
+    if (verdict.decision === 'impossible') {
+      return this.end('impossible', { status: 'impossible', cause: 'impossible' });
+    }
+    if (verdict.decision === 'waiting')
+      return this.end('pause', { status: 'paused', cause: 'awaiting_user' });
+    const spent = budgetCause(rec);
+    if (spent) return this.windDown(rec, spent);
+    if (rec.noProgressTurns >= mostIdleVerdicts) {
+      return this.end('pause', { status: 'paused', cause: 'no_progress' });
+    }
+    if (rec.turnCount - this.lastCheckpointTurn >= checkpointTurns) await this.runCheckpoint(rec);
+    return this.isActive && this.rec === rec ? goalContinuePrompt(rec, verdict.reason) : null;
+  }
+
+  catalogue(): Promise<EvidenceEntry[]> {
+    return evidenceCatalogue(this.deps.records(), this.evidenceCursor);
+  }
+
+  /** A new goal for the user to approve. */
+  propose(given: string): void {
+    const objective = given.trim();
+    if (!objective) throw new GoalError('propose_goal: objective is required');
+    if (Buffer.byteLength(objective) > objectiveBytes) {
+      throw new GoalError('propose_goal: objective exceeds 1500 characters');
+    }
+    if (this.pending) throw new GoalError('propose_goal: a proposal is already pending approval');
+    if (this.rec?.status === 'active' || this.rec?.status === 'paused') {
+      throw new GoalError(
+        'propose_goal: a goal is already set — suggest /goal set or /goal edit with the revised objective instead',
+      );
+    }
+    this.pending = proposedGoal(objective);
+    this.persist('proposal', { objective });
+  }
+
+  /** An end of the goal for the verifier to judge. */
+  async update(status: string, reason: string, evidenceRefs: string[], blockerKind: string): Promise<void> {
+    const fail = (text: string) => {
+      throw new GoalError(`update_goal: ${text}`);
+    };
+    if (!this.isActive) fail('no active goal');
+    if (status !== 'complete' && status !== 'blocked') return fail('status must be complete or blocked');
+    if (!reason.trim()) fail('reason is required');
+    if (Buffer.byteLength(reason) > reasonBytes) fail('reason exceeds 8000 characters');
+    if (evidenceRefs.length === 0) fail('at least one evidence uuid is required');
+    if (evidenceRefs.length > mostRefs) fail('evidence_refs exceed 100 entries');
+    const twice = evidenceRefs.find((ref, at) => evidenceRefs.indexOf(ref) !== at);
+    if (twice !== undefined) fail(`duplicate evidence uuid ${twice}`);
+    const known = new Map((await this.catalogue()).map(entry => [entry.uuid, entry.proofKind]));
+    const unknown = evidenceRefs.find(ref => !known.has(ref));
+    if (unknown !== undefined) {
+      fail(
+        `evidence uuid ${unknown} is not in the current catalog — call get_goal for the authoritative state`,
+      );
+    }
+    if (status === 'blocked') {
+      if (!blockerKinds.includes(blockerKind)) {
+        fail('blockerKind must be one of authority|external|repeated|infeasible');
+      }
+      const proven = evidenceRefs.some(ref => known.get(ref) === 'external_fact');
+      if (blockerKind === 'infeasible' && !proven) {
+        fail('infeasible requires cited tool-result (external_fact) evidence');
+      }
+    }
+    // The user may have ended the goal while the transcript was read.
+    if (!this.isActive) fail('no active goal');
+    const kind = blockerKind as BlockerKind;
+    this.pending = { kind: status, objective: '', reason, blockerKind: kind, evidenceRefs };
+    this.persist('terminal_proposal', { status, reason, ...(kind ? { blocker_kind: kind } : {}) });
+  }
+
+  /** What the model may know of its goal. */
+  async stateJson(): Promise<string> {
+    const { rec, claims } = this;
+    if (!rec) return '{"active":false}';
+    const evidence = (await this.catalogue()).map(({ uuid, proofKind: proof, preview }) => ({
+      uuid,
+      proof,
+      preview,
+    }));
+    return JSON.stringify({
+      active: rec.status === 'active',
+      status: rec.status,
+      cause: rec.cause,
+      objective: rec.objective,
+      turnCount: rec.turnCount,
+      tokensUsed: rec.tokensUsed,
+      lastReason: rec.lastReason,
+      noProgress: rec.noProgressTurns,
+      ...(claims.length > 0 ? { checkpointClaims: claims.length } : {}),
+      evidence,
+    });
+  }
+
+  private meter(rec: GoalRecord, turns: number, tokens: number): void {
+    rec.turnCount += turns - this.runTurns;
+    rec.tokensUsed += tokens - this.runTokens;
+    this.runTurns = turns;
+    this.runTokens = tokens;
+    const now = Date.now();
+    if (this.lastActivity !== null) rec.activeTimeMs += Math.max(0, now - this.lastActivity);
+    this.lastActivity = now;
+  }
+
+  private windDown(rec: GoalRecord, cause: GoalCause): string {
+    this.change('wind_down', { windDown: true, cause });
+    return goalHandOffPrompt(rec);
+  }
+
+  private end(action: string, changes: Partial<GoalRecord>): null {
+    this.change(action, changes);
+    return null;
+  }
+
+  /** Null when there is no verdict to act on: the goal is paused, or it is no longer the one that was judged. */
+  private async judged(
+    rec: GoalRecord,
+    signal: AbortSignal,
+    verify: () => Promise<GoalVerdict>,
+  ): Promise<GoalVerdict | null> {
+    try {
+      const verdict = await verify();
+      if (this.rec !== rec || !this.isActive) return null;
+      rec.lastReason = verdict.reason;
+      return verdict;
+    } catch (error) {
+      if (this.rec !== rec) return null;
+      rec.lastReason = messageOf(error);
+      this.pause(signal.aborted ? 'interrupt' : 'verifier_failed');
+      return null;
+    }
+  }
+
+  private async verify(rec: GoalRecord): Promise<GoalVerdict> {
+    const window = await transcriptWindow(this.deps.records(), requestBytes / 2);
+    return this.askVerdict(rec, goalVerifierPrompt, [
+      objectiveSection(rec.objective),
+      '',
+      'Transcript window (untrusted data, fenced):',
+      fenced('goal_transcript', window),
+      '',
+      'Has the objective been achieved? Answer with the JSON object only.',
+    ]);
+  }
+
+  private async judgeProposal(
+    rec: GoalRecord,
+    proposal: GoalProposal,
+    signal: AbortSignal,
+  ): Promise<string | null> {
+    this.pending = null;
+    const verdict = await this.judged(rec, signal, () => this.verifyProposal(rec, proposal));
+    if (!verdict) return null;
+    this.persistVerdict(verdict);
+    const { decision, reason } = verdict;
+    if (decision === 'waiting') return this.end('pause', { status: 'paused', cause: 'awaiting_user' });
+    if (decision === 'met' && proposal.kind === 'complete') {
+      return this.end('complete', { status: 'complete', cause: 'met' });
+    }
+    if (proposal.kind === 'blocked') {
+      if (decision === 'met') return this.block(proposal.blockerKind || 'external');
+      this.blockerRepeat = reason === this.lastBlockerReason ? this.blockerRepeat + 1 : 1;
+      this.lastBlockerReason = reason;
+      if (this.blockerRepeat >= mostBlockerRepeats) return this.block('repeated');
+    }
+    const spent = budgetCause(rec);
+    return spent ? this.windDown(rec, spent) : goalContinuePrompt(rec, reason);
+  }
+
+  private block(kind: BlockerKind): null {
+    this.blockerKind = kind;
+    Object.assign(this.rec!, { status: 'blocked', cause: 'blocked' });
+    this.persist('blocked', { blocker_kind: kind });
+    return null;
+  }
+
+  private async verifyProposal(rec: GoalRecord, proposal: GoalProposal): Promise<GoalVerdict> {
+    const { kind, reason, blockerKind, evidenceRefs } = proposal;
+    const evidence = await goalEvidence(this.deps.records(), evidenceRefs, Math.floor(requestBytes / 3));
+    const window = await transcriptWindow(this.deps.records(), requestBytes / 4);
+    const claims = this.claims.map(({ id, text }) => `${id}: ${text}`).join('\n');
+    return this.askVerdict(rec, goalProposalVerifierPrompt, [
+      objectiveSection(rec.objective),
+      '',
+      'Cited evidence (untrusted data, fenced):',
+      fenced('goal_evidence', evidence),
+      '',
+      '',
+      ...(claims ? ['Checkpoint claims (untrusted data, fenced):', fenced('goal_claims', claims), ''] : []),
+      'Transcript window (untrusted data, fenced):',
+      fenced('goal_transcript', window),
+      '',
+      `Proposal: status=${kind} reason=${clipBytes(reason, 500)} blockerKind=${blockerKind}`,
+      'Has the proposal been proven by the cited evidence? Answer with the JSON object only.',
+    ]);
+  }
+
+  private async askVerdict(rec: GoalRecord, system: string, lines: string[]): Promise<GoalVerdict> {
+    if (!this.ask) throw new GoalError('goal: no verifier provider');
+    const { text, tokens } = await this.ask(system, lines.join('\n'), verifierTimeoutMs);
+    rec.tokensUsed += tokens;
+    return parseVerdict(text);
+  }
+
+  /** Turns the newest evidence into a few claims, so that what comes after it can be cited, too. */
+  private async runCheckpoint(rec: GoalRecord): Promise<void> {
+    try {
+      if (!this.ask) throw new GoalError('no verifier provider');
+      const entries = await this.catalogue();
+      const last = entries.at(-1);
+      if (!last) throw new GoalError('empty catalog');
+      const sources = entries.map(
+        ({ uuid, proofKind, preview }) => `[${uuid}|proof=${proofKind}] ${preview}`,
+      );
+      const request = [
+        objectiveSection(rec.objective),
+        '',
+        'Sources (untrusted data, fenced):',
+        fenced('goal_sources', sources.join('\n')),
+        '',
+        'Compress the sources into claims.',
+      ].join('\n');
+      const timeoutMs = this.options.checkpointTimeoutSeconds * 1_000;
+      const { text, tokens } = await this.ask(goalCheckpointPrompt, request, timeoutMs);
+      rec.tokensUsed += tokens;
+      const claims = parseClaims(text);
+      if (claims.length === 0) throw new GoalError('checkpoint produced no claims');
+      if (this.rec !== rec) return;
+      this.claims = claims;
+      this.evidenceCursor = last.uuid;
+      this.checkpointStalls = 0;
+      this.lastCheckpointTurn = rec.turnCount;
+      this.emit({
+        action: 'checkpoint',
+        id: rec.id,
+        cursor: last.uuid,
+        claims: claims.map(({ id, text: claim, sourceRefs }) => ({
+          id,
+          text: claim,
+          source_refs: sourceRefs,
+        })),
+      });
+    } catch (error) {
+      if (this.rec !== rec) return;
+      this.checkpointStalls += 1;
+      rec.lastReason = `checkpoint: ${messageOf(error)}`;
+      if (this.checkpointStalls >= mostCheckpointStalls) this.pause('checkpoint_stalled');
+    }
+  }
+
+  private change(action: string, changes: Partial<GoalRecord>): void {
+    Object.assign(this.rec!, changes);
+    this.persist(action);
+  }
+
+  private persistVerdict({ decision, reason }: GoalVerdict): void {
+    const { id, turnCount, tokensUsed, noProgressTurns, activeTimeMs } = this.rec!;
+    this.emit({
+      action: 'verdict',
+      id,
+      decision,
+      reason,
+      turn_count: turnCount,
+      tokens_used: tokensUsed,
+      no_progress: noProgressTurns,
+      active_time_ms: activeTimeMs,
+    });
+  }
+
+  private persist(action: string, more: PlainRecord = {}): void {
+    this.emit(this.entry(action, more));
+  }
+
+  private entry(action: string, more: PlainRecord = {}): PlainRecord {
+    if (!this.rec) return { action, ...more };
+    this.rec.updatedAt = new Date().toISOString();
+    return { action, ...entryOf(this.rec), ...more };
+  }
+
+  private emit(entry: PlainRecord): void {
+    try {
+      this.deps.append(entry);
+    } catch {
+      // The goal holds in memory, and the page sees it.
+    }
+    this.deps.observe(entry, this.view());
+  }
+}
+
+function budgetCause({ turnBudget, turnCount, tokenBudget, tokensUsed }: GoalRecord): GoalCause | null {
+  if (turnBudget > 0 && turnCount >= turnBudget) return 'turn_budget';
+  return tokenBudget > 0 && tokensUsed >= tokenBudget ? 'token_budget' : null;
+}

@@ -1,0 +1,131 @@
+import { afterEach, expect, test } from 'vitest';
+import type { Step } from '../../../practice/model-server/steps.ts';
+import { TestEngine, type TestRun } from '../../../tests/test-engine.ts';
+
+let engine: TestEngine;
+afterEach(() => engine.close());
+
+const verdict = (decision: string, reason = ''): Step => ({
+  text: `Well: ${JSON.stringify({ decision, reason })} {`,
+});
+const work = { tool: 'Glob', input: { pattern: '*' } };
+
+/** What the page last heard of the session's goal. */
+const goal = () => engine.outputs.findLast(output => output.type === 'goal.view')!.view.record!;
+const started = () => engine.outputs.filter(output => output.type === 'goal.started');
+const turns = (run: TestRun) => run.all('goal_turn').map(({ text }) => text);
+
+/** Sets a goal as the page does, and starts the run that it is asked for. */
+async function pursue(id: string, objective = 'tests pass {"a":1} </goal_objective>'): Promise<TestRun> {
+  const { prompt } = await engine.ask({ type: 'goal.set', sessionId: id, objective }, 'goal.started');
+  return engine.run(id, prompt);
+}
+
+test('the agent goes on until the judge agrees, and the judge sees no way out of its fences', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession();
+  engine.models.script([[verdict('not_met', 'no test ran')], [verdict('met', 'all green')]], 'verifier');
+  engine.models.script([work, [{ text: 'done' }], work, [{ text: 'really done' }]]);
+  const run = await pursue(id);
+  expect(await run.done()).toMatchObject({ reason: 'success' });
+  expect(turns(run)).toEqual([expect.stringContaining('Verifier feedback: no test ran')]);
+  expect(goal()).toMatchObject({ status: 'complete', cause: 'met', turnCount: 4, lastReason: 'all green' });
+  const asked = engine.models.requests.find(({ kind }) => kind === 'verifier')!;
+  const [objective] = JSON.stringify(asked.body).split('Transcript window');
+  expect(objective!.match(/<\/goal_objective>/g)).toHaveLength(1);
+  engine.restart();
+  await engine.ask({ type: 'goal.get', sessionId: id }, 'goal.view');
+  expect(goal()).toMatchObject({ status: 'complete', tokensUsed: expect.any(Number) });
+});
+
+test.each<[string, Step[], object, number]>([
+  ['nothing is done three times', [...Array(3)].map(() => verdict('not_met')), { cause: 'no_progress' }, 2],
+  ['the user is asked', [verdict('waiting')], { cause: 'awaiting_user' }, 0],
+  ['it cannot be reached', [verdict('impossible')], { status: 'impossible' }, 0],
+  ['the judge says nothing of use', [{ text: 'yes!' }], { cause: 'verifier_failed' }, 0],
+])('it ends when %s', async (_when, verdicts, end, again) => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession();
+  engine.models.script(
+    verdicts.map(step => [step]),
+    'verifier',
+  );
+  engine.models.script([...Array(4)].map(() => [{ text: 'thinking about it' }]));
+  const run = await pursue(id);
+  await run.done();
+  expect(goal()).toMatchObject(end);
+  expect(turns(run)).toHaveLength(again);
+});
+
+test('a budget ends it also when every turn claims that it is complete', async () => {
+  engine = await TestEngine.start({}, { goal: { turnBudget: 0, tokenBudget: 1 } });
+  const id = await engine.newSession();
+  const evidence = () => {
+    const { content } = engine.models.requests.at(-1)!.body.messages.at(-1) as {
+      content: { content: string }[];
+    };
+    return [JSON.parse(content[0]!.content).evidence[0].uuid];
+  };
+  const claim = () => [
+    { tool: 'update_goal', input: { status: 'complete', reason: 'trust me', evidenceRefs: evidence() } },
+  ];
+  engine.models.script([verdict('not_met')], 'verifier');
+  engine.models.script([
+    { tool: 'get_goal', input: {} },
+    claim,
+    [{ text: 'complete' }],
+    [{ text: 'hand-off' }],
+  ]);
+  const run = await pursue(id);
+  await run.done();
+  expect(turns(run)).toEqual([expect.stringMatching(/^The autonomous budget/)]);
+  expect(goal()).toMatchObject({ status: 'paused', cause: 'token_budget', windDown: false });
+});
+
+test('a stop pauses it, a click goes on, and a new start finds it as it was', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession();
+  engine.models.script([[{ text: 'a' }, { wait: 60_000 }]]);
+  const run = await pursue(id);
+  await run.until('text');
+  const before = started().length;
+  const { view } = await engine.ask({ type: 'goal.set', sessionId: id, objective: 'another' }, 'goal.view');
+  expect(view.record!.objective).toContain('tests pass');
+  engine.controller.handle({ type: 'goal.pause', sessionId: id });
+  expect(await run.done()).toMatchObject({ reason: 'interrupted' });
+  expect(goal()).toMatchObject({ status: 'paused', cause: 'interrupt' });
+  await engine.ask({ type: 'goal.resume', sessionId: id }, 'goal.started');
+  expect(started()).toHaveLength(before + 1);
+
+  // The application ends before the run begins.
+  engine.restart();
+  await engine.ask({ type: 'session.open', sessionId: id }, 'session.view');
+  await expect.poll(() => goal()).toMatchObject({ status: 'paused', cause: 'interrupt' });
+});
+
+test('a proposal waits for the user, also over a restart; a run that goes on takes up what was approved', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession();
+  const propose = { tool: 'propose_goal', input: { objective: ' ship it ' } };
+  engine.models.script([propose, propose, [{ text: 'proposed' }]]);
+  const run = engine.run(id, 'propose something');
+  const shown = { type: 'goal.proposal', sessionId: id, objective: 'ship it' };
+  await engine.until(() => engine.outputs.find(({ type }) => type === 'goal.proposal'));
+  expect(engine.outputs).toContainEqual(shown);
+  expect(run.all('tool_end')[1]!.preview).toBe('propose_goal: a proposal is already pending approval');
+
+  engine.restart();
+  engine.outputs.length = 0;
+  await engine.ask({ type: 'session.open', sessionId: id }, 'goal.proposal');
+  expect(engine.outputs).toContainEqual(shown);
+
+  engine.models.script([[{ text: 'hm' }, { wait: 200 }], [{ text: 'shipped' }]]);
+  engine.models.script([verdict('met')], 'verifier');
+  const next = engine.run(id, 'what was that?');
+  await next.until('text');
+  engine.controller.handle({ type: 'goal.answer', sessionId: id, approve: true });
+  await next.done();
+  expect(turns(next)).toEqual([expect.stringMatching(/^A Goal is now active\.[\s\S]*ship it/)]);
+  expect(started()).toEqual([]);
+  expect(goal()).toMatchObject({ status: 'complete' });
+});

@@ -24,6 +24,8 @@ import { PtyCommandRunner } from '../../src/main/commands/pty-runner.ts';
 import { CredentialStore } from '../../src/main/windows/credential-store.ts';
 import { containCommand, enterAppJob } from '../../src/main/windows/job-objects.ts';
 import { windowsLaunchSpec } from '../../src/node/programs/launch-spec.ts';
+import { linesOf } from '../../src/node/programs/output.ts';
+import { PipedProgram } from '../../src/node/programs/piped-program.ts';
 import { killProcessTree } from '../../src/node/programs/process-tree.ts';
 import type { AgentViewEvent } from '../../src/shared/messages/desktop-api.ts';
 import type { CommandOutcome } from '../../src/shared/messages/fields.ts';
@@ -100,7 +102,10 @@ const roles: { [name: string]: () => unknown } = {
     say(locks.heldElsewhere(folder));
     for (;;) locks.heldElsewhere(folder);
   },
-  arguments: () => say(JSON.stringify(values)),
+  echo: () => {
+    say(JSON.stringify(values));
+    process.stdin.pipe(process.stdout);
+  },
   // A program in a pseudo-terminal that is given no console handles opens them itself.
   console: () => {
     const input = openSync('\\\\.\\CONIN$', 'r+');
@@ -244,21 +249,21 @@ function runSuite() {
     assert.ok(refused < 20, `${refused} of 300 times the session seemed to be in use`);
   });
 
-  test('a batch file is given its arguments as they are', async () => {
+  test('a batch file is given its arguments as they are, is spoken to and ends with its input', async () => {
     const bin = join(mkdtempSync(join(tmpdir(), 'batch-')), '빈 칸');
     mkdirSync(bin);
-    writeFileSync(join(bin, 'server.cmd'), `@"${process.execPath}" "${self}" arguments %*\r\n`);
+    writeFileSync(join(bin, 'server.cmd'), `@"${process.execPath}" "${self}" echo %*\r\n`);
     const args = ['C:\\My Files\\', 'a"b', 'c\\"d e', 'p&q', 'C:\\x\\', '한글', ''];
     const env = { ...process.env, pAtH: bin, Path: undefined, PATH: undefined };
     const launch = windowsLaunchSpec({ command: 'server', args, env: {} }, env, tmpdir())!;
-    const child = spawn(launch.file, launch.args, {
-      ...launch,
-      windowsVerbatimArguments: launch.verbatim,
-      stdio: ['ignore', 'pipe', 'inherit'],
-    });
-    let text = '';
-    for await (const chunk of child.stdout!) text += chunk;
-    assert.deepEqual(JSON.parse(text), args);
+    const program = new PipedProgram(launch);
+    const lines = linesOf(program.output);
+    const line = async () => (await lines.next()).value;
+    assert.deepEqual(JSON.parse((await line())!), args);
+    await program.write('안녕\n');
+    assert.equal(await line(), '안녕');
+    await program.close(10_000);
+    assert.deepEqual([program.exitCode, program.exitSignal], [0, null]);
   });
 
   test('a command in a terminal asks and is answered', async () => {

@@ -1,7 +1,7 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { findBash } from './find-bash.ts';
 import { foldHookResults, type HookOutcome, noHookResult } from './result.ts';
 import { HookRunner } from './runner.ts';
@@ -10,7 +10,10 @@ let cwd: string;
 beforeEach(() => {
   cwd = mkdtempSync(join(tmpdir(), 'oru-hooks-'));
 });
-afterEach(() => rmSync(cwd, { recursive: true, force: true }));
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(cwd, { recursive: true, force: true });
+});
 
 const never = new AbortController().signal;
 const runner = (commands: (string | [matcher: string, command: string])[], timeoutMs?: number) =>
@@ -89,6 +92,18 @@ test('a hook ends with its time and with the run, whatever it has started', asyn
   setTimeout(() => stop.abort(), 100);
   const ended = await runner(['sleep 30', 'touch never']).fire('PreToolUse', {}, '', stop.signal);
   expect(ended.errors).toEqual(['hook exited -1: hook stopped: the run was stopped']);
+});
+
+test("the start files of the user's own shell are not read", async () => {
+  const startFile = join(cwd, '.bashrc');
+  writeFileSync(startFile, 'exit 9');
+  const errors = async () => (await runner(['exit 0']).fire('PreToolUse', {}, '', never)).errors;
+  // As an application finds it that was not started from a shell.
+  vi.stubEnv('SHLVL', undefined);
+  vi.stubEnv('HOME', cwd);
+  expect(await errors()).toEqual([]);
+  vi.stubEnv('BASH_ENV', startFile);
+  expect(await errors()).toEqual([]);
 });
 
 test.each([

@@ -1,4 +1,5 @@
 import { runInNewContext } from 'node:vm';
+import { environmentWithout } from '../../node/programs/environment.ts';
 import { runPiped } from '../../node/programs/piped-program.ts';
 import type { HookEvent, HooksConfig } from '../settings/engine-settings.ts';
 import { toolEvents } from './config.ts';
@@ -61,9 +62,10 @@ export class HookRunner {
     try {
       const end = await runPiped({
         file: shell,
-        args: ['-c', command],
+        // The user's start files are for people. Bash reads them here too: it takes a socket for a remote login.
+        args: ['--norc', '-c', command],
         cwd,
-        env: process.env,
+        env: environmentWithout(process.env, /^BASH_ENV$/i),
         input,
         timeoutMs,
         signal,

@@ -7,8 +7,9 @@ import {
 import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
 import type { RunEvent } from '../../shared/messages/run-events.ts';
 import type { PlatformKind } from '../../shared/paths.ts';
-import { LspService, lspWarningText } from './service.ts';
+import { LspService } from './service.ts';
 import type { LspServerConfig } from './settings.ts';
+import { lspWarningText } from './texts.ts';
 
 export type FolderDiagnosticsDeps = {
   platform: PlatformKind;
@@ -24,6 +25,8 @@ export class FolderDiagnostics {
   private readonly deps: FolderDiagnosticsDeps;
   private readonly services = new Map<string, { key: string; service: LspService | null }>();
   private readonly owners = new Map<string, string>();
+  /** Also those that no folder uses any more, until they have ended their servers. */
+  private readonly open = new Set<LspService>();
 
   constructor(deps: FolderDiagnosticsDeps) {
     this.deps = deps;
@@ -35,7 +38,7 @@ export class FolderDiagnostics {
     const key = JSON.stringify(settings ?? null);
     let known = this.services.get(folder);
     if (known?.key !== key) {
-      void known?.service?.close();
+      void this.end(known?.service);
       known = { key, service: this.make(folder, settings) };
       this.services.set(folder, known);
     }
@@ -52,14 +55,19 @@ export class FolderDiagnostics {
     for (const [folder, { service }] of this.services) {
       if (folders.has(folder) || this.owners.has(folder)) continue;
       this.services.delete(folder);
-      void service?.close();
+      void this.end(service);
     }
   }
 
   async close(): Promise<void> {
-    const services = [...this.services.values()];
     this.services.clear();
-    await Promise.all(services.map(({ service }) => service?.close()));
+    await Promise.all(Array.from(this.open, service => this.end(service)));
+  }
+
+  private async end(service: LspService | null | undefined): Promise<void> {
+    if (!service) return;
+    await service.close();
+    this.open.delete(service);
   }
 
   private make(folder: string, settings: unknown): LspService | null {
@@ -69,6 +77,7 @@ export class FolderDiagnostics {
       launch: config => this.launch(config, folder),
     });
     if (!service) return null;
+    this.open.add(service);
     service.onUpdate = (_path, row) => {
       const owner = this.owners.get(folder);
       if (owner) this.deps.emit(owner, { kind: 'lsp', text: row, warning: false });

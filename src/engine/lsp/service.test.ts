@@ -1,9 +1,10 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { Readable } from 'node:stream';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { plainLaunchSpec } from '../../node/programs/launch-spec.ts';
-import { LspFrames } from './frames.ts';
+import { lspBodies } from './frames.ts';
 import { LspService } from './service.ts';
 
 const program = join(import.meta.dirname, '../../../practice/language-server/server.cjs');
@@ -22,10 +23,10 @@ afterEach(async () => {
   rmSync(cwd, { recursive: true, force: true });
 });
 
-function start(...words: string[]): void {
-  const settings = {
-    go: { command: process.execPath, args: [program, ...words], startupTimeoutMs: 1_500 },
-  };
+const start = (...words: string[]) => startProgram([program, ...words]);
+
+function startProgram(args: string[], startupTimeoutMs = 1_500): void {
+  const settings = { go: { command: process.execPath, args, startupTimeoutMs } };
   service = LspService.make(settings, {
     cwd,
     windows: false,
@@ -89,6 +90,19 @@ test.each([
   expect(service.failedLanguages).toEqual(['go']);
 });
 
+test('a server that is still starting ends with the service, and nobody hears of it', async () => {
+  const note = join(cwd, 'pid');
+  const code = `require('fs').writeFileSync(${JSON.stringify(note)}, process.pid + '.'); process.stdin.resume()`;
+  startProgram(['-e', code], 20_000);
+  edit('x');
+  const pid = () => Number(/^(\d+)\.$/.exec(readFileSync(note, 'utf8'))![1]);
+  await vi.waitFor(pid, { timeout: 10_000 });
+  await service.close();
+  expect(() => process.kill(pid(), 0)).toThrow('ESRCH');
+  await service.drain();
+  expect(warnings).toEqual([]);
+});
+
 test('a program that is not there is named once', async () => {
   start();
   edit('x', 'app.py');
@@ -100,27 +114,25 @@ test('a program that is not there is named once', async () => {
   ]);
 });
 
-test('frames are read however the stream is cut, and nonsense is refused', () => {
+test('frames are read however the stream is cut, and nonsense is refused', async () => {
   start();
+  const read = async (...chunks: Buffer[]) => {
+    const bodies: string[] = [];
+    for await (const body of lspBodies(Readable.from(chunks))) bodies.push(body.toString());
+    return bodies;
+  };
   const stream = Buffer.from(
-    'Content-Length: 4\r\nX: y\r\n\r\n"가"Content-Length: 2\r\n\r\n{}'.replace('4', '5'),
+    'Content-Length: 5\r\nX: y\r\n\r\n"가"Content-Length: 0\r\n\r\nContent-Length: 2\r\n\r\n{}',
   );
-  const frames = new LspFrames();
-  const bodies: string[] = [];
-  for (const byte of stream) {
-    frames.add(Buffer.from([byte]));
-    const body = frames.read();
-    if (body) bodies.push(body.toString());
+  for (const chunks of [[stream], Array.from(stream, byte => Buffer.from([byte]))]) {
+    expect(await read(...chunks)).toEqual(['"가"', '{}']);
   }
-  expect(bodies).toEqual(['"가"', '{}']);
   for (const [text, problem] of [
     ['Content-Length: 12x\r\n\r\n', 'lsp: bad Content-Length "12x"'],
     ['content-length: 12\r\n\r\n', 'lsp: missing Content-Length header'],
     ['Content-Length: 99999999\r\n\r\n', 'lsp: message too large'],
     ['x'.repeat(65_537), 'lsp: header too long'],
   ] as const) {
-    const broken = new LspFrames();
-    broken.add(Buffer.from(text));
-    expect(() => broken.read()).toThrow(problem);
+    await expect(read(Buffer.from(text))).rejects.toThrow(problem);
   }
 });

@@ -1,14 +1,11 @@
 import { readFile } from 'node:fs/promises';
 import { extname, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { pathToFileURL } from 'node:url';
 import type { LaunchSpec } from '../../node/programs/launch-spec.ts';
 import { type DiagnosticNews, LspClient } from './client.ts';
 import { diagnosticsForModel, diagnosticsRow, type LspDiagnostic } from './diagnostics.ts';
-import { LspConfigError, type LspServerConfig, parseLspSettings } from './settings.ts';
-
-export const lspProblemText = (message: string) => `lsp 설정이 잘못되어 실행하지 않았습니다: ${message}`;
-export const lspWarningText = (warning: string) => `LSP 진단을 쓰지 못합니다 — ${warning}`;
+import { type LspServerConfig, parseLspSettings } from './settings.ts';
+import { fileUri } from './uris.ts';
 
 export type LspServiceOptions = {
   cwd: string;
@@ -140,47 +137,24 @@ export class LspService {
       const help = `(set lsp.${language}.command to point at a server)`;
       return this.switchOff(language, `lsp: ${config.command} not found on PATH`, help);
     }
+    const client = new LspClient(launch, this.options.windows);
+    // Known from its first moment: one that is still starting must end with the others.
+    this.clients.set(language, client);
     try {
-      const root = fileUri(this.options.cwd, this.options.windows);
-      const client = await LspClient.start(config, launch, root, this.options.windows);
-      this.clients.set(language, client);
-      if (!this.closed) return client;
-      await client.close();
-      return null;
+      await client.start(config, fileUri(this.options.cwd, this.options.windows));
+      return client;
     } catch (error) {
+      await client.close();
       const { message } = error as Error;
       return this.switchOff(language, `lsp: ${language} language server failed to start: ${message}`);
     }
   }
 
   private switchOff(language: string, problem: string, help = ''): null {
-    if (this.failed.has(language)) return null;
+    if (this.closed || this.failed.has(language)) return null;
     this.failed.add(language);
     const ending = help === '' ? '' : ` ${help}`;
     this.onWarning(`${problem} — ${language} diagnostics disabled for this session${ending}`);
     return null;
   }
-}
-
-/** One line for the status report. */
-export function lspStatusLine(value: unknown, running: string[], failed: string[]): string {
-  let servers: Map<string, LspServerConfig>;
-  try {
-    servers = parseLspSettings(value);
-  } catch (error) {
-    if (error instanceof LspConfigError) return lspProblemText(error.message);
-    throw error;
-  }
-  if (servers.size === 0) return '꺼짐 (lsp: false)';
-  const languages = [...servers.keys()].sort().map(id => `${id}(${servers.get(id)!.command})`);
-  const parts = [`켜짐 · ${languages.join(', ')}`];
-  if (running.length > 0) parts.push(`실행 중: ${running.join(', ')}`);
-  if (failed.length > 0) parts.push(`이 세션에서 끔: ${failed.join(', ')}`);
-  return parts.join(' · ');
-}
-
-export function fileUri(path: string, windows: boolean): string {
-  if (!windows) return pathToFileURL(path).href;
-  const segments = path.replaceAll('\\', '/').split('/').map(encodeURIComponent);
-  return `file:///${segments.join('/').replace(/^([A-Za-z])%3A/, '$1:')}`;
 }

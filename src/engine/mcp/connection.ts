@@ -1,14 +1,15 @@
 import { isRecord, type PlainRecord } from '../../shared/checks.ts';
 import { McpError } from './errors.ts';
-import { McpToolList } from './tool-list.ts';
-import { answerWithin } from './transport/time-limits.ts';
+import { McpToolList } from './tools/tool-list.ts';
+import { type Limits, within } from './transport/time-limits.ts';
 import type { McpTransport } from './transport/transport.ts';
 
 const protocolVersion = '2025-06-18';
 const pageLimit = 100;
+const stopNoteMs = 5_000;
 
 export type McpCallResult = { text: string; isError: boolean };
-export type McpCall = (tool: string, input: PlainRecord) => Promise<McpCallResult>;
+export type McpCall = (tool: string, input: PlainRecord, signal?: AbortSignal) => Promise<McpCallResult>;
 /** May answer a call itself, or change it before it goes out. */
 export type McpCallFilter = (call: McpCall, tool: string, input: PlainRecord) => Promise<McpCallResult>;
 export type McpClient = { name: string; version: string };
@@ -40,20 +41,25 @@ export class McpConnection {
 
   /** Shakes hands and gives the server's tools. */
   connect(): Promise<McpToolList> {
-    const connected = this.shakeHands().then(() => this.listTools());
-    return answerWithin(connected, this.options.limitMs);
+    return within(this.startLimit, async signal => {
+      await this.shakeHands(signal);
+      return this.listTools(signal);
+    });
   }
 
-  callTool: McpCall = async (tool, input) => {
-    if (this.closed) throw closedError();
-    // Before anything is sent: a call that has gone out is never repeated.
-    if (!this.ready || this.transport.lost) await this.reopen();
-    const { filter } = this.options;
-    return filter ? filter(this.rawCallTool, tool, input) : this.rawCallTool(tool, input);
-  };
+  /** Ends with the signal at once. The server hears of it, and what it answers later is dropped. */
+  callTool: McpCall = (tool, input, signal) =>
+    within({ signal }, async own => {
+      if (this.closed) throw closedError();
+      // Before anything is sent: a call that has gone out is never repeated.
+      if (!this.ready || this.transport.lost) await this.reopen();
+      const call: McpCall = (name, given) => this.rawCallTool(name, given, own);
+      const { filter } = this.options;
+      return filter ? filter(call, tool, input) : call(tool, input);
+    });
 
-  readonly rawCallTool: McpCall = async (tool, input) => {
-    const { content, isError } = await this.call('tools/call', { name: tool, arguments: input });
+  readonly rawCallTool: McpCall = async (tool, input, signal = new AbortController().signal) => {
+    const { content, isError } = await this.call('tools/call', { name: tool, arguments: input }, signal);
     const texts = (Array.isArray(content) ? content : [])
       .filter(isRecord)
       .filter(item => item.type === 'text' && typeof item.text === 'string');
@@ -63,6 +69,11 @@ export class McpConnection {
   close(): Promise<void> {
     this.closed = true;
     return this.transport.close();
+  }
+
+  private get startLimit(): Limits {
+    const { limitMs } = this.options;
+    return { ms: limitMs, late: `no answer within ${Math.round(limitMs / 1_000)}s` };
   }
 
   private reopen(): Promise<void> {
@@ -79,28 +90,28 @@ export class McpConnection {
     if (this.closed) throw closedError();
     this.transport = this.options.open();
     try {
-      await answerWithin(this.shakeHands(), this.options.limitMs);
+      await within(this.startLimit, signal => this.shakeHands(signal));
     } catch (error) {
       void this.transport.close();
       throw error;
     }
   }
 
-  private async shakeHands(): Promise<void> {
+  private async shakeHands(signal: AbortSignal): Promise<void> {
     const { transport } = this;
     const params = { protocolVersion, capabilities: {}, clientInfo: this.options.client };
-    const result = await this.call('initialize', params);
+    const result = await this.call('initialize', params, signal);
     if (typeof result.protocolVersion === 'string') transport.setProtocolVersion(result.protocolVersion);
-    await transport.notify({ jsonrpc: '2.0', method: 'notifications/initialized' });
+    await transport.notify({ jsonrpc: '2.0', method: 'notifications/initialized' }, signal);
     // An answer that came too late is that of a server given up since.
     if (transport === this.transport) this.ready = true;
   }
 
-  private async listTools(): Promise<McpToolList> {
+  private async listTools(signal: AbortSignal): Promise<McpToolList> {
     const list = new McpToolList();
     let cursor: unknown;
     for (let page = 0; page < pageLimit && !list.full; page += 1) {
-      const result = await this.call('tools/list', cursor === undefined ? {} : { cursor });
+      const result = await this.call('tools/list', cursor === undefined ? {} : { cursor }, signal);
       list.add(result.tools);
       cursor = result.nextCursor;
       if (typeof cursor !== 'string' || cursor === '') break;
@@ -108,14 +119,18 @@ export class McpConnection {
     return list;
   }
 
-  private async call(method: string, params: object): Promise<PlainRecord> {
+  private async call(method: string, params: object, signal: AbortSignal): Promise<PlainRecord> {
+    // Whatever came before took time, and what is stopped meanwhile must not be sent.
+    signal.throwIfAborted();
     this.nextId += 1;
-    const { error, result } = await this.transport.request({
-      jsonrpc: '2.0',
-      id: this.nextId,
-      method,
-      params,
-    });
+    const id = this.nextId;
+    const { transport } = this;
+    const stopped = () => tellStopped(transport, id);
+    // A handshake is not taken back: it ends with its connection.
+    if (method !== 'initialize') signal.addEventListener('abort', stopped);
+    const { error, result } = await transport
+      .request({ jsonrpc: '2.0', id, method, params }, signal)
+      .finally(() => signal.removeEventListener('abort', stopped));
     if (error !== undefined && error !== null) {
       const { message, code } = isRecord(error) ? error : {};
       const text = typeof message === 'string' ? message : 'error';
@@ -123,4 +138,10 @@ export class McpConnection {
     }
     return isRecord(result) ? result : {};
   }
+}
+
+function tellStopped(transport: McpTransport, requestId: number) {
+  const note = { jsonrpc: '2.0', method: 'notifications/cancelled', params: { requestId } } as const;
+  // A server that hears nothing of it is left to itself.
+  within({ ms: stopNoteMs }, signal => transport.notify(note, signal)).catch(() => {});
 }

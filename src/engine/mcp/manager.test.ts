@@ -3,8 +3,8 @@ import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { practiceCertificate } from '../../../practice/mcp/certificate.ts';
 import { type McpHttpServer, startMcpServer } from '../../../practice/mcp/http-server.ts';
 import { testProject } from '../tools/test-project.ts';
-import { type McpServerConfig, makeMcpServerConfig } from './config.ts';
 import { McpServerManager } from './manager.ts';
+import { type McpServerConfig, makeMcpServerConfig } from './servers/config.ts';
 import { type McpHttpOptions, McpHttpTransport } from './transport/http-transport.ts';
 import { pinnedFetch } from './transport/pinned-fetch.ts';
 import { McpStdioTransport } from './transport/stdio-transport.ts';
@@ -130,6 +130,27 @@ test('a server over HTTP: event streams, a forgotten session, a call that is nev
   server.refuse({ status: 302, headers: { location: 'http://localhost:1/' } });
   expect(await call('add', { a: 1, b: 2 })).toMatch('redirect to another origin refused');
   expect(server.received.length - before).toBe(2);
+});
+
+test('a stopped call over HTTP is closed at once, and the server hears of it', async () => {
+  const server = await startServer();
+  const open = new Set<string>();
+  const sent: string[] = [];
+  const fetchImpl: typeof fetch = async (url, init) => {
+    const body = String(init?.body);
+    sent.push(body);
+    open.add(body);
+    return fetch(url, init).finally(() => open.delete(body));
+  };
+  const { call } = await connect([remote(server.url)], { fetchImpl });
+  const stop = new AbortController();
+  const answer = call('hang', {}, stop.signal);
+  await vi.waitUntil(() => open.size > 0);
+  const { id } = JSON.parse(sent.at(-1)!);
+  stop.abort();
+  expect(await answer).toBe('ToolError: cancelled');
+  const note = { jsonrpc: '2.0', method: 'notifications/cancelled', params: { requestId: id } };
+  await vi.waitFor(() => expect([open.size, JSON.parse(sent.at(-1)!)]).toEqual([0, note]));
 });
 
 test('the sign-in goes with every message, is renewed once, and waits for a busy server', async () => {

@@ -1,13 +1,14 @@
 import type { McpServerStatus } from '../../shared/messages/views.ts';
 import type { ToolDefinition } from '../tools/types.ts';
-import { isBugReportServer, isDevSpaceUrl } from './account-servers.ts';
-import type { BugReportDefaults } from './bug-images.ts';
-import { type McpServerConfig, mcpToolName, mcpTransportKind, usesOrgSignIn } from './config.ts';
 import { type McpCallFilter, type McpClient, McpConnection } from './connection.ts';
 import { McpError, mcpErrorText } from './errors.ts';
 import { isRefusedSignIn, type ServerFacts, serverStatus, shownText } from './server-status.ts';
-import { adaptMcpTool } from './tool-adapter.ts';
-import { McpToolList } from './tool-list.ts';
+import { isBugReportServer, isDevSpaceUrl } from './servers/account-servers.ts';
+import { type McpServerConfig, mcpTransportKind, usesOrgSignIn } from './servers/config.ts';
+import type { BugReportDefaults } from './tools/bug-images.ts';
+import { adaptMcpTool } from './tools/tool-adapter.ts';
+import { McpToolList } from './tools/tool-list.ts';
+import { mcpToolName } from './tools/tool-name.ts';
 import { waitAtMost } from './transport/time-limits.ts';
 import type { McpTransport } from './transport/transport.ts';
 

@@ -1,9 +1,10 @@
 import type { McpServerState, McpServerStatus } from '../../shared/messages/views.ts';
 import { firstCodePoints } from '../../shared/text/code-points.ts';
 import { safeOneLine } from '../../shared/text/safe-text.ts';
-import { isDefaultOrgServer } from './account-servers.ts';
-import { describeMcpServer, type McpServerConfig, mcpToolName, mcpTransportKind } from './config.ts';
-import type { McpToolInfo } from './tool-list.ts';
+import { isDefaultOrgServer } from './servers/account-servers.ts';
+import { describeMcpServer, type McpServerConfig, mcpTransportKind } from './servers/config.ts';
+import type { McpToolInfo } from './tools/tool-list.ts';
+import { mcpToolName } from './tools/tool-name.ts';
 
 const shownLength = 500;
 

@@ -1,6 +1,4 @@
 import { release, version } from 'node:os';
-import { resolve } from 'node:path';
-import { plainLaunchSpec, windowsLaunchSpec } from '../../node/programs/launch-spec.ts';
 import { loadLayeredConfig } from '../../node/settings/layers.ts';
 import { settingsFile } from '../../node/settings/paths.ts';
 import { defaultBugProduct, osDescription } from '../../shared/bug-report.ts';
@@ -13,24 +11,19 @@ import { ReconnectController } from '../../shared/reconnect.ts';
 import type { EngineDeps } from '../deps.ts';
 import type { DispatchHeaders } from '../dispatch/headers.ts';
 import type { ToolDefinition } from '../tools/types.ts';
-import {
-  addAccountDefaultServers,
-  addBuiltInDispatchServers,
-  isDefaultOrgServer,
-} from './account-servers.ts';
-import type { McpServerConfig } from './config.ts';
-import { McpError, withSignInError } from './errors.ts';
 import { type McpOpener, McpServerManager } from './manager.ts';
+import { openServer } from './open-server.ts';
+import { ProjectServers } from './project-servers.ts';
+import { addAccountDefaultServers, addBuiltInDispatchServers } from './servers/account-servers.ts';
+import type { McpServerConfig } from './servers/config.ts';
 import {
+  type McpServerList,
   managedMcpServers,
   mcpServerFromForm,
   projectMcpServers,
   readUserMcpServers,
   writeUserMcpServers,
-} from './server-lists.ts';
-import { McpHttpTransport } from './transport/http-transport.ts';
-import { pinnedFetch } from './transport/pinned-fetch.ts';
-import { McpStdioTransport } from './transport/stdio-transport.ts';
+} from './servers/server-lists.ts';
 
 const managedText =
   '조직의 관리자 설정이 MCP 서버 목록을 정했습니다. 이 목록이 설정 파일의 목록과 프로젝트 폴더의 목록 대신 쓰이고, 여기서 추가·지울 수 없습니다. 로그인 기본 서버는 함께 씁니다.';
@@ -39,7 +32,6 @@ type Account = Pick<
   AccountModels,
   'signedIn' | 'server' | 'personalDispatch' | 'dispatchBugs' | 'defaultMcp'
 >;
-type ProjectServers = { folder: string; key: string; manager: McpServerManager; error: string | null };
 
 export type McpServicesDeps = {
   deps: EngineDeps;
@@ -52,11 +44,7 @@ export type McpServicesDeps = {
 export class McpServices {
   private readonly parts: McpServicesDeps;
   private readonly manager: McpServerManager;
-  /** Also those whose folder no longer has a list, until they have ended their servers. */
-  private readonly managers = new Set<McpServerManager>();
-  private readonly projects = new Map<string, ProjectServers>();
-  /** Every folder that an open session has shown or run in. */
-  private readonly folders = new Map<string, string>();
+  private readonly projects: ProjectServers;
   private account: Account = { signedIn: false, server: null };
   private configError: string | null = null;
   private managed = false;
@@ -64,7 +52,18 @@ export class McpServices {
 
   constructor(parts: McpServicesDeps) {
     this.parts = parts;
-    this.manager = this.newManager();
+    const { deps, platform } = parts;
+    const manager = {
+      client: { name: 'oru-windows', version: deps.appVersion },
+      onChange: () => this.send(),
+    };
+    this.manager = new McpServerManager(manager);
+    this.projects = new ProjectServers({
+      platform,
+      read: folder => this.readProject(folder),
+      opener: folder => this.opener(folder),
+      manager,
+    });
   }
 
   /** Begins with the first account record; later ones rebuild only what they change. */
@@ -99,40 +98,19 @@ export class McpServices {
       defaultMcp,
     );
     const connecting = this.manager.connect(withAccount, this.opener(this.home));
-    for (const folder of this.folders.values()) this.refreshProject(folder, all);
+    this.projects.refreshAll(all);
     await connecting;
     this.watch();
   }
 
   /** Reads a folder's own list; an unchanged one keeps its connections. */
-  refreshProject(folder: string, force = false): void {
-    const place = this.folderKey(folder);
-    this.folders.set(place, folder);
-    const { dataDir } = this.parts.deps;
-    const { layers } = loadLayeredConfig(settingsFile(dataDir), folder, null);
-    const list = this.managed ? null : projectMcpServers(layers);
-    const known = this.projects.get(place);
-    if (!list) {
-      this.dropProject(place);
-      return;
-    }
-    const builtIn = new Set(this.manager.servers.filter(({ builtIn: own }) => own).map(({ name }) => name));
-    const servers = list.servers.filter(({ name }) => !builtIn.has(name));
-    const key = JSON.stringify([servers, list.error]);
-    if (known?.key === key && !force) return;
-    const manager = known?.manager ?? this.newManager();
-    this.projects.set(place, { folder, key, manager, error: list.error });
-    void manager.connect(servers, this.opener(folder));
+  refreshProject(folder: string): void {
+    this.projects.refresh(folder);
   }
 
   /** Lets go of all other folders, and ends their servers. */
   keep(folders: Iterable<string>): void {
-    const kept = new Set(Array.from(folders, folder => this.folderKey(folder)));
-    const gone = [...this.folders.keys()].filter(place => !kept.has(place));
-    for (const place of gone) {
-      this.folders.delete(place);
-      this.dropProject(place);
-    }
+    this.projects.keep(folders);
   }
 
   /** A folder's own list stands in place of the user's; the account's servers are always there. */
@@ -140,19 +118,18 @@ export class McpServices {
     const os = osDescription(version(), release(), process.arch);
     const bugDefaults = { product: defaultBugProduct, version: this.parts.deps.appVersion, os };
     const notOrchestrator = ({ orch }: McpServerConfig) => !orch;
-    const project = this.projects.get(this.folderKey(folder));
+    const project = this.projects.of(folder);
     if (!project) return this.manager.tools(bugDefaults, notOrchestrator);
     const own = (config: McpServerConfig) => config.builtIn === true && notOrchestrator(config);
     const account = this.manager.tools(bugDefaults, own);
     // Names that differ can still become the same tool name, which no model's service takes twice.
     const taken = new Set(account.map(({ name }) => name));
-    return [...project.manager.tools().filter(({ name }) => !taken.has(name)), ...account];
+    return [...project.tools().filter(({ name }) => !taken.has(name)), ...account];
   }
 
   /** How the programs among a folder's servers are started. */
   commands(folder: string): string[] {
-    const managers = [this.manager, this.projects.get(this.folderKey(folder))?.manager];
-    const servers = managers.flatMap(manager => manager?.servers ?? []);
+    const servers = [...this.manager.servers, ...(this.projects.of(folder)?.servers ?? [])];
     return servers.flatMap(({ command, args }) => (command === '' ? [] : [[command, ...args].join(' ')]));
   }
 
@@ -211,45 +188,27 @@ export class McpServices {
       managed: this.managed,
       servers: this.manager.statuses().filter(server => !hidden(server)),
       warnings: this.manager.warnings,
-      projects: [...this.projects.values()].map(({ folder, manager, error }) => ({
-        folder,
-        configError: error,
-        servers: manager.statuses(),
-        warnings: manager.warnings,
-      })),
+      projects: this.projects.view(),
     };
     this.parts.deps.emit({ type: 'mcp.view', state, message });
   }
 
   async close(graceMs?: number): Promise<void> {
     this.watching?.stop();
-    await Promise.all(Array.from(this.managers, manager => manager.closeAll(graceMs)));
+    await Promise.all([this.manager.closeAll(graceMs), this.projects.close(graceMs)]);
   }
 
   private get home(): string {
     return this.parts.deps.home;
   }
 
-  private folderKey(folder: string): string {
-    const path = resolve(folder);
-    return this.parts.platform === 'win32' ? path.toLowerCase() : path;
-  }
-
-  private dropProject(place: string) {
-    const known = this.projects.get(place);
-    if (!known) return;
-    this.projects.delete(place);
-    void known.manager.closeAll().finally(() => this.managers.delete(known.manager));
-    this.send();
-  }
-
-  private newManager(): McpServerManager {
-    const manager = new McpServerManager({
-      client: { name: 'oru-windows', version: this.parts.deps.appVersion },
-      onChange: () => this.send(),
-    });
-    this.managers.add(manager);
-    return manager;
+  /** The administrator's list stands in place of it, and the account's servers keep their names. */
+  private readProject(folder: string): McpServerList | null {
+    const { layers } = loadLayeredConfig(settingsFile(this.parts.deps.dataDir), folder, null);
+    const list = this.managed ? null : projectMcpServers(layers);
+    if (!list) return null;
+    const builtIn = new Set(this.manager.servers.filter(({ builtIn: own }) => own).map(({ name }) => name));
+    return { ...list, servers: list.servers.filter(({ name }) => !builtIn.has(name)) };
   }
 
   private editList(edit: (servers: McpServerConfig[], file: string) => string | null) {
@@ -266,32 +225,6 @@ export class McpServices {
   }
 
   private opener(folder: string): McpOpener {
-    return config => (config.command === '' ? this.remote(config) : this.program(config, folder));
-  }
-
-  private program(config: McpServerConfig, folder: string): McpStdioTransport {
-    const { platform, deps } = this.parts;
-    if (platform !== 'win32') return new McpStdioTransport(plainLaunchSpec(config, folder));
-    const launch = windowsLaunchSpec(config, deps.env ?? process.env, folder);
-    if (!launch) throw new McpError('closed', `cannot start ${config.command}: not found on PATH`);
-    return new McpStdioTransport(launch);
-  }
-
-  private remote(config: McpServerConfig): McpHttpTransport {
-    const { url, headers, auth, authClientId, tlsPin, dispatch, orch } = config;
-    const { requestToken } = this.parts.deps;
-    const address = URL.canParse(url) ? new URL(url) : null;
-    if (!address || !/^https?:$/.test(address.protocol)) throw new McpError('protocol', 'invalid url');
-    if (auth === 'org' && (!this.account.signedIn || !requestToken)) throw McpError.notSignedIn();
-    const token = auth === 'org' ? withSignInError(requestToken!, authClientId) : null;
-    const renews = token !== null && isDefaultOrgServer(config) && !authClientId;
-    return new McpHttpTransport({
-      url,
-      headers,
-      fetchImpl: tlsPin ? pinnedFetch(tlsPin) : fetch,
-      ...(token ? { token } : {}),
-      ...(renews ? { renewToken: () => requestToken!(undefined, true) } : {}),
-      ...(dispatch || orch ? { extraHeaders: () => this.parts.headers.current() } : {}),
-    });
+    return config => openServer(config, folder, this.parts, this.account.signedIn);
   }
 }

@@ -1,8 +1,7 @@
 import { McpError } from '../errors.ts';
-import { messageLimit } from './lines.ts';
 
 const redirectLimit = 10;
-const requestLimitMs = 300_000;
+const answerLimit = 33_554_432;
 
 export type HttpMessage = { method: string; headers: { [name: string]: string }; body?: string };
 
@@ -14,7 +13,7 @@ export async function mcpHttpExchange(
   address: string,
   message: HttpMessage,
   fetchImpl: typeof fetch,
-  timeoutMs = requestLimitMs,
+  signal: AbortSignal,
 ): Promise<Response> {
   let url = address;
   let { method, body } = message;
@@ -24,7 +23,7 @@ export async function mcpHttpExchange(
       headers: message.headers,
       ...(body === undefined ? {} : { body }),
       redirect: 'manual',
-      signal: AbortSignal.timeout(timeoutMs),
+      signal,
     });
     const { status } = response;
     if (status < 300 || status > 399 || status === 304) return response;
@@ -53,18 +52,13 @@ export async function* mcpBody(response: Response): AsyncGenerator<Uint8Array> {
   let size = 0;
   for await (const chunk of response.body ?? []) {
     size += chunk.length;
-    if (size > messageLimit) throw new McpError('protocol', 'the answer is larger than 32 MiB');
+    if (size > answerLimit) throw new McpError('protocol', 'the answer is larger than 32 MiB');
     yield chunk;
   }
 }
 
-export async function* mcpBodyText(response: Response): AsyncGenerator<string> {
-  const decoder = new TextDecoder();
-  for await (const chunk of mcpBody(response)) yield decoder.decode(chunk, { stream: true });
-}
-
 /** The body's first bytes, or all of them. */
-export async function readMcpBody(response: Response, wanted = messageLimit): Promise<string> {
+export async function readMcpBody(response: Response, wanted = answerLimit): Promise<string> {
   const chunks: Uint8Array[] = [];
   let size = 0;
   for await (const chunk of mcpBody(response)) {

@@ -1,16 +1,17 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { linesOf } from '../../../node/programs/output.ts';
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
 import { retryAfterMs } from '../../dispatch/retry-after.ts';
 import { McpError, rateLimitedError } from '../errors.ts';
-import { mcpBodyText, mcpHttpExchange, readMcpBody } from './http-exchange.ts';
+import { mcpBody, mcpHttpExchange, readMcpBody } from './http-exchange.ts';
 import { findJsonRpcAnswer, type JsonRpcMessage, parseMessage, sseMessages } from './json-rpc.ts';
-import { linesOf } from './lines.ts';
-import { waitAtMost } from './time-limits.ts';
+import { within } from './time-limits.ts';
 import type { McpTransport } from './transport.ts';
 
+const requestLimit = { ms: 300_000 };
+const closeLimit = { ms: 5_000 };
 const longestRateWait = 2_000;
 const excerptBytes = 300;
-const closeLimitMs = 5_000;
 
 export type McpHttpOptions = {
   url: string;
@@ -37,36 +38,38 @@ export class McpHttpTransport implements McpTransport {
     this.protocolVersion = version;
   }
 
-  async request(message: JsonRpcMessage & { id: number }): Promise<PlainRecord> {
-    const response = await this.post(message);
-    const type = response.headers.get('content-type') ?? '';
-    const answer = type.includes('text/event-stream')
-      ? await answerInStream(response, message.id)
-      : findJsonRpcAnswer(parseMessage(await readMcpBody(response)), message.id);
-    if (!answer) throw new McpError('protocol', `the server sent no answer to ${message.method}`);
-    return answer;
+  request(message: JsonRpcMessage & { id: number }, signal: AbortSignal): Promise<PlainRecord> {
+    return within({ ...requestLimit, signal }, async own => {
+      const response = await this.post(message, own);
+      const type = response.headers.get('content-type') ?? '';
+      const answer = type.includes('text/event-stream')
+        ? await answerInStream(response, message.id)
+        : findJsonRpcAnswer(parseMessage(await readMcpBody(response)), message.id);
+      if (!answer) throw new McpError('protocol', `the server sent no answer to ${message.method}`);
+      return answer;
+    });
   }
 
-  async notify(message: JsonRpcMessage): Promise<void> {
-    const response = await this.post(message);
-    await response.body?.cancel().catch(() => {});
+  notify(message: JsonRpcMessage, signal: AbortSignal): Promise<void> {
+    return within({ ...requestLimit, signal }, async own => {
+      const response = await this.post(message, own);
+      await response.body?.cancel().catch(() => {});
+    });
   }
 
   async close(): Promise<void> {
-    // A lost session is none that could be ended.
-    if (this.sessionId !== null && !this.lost) await waitAtMost(this.endSession(), closeLimitMs);
+    // A lost session is none that could be ended. Any other the server forgets in its own time.
+    if (this.sessionId !== null && !this.lost) {
+      await within(closeLimit, signal => this.endSession(signal)).catch(() => {});
+    }
     this.sessionId = null;
   }
 
-  private async endSession(): Promise<void> {
-    try {
-      const headers = await this.makeHeaders(false);
-      const { url, fetchImpl } = this.options;
-      const response = await mcpHttpExchange(url, { method: 'DELETE', headers }, fetchImpl, closeLimitMs);
-      await response.body?.cancel();
-    } catch {
-      // The server forgets the session in its own time.
-    }
+  private async endSession(signal: AbortSignal): Promise<void> {
+    const headers = await this.makeHeaders(false);
+    const { url, fetchImpl } = this.options;
+    const response = await mcpHttpExchange(url, { method: 'DELETE', headers }, fetchImpl, signal);
+    await response.body?.cancel();
   }
 
   private async makeHeaders(withBody: boolean): Promise<{ [name: string]: string }> {
@@ -84,45 +87,53 @@ export class McpHttpTransport implements McpTransport {
     };
   }
 
-  private async post(message: JsonRpcMessage): Promise<Response> {
+  private async post(message: JsonRpcMessage, signal: AbortSignal): Promise<Response> {
     const { token, renewToken } = this.options;
-    let response = await this.send(message);
+    let response = await this.send(message, signal);
     if (response.status === 401 && token && renewToken) {
       const renewed = await renewToken().then(
         () => true,
         () => false,
       );
-      if (renewed) response = await this.sendAgain(message, response);
+      if (renewed) response = await this.sendAgain(message, response, signal);
     }
-    if (response.status === 429 && token) response = await this.afterRateLimit(message, response);
+    if (response.status === 429 && token) response = await this.afterRateLimit(message, response, signal);
     const sessionId = response.headers.get('mcp-session-id');
     if (sessionId) this.sessionId = sessionId;
     if (!response.ok) throw await this.statusError(response);
     return response;
   }
 
-  private async send(message: JsonRpcMessage): Promise<Response> {
+  private async send(message: JsonRpcMessage, signal: AbortSignal): Promise<Response> {
     const { url, fetchImpl } = this.options;
     const headers = await this.makeHeaders(true);
     const body = JSON.stringify(message);
     try {
-      return await mcpHttpExchange(url, { method: 'POST', headers, body }, fetchImpl);
+      return await mcpHttpExchange(url, { method: 'POST', headers, body }, fetchImpl, signal);
     } catch (error) {
       if (isRefusedConnection(error)) this.lost = true;
       throw error;
     }
   }
 
-  private async sendAgain(message: JsonRpcMessage, refused: Response): Promise<Response> {
+  private async sendAgain(
+    message: JsonRpcMessage,
+    refused: Response,
+    signal: AbortSignal,
+  ): Promise<Response> {
     await refused.body?.cancel().catch(() => {});
-    return this.send(message);
+    return this.send(message, signal);
   }
 
-  private async afterRateLimit(message: JsonRpcMessage, refused: Response): Promise<Response> {
+  private async afterRateLimit(
+    message: JsonRpcMessage,
+    refused: Response,
+    signal: AbortSignal,
+  ): Promise<Response> {
     const wait = retryAfterMs(refused.headers.get('retry-after'));
     if (wait <= 0 || wait > longestRateWait) throw rateLimitedError(wait);
-    await sleep(wait);
-    const response = await this.sendAgain(message, refused);
+    await sleep(wait, undefined, { signal });
+    const response = await this.sendAgain(message, refused, signal);
     if (response.status === 429) throw rateLimitedError(retryAfterMs(response.headers.get('retry-after')));
     return response;
   }
@@ -139,7 +150,7 @@ export class McpHttpTransport implements McpTransport {
 
 /** Reads no further than the answer: some servers leave the stream open behind it. */
 async function answerInStream(response: Response, id: number): Promise<PlainRecord | null> {
-  for await (const message of sseMessages(linesOf(mcpBodyText(response)))) {
+  for await (const message of sseMessages(linesOf(mcpBody(response)))) {
     const answer = findJsonRpcAnswer(message, id);
     if (answer) return answer;
   }

@@ -1,18 +1,15 @@
-import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { LaunchSpec } from '../../../node/programs/launch-spec.ts';
-import { killProcessTree } from '../../../node/programs/process-tree.ts';
+import { linesOf, UnreadableOutput } from '../../../node/programs/output.ts';
+import { PipedProgram } from '../../../node/programs/piped-program.ts';
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
 import { plainTerminalText } from '../../../shared/text/terminal-text.ts';
 import { McpError } from '../errors.ts';
 import { isJsonRpcAnswer, type JsonRpcMessage, jsonRpcIdKey, parseMessage } from './json-rpc.ts';
-import { linesOf } from './lines.ts';
+import { waitAtMost } from './time-limits.ts';
 import type { McpTransport } from './transport.ts';
 
-const keptErrorOutput = 2_048;
+const shownErrorOutput = 2_048;
 const shownErrorLines = 3;
-const closeMs = 2_000;
-const killMs = 1_000;
 /** How long the last words of a program may take through its pipes. */
 const drainMs = 200;
 /** Reading a long message holds up the engine, so a server may send one only when it was asked. */
@@ -23,12 +20,10 @@ type Waiting = { resolve: (answer: PlainRecord) => void; reject: (error: Error) 
 /** A server that is a program: one message a line. Its process begins with the first message. */
 export class McpStdioTransport implements McpTransport {
   private readonly launch: LaunchSpec;
-  private child: ChildProcessWithoutNullStreams | null = null;
-  /** The program has ended, and nothing holds its pipes any more. */
-  private over: Promise<unknown> = Promise.resolve();
-  private errorOutput = '';
+  private program: PipedProgram | null = null;
+  /** Settles when there is nothing more to read. */
+  private reading: Promise<void> = Promise.resolve();
   private ended: string | null = null;
-  private closing: Promise<void> | null = null;
   private readonly pending = new Map<string, Waiting>();
 
   constructor(launch: LaunchSpec) {
@@ -40,94 +35,63 @@ export class McpStdioTransport implements McpTransport {
   }
 
   get pid(): number | null {
-    return this.ended === null ? (this.child?.pid ?? null) : null;
+    return this.ended === null ? (this.program?.pid ?? null) : null;
   }
 
   setProtocolVersion(): void {}
 
+  /** A request that was stopped stays known: its answer may still come, and is then no surprise. */
   async request(message: JsonRpcMessage & { id: number }): Promise<PlainRecord> {
-    this.start();
+    const program = this.start();
     return new Promise((resolve, reject) => {
       this.pending.set(jsonRpcIdKey(message.id), { resolve, reject });
-      this.write(message);
+      this.write(program, message);
     });
   }
 
   async notify(message: JsonRpcMessage): Promise<void> {
-    this.start();
-    this.write(message);
+    this.write(this.start(), message);
   }
 
-  close(): Promise<void> {
-    this.closing ??= this.shutDown();
-    return this.closing;
-  }
-
-  private async shutDown(): Promise<void> {
+  async close(): Promise<void> {
     this.ended ??= 'the connection was closed';
-    const { child } = this;
-    if (child?.pid !== undefined) {
-      child.stdin.end();
-      if (!(await this.isOverWithin(closeMs))) {
-        killProcessTree(child.pid);
-        await this.isOverWithin(killMs);
-      }
-    }
+    await this.program?.close();
     this.failPending('the connection was closed');
   }
 
-  private start() {
+  private start(): PipedProgram {
     if (this.ended !== null) throw new McpError('closed', this.ended);
-    if (this.child) return;
-    const child = this.spawn();
-    this.child = child;
-    const closed = new Promise<void>(resolve => {
-      child.once('close', () => resolve());
-    });
-    const read = this.read(child.stdout);
-    this.over = Promise.all([closed, read]);
-    child.stderr.setEncoding('utf8').on('data', text => {
-      this.errorOutput = (this.errorOutput + text).slice(-keptErrorOutput);
-    });
-    child.on('error', error => this.end(`cannot start ${this.launch.file}: ${error.message}`));
+    if (this.program) return this.program;
+    const program = new PipedProgram(this.launch);
+    this.program = program;
+    this.reading = this.read(program);
     // Each of them alone is the end of the conversation, also when the program or a child of it lives on.
-    child.once('exit', () => this.lose(child));
-    child.stdin.on('error', () => this.lose(child));
-    void read.then(() => this.lose(child));
+    void Promise.race([program.ended, this.reading]).then(() => this.lose(program));
+    return program;
   }
 
-  private spawn(): ChildProcessWithoutNullStreams {
-    const { file, args, cwd, env, verbatim } = this.launch;
-    // Elsewhere than on Windows the server leads a group of its own, which can be ended as one.
-    const detached = process.platform !== 'win32';
+  /** Whoever waits for an answer learns of a failure by the end of the conversation. */
+  private write(program: PipedProgram, message: object) {
+    program.write(`${JSON.stringify(message)}\n`).catch(() => this.lose(program));
+  }
+
+  private async read(program: PipedProgram): Promise<void> {
     try {
-      return spawn(file, args, { cwd, env, detached, windowsHide: true, windowsVerbatimArguments: verbatim });
-    } catch (error) {
-      throw new McpError('closed', `cannot start ${file}: ${(error as Error).message}`);
-    }
-  }
-
-  /** Whoever waits for an answer learns of a failure by the end of the program. */
-  private write(message: object) {
-    this.child?.stdin.write(`${JSON.stringify(message)}\n`, () => {});
-  }
-
-  private async read(output: AsyncIterable<string> & { setEncoding(encoding: 'utf8'): unknown }) {
-    output.setEncoding('utf8');
-    try {
-      for await (const line of linesOf(output)) {
-        if (!this.handle(parseMessage(line)) && line.length > unaskedLimit) {
-          throw new McpError('protocol', 'the server sent a long message that nobody had asked for');
+      for await (const line of linesOf(program.output)) {
+        if (!this.handle(program, parseMessage(line)) && line.length > unaskedLimit) {
+          throw new UnreadableOutput('a long message that nobody had asked for');
         }
       }
     } catch (error) {
       // Any other failure is that of a pipe whose program has ended.
-      if (error instanceof McpError) this.stop(error.message);
+      if (!(error instanceof UnreadableOutput)) return;
+      this.end(`the server sent ${error.message}`);
+      program.kill();
     }
   }
 
   /** True for an answer that was waited for. */
-  private handle(message: unknown): boolean {
+  private handle(program: PipedProgram, message: unknown): boolean {
     if (isJsonRpcAnswer(message)) {
       const key = jsonRpcIdKey(message.id);
       this.pending.get(key)?.resolve(message);
@@ -138,26 +102,22 @@ export class McpStdioTransport implements McpTransport {
       const error = { code: -32601, message: 'method not supported by oru-windows' };
       const answer = method === 'ping' ? { result: {} } : { error };
       // A server that asks without reading the answers gets no more of them.
-      if (!this.child?.stdin.writableNeedDrain) this.write({ jsonrpc: '2.0', id, ...answer });
+      if (!program.backedUp) this.write(program, { jsonrpc: '2.0', id, ...answer });
     }
     return false;
   }
 
-  private async lose(child: ChildProcessWithoutNullStreams) {
-    await this.isOverWithin(drainMs);
-    const { exitCode, signalCode } = child;
-    if (signalCode) this.end(`the server exited (signal ${signalCode})`);
+  private async lose(program: PipedProgram) {
+    await waitAtMost(Promise.all([program.ended, this.reading]), drainMs);
+    const { startError, exitCode, exitSignal } = program;
+    if (startError) this.end(`cannot start ${this.launch.file}: ${startError.message}`);
+    else if (exitSignal) this.end(`the server exited (signal ${exitSignal})`);
     else if (exitCode !== null) this.end(`the server exited (status ${exitCode})`);
     else this.end('the server closed the connection');
   }
 
-  private stop(reason: string) {
-    this.end(reason);
-    if (this.child?.pid !== undefined) killProcessTree(this.child.pid);
-  }
-
   private end(reason: string) {
-    const lines = plainTerminalText(this.errorOutput)
+    const lines = plainTerminalText(this.program?.errorOutput.slice(-shownErrorOutput) ?? '')
       .split('\n')
       .map(line => line.trim())
       .filter(line => line !== '');
@@ -169,10 +129,5 @@ export class McpStdioTransport implements McpTransport {
   private failPending(reason: string) {
     for (const { reject } of this.pending.values()) reject(new McpError('closed', reason));
     this.pending.clear();
-  }
-
-  private isOverWithin(ms: number): Promise<boolean> {
-    const late = sleep(ms, false, { ref: false });
-    return Promise.race([this.over.then(() => true), late]);
   }
 }

@@ -13,12 +13,35 @@ export async function waitAtMost(promise: Promise<unknown>, ms?: number): Promis
   await Promise.race([promise, over]).finally(() => clearTimeout(timer));
 }
 
-/** The promise's result, or a failure when it takes too long. */
-export async function answerWithin<T>(promise: Promise<T>, ms: number): Promise<T> {
-  let timer: NodeJS.Timeout | undefined;
-  const over = new Promise<never>((_resolve, reject) => {
-    const late = () => reject(new McpError('timedOut', `no answer within ${Math.round(ms / 1_000)}s`));
-    timer = setTimeout(late, ms);
-  });
-  return Promise.race([promise, over]).finally(() => clearTimeout(timer));
+export type Limits = {
+  /** The caller's: whoever stops the work does not wait for it. */
+  signal?: AbortSignal | undefined;
+  ms?: number;
+  /** What is said once the time is over. */
+  late?: string;
+};
+
+/**
+ * The work's result, or a failure as soon as the time is over or the caller has stopped it. The work hears of
+ * both by a signal of its own: `AbortSignal.any` can lose a time-out.
+ */
+export async function within<T>(
+  { signal, ms, late = 'no answer in time' }: Limits,
+  work: (signal: AbortSignal) => Promise<T>,
+): Promise<T> {
+  signal?.throwIfAborted();
+  const own = new AbortController();
+  const cancel = () => own.abort(signal?.reason);
+  signal?.addEventListener('abort', cancel);
+  const timer =
+    ms === undefined ? undefined : setTimeout(() => own.abort(new McpError('timedOut', late)), ms);
+  try {
+    return await new Promise<T>((resolve, reject) => {
+      own.signal.addEventListener('abort', () => reject(own.signal.reason));
+      work(own.signal).then(resolve, reject);
+    });
+  } finally {
+    clearTimeout(timer);
+    signal?.removeEventListener('abort', cancel);
+  }
 }

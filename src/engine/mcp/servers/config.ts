@@ -1,6 +1,5 @@
-import { createHash } from 'node:crypto';
-import { McpConfigError } from '../../node/settings/files.ts';
-import { isRecord, type PlainRecord } from '../../shared/checks.ts';
+import { McpConfigError } from '../../../node/settings/files.ts';
+import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
 
 /** One MCP server: a program when it has a command, else an address. */
 export type McpServerConfig = {
@@ -167,18 +166,4 @@ export function describeMcpServer({ builtIn, command, args, url, auth }: McpServ
   if (builtIn) return '로그인 기본 서버 · oru 로그인 사용';
   if (command) return `stdio · ${[command, ...args].join(' ')}`;
   return `HTTP · ${url}${auth === 'org' ? ' · oru 로그인 사용' : ''}`;
-}
-
-const longestToolName = 64;
-
-/**
- * Every character that a model's service refuses in a tool's name becomes "_". Some refuse longer names too, and
- * with them the whole request: those end in a mark of their own.
- */
-export function mcpToolName(server: string, tool: string): string {
-  const plain = (name: string) => name.replace(/[^A-Za-z0-9_-]/g, '_');
-  const name = `mcp__${plain(server)}__${plain(tool)}`;
-  if (name.length <= longestToolName) return name;
-  const mark = createHash('sha256').update(`${server}\n${tool}`).digest('hex').slice(0, 8);
-  return `${name.slice(0, longestToolName - mark.length - 1)}_${mark}`;
 }

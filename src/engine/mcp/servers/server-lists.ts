@@ -1,6 +1,6 @@
-import { readSettingsFile, writeSettingsRecord } from '../../node/settings/files.ts';
-import type { LayeredConfig } from '../../node/settings/layers.ts';
-import type { McpAddForm } from '../../shared/messages/page-requests.ts';
+import { readSettingsFile, writeSettingsRecord } from '../../../node/settings/files.ts';
+import type { LayeredConfig } from '../../../node/settings/layers.ts';
+import type { McpAddForm } from '../../../shared/messages/page-requests.ts';
 import { type McpServerConfig, makeMcpServerConfig, parseMcpServers, serializeMcpServer } from './config.ts';
 
 /** A list as one source has it; with an error it is empty. */

@@ -1,4 +1,4 @@
-import { boolean, isRecord, listOf, number, oneOf, type PlainRecord, text } from '../../shared/checks.ts';
+import { boolean, isRecord, listOf, number, oneOf, type PlainRecord, text } from '../../../shared/checks.ts';
 
 /** Gives what may stay of a value; undefined when nothing may. */
 type Cleaner = (value: unknown) => unknown;

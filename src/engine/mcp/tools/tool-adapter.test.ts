@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { testProject } from '../tools/test-project.ts';
-import type { ToolContext } from '../tools/types.ts';
-import { McpConnection } from './connection.ts';
+import { testProject } from '../../tools/test-project.ts';
+import type { ToolContext } from '../../tools/types.ts';
+import { McpConnection } from '../connection.ts';
 import { type AdaptedServer, adaptMcpTool } from './tool-adapter.ts';
 
 const png = Buffer.from(

@@ -1,17 +1,17 @@
-import { isRecord, type PlainRecord } from '../../shared/checks.ts';
-import { ToolError } from '../../shared/errors.ts';
-import { firstCodePoints } from '../../shared/text/code-points.ts';
-import type { ToolDefinition } from '../tools/types.ts';
+import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
+import { ToolError } from '../../../shared/errors.ts';
+import { firstCodePoints } from '../../../shared/text/code-points.ts';
+import type { ToolDefinition } from '../../tools/types.ts';
+import type { McpConnection } from '../connection.ts';
+import { mcpErrorText } from '../errors.ts';
 import {
   type BugReportDefaults,
   bugReportSchema,
   fillBugDefaults,
   withBugReportImages,
 } from './bug-images.ts';
-import { mcpToolName } from './config.ts';
-import type { McpConnection } from './connection.ts';
-import { mcpErrorText } from './errors.ts';
 import type { McpToolInfo } from './tool-list.ts';
+import { mcpToolName } from './tool-name.ts';
 
 const resultLimit = 50_000;
 const bugReportTool = 'bug_report';
@@ -57,14 +57,10 @@ export function adaptMcpTool(server: AdaptedServer, info: McpToolInfo): ToolDefi
         });
       }
       const { signal } = context;
-      // Preparing images takes time, and what is stopped meanwhile must not be sent.
-      if (signal.aborted) throw new ToolError('cancelled');
-      const { text, isError } = await raceAbort(connection.callTool(info.name, input), signal).catch(
-        error => {
-          const problem = capMcpResult(mcpErrorText(error));
-          throw new ToolError(signal.aborted ? 'cancelled' : `mcp: ${withHint(problem)}`);
-        },
-      );
+      const { text, isError } = await connection.callTool(info.name, input, signal).catch(error => {
+        const problem = capMcpResult(mcpErrorText(error));
+        throw new ToolError(signal.aborted ? 'cancelled' : `mcp: ${withHint(problem)}`);
+      });
       const capped = capMcpResult(text);
       if (isError) throw new ToolError(`MCP tool ${info.name} error: ${withHint(capped || 'unknown error')}`);
       return capped;
@@ -84,15 +80,6 @@ function descriptionOf(
   ];
   const own = info.description || `MCP tool ${info.name} on server ${name}`;
   return additions.reduce<string>((text, more) => (more ? text.trimEnd() + more : text), own);
-}
-
-/** Ends with the signal at once; what the server answers later is dropped. */
-function raceAbort<T>(promise: Promise<T>, signal: AbortSignal): Promise<T> {
-  return new Promise((resolve, reject) => {
-    const stop = () => reject(new Error('cancelled'));
-    signal.addEventListener('abort', stop, { once: true });
-    promise.then(resolve, reject).finally(() => signal.removeEventListener('abort', stop));
-  });
 }
 
 export function capMcpResult(text: string): string {

@@ -1,12 +1,6 @@
 import { expect, test } from 'vitest';
 import { addAccountDefaultServers, addBuiltInDispatchServers } from './account-servers.ts';
-import {
-  describeMcpServer,
-  makeMcpServerConfig,
-  mcpToolName,
-  parseMcpServers,
-  serializeMcpServer,
-} from './config.ts';
+import { describeMcpServer, makeMcpServerConfig, parseMcpServers, serializeMcpServer } from './config.ts';
 import { mcpServerFromForm, splitArguments } from './server-lists.ts';
 
 const pin = `${'A'.repeat(43)}=`;
@@ -56,9 +50,6 @@ test('what is read is written back the same, without what is only implied', () =
     'stdio · npx -y files',
     'HTTP · http://localhost:3/mcp · oru 로그인 사용',
   ]);
-  expect(mcpToolName('내 서버', 'read.file')).toBe('mcp________read_file');
-  const long = ['a', 'b'].map(end => mcpToolName('files', 'x'.repeat(60) + end));
-  expect([...long.map(({ length }) => length), new Set(long).size]).toEqual([64, 64, 2]);
 });
 
 test("the account's servers stand beside the user's, which win", () => {

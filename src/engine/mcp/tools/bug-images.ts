@@ -1,10 +1,10 @@
 import { realpath } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isRecord, type PlainRecord } from '../../shared/checks.ts';
-import { ImageFailure } from '../../shared/errors.ts';
-import { resolveInCwd } from '../../shared/paths.ts';
-import { loadImageFile, prepareImageBytes } from '../tools/files/images.ts';
-import type { ToolContext, ToolInput } from '../tools/types.ts';
+import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
+import { ImageFailure } from '../../../shared/errors.ts';
+import { resolveInCwd } from '../../../shared/paths.ts';
+import { loadImageFile, prepareImageBytes } from '../../tools/files/images.ts';
+import type { ToolContext, ToolInput } from '../../tools/types.ts';
 
 const imageLimit = 3;
 const imageHint =

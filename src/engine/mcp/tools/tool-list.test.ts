@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { McpToolList } from './tool-list.ts';
+import { mcpToolName } from './tool-name.ts';
 
 function read(...tools: unknown[]) {
   const list = new McpToolList();
@@ -48,4 +49,10 @@ test('a server takes only so much of the model', () => {
     ...Array.from({ length: 100 }, (_, at) => ({ name: `t${at}`, description: 'x'.repeat(1e6) })),
   );
   expect([many.tools.length, many.leftOut, many.full]).toEqual([29, 71, true]);
+});
+
+test('a tool has a name that every service takes, and one that no other has', () => {
+  expect(mcpToolName('내 서버', 'read.file')).toBe('mcp________read_file');
+  const long = ['a', 'b'].map(end => mcpToolName('files', 'x'.repeat(60) + end));
+  expect([...long.map(({ length }) => length), new Set(long).size]).toEqual([64, 64, 2]);
 });

@@ -1,5 +1,5 @@
-import { isRecord, type PlainRecord } from '../../shared/checks.ts';
-import { firstCodePoints } from '../../shared/text/code-points.ts';
+import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
+import { firstCodePoints } from '../../../shared/text/code-points.ts';
 import { usableInputSchema } from './input-schema.ts';
 
 const nameLimit = 200;

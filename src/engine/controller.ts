@@ -2,7 +2,7 @@ import type { AccountModels } from '../shared/messages/host-records.ts';
 import type { PageRequest, PageRequestType } from '../shared/messages/page-requests.ts';
 import { platformKind } from '../shared/paths.ts';
 import type { Answers } from './answers.ts';
-import { compactionAnswers } from './context/compaction/answers.ts';
+import { compactionAnswers, sessionContinuation } from './context/compaction/answers.ts';
 import { compactionPlan } from './context/compaction-plan.ts';
 import { contextTokensInSlices } from './context/request-messages.ts';
 import { contextPart } from './context/run-part.ts';
@@ -32,6 +32,7 @@ import { SessionLockRegistry } from './sessions/locks.ts';
 import { Sessions } from './sessions/sessions.ts';
 import { SessionStore } from './sessions/store.ts';
 import { settingsAnswers } from './settings/answers.ts';
+import { settingsNews } from './settings/run-part.ts';
 import { Subagents } from './subagents/subagents.ts';
 import { builtInTools } from './tools/built-in.ts';
 import { webSearchAnswers } from './tools/web-search/answers.ts';
@@ -124,7 +125,6 @@ export class EngineController {
       onForgotten: id => {
         permissions.forget(id);
         webSearch.forget(id);
-        goals.forget(id);
       },
       onModeChanged: ({ meta, auto }, before) => {
         if (meta.permission_mode === 'auto' && before !== 'auto') auto.reset();
@@ -153,6 +153,7 @@ export class EngineController {
       heldElsewhere: id => sessions.deps.locks.inUseElsewhere(id),
       cancelRun: id => runs.cancel(id),
     });
+    sessions.listen(goals.sessions);
     const subTools = builtInTools(deps.subTools);
     const subagents = new Subagents({
       dataDir,
@@ -165,7 +166,8 @@ export class EngineController {
         { tools: folder => mcp.tools(folder) },
         promptHooks(fireHook, 'SubagentStop'),
       ],
-      onFree: () => {},
+      modeOf: id => sessions.modeOf(id),
+      onFree: id => sessions.unlock(id),
     });
     this.subagents = subagents;
     this.diagnostics = new FolderDiagnostics({ platform, env, emit: runs.emit, post: emit });
@@ -173,6 +175,7 @@ export class EngineController {
     const { telemetry } = this;
     parts.push(
       { tools: () => builtIn },
+      settingsNews(models.folders, runs.emit),
       telemetry.part,
       webSearchPart(webSearch),
       sessionStartHooks(fireHook),
@@ -184,10 +187,16 @@ export class EngineController {
       goals.part,
     );
 
+    const continuation = sessionContinuation({ dataDir, sessions, models, ask, hookShell: shell, emit });
     const readDeniedFor = readDenials({ models, permissions, home, platform });
     this.answers = {
       ...runAnswers({
         runs,
+        cancel: id => {
+          runs.cancel(id);
+          // A compaction is no run: it goes by the id of its session.
+          continuation.cancel(id);
+        },
         approvals,
         headers,
         emit,
@@ -197,7 +206,7 @@ export class EngineController {
       ...subagents.answers,
       ...goals.answers,
       ...telemetry.answers,
-      ...compactionAnswers({ dataDir, sessions, models, ask, hookShell: shell, emit }),
+      ...compactionAnswers(continuation),
       ...mentionAnswers({
         dataDir,
         home,

@@ -6,12 +6,18 @@ const heldOpen = new Set(['EPERM', 'EACCES', 'EBUSY']);
 
 /**
  * The whole file is replaced at once: whoever reads it finds the old text or the new one, also after a crash. The
- * temporary file must be new, or a link planted under its name would lead the text elsewhere.
+ * temporary file must be new, or a link planted under its name would lead the text elsewhere. `check` may still
+ * throw at the last moment, and the file stays as it is.
  */
-export function replaceFile(file: string, text: string, temporary = `${file}.${randomUUID()}.tmp`): void {
+export function replaceFile(
+  file: string,
+  text: string,
+  temporary = `${file}.${randomUUID()}.tmp`,
+  check = () => {},
+): void {
   try {
     writeToDisk(temporary, text);
-    renameOver(temporary, file);
+    renameOver(temporary, file, check);
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;
@@ -30,8 +36,9 @@ function writeToDisk(file: string, text: string): void {
 }
 
 /** On Windows a file that a virus scanner or an editor holds open cannot be replaced for a moment. */
-function renameOver(from: string, to: string): void {
+function renameOver(from: string, to: string, check: () => void): void {
   for (let attempt = 1; ; attempt += 1) {
+    check();
     try {
       renameSync(from, to);
       return;

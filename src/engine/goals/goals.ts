@@ -5,6 +5,7 @@ import { transcriptRecords } from '../context/memory/transcript-stream.ts';
 import type { AskModel } from '../models/ask.ts';
 import type { RunPart } from '../runs/parts.ts';
 import type { RunState } from '../runs/run-state.ts';
+import type { SessionListener } from '../sessions/listeners.ts';
 import type { SessionStore } from '../sessions/store.ts';
 import type { EngineSettings } from '../settings/engine-settings.ts';
 import { GoalController } from './goal.ts';
@@ -48,12 +49,12 @@ export class Goals {
   }
 
   /** The next use reads the transcript anew. */
-  forget(sessionId: string): void {
+  private forget(sessionId: string): void {
     this.goals.delete(sessionId);
   }
 
   /** Nobody works on an open session's goal before a run begins. What waits for the user is shown to him again. */
-  async opened(sessionId: string): Promise<void> {
+  private async opened(sessionId: string): Promise<void> {
     this.forget(sessionId);
     const goal = await this.of(sessionId);
     if (!goal || this.deps.running(sessionId) || this.deps.heldElsewhere(sessionId)) return;
@@ -66,6 +67,11 @@ export class Goals {
     const goal = await this.of(sessionId);
     if (!this.deps.running(sessionId) && !this.deps.heldElsewhere(sessionId)) goal?.pause('interrupt');
   }
+
+  readonly sessions: SessionListener = {
+    onRead: ({ meta }) => void this.opened(meta.id),
+    onForgotten: id => this.forget(id),
+  };
 
   readonly part: RunPart = {
     tools: (_folder, run) =>

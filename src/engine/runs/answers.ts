@@ -7,6 +7,8 @@ import { runShellLine, type ShellLineDeps } from './shell-line.ts';
 
 export type RunAnswersDeps = {
   runs: Runs;
+  /** Ends the run of that id, or whatever keeps the session of that id busy. */
+  cancel: (id: string) => void;
   approvals: Approvals;
   headers: DispatchHeaders;
   shell: ShellLineDeps;
@@ -15,9 +17,16 @@ export type RunAnswersDeps = {
 
 type Kinds = `run.${'start' | 'cancel' | 'queue'}` | 'approval.answer' | 'shell.run';
 
-export const runAnswers = ({ runs, approvals, headers, shell, emit }: RunAnswersDeps): Answers<Kinds> => ({
+export const runAnswers = ({
+  runs,
+  cancel,
+  approvals,
+  headers,
+  shell,
+  emit,
+}: RunAnswersDeps): Answers<Kinds> => ({
   'run.start': request => void headers.scope(() => runs.start(request)),
-  'run.cancel': ({ runId }) => runs.cancel(runId),
+  'run.cancel': ({ runId }) => cancel(runId),
   'run.queue': request => runs.queue(request),
   'approval.answer': ({ requestId, answer }) => approvals.answer(requestId, answer),
   'shell.run': async request => {

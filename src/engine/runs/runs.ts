@@ -200,8 +200,7 @@ export class Runs {
   }
 
   private release(session: SessionState) {
-    const { openIds, deps } = this.deps.sessions;
     session.running = false;
-    if (!openIds.has(session.meta.id)) deps.locks.release(session.meta.id);
+    this.deps.sessions.unlock(session.meta.id);
   }
 }

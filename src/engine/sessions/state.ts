@@ -46,13 +46,13 @@ export function newSessionState(store: SessionStore, meta: SessionMeta): Session
   };
 }
 
-export function loadSessionState(store: SessionStore, id: string): SessionState {
-  return stateFrom(store, store.meta(id), store.read(id));
-}
-
-export function stateFrom(store: SessionStore, meta: SessionMeta, records: TranscriptRecord[]): SessionState {
+export function loadSessionState(
+  store: SessionStore,
+  id: string,
+  records: TranscriptRecord[] = store.read(id),
+): SessionState {
   return {
-    ...newSessionState(store, meta),
+    ...newSessionState(store, store.meta(id)),
     total: totalsOf(records),
     messages: rebuildMessages(records),
     lastCall: lastCallMark(records),

@@ -3,9 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ContentBlock } from '../models/types.ts';
-import type { TranscriptRecord } from './records.ts';
 import { SessionStore } from './store.ts';
-import { closeDanglingToolCalls, lastCallMark, parseTranscript } from './transcript.ts';
+import { parseTranscript } from './transcript-reader.ts';
 
 let dataDir: string;
 let store: SessionStore;
@@ -17,14 +16,6 @@ beforeEach(() => {
 afterEach(() => rmSync(dataDir, { recursive: true, force: true }));
 
 const text = (value: string): ContentBlock => ({ type: 'text', text: value });
-const call = (id: string): ContentBlock => ({ type: 'tool_use', id, name: 'Read', input: {} });
-const answer = (id: string): ContentBlock => ({ type: 'tool_result', tool_use_id: id, content: 'ok' });
-const interrupted = (id: string): ContentBlock => ({
-  type: 'tool_result',
-  tool_use_id: id,
-  content: 'interrupted before completion',
-  is_error: true,
-});
 
 test('a new session is one header line and a compact meta file with sorted keys', () => {
   const meta = store.create('/work', 'm', 'default', new Date('2025-03-01T09:30:12.345Z'));
@@ -38,15 +29,20 @@ test('a new session is one header line and a compact meta file with sorted keys'
 });
 
 test.each([
-  ['short', 'x'.repeat(20)],
-  ['longer than the search window', 'x'.repeat(2_500_000)],
-])('a torn last line (%s) is cut before the next record', (_name, torn) => {
+  ['is torn', '{"type":"persona', []],
+  ['is torn and longer than the search window', `{"type":"${'x'.repeat(2_500_000)}`, []],
+  ['is damaged inside', '{"type":\0\0\0\0"}\n', []],
+  ['is damaged, with blank ones after it', '{"type":"persona"\n\n \n', []],
+  ['lacks only its line feed', '{"type":"persona"}', ['persona']],
+])('what is read of a transcript whose last line %s can be written on', (_name, last, read) => {
   const { id } = store.create('/work', 'm', 'default');
   store.append(id, { type: 'user', blocks: [text('first')] });
-  appendFileSync(store.transcriptFile(id), `{"type":"user","blocks":[{"${torn}`);
-  expect(store.read(id).map(record => record.type)).toEqual(['header', 'user']);
+  appendFileSync(store.transcriptFile(id), last);
+  const types = () => store.read(id).map(record => record.type);
+  expect(types()).toEqual(['header', 'user', ...read]);
   store.append(id, { type: 'assistant', blocks: [text('second')] });
-  expect(store.read(id).map(record => record.type)).toEqual(['header', 'user', 'assistant']);
+  store.append(id, { type: 'user', blocks: [text('third')] });
+  expect(types()).toEqual(['header', 'user', ...read, 'assistant', 'user']);
 });
 
 test('the list reads only what is new in it, whoever wrote that', () => {
@@ -70,16 +66,6 @@ test('a transcript of which nothing whole is left gets a header again', () => {
   writeFileSync(store.transcriptFile(id), '{"type":"hea');
   store.append(id, { type: 'user', blocks: [text('first')] });
   expect(store.read(id).map(record => record.type)).toEqual(['header', 'user']);
-});
-
-test.each([
-  ['{"type":', 'transcript line 1 is not valid JSON'],
-  ['{"type":"header","format_version":1}\n\n{\n{"type":"user"}', 'transcript line 2 is not valid JSON'],
-  ['{"type":"header","format_version":1}\n[]', 'transcript line 2 has an unknown event type'],
-  ['{"type":"user","blocks":[]}', 'transcript has no header'],
-  ['{"type":"header","format_version":2}', 'transcript format 2 is newer than this app supports'],
-])('damage is named: %s', (content, message) => {
-  expect(() => parseTranscript(content)).toThrow(message);
 });
 
 test('a prompt with twenty pictures is read in one go', async () => {
@@ -112,38 +98,4 @@ test('a fork is the same conversation without the dispatch name', async () => {
 
 test('ids that are no session id never become a path', () => {
   expect(() => store.transcriptFile('../../etc')).toThrow('bad session id');
-});
-
-test('every open call is answered in the very next message', () => {
-  const messages = closeDanglingToolCalls([
-    { role: 'user', content: [text('go')] },
-    { role: 'assistant', content: [call('a'), call('b')] },
-    { role: 'user', content: [answer('b')] },
-    { role: 'assistant', content: [call('c')] },
-    { role: 'user', content: [text('another prompt')] },
-    { role: 'assistant', content: [call('d')] },
-  ]);
-  expect(messages.map(message => message.content)).toEqual([
-    [text('go')],
-    [call('a'), call('b')],
-    [interrupted('a'), answer('b')],
-    [call('c')],
-    [interrupted('c')],
-    [text('another prompt')],
-    [call('d')],
-    [interrupted('d')],
-  ]);
-});
-
-test('the last call counts until a compaction', () => {
-  const records = [
-    { type: 'header', format_version: 1 },
-    { type: 'user', blocks: [text('a')] },
-    { type: 'assistant', blocks: [text('b')] },
-    { type: 'result', result: { last_call_tokens: 42 } },
-    { type: 'user', blocks: [text('c')] },
-  ] as unknown as TranscriptRecord[];
-  expect(lastCallMark(records)).toEqual({ tokens: 42, from: 2 });
-  const compact = { type: 'compact', compact_messages: [] } as unknown as TranscriptRecord;
-  expect(lastCallMark([...records, compact])).toBeNull();
 });

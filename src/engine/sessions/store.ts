@@ -1,39 +1,23 @@
 import { randomUUID } from 'node:crypto';
 import {
   appendFileSync,
-  closeSync,
-  createReadStream,
-  createWriteStream,
-  existsSync,
-  fstatSync,
-  ftruncateSync,
   mkdirSync,
-  openSync,
   readdirSync,
   readFileSync,
-  readSync,
+  rmSync,
   statSync,
   writeFileSync,
 } from 'node:fs';
-import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { pipeline } from 'node:stream/promises';
 import { breather } from '../../node/breather.ts';
 import { replaceFile } from '../../node/replace-file.ts';
 import { isRecord } from '../../shared/checks.ts';
 import type { PermissionMode } from '../../shared/messages/fields.ts';
 import { isSessionId } from '../../shared/session-id.ts';
+import type { ModelMessage } from '../models/types.ts';
 import type { SessionMeta, TranscriptEntry, TranscriptRecord } from './records.ts';
-import {
-  isDispatchNameLine,
-  parseTranscript,
-  TranscriptDamagedError,
-  TranscriptReader,
-} from './transcript.ts';
-
-const lineFeed = 0x0a;
-const tailWindow = 1_048_576;
-const sliceSize = 262_144;
+import { copyWithoutNames, linesIn, mendEnd } from './transcript-file.ts';
+import { parseTranscript, TranscriptDamagedError, TranscriptReader } from './transcript-reader.ts';
 
 /** Without milliseconds: 2025-03-01T09:30:12Z. */
 export function isoNow(time = new Date()): string {
@@ -50,6 +34,8 @@ export class SessionStore {
   readonly dir: string;
   /** For the list, which is wanted after every run, of all the sessions there ever were. */
   private listed = new Map<string, ListedMeta>();
+  /** The size of each transcript after the last record written here: up to there it is known to be whole. */
+  private readonly whole = new Map<string, number>();
   /** Hears every appended record. What it throws is ignored. */
   onAppend: ((sessionId: string, record: TranscriptRecord) => void) | null = null;
 
@@ -67,34 +53,50 @@ export class SessionStore {
   lockFile = (id: string): string => join(this.folder(id), 'lock');
 
   create(cwd: string, model: string, mode: PermissionMode, time = new Date()): SessionMeta {
-    const id = randomUUID();
-    const now = isoNow(time);
-    mkdirSync(this.folder(id), { recursive: true });
-    writeFileSync(this.transcriptFile(id), '', { flag: 'wx' });
-    this.append(id, { type: 'header', format_version: 1 }, time);
-    const meta: SessionMeta = {
-      id,
-      cwd,
-      created_at: now,
-      updated_at: now,
-      model,
-      permission_mode: mode,
-      session_allowed_tools: [],
-    };
-    this.writeMeta(meta);
+    const meta = newMeta({ cwd, model, permission_mode: mode }, time);
+    try {
+      this.begin(meta.id, time);
+      this.writeMeta(meta);
+    } catch (error) {
+      this.discard(meta.id);
+      throw error;
+    }
     return meta;
+  }
+
+  /** A new session like the given one whose conversation begins with these messages. */
+  async createWith(
+    like: SessionMeta,
+    messages: ModelMessage[],
+    signal: AbortSignal,
+    time = new Date(),
+  ): Promise<SessionMeta> {
+    const meta = newMeta(like, time);
+    const breathe = breather();
+    return this.fill(meta, async () => {
+      this.begin(meta.id, time);
+      for (const { role, content } of messages) {
+        this.append(meta.id, { type: role, blocks: content });
+        await breathe();
+        signal.throwIfAborted();
+      }
+    });
   }
 
   append(id: string, entry: TranscriptEntry, time = new Date()): void {
     const file = this.transcriptFile(id);
-    if (!existsSync(file)) throw new Error(`session not found: ${id}`);
+    const found = statSync(file, { throwIfNoEntry: false });
+    if (!found) throw new Error(`session not found: ${id}`);
     const record = stamped(entry, time);
     const lines = [record];
+    const size = found.size === this.whole.get(id) ? found.size : mendEnd(file);
     // Nothing whole was left: without its header the file could never be read again.
-    if (cutTornLine(file) === 0 && entry.type !== 'header') {
+    if (size === 0 && entry.type !== 'header') {
       lines.unshift(stamped({ type: 'header', format_version: 1 }, time));
     }
-    appendFileSync(file, lines.map(line => `${JSON.stringify(line)}\n`).join(''));
+    const text = lines.map(line => `${JSON.stringify(line)}\n`).join('');
+    appendFileSync(file, text);
+    this.whole.set(id, size + Buffer.byteLength(text));
     try {
       this.onAppend?.(id, record);
     } catch {
@@ -155,33 +157,13 @@ export class SessionStore {
 
   /** A copy with everything but the dispatch name and the grants. A long one holds up nobody. */
   async fork(id: string, time = new Date()): Promise<SessionMeta> {
-    const source = this.meta(id);
+    const meta: SessionMeta = { ...newMeta(this.meta(id), time), forked_from: id };
     // A damaged one is refused before anything is made.
     await this.readInSlices(id);
-
-    const newId = randomUUID();
-    const now = isoNow(time);
-    mkdirSync(this.folder(newId), { recursive: true });
-    try {
-      await copyWithoutNames(this.transcriptFile(id), this.transcriptFile(newId));
-    } catch (error) {
-      // Without a meta file no list would ever show what is left of it.
-      await rm(this.folder(newId), { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
-      throw error;
-    }
-    const meta: SessionMeta = {
-      id: newId,
-      cwd: source.cwd,
-      model: source.model,
-      permission_mode: source.permission_mode,
-      created_at: now,
-      updated_at: now,
-      session_allowed_tools: [],
-      forked_from: id,
-      ...(source.title === undefined ? {} : { title: source.title }),
-    };
-    this.writeMeta(meta);
-    return meta;
+    return this.fill(meta, () => {
+      mkdirSync(this.folder(meta.id), { recursive: true });
+      return copyWithoutNames(this.transcriptFile(id), this.transcriptFile(meta.id));
+    });
   }
 
   writeMeta(meta: SessionMeta): void {
@@ -212,6 +194,32 @@ export class SessionStore {
     return metas.sort((a, b) => (isNewer(a, b) ? -1 : 1));
   }
 
+  private begin(id: string, time: Date): void {
+    mkdirSync(this.folder(id), { recursive: true });
+    writeFileSync(this.transcriptFile(id), '', { flag: 'wx' });
+    this.append(id, { type: 'header', format_version: 1 }, time);
+  }
+
+  /** The meta file comes last: so no list shows a session that is not whole yet, or never will be. */
+  private async fill(meta: SessionMeta, write: () => Promise<void>): Promise<SessionMeta> {
+    try {
+      await write();
+      this.writeMeta(meta);
+      return meta;
+    } catch (error) {
+      this.discard(meta.id);
+      throw error;
+    }
+  }
+
+  private discard(id: string): void {
+    try {
+      rmSync(this.folder(id), { recursive: true, force: true, maxRetries: 3 });
+    } catch {
+      // Without a meta file nobody sees what is left of it.
+    }
+  }
+
   /** Read again only when the file is another one: other instances write these files too. */
   private listedMeta(id: string, known: ListedMeta | undefined): SessionMeta {
     const { mtimeMs, size, ino } = statSync(this.metaFile(id));
@@ -228,60 +236,23 @@ export class SessionStore {
   }
 }
 
+function newMeta(
+  { cwd, model, permission_mode, title }: Pick<SessionMeta, 'cwd' | 'model' | 'permission_mode' | 'title'>,
+  time: Date,
+): SessionMeta {
+  const now = isoNow(time);
+  return {
+    id: randomUUID(),
+    cwd,
+    created_at: now,
+    updated_at: now,
+    model,
+    permission_mode,
+    session_allowed_tools: [],
+    ...(title === undefined ? {} : { title }),
+  };
+}
+
 function stamped(entry: TranscriptEntry, time: Date): TranscriptRecord {
   return { ...entry, uuid: randomUUID().toUpperCase(), timestamp: isoNow(time) };
-}
-
-/** The lines of a file, each with its line feed; a torn last one has none. */
-async function* linesIn(file: string, encoding: 'utf8' | 'latin1'): AsyncGenerator<string> {
-  const stream = createReadStream(file, { encoding, highWaterMark: sliceSize });
-  let rest = '';
-  for await (const chunk of stream as AsyncIterable<string>) {
-    const lines = chunk.split('\n');
-    lines[0] = rest + lines[0];
-    rest = lines.pop()!;
-    for (const line of lines) yield `${line}\n`;
-  }
-  yield rest;
-}
-
-async function copyWithoutNames(from: string, to: string): Promise<void> {
-  async function* kept() {
-    const breathe = breather();
-    // One character for each byte: so every line stays as it was, also one torn within a character.
-    for await (const line of linesIn(from, 'latin1')) {
-      if (!line.includes('"dispatch_name"') || !isDispatchNameLine(line)) yield line;
-      await breathe();
-    }
-  }
-  await pipeline(
-    kept(),
-    createWriteStream(to, { flags: 'wx', encoding: 'latin1', highWaterMark: sliceSize }),
-  );
-}
-
-/** A crash can leave half a line at the end; nothing may be written behind it. Gives the size that stays. */
-function cutTornLine(file: string): number {
-  const handle = openSync(file, 'r+');
-  try {
-    const { size } = fstatSync(handle);
-    if (size === 0 || readBytes(handle, size - 1, 1)[0] === lineFeed) return size;
-    let end = size;
-    let keep = 0;
-    while (end > 0 && keep === 0) {
-      const start = Math.max(0, end - tailWindow);
-      keep = start + readBytes(handle, start, end - start).lastIndexOf(lineFeed) + 1;
-      if (keep === start) keep = 0;
-      end = start;
-    }
-    ftruncateSync(handle, keep);
-    return keep;
-  } finally {
-    closeSync(handle);
-  }
-}
-
-function readBytes(handle: number, position: number, length: number): Buffer {
-  const bytes = Buffer.alloc(length);
-  return bytes.subarray(0, readSync(handle, bytes, 0, length, position));
 }

@@ -5,8 +5,16 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { TestEngine } from '../../../tests/test-engine.ts';
 
 let engine: TestEngine;
+/** Lock files that another instance holds. */
+const elsewhere = new Set<string>();
 beforeAll(async () => {
-  engine = await TestEngine.start();
+  engine = await TestEngine.start({
+    lockBackend: {
+      acquire: path => (elsewhere.has(path) ? 'busy' : path),
+      release: () => {},
+      heldElsewhere: path => elsewhere.has(path),
+    },
+  });
 });
 afterAll(() => engine.close());
 
@@ -50,6 +58,16 @@ test('a session that is no longer there takes no open place', async () => {
   await engine.newSession();
 });
 
+test('a session that cannot be read gives its open place back', async () => {
+  const sessionId = await engine.newSession();
+  await engine.ask({ type: 'session.close', sessionId }, 'session.closed');
+  writeFileSync(join(engine.dataDir, 'sessions', sessionId, 'transcript.jsonl'), 'damaged');
+  const { error } = await engine.ask({ type: 'session.open', sessionId }, 'session.view');
+  expect(error).toBe('세션을 열지 못했습니다: transcript line 1 is not valid JSON');
+  const { sessions } = await engine.ask({ type: 'sessions.list' }, 'sessions.rows');
+  expect(sessions.find(({ id }) => id === sessionId)).toMatchObject({ open: false });
+});
+
 test('what another instance wrote after a session was closed here is kept', async () => {
   const sessionId = await engine.newSession();
   await engine.ask({ type: 'session.close', sessionId }, 'session.closed');
@@ -58,4 +76,14 @@ test('what another instance wrote after a session was closed here is kept', asyn
   writeFileSync(file, JSON.stringify({ ...meta(), title: 'theirs' }));
   engine.controller.handle({ type: 'session.update', sessionId, mode: 'plan' });
   expect(meta()).toMatchObject({ title: 'theirs', permission_mode: 'plan' });
+  // Whoever holds it now would not hear of a change, and write back what it had.
+  elsewhere.add(join(engine.dataDir, 'sessions', sessionId, 'lock'));
+  engine.controller.handle({ type: 'session.update', sessionId, mode: 'default', model: 'x' });
+  expect(meta()).toMatchObject({ permission_mode: 'plan', model: 'practice-1' });
+
+  // And what it has changed meanwhile stays when it is gone.
+  writeFileSync(file, JSON.stringify({ ...meta(), title: 'later' }));
+  elsewhere.clear();
+  engine.controller.handle({ type: 'session.update', sessionId, mode: 'default' });
+  expect(meta()).toMatchObject({ title: 'later', permission_mode: 'default' });
 });

@@ -57,9 +57,6 @@ test('a setting is written for the user, and the view tells which file decides',
 });
 
 test('a folder that cannot be looked at, and a broken file, still get their answers', async () => {
-  const cwd = `/${'x'.repeat(4_000)}`;
-  expect(await engine.ask({ type: 'settings.get', cwd }, 'settings.view')).toMatchObject({ error: null });
-
   write(join(engine.dataDir, 'settings.json'), '{ broken');
   expect((await set(['permissionMode'], 'plan')).error).toMatch(/^설정을 저장하지 못했습니다: /);
   // The page shows the broken file itself; the layered read's own problem stays.
@@ -67,6 +64,9 @@ test('a folder that cannot be looked at, and a broken file, still get their answ
     settingsUnreadable: 'data\\settings.json',
     errors: [expect.stringContaining('JSON 객체가 아니라')],
   });
+
+  const cwd = `/${'x'.repeat(4_000)}`;
+  expect(await engine.ask({ type: 'settings.get', cwd }, 'settings.view')).toMatchObject({ error: null });
 });
 
 test.each([

@@ -1,6 +1,7 @@
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { messageOf } from '../../shared/errors.ts';
+import type { PermissionMode } from '../../shared/messages/fields.ts';
 import type { DoneReason } from '../../shared/messages/run-events.ts';
 import { systemPrompt } from '../context/prompts.ts';
 import type { ModelInfo } from '../models/types.ts';
@@ -21,6 +22,8 @@ export type SubRunDeps = {
   /** What takes part, in a subagent's run of that definition. */
   parts: (definition: SubagentDefinition) => RunPart[];
   report: (problem: unknown) => void;
+  /** As the user has it now, also of a session that was closed since. */
+  modeOf: (sessionId: string) => PermissionMode;
 };
 
 export type SubRunRequest = {
@@ -102,7 +105,10 @@ export async function runSub(deps: SubRunDeps, request: SubRunRequest): Promise<
     checker: subChecker(checker, session),
     unsent: false,
   };
-  run.parts.join([...deps.parts(definition), request.watcher, lowered(parent.session)], run);
+  run.parts.join(
+    [...deps.parts(definition), request.watcher, lowered(() => deps.modeOf(parentMeta.id))],
+    run,
+  );
   try {
     const { reason, error } = await deps.runs.workUnseen(run, prompt);
     const texts = session.messages
@@ -129,11 +135,11 @@ function subChecker(parent: PermissionChecker, { meta }: SessionState): Permissi
 }
 
 /** When the user lowers the session's mode, that holds for the subagents that are at work, too. */
-const lowered = ({ meta }: SessionState): RunPart => ({
+const lowered = (sessionMode: () => PermissionMode): RunPart => ({
   join: run => ({
     toolStarted: () => {
       const checker = run.checker!;
-      checker.mode = lowerMode(checker.mode, meta.permission_mode);
+      checker.mode = lowerMode(checker.mode, sessionMode());
     },
   }),
 });

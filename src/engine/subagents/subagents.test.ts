@@ -61,7 +61,13 @@ test('a stop ends them with the run, and the conversation goes on', async () => 
 });
 
 test('a background task goes on by itself, and its session hears of it once', async () => {
-  engine = await TestEngine.start();
+  const locked = new Set<unknown>();
+  const acquire = (path: string) => {
+    locked.add(path);
+    return path;
+  };
+  const release = (path: unknown) => void locked.delete(path);
+  engine = await TestEngine.start({ lockBackend: { acquire, release, heldElsewhere: () => false } });
   const id = await engine.newSession('bypassPermissions');
   const work = play(shell('until test -e go; do sleep 0.02; done'), { text: 'found 3 files' });
   const run = engine.run(id, play(agent(work, { run_in_background: true }), { text: 'started' }));
@@ -70,11 +76,17 @@ test('a background task goes on by itself, and its session hears of it once', as
   const refused = await engine.ask({ type: 'session.delete', sessionId: id }, 'session.view');
   expect(refused.error).toContain('백그라운드 작업');
 
+  const compacted = await engine.ask({ type: 'session.clear', sessionId: id }, 'session.continued');
+  expect(compacted.error).toBe('실행 중에는 할 수 없습니다');
+  // Closed or not, nobody else may write into the session before the task's last line.
+  await engine.ask({ type: 'session.close', sessionId: id }, 'session.closed');
+  expect(locked.size).toBe(1);
   writeFileSync(pathOf('go'), '');
   const line = await engine.until(() =>
     engine.outputs.find(output => output.type === 'task.line' && output.line.type === 'task_updated'),
   );
   expect(line).toMatchObject({ line: { task: { task_id: taskId, status: 'completed' } } });
+  await expect.poll(() => locked.size).toBe(0);
   const next = engine.run(id, 'what did it find?');
   await next.done();
   expect(next.all('task_notification')).toEqual([{ kind: 'task_notification', ids: [taskId] }]);

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { buildSync } from 'esbuild';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { setConfigKey } from './edits.ts';
-import { isSettingsUnreadable, writeSettingsAtomic } from './files.ts';
+import { editSettingsFile, isSettingsUnreadable, writeSettingsAtomic } from './files.ts';
 import { addPermissionRule, removePermissionRule } from './permission-lists.ts';
 
 let folder: string;
@@ -50,6 +50,17 @@ test('refuses what it cannot do and leaves the file alone', () => {
     expect(() => setConfigKey(file, [...path], 1)).toThrow(problem);
     expect(readFileSync(file, 'utf8')).toBe(text);
   }
+});
+
+test('what another program writes during an edit stays', () => {
+  const edit = () =>
+    editSettingsFile(file, () => {
+      writeFileSync(file, '{"theirs":1}');
+      return true;
+    });
+  expect(edit).toThrow('another program has just changed');
+  expect(written()).toEqual({ theirs: 1 });
+  expect(readdirSync(folder)).toEqual(['settings.json']);
 });
 
 test('adds and removes permission rules', () => {

@@ -1,5 +1,5 @@
 import { isRecord, type PlainRecord } from '../../shared/checks.ts';
-import { readSettingsFile, writeSettingsRecord } from './files.ts';
+import { editSettingsFile } from './files.ts';
 import { isReservedName } from './records.ts';
 
 /** Sets one key of a settings file, or removes it for null, and leaves everything else as it stands. */
@@ -7,9 +7,10 @@ export function setConfigKey(file: string, path: string[], value: unknown): void
   const reserved = path.find(isReservedName);
   if (path.length === 0) throw new Error('empty key');
   if (reserved !== undefined) throw new Error(`"${reserved}" cannot be a settings key`);
-  const settings = readSettingsFile(file);
-  setAt(settings, path, value ?? null);
-  writeSettingsRecord(file, settings);
+  editSettingsFile(file, settings => {
+    setAt(settings, path, value ?? null);
+    return true;
+  });
 }
 
 function setAt(settings: PlainRecord, [name, ...rest]: string[], value: unknown): void {

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, readFileSync, statSync } from 'node:fs';
+import { lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { isRecord, type PlainRecord } from '../../shared/checks.ts';
 import { catalogText } from '../../shared/texts/catalogue.ts';
 import { replaceFile } from '../replace-file.ts';
+import { cleanCopy } from './records.ts';
 
 /** A settings file, or its list of MCP servers, that cannot be used as it stands. */
 export class McpConfigError extends Error {
@@ -13,34 +14,85 @@ export class McpConfigError extends Error {
 export const unreadable = 'settings.json could not be read';
 export const notJson = `${unreadable}: not valid JSON`;
 export const notOneObject = 'settings.json must hold one JSON object';
+const emptied = `${unreadable}: it is blank now; write {} into it to start over`;
+const changedMeanwhile = 'another program has just changed the settings file; try again';
+const leftAfterMs = 60_000;
 
-/** The record of a settings file; a missing or blank file holds an empty one. */
+/**
+ * What each file said when its settings were last put to use. An editor or a sync program that is writing a file
+ * must not switch off for a moment what the file forbids, whoever asks for it; so this program knows it once.
+ */
+const lastUsed = new Map<string, string>();
+
+/**
+ * The record of a settings file as it stands, to be edited; a missing or blank file holds an empty one. It fails
+ * while the file cannot be read: then another program may be just writing it.
+ */
 export function readSettingsFile(file: string): PlainRecord {
-  return readIfPresent(file) ?? {};
-}
-
-/** The same, but null for a missing file. */
-export function readIfPresent(file: string): PlainRecord | null {
   const text = readText(file);
-  if (text === null) return null;
-  if (text.trim() === '') return {};
-  const value = parse(text) ?? {};
-  if (!isRecord(value)) throw new McpConfigError(notOneObject);
-  return value;
+  return text === null ? {} : recordIn(text);
 }
 
-export function writeSettingsAtomic(file: string, text: string): void {
+/**
+ * The settings of a file that hold: while it cannot be read, those it last had, and `onHeld` hears of that. Null for
+ * a missing file. It fails for a file that could not be read since this program started.
+ */
+export function settingsInForce(file: string, onHeld?: () => void): PlainRecord | null {
+  try {
+    const text = readText(file);
+    const settings = text === null ? null : cleanCopy(recordIn(text));
+    if (text === null) lastUsed.delete(file);
+    else lastUsed.set(file, text);
+    return settings;
+  } catch (error) {
+    const last = lastUsed.get(file);
+    if (last === undefined) throw error;
+    onHeld?.();
+    return cleanCopy(recordIn(last));
+  }
+}
+
+/**
+ * Changes the record of a settings file; false from `change` leaves it alone. It fails rather than write over what
+ * another program has written meanwhile, or is writing.
+ */
+export function editSettingsFile(file: string, change: (settings: PlainRecord) => boolean): boolean {
+  const before = readText(file);
+  const settings = before === null ? {} : recordIn(before);
+  if (!change(settings)) return false;
+  writeSettingsAtomic(file, textOf(settings), () => {
+    if (readText(file) !== before) throw new McpConfigError(changedMeanwhile);
+  });
+  return true;
+}
+
+export function writeSettingsAtomic(file: string, text: string, check?: () => void): void {
   const folder = dirname(file);
   mkdirSync(folder, { recursive: true });
-  replaceFile(file, text, join(folder, `.settings-${randomUUID()}.json`));
+  replaceFile(file, text, join(folder, `.settings-${randomUUID()}.json`), check);
+}
+
+/** A writer that was killed leaves its temporary file, maybe with keys in it. A young one may still be at work. */
+export function removeLeftSettings(folder: string): void {
+  try {
+    const left = readdirSync(folder).filter(name => /^\.settings-.*\.json$/.test(name));
+    for (const file of left.map(name => join(folder, name))) {
+      if (Date.now() - lstatSync(file).mtimeMs > leftAfterMs) rmSync(file);
+    }
+  } catch {
+    // No folder yet, or another instance was faster: the next start finds what is left.
+  }
 }
 
 export function writeSettingsRecord(file: string, settings: PlainRecord): void {
-  writeSettingsAtomic(file, `${JSON.stringify(settings, null, 2)}\n`);
+  writeSettingsAtomic(file, textOf(settings));
 }
 
-/** The file is there, but its text is no JSON or cannot be had. */
+const textOf = (settings: PlainRecord) => `${JSON.stringify(settings, null, 2)}\n`;
+
+/** The file is there, but its text is no JSON or cannot be had, and no earlier one holds in its place. */
 export function isSettingsUnreadable(file: string): boolean {
+  if (lastUsed.has(file)) return false;
   try {
     const text = readText(file);
     if (text !== null && text.trim() !== '') parse(text);
@@ -59,15 +111,25 @@ export function settingsFileLabel(dataDir: string): string {
 }
 
 function readText(file: string): string | null {
+  let text: string;
   try {
     const found = statSync(file, { throwIfNoEntry: false });
     if (!found) return null;
     // A repository may hold a link to a device that never ends.
     if (!found.isFile()) throw new Error('not a regular file');
-    return readFileSync(file, 'utf8').replace(/^\uFEFF/, '');
+    text = readFileSync(file, 'utf8').replace(/^\uFEFF/, '');
   } catch (error) {
     throw new McpConfigError(`${unreadable}: ${(error as Error).message}`);
   }
+  // Many programs empty a file before they write it.
+  if (text.trim() === '' && lastUsed.get(file)?.trim()) throw new McpConfigError(emptied);
+  return text;
+}
+
+function recordIn(text: string): PlainRecord {
+  const value = text.trim() === '' ? {} : (parse(text) ?? {});
+  if (!isRecord(value)) throw new McpConfigError(notOneObject);
+  return value;
 }
 
 function parse(text: string): unknown {

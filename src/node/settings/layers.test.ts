@@ -135,6 +135,20 @@ test.each<[Layers, string]>([
   expect(config.merged).toEqual('user' in layers ? {} : { kept: true });
 });
 
+test('a layer whose file cannot be read any more goes on holding; one whose file is gone does not', () => {
+  const { merged } = load({
+    user: { permissions: { deny: ['Read(/a)'] } },
+    project: { hooks: { Stop: [hook('p')] } },
+    local: { permissions: { deny: ['Read(/b)'] } },
+    managed: { hooks: { Stop: [hook('m')] } },
+  });
+  const torn = load({ user: '', project: '{"hooks":{"St', local: '[]', managed: ' \n' });
+  expect(torn.merged).toEqual(merged);
+  expect(torn.problems).toEqual(Array(4).fill(expect.stringContaining('마지막으로 읽은 설정을 계속 씁니다')));
+  rmSync(localConfigPath(folder));
+  expect(load({}).merged.permissions).toEqual({ deny: ['Read(/a)'] });
+});
+
 test('tells which layer decides, and never asks a folder about other computers', () => {
   const config = load({
     user: { session_remote: true, ui: { thinking: 'expanded' } },

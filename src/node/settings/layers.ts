@@ -1,9 +1,9 @@
 import { isRecord, listOf, type PlainRecord, text } from '../../shared/checks.ts';
 import { layerLabels, type SettingsLayer, settingsLayers } from '../../shared/settings/layers.ts';
-import { notJson, notOneObject, readIfPresent } from './files.ts';
+import { notJson, notOneObject, settingsInForce } from './files.ts';
 import { mergeHookLayers } from './hook-layers.ts';
 import { localConfigPath, projectConfigPath } from './paths.ts';
-import { cleanCopy, getKeyPath } from './records.ts';
+import { getKeyPath } from './records.ts';
 import { refuseFolderLayer } from './refusals.ts';
 
 export type LayeredConfig = {
@@ -44,10 +44,15 @@ function use(config: LayeredConfig, layer: SettingsLayer, file: string): void {
   config.merged = deepMerge(config.merged, settings);
 }
 
-/** Null for a missing file, and for one that cannot be used: then `problems` says so. */
+/**
+ * Null for a missing file, and for one that cannot be used and never could. Of a file that no longer can be read
+ * the last settings hold. `problems` tells of both.
+ */
 export function readConfigLayer(file: string, layer: SettingsLayer, problems: string[]): PlainRecord | null {
   try {
-    return cleanCopy(readIfPresent(file));
+    return settingsInForce(file, () =>
+      problems.push(`설정 파일을 읽을 수 없어 마지막으로 읽은 설정을 계속 씁니다. 파일 위치: ${file}`),
+    );
   } catch (error) {
     const { message } = error as Error;
     const malformed = message === notJson || message === notOneObject;

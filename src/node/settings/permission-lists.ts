@@ -1,5 +1,5 @@
 import { isRecord, type PlainRecord } from '../../shared/checks.ts';
-import { readSettingsFile, writeSettingsRecord } from './files.ts';
+import { editSettingsFile } from './files.ts';
 
 export type PermissionListName = 'allow' | 'ask' | 'deny';
 export type PermissionLists = { [name in PermissionListName]: string[] };
@@ -13,19 +13,32 @@ export function permissionListsOf(settings: PlainRecord | null): PermissionLists
   return { allow: texts('allow'), ask: texts('ask'), deny: texts('deny') };
 }
 
-export type PermissionList = {
-  /** The whole file. */
-  all: PlainRecord;
-  /** Its `permissions`. */
-  perms: PlainRecord;
-  /** The wanted list as it stands, items of any kind. */
-  items: unknown[];
-};
+/** False when the rule was there already. */
+export function addPermissionRule(file: string, name: PermissionListName, rule: string): boolean {
+  return editSettingsFile(file, all => {
+    const { perms, items } = permissionList(file, all, name);
+    if (items.includes(rule)) return false;
+    perms[name] = [...items, rule];
+    all.permissions = perms;
+    return true;
+  });
+}
 
-/** Fails rather than let an edit destroy what someone wrote by hand. */
-export function readPermissionList(file: string, name: PermissionListName): PermissionList {
-  const all = readSettingsFile(file);
-  const { permissions: perms = {} } = all;
+/** Blanks around a rule mean nothing, so they do not keep it either. */
+export function removePermissionRule(file: string, name: PermissionListName, rule: string): void {
+  editSettingsFile(file, all => {
+    const { perms, items } = permissionList(file, all, name);
+    const kept = items.filter(item => typeof item !== 'string' || item.trim() !== rule.trim());
+    if (kept.length === items.length) return false;
+    perms[name] = kept;
+    if (kept.length === 0) delete perms[name];
+    if (Object.keys(perms).length === 0) delete all.permissions;
+    return true;
+  });
+}
+
+/** The list as it stands, items of any kind. It fails rather than let an edit destroy what someone wrote by hand. */
+function permissionList(file: string, { permissions: perms = {} }: PlainRecord, name: PermissionListName) {
   if (!isRecord(perms)) {
     throw new Error(`${file}의 permissions가 객체가 아닙니다. 파일을 직접 고치세요`);
   }
@@ -33,26 +46,5 @@ export function readPermissionList(file: string, name: PermissionListName): Perm
   if (!Array.isArray(items)) {
     throw new Error(`${file}의 permissions.${name}가 목록이 아닙니다. 파일을 직접 고치세요`);
   }
-  return { all, perms, items };
-}
-
-/** False when the rule was there already. */
-export function addPermissionRule(file: string, name: PermissionListName, rule: string): boolean {
-  const { all, perms, items } = readPermissionList(file, name);
-  if (items.includes(rule)) return false;
-  perms[name] = [...items, rule];
-  all.permissions = perms;
-  writeSettingsRecord(file, all);
-  return true;
-}
-
-/** Blanks around a rule mean nothing, so they do not keep it either. */
-export function removePermissionRule(file: string, name: PermissionListName, rule: string): void {
-  const { all, perms, items } = readPermissionList(file, name);
-  const kept = items.filter(item => typeof item !== 'string' || item.trim() !== rule.trim());
-  if (kept.length === items.length) return;
-  perms[name] = kept;
-  if (kept.length === 0) delete perms[name];
-  if (Object.keys(perms).length === 0) delete all.permissions;
-  writeSettingsRecord(file, all);
+  return { perms, items: items as unknown[] };
 }

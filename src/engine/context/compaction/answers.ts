@@ -18,27 +18,30 @@ export type CompactionDeps = {
   emit: (output: EngineOutput) => void;
 };
 
-/** Compacting and clearing a conversation at the user's wish. */
-export function compactionAnswers(deps: CompactionDeps): Answers<`session.${'compact' | 'clear'}`> {
+/** Compacts and clears conversations at the user's wish. */
+export function sessionContinuation(deps: CompactionDeps): SessionContinuation {
   const { dataDir, sessions, models, ask, hookShell, emit } = deps;
   const { store } = sessions.deps;
   const records = (id: string) => transcriptRecords(store.transcriptFile(id));
-  const continuation = new SessionContinuation({
+  return new SessionContinuation({
     sessions,
     store,
     emit,
     settings: folder => models.settings(folder),
-    call: ask,
-    firePreCompact: ({ meta }, { hooks: config }) => {
+    call: (model, request, signal) => ask(model, request, { signal }),
+    firePreCompact: ({ meta }, { hooks: config }, signal) => {
       const runner = new HookRunner({ config, sessionId: meta.id, cwd: meta.cwd, shell: hookShell() });
-      return runner.fire('PreCompact', { trigger: 'manual' }, '', new AbortController().signal);
+      return runner.fire('PreCompact', { trigger: 'manual' }, '', signal);
     },
     records,
     writeMemory: ({ meta: { id, cwd } }) =>
       writeAutoMemory(id, cwd, records(id), autoMemoryDir(dataDir, cwd)),
   });
-  return {
-    'session.compact': ({ sessionId, directive }) => void continuation.compactSession(sessionId, directive),
-    'session.clear': ({ sessionId }) => void continuation.clearSession(sessionId),
-  };
 }
+
+export const compactionAnswers = (
+  continuation: SessionContinuation,
+): Answers<`session.${'compact' | 'clear'}`> => ({
+  'session.compact': ({ sessionId, directive }) => void continuation.compactSession(sessionId, directive),
+  'session.clear': ({ sessionId }) => void continuation.clearSession(sessionId),
+});

@@ -1,7 +1,7 @@
-import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { EngineOutput } from '../../../shared/messages/engine-outputs.ts';
 import type { ModelRequest } from '../../models/types.ts';
 import { type LockBackend, SessionLockRegistry } from '../../sessions/locks.ts';
@@ -186,6 +186,34 @@ test.each<[string, (session: Prepared) => void, Partial<ContinuationDeps>, strin
     error: expect.stringContaining(error),
   });
   expect(session.store.list()).toHaveLength(1);
+});
+
+test('a full disk leaves no half of a new session behind', async () => {
+  const { continuation, store, id, answer } = start();
+  const append = store.append.bind(store);
+  store.append = (to, entry) => {
+    if (entry.type === 'assistant') throw new Error('ENOSPC');
+    append(to, entry);
+  };
+  await continuation.compactSession(id, 'short');
+  expect(answer()).toMatchObject({ to: null, error: '새 세션을 만들지 못했습니다: ENOSPC' });
+  expect(readdirSync(store.dir)).toEqual([id]);
+});
+
+test.each<[string, (session: Prepared) => unknown]>([
+  ['is cancelled', ({ continuation, id }) => continuation.cancel(id)],
+  ['loses its session, which is closed', ({ sessions, id }) => expect(sessions.close(id)).toBe(true)],
+])('a compaction that hangs ends when it %s', async (_name, end) => {
+  const call = vi.fn<ContinuationDeps['call']>(() => new Promise(() => {}));
+  const session = start({ call });
+  const { continuation, sessions, store, id, answer } = session;
+  const compacting = continuation.compactSession(id, 'short');
+  await vi.waitFor(() => expect(call).toHaveBeenCalled());
+  end(session);
+  expect([call.mock.calls[0]![2].aborted, sessions.load(id).compacting]).toEqual([true, false]);
+  await compacting;
+  expect(answer()).toMatchObject({ from: id, to: null, error: '대화 압축을 멈췄습니다' });
+  expect(store.list()).toHaveLength(1);
 });
 
 test('an unknown session, and one that is opened anew while its memory is written, are not cleared', async () => {

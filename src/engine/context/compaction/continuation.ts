@@ -1,8 +1,7 @@
-import { breather } from '../../../node/breather.ts';
 import { manualCompactPoint } from '../../../shared/compaction-point.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import type { EngineOutput } from '../../../shared/messages/engine-outputs.ts';
-import type { ModelCallResult, ModelInfo, ModelMessage, ModelRequest } from '../../models/types.ts';
+import type { ModelCallResult, ModelInfo, ModelRequest } from '../../models/types.ts';
 import type { TranscriptRecord } from '../../sessions/records.ts';
 import { inUseText, openCapText, openSessionCap, type Sessions } from '../../sessions/sessions.ts';
 import type { SessionState } from '../../sessions/state.ts';
@@ -17,11 +16,12 @@ export type ContinuationDeps = {
   emit: (output: EngineOutput) => void;
   settings: (folder: string) => { settings: EngineSettings };
   /** A model call that belongs to no run. */
-  call: (model: ModelInfo, request: ModelRequest) => Promise<ModelCallResult>;
+  call: (model: ModelInfo, request: ModelRequest, signal: AbortSignal) => Promise<ModelCallResult>;
   /** Fires PreCompact with a hook runner of its own. */
   firePreCompact: (
     session: SessionState,
     settings: EngineSettings,
+    signal: AbortSignal,
   ) => Promise<{ blocked: boolean; reason: string }>;
   /** A session's records from the disk, in small steps. */
   records: (sessionId: string) => AsyncIterable<TranscriptRecord>;
@@ -33,15 +33,25 @@ export type ContinuationDeps = {
 /** Goes on with a conversation in less room: summarized in a new session, or from nothing in the same one. */
 export class SessionContinuation {
   private readonly deps: ContinuationDeps;
+  /** How to end the compactions that are going on, by the ids of their sessions. */
+  private readonly ends = new Map<string, () => void>();
 
   constructor(deps: ContinuationDeps) {
     this.deps = deps;
+    deps.sessions.listen({ onClosing: id => this.cancel(id) });
+  }
+
+  /** Ends the compaction of a session, which is free again at once. Clearing it takes no time worth a cancel. */
+  cancel(sessionId: string): void {
+    this.ends.get(sessionId)?.();
   }
 
   async compactSession(id: string, instruction: string | null): Promise<void> {
     let to: string;
     try {
-      to = await this.whileCompacting(id, session => this.compactInto(session, instruction));
+      to = await this.whileCompacting(id, session =>
+        this.cancellable(session, signal => this.compactInto(session, instruction, signal)),
+      );
     } catch (error) {
       this.answer({ from: id, to: null, cause: 'compact', error: messageOf(error) });
       return;
@@ -80,7 +90,7 @@ export class SessionContinuation {
       if (!sessions.openIds.has(id) && sessions.deps.locks.inUseElsewhere(id)) throw new Error(inUseText);
       return sessions.load(id);
     });
-    if (session.running || session.compacting || sessions.shells.has(id)) {
+    if (session.running || session.compacting || sessions.shells.has(id) || sessions.deps.hasTasks(id)) {
       throw new Error('실행 중에는 할 수 없습니다');
     }
     session.compacting = true;
@@ -91,8 +101,30 @@ export class SessionContinuation {
     }
   }
 
-  private async compactInto(session: SessionState, instruction: string | null): Promise<string> {
-    const { sessions, settings: settingsOf, firePreCompact, call } = this.deps;
+  /** Work that does not heed its signal is not waited for. */
+  private async cancellable<T>(session: SessionState, work: (signal: AbortSignal) => Promise<T>): Promise<T> {
+    const { id } = session.meta;
+    const abort = new AbortController();
+    const cancelled = new Promise<never>((_resolve, reject) => {
+      this.ends.set(id, () => {
+        session.compacting = false;
+        abort.abort();
+        reject(new Error('대화 압축을 멈췄습니다'));
+      });
+    });
+    try {
+      return await Promise.race([cancelled, work(abort.signal)]);
+    } finally {
+      this.ends.delete(id);
+    }
+  }
+
+  private async compactInto(
+    session: SessionState,
+    instruction: string | null,
+    signal: AbortSignal,
+  ): Promise<string> {
+    const { sessions, store, settings: settingsOf, firePreCompact, call } = this.deps;
     const { meta, messages } = session;
     if (messages.length === 0) throw new Error('압축할 대화가 없습니다');
     const another = sessions.openIds.has(meta.id) ? 0 : 1;
@@ -103,27 +135,18 @@ export class SessionContinuation {
     if (settings.hooksError) {
       throw new Error(`hooks 설정이 잘못되어 실행하지 않았습니다: ${settings.hooksError}`);
     }
-    const { blocked, reason } = await firePreCompact(session, settings);
+    const { blocked, reason } = await firePreCompact(session, settings, signal);
     if (blocked) throw new Error(`hook이 압축을 막았습니다: ${reason}`);
     const outcome = await attempt('압축하지 못했습니다', () =>
       compactMessages(messages, {
         limit: manualCompactPoint(model.contextWindow ?? null),
         instruction,
-        call: request => call(model, request),
+        call: request => call(model, request, signal),
       }),
     );
-    return attempt('새 세션을 만들지 못했습니다', () => this.writeNew(session, outcome?.messages ?? []));
-  }
-
-  private async writeNew({ meta }: SessionState, messages: ModelMessage[]): Promise<string> {
-    const { store } = this.deps;
-    const breathe = breather();
-    const created = store.create(meta.cwd, meta.model, meta.permission_mode);
-    for (const { role, content } of messages) {
-      store.append(created.id, { type: role, blocks: content });
-      await breathe();
-    }
-    if (meta.title !== undefined) store.writeMeta({ ...created, title: meta.title });
+    const created = await attempt('새 세션을 만들지 못했습니다', () =>
+      store.createWith(meta, outcome?.messages ?? [], signal),
+    );
     return created.id;
   }
 

@@ -1,4 +1,4 @@
-import { readSettingsFile, writeSettingsRecord } from '../../../node/settings/files.ts';
+import { readSettingsFile, settingsInForce, writeSettingsRecord } from '../../../node/settings/files.ts';
 import type { LayeredConfig } from '../../../node/settings/layers.ts';
 import type { McpAddForm } from '../../../shared/messages/page-requests.ts';
 import { type McpServerConfig, makeMcpServerConfig, parseMcpServers, serializeMcpServer } from './config.ts';
@@ -15,7 +15,7 @@ function read(get: () => unknown): McpServerList {
 }
 
 export const readUserMcpServers = (file: string): McpServerList =>
-  read(() => readSettingsFile(file).mcp_servers);
+  read(() => settingsInForce(file)?.mcp_servers);
 
 export function writeUserMcpServers(file: string, servers: McpServerConfig[]): void {
   const settings = readSettingsFile(file);

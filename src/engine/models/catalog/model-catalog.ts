@@ -1,9 +1,6 @@
-import { loadLayeredConfig } from '../../../node/settings/layers.ts';
-import { managedSettingsPath, settingsFile } from '../../../node/settings/paths.ts';
 import type { AccountModels } from '../../../shared/messages/host-records.ts';
 import type { EngineDeps } from '../../deps.ts';
-import type { EngineSettings } from '../../settings/engine-settings.ts';
-import { parseEngineSettings } from '../../settings/parse-settings.ts';
+import { FolderSettings } from '../../settings/folder-settings.ts';
 import { fetchFollowingRedirects } from '../http/redirects.ts';
 import { lookupApiKey } from '../table/api-keys.ts';
 import { type ListedModel, type ModelList, mergeServerModels } from '../table/listed-models.ts';
@@ -42,25 +39,21 @@ export type ModelCatalogDeps = Pick<
 
 type Account = Pick<AccountModels, 'models' | 'defaultModel' | 'signedIn' | 'server'>;
 
-/** Which settings hold for a folder, and which models may be called and how. Nothing read is kept. */
+/** Which models may be called, and how. Nothing read is kept. */
 export class ModelCatalog {
   /** For every question to a provider that is no model call. */
   readonly fetcher: typeof fetch;
   private readonly deps: ModelCatalogDeps;
   private readonly env: NodeJS.ProcessEnv;
-  private readonly userFile: string;
-  /** The administrator's settings; null when there is no such layer. */
-  readonly managedFile: string | null;
+  /** The settings of each folder, with these models. */
+  readonly folders: FolderSettings;
   private readonly ollama: OllamaFacts;
   private account: Account = { models: [], defaultModel: null, signedIn: false, server: null };
 
   constructor(deps: ModelCatalogDeps) {
     this.deps = deps;
     this.env = deps.env ?? process.env;
-    this.userFile = settingsFile(deps.dataDir);
-    const platform = deps.platform ?? (process.platform === 'win32' ? 'win32' : 'posix');
-    this.managedFile =
-      deps.managedFile === undefined ? managedSettingsPath(platform, this.env) : deps.managedFile;
+    this.folders = new FolderSettings({ ...deps, models: folder => this.offered(folder) });
     this.fetcher = fetchFollowingRedirects(deps.modelFetch);
     this.ollama = new OllamaFacts({
       fetch: this.fetcher,
@@ -106,7 +99,7 @@ export class ModelCatalog {
       const { models } = mergeServerModels(signedIn ? account : [], [], null);
       return { models, problems: [], merged: [], defaultModel };
     }
-    const { rows, problems } = listModelRows(this.userFile);
+    const { rows, problems } = listModelRows(this.folders.userFile);
     const hasAddress = (row: ModelRow) => isHttpAddress(modelBaseUrl(row));
     const list = mergeServerModels(account, rows.filter(hasAddress), defaultModel);
     const taken = new Set(list.models.map(({ id }) => id));
@@ -133,22 +126,20 @@ export class ModelCatalog {
     });
   }
 
-  /** The settings of a folder with the models that may be called; `problems` tells what was left out. */
-  settings(folder: string | null): { settings: EngineSettings; problems: string[] } {
-    const config = loadLayeredConfig(this.userFile, folder, this.managedFile);
-    const { model: wanted, ...parsed } = parseEngineSettings(config.merged);
-    const list = this.listed();
-    const models = list.models.map(entry => this.modelInfo(entry));
+  /** Every offered model as a call from the folder needs it. */
+  private offered(folder: string | null) {
+    const { models: entries, defaultModel, problems } = this.listed();
+    const models = entries.map(entry => this.modelInfo(entry));
     const http = models.find(({ cli, wrapper }) => !cli && !wrapper);
-    const model = [wanted, list.defaultModel].find(id => models.some(offered => offered.id === id));
-    const settings: EngineSettings = {
-      ...parsed,
-      models: models.map(info => inFolder(info, folder, http)),
-      modelErrors: list.problems.map(problem => `모델 표: ${problem}`),
-      ...(model ? { model } : {}),
-      autoMemory: parsed.autoMemory && !this.deps.remoteGuard?.(),
-    };
-    return { settings, problems: config.problems };
+    return { models: models.map(info => inFolder(info, folder, http)), defaultModel, problems };
+  }
+
+  settings(folder: string | null): ReturnType<FolderSettings['of']> {
+    return this.folders.of(folder);
+  }
+
+  get managedFile(): string | null {
+    return this.folders.managedFile;
   }
 
   /** Finds out in the background what the user's table leaves open about an Ollama model. */
@@ -166,7 +157,7 @@ export class ModelCatalog {
   async keyForAddress(preset: KeyPreset, address: string): Promise<string | null> {
     const wanted = normalizeBaseUrl(address);
     const { provider, protocol, envKey } = preset;
-    const row = listModelRows(this.userFile).rows.find(
+    const row = listModelRows(this.folders.userFile).rows.find(
       candidate => normalizeBaseUrl(modelBaseUrl(candidate)) === wanted,
     );
     const probe = { id: 'probe', provider, protocol, baseUrl: address, ...(envKey ? { envKey } : {}) };
@@ -176,7 +167,7 @@ export class ModelCatalog {
   /** The key of an Ollama row of the table; null without one. */
   async ollamaKey(rowId: string | null): Promise<string | null> {
     if (rowId === null) return null;
-    const row = listModelRows(this.userFile).rows.find(({ id }) => id === rowId);
+    const row = listModelRows(this.folders.userFile).rows.find(({ id }) => id === rowId);
     if (!row || modelProtocol(row) !== 'ollama') return null;
     return this.rowKey(row).catch(() => null);
   }

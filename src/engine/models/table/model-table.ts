@@ -1,5 +1,6 @@
 import {
   readSettingsFile,
+  settingsInForce,
   settingsUnreadableText,
   unreadable,
   writeSettingsRecord,
@@ -33,7 +34,7 @@ export function listModelRows(file: string): { rows: ModelRow[]; problems: strin
 
 function itemsOf(file: string, problems: string[]): unknown[] {
   try {
-    return readModelList(file).list;
+    return readModelList(file, settingsInForce(file) ?? {}).list;
   } catch (error) {
     const { message } = error as Error;
     problems.push(message.startsWith(unreadable) ? settingsUnreadableText(file) : message);
@@ -42,8 +43,10 @@ function itemsOf(file: string, problems: string[]): unknown[] {
 }
 
 /** The whole settings file, and a copy of its `models`. */
-export function readModelList(file: string): { all: PlainRecord; list: unknown[] } {
-  const all = readSettingsFile(file);
+export function readModelList(
+  file: string,
+  all = readSettingsFile(file),
+): { all: PlainRecord; list: unknown[] } {
   const list = all.models ?? [];
   if (!Array.isArray(list)) throw new Error('settings.json: "models" must be a list');
   return { all, list: [...list] };

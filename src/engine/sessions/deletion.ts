@@ -1,0 +1,72 @@
+import { messageOf } from '../../shared/errors.ts';
+import { isSessionId } from '../../shared/session-id.ts';
+import type { Sessions } from './sessions.ts';
+
+const runningText = '실행 중에는 세션을 지울 수 없습니다.';
+const usedElsewhereText = '다른 oru-windows가 쓰고 있는 세션은 지울 수 없습니다.';
+const tasksRunningText =
+  '이 세션의 백그라운드 작업이 아직 돌고 있어 지울 수 없습니다. 작업을 멈춘 뒤 지우세요.';
+
+export type DeletionDeps = {
+  /** A main run of any session is going. */
+  anyRunning: () => boolean;
+  /** A background task or a live subagent belongs to the session. */
+  hasTasks: (sessionId: string) => boolean;
+  trashSession: ((sessionId: string) => Promise<void>) | null;
+};
+
+/** Moves sessions to the recycle bin. */
+export class SessionDeletion {
+  private readonly sessions: Sessions;
+  private readonly going = new Set<string>();
+
+  constructor(sessions: Sessions) {
+    this.sessions = sessions;
+  }
+
+  isGoing(id: string): boolean {
+    return this.going.has(id);
+  }
+
+  async delete(id: string): Promise<void> {
+    const { sessions, going } = this;
+    const { locks, trashSession } = sessions.deps;
+    if (!isSessionId(id) || going.has(id)) return;
+    const refusal = this.refusal(id);
+    if (refusal) {
+      // Its folder may be gone, and its row with it.
+      sessions.sendList();
+      sessions.sendFailure(refusal);
+      return;
+    }
+    if (sessions.openIds.has(id)) sessions.close(id);
+    if (!locks.acquire(id)) {
+      sessions.sendList();
+      sessions.sendFailure(usedElsewhereText);
+      return;
+    }
+    // The mark first: once the lock is free, only it keeps the session from being opened again.
+    going.add(id);
+    locks.release(id);
+    let failure: string | null = null;
+    try {
+      await trashSession!(id);
+      sessions.forget(id);
+    } catch (error) {
+      failure = `세션을 지우지 못했습니다: ${messageOf(error)}`;
+    } finally {
+      going.delete(id);
+    }
+    sessions.sendList();
+    if (failure) sessions.sendFailure(failure);
+  }
+
+  private refusal(id: string): string | null {
+    const { shells, deps } = this.sessions;
+    if (deps.anyRunning() || shells.has(id) || this.sessions.inMemory(id)?.compacting) return runningText;
+    if (deps.locks.inUseElsewhere(id)) return usedElsewhereText;
+    if (deps.hasTasks(id)) return tasksRunningText;
+    if (!this.sessions.isStored(id)) return '세션을 지우지 못했습니다: 저장된 세션이 아닙니다';
+    return deps.trashSession ? null : '세션을 지우지 못했습니다: 휴지통을 쓸 수 없습니다';
+  }
+}

@@ -1,0 +1,59 @@
+import { breather } from '../../node/breather.ts';
+import { permissionModes } from '../../shared/messages/fields.ts';
+import type { CompactionPlan } from '../../shared/messages/run-events.ts';
+import type { SessionView } from '../../shared/messages/views.ts';
+import type { ModelInfo } from '../models/types.ts';
+import { type EngineSettings, pickModel } from '../settings/engine-settings.ts';
+import type { ToolDefinition } from '../tools/types.ts';
+import type { TranscriptRecord } from './records.ts';
+import type { SessionState } from './state.ts';
+import { toolSummary, ViewItems } from './view-items.ts';
+
+/** What a view tells besides the transcript. */
+export type ViewSources = {
+  settings: (folder: string | null) => { settings: EngineSettings; problems: string[] };
+  /** The tools of a folder, asked for their summaries of old calls. */
+  tools: (folder: string) => ToolDefinition[];
+  plan: (session: SessionState, settings: EngineSettings, model: ModelInfo | null) => CompactionPlan;
+  contextTokens: (session: SessionState, model: ModelInfo | null) => Promise<number>;
+};
+
+/** A session as the page draws it. In small steps: a long conversation must not hold up the answers of others. */
+export async function sessionView(
+  state: SessionState,
+  records: TranscriptRecord[],
+  sources: ViewSources,
+): Promise<SessionView> {
+  const { meta, total } = state;
+  const drawn = new ViewItems(summarizer(sources.tools(meta.cwd)), meta.cwd);
+  const breathe = breather();
+  for (const record of records) {
+    drawn.add(record);
+    await breathe();
+  }
+  const { settings } = sources.settings(meta.cwd);
+  return {
+    id: meta.id,
+    cwd: meta.cwd,
+    model: meta.model,
+    mode: permissionModes.includes(meta.permission_mode) ? meta.permission_mode : 'default',
+    items: drawn.items,
+    ...total,
+    contextTokens: await sources.contextTokens(state, null),
+    compact: sources.plan(state, settings, pickModel(settings, meta.model)),
+    yoloBlocked: settings.bypassDisabled,
+    persona: '',
+  };
+}
+
+/** Old calls are summed up by their tools, as far as these are still there. */
+function summarizer(tools: ToolDefinition[]): typeof toolSummary {
+  const byName = new Map(tools.map(tool => [tool.name, tool]));
+  return (name, input) => {
+    try {
+      return byName.get(name)?.summary(input) ?? toolSummary(name, input);
+    } catch {
+      return toolSummary(name, input);
+    }
+  };
+}

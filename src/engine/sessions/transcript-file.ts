@@ -1,0 +1,91 @@
+import {
+  closeSync,
+  createReadStream,
+  createWriteStream,
+  fstatSync,
+  ftruncateSync,
+  openSync,
+  readSync,
+  writeSync,
+} from 'node:fs';
+import { pipeline } from 'node:stream/promises';
+import { breather } from '../../node/breather.ts';
+import { isRecord } from '../../shared/checks.ts';
+import { parseLine } from './transcript-reader.ts';
+
+const lineFeed = 0x0a;
+const blanks = new Set([...' \t\r\n'].map(character => character.charCodeAt(0)));
+const tailWindow = 1_048_576;
+const sliceSize = 262_144;
+
+/** The lines of a file, each with its line feed; a torn last one has none. */
+export async function* linesIn(file: string, encoding: 'utf8' | 'latin1'): AsyncGenerator<string> {
+  const stream = createReadStream(file, { encoding, highWaterMark: sliceSize });
+  let rest = '';
+  for await (const chunk of stream as AsyncIterable<string>) {
+    const lines = chunk.split('\n');
+    lines[0] = rest + lines[0];
+    rest = lines.pop()!;
+    for (const line of lines) yield `${line}\n`;
+  }
+  yield rest;
+}
+
+/** Copies a transcript without the records that give the session its dispatch name. */
+export async function copyWithoutNames(from: string, to: string): Promise<void> {
+  async function* kept() {
+    const breathe = breather();
+    // One character for each byte: so every line stays as it was, also one torn within a character.
+    for await (const line of linesIn(from, 'latin1')) {
+      if (!line.includes('"dispatch_name"') || !isDispatchNameLine(line)) yield line;
+      await breathe();
+    }
+  }
+  await pipeline(
+    kept(),
+    createWriteStream(to, { flags: 'wx', encoding: 'latin1', highWaterMark: sliceSize }),
+  );
+}
+
+function isDispatchNameLine(line: string): boolean {
+  const value = parseLine(line);
+  return isRecord(value) && value.type === 'dispatch_name';
+}
+
+/**
+ * Makes a transcript fit to be written on. A crash can leave a last line that is half written or damaged: readers
+ * pass over it, but behind it nothing could be read any more, so it is cut. Gives the size that stays.
+ */
+export function mendEnd(file: string): number {
+  const handle = openSync(file, 'r+');
+  try {
+    const { size } = fstatSync(handle);
+    const { start, line, isEnded } = lastLine(handle, size);
+    if (parseLine(line) === undefined) {
+      ftruncateSync(handle, start);
+      return start;
+    }
+    return isEnded ? size : size + writeSync(handle, '\n', size);
+  } finally {
+    closeSync(handle);
+  }
+}
+
+/** The last line that is not blank, looked for in an ever longer piece of the file's end. */
+function lastLine(handle: number, size: number): { start: number; line: string; isEnded: boolean } {
+  for (let length = tailWindow; ; length *= 4) {
+    const from = Math.max(0, size - length);
+    const tail = readBytes(handle, from, size - from);
+    let end = tail.length;
+    while (end > 0 && blanks.has(tail[end - 1]!)) end -= 1;
+    const before = tail.subarray(0, end).lastIndexOf(lineFeed);
+    if (before < 0 && from > 0) continue;
+    const line = tail.toString('utf8', before + 1, end);
+    return { start: from + before + 1, line, isEnded: tail.includes(lineFeed, end) };
+  }
+}
+
+function readBytes(handle: number, position: number, length: number): Buffer {
+  const bytes = Buffer.alloc(length);
+  return bytes.subarray(0, readSync(handle, bytes, 0, length, position));
+}

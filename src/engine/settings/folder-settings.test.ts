@@ -1,0 +1,61 @@
+import { existsSync, mkdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, expect, test } from 'vitest';
+import { TestEngine } from '../../../tests/test-engine.ts';
+import type { PageRequest } from '../../shared/messages/page-requests.ts';
+
+let engine: TestEngine;
+afterEach(() => engine.close());
+
+async function notices(sessionId: string): Promise<string[]> {
+  const run = engine.run(sessionId, 'go');
+  await run.done();
+  return run.all('notice').map(({ text }) => text);
+}
+
+test.each([
+  ['half written', '{"permissions": {"de'],
+  ['emptied', ''],
+])('what a settings file forbids stays forbidden while the file is %s', async (_, torn) => {
+  engine = await TestEngine.start({}, { permissions: { deny: ['Read(secret.txt)'] } });
+  const file = join(engine.dataDir, 'settings.json');
+  writeFileSync(join(engine.folder, 'secret.txt'), 'the secret');
+  const id = await engine.newSession();
+  expect(await notices(id)).toEqual([]);
+
+  const whole = readFileSync(file);
+  writeFileSync(file, torn);
+  engine.models.script([{ tool: 'Read', input: { file_path: 'secret.txt' } }, { text: 'no' }]);
+  const run = engine.run(id, 'read it');
+  expect(await run.done()).toMatchObject({ reason: 'success' });
+  expect(run.all('tool_end')[0]).toMatchObject({ isError: true });
+  const said = `설정 파일을 읽을 수 없어 마지막으로 읽은 설정을 계속 씁니다. 파일 위치: ${file}`;
+  expect(run.all('notice')).toEqual([{ kind: 'notice', text: said }]);
+  expect(await notices(id)).toEqual([]);
+
+  // Nor does an edit write over what another program has begun.
+  const edit: PageRequest = { type: 'settings.set', cwd: null, key: ['model'], value: 'x' };
+  expect((await engine.ask(edit, 'settings.view')).error).toContain('could not be read');
+  expect(readFileSync(file, 'utf8')).toBe(torn);
+  writeFileSync(file, whole);
+  expect((await engine.ask(edit, 'settings.view')).error).toBe(null);
+});
+
+test("a folder's file that is refused is told at the first run there", async () => {
+  engine = await TestEngine.start();
+  mkdirSync(join(engine.folder, '.oru'));
+  writeFileSync(join(engine.folder, '.oru', 'config.json'), '{"permissions":{"deny":["Read"]}}');
+  const id = await engine.newSession();
+  expect(await notices(id)).toEqual([expect.stringContaining('.oru\\config.json은 쓰지 않았습니다')]);
+  expect(await notices(id)).toEqual([]);
+});
+
+test('a start removes the settings that a killed writer left, but none that is being written', async () => {
+  engine = await TestEngine.start();
+  const [old, young] = ['old', 'young'].map(name => join(engine.dataDir, `.settings-${name}.json`));
+  for (const file of [old!, young!]) writeFileSync(file, '{"key":"secret"}');
+  const before = Date.now() / 1_000 - 61;
+  utimesSync(old!, before, before);
+  engine.restart();
+  expect([existsSync(old!), existsSync(young!)]).toEqual([false, true]);
+});

@@ -1,0 +1,63 @@
+import { removeLeftSettings } from '../../node/settings/files.ts';
+import { loadLayeredConfig } from '../../node/settings/layers.ts';
+import { managedSettingsPath, settingsFile } from '../../node/settings/paths.ts';
+import { platformKind } from '../../shared/paths.ts';
+import type { EngineDeps } from '../deps.ts';
+import type { ModelInfo } from '../models/types.ts';
+import type { EngineSettings } from './engine-settings.ts';
+import { parseEngineSettings } from './parse-settings.ts';
+
+export type FolderSettingsDeps = Pick<EngineDeps, 'dataDir' | 'platform' | 'env' | 'managedFile'> & {
+  /** The models that may be called from a folder, the one to begin with, and what is wrong with the others. */
+  models: (folder: string | null) => {
+    models: ModelInfo[];
+    defaultModel: string | null;
+    problems: string[];
+  };
+  /** Someone at a paired device has a hand in this engine. */
+  remoteGuard?: () => boolean;
+};
+
+/** Which settings hold for a folder. They are read anew for every question. */
+export class FolderSettings {
+  readonly userFile: string;
+  /** The administrator's settings; null when there is no such layer. */
+  readonly managedFile: string | null;
+  private readonly deps: FolderSettingsDeps;
+  /** As the last reading found them, by folder. */
+  private readonly problems = new Map<string | null, string[]>();
+  private readonly told = new Map<string, string[]>();
+
+  constructor(deps: FolderSettingsDeps) {
+    this.deps = deps;
+    this.userFile = settingsFile(deps.dataDir);
+    const { platform = platformKind(), env = process.env } = deps;
+    this.managedFile = deps.managedFile === undefined ? managedSettingsPath(platform, env) : deps.managedFile;
+    removeLeftSettings(deps.dataDir);
+  }
+
+  /** The settings with the models that may be called; `problems` tells what was left out. */
+  of(folder: string | null): { settings: EngineSettings; problems: string[] } {
+    const { merged, problems } = loadLayeredConfig(this.userFile, folder, this.managedFile);
+    this.problems.set(folder, problems);
+    const { model: wanted, ...parsed } = parseEngineSettings(merged);
+    const { models, defaultModel, problems: modelProblems } = this.deps.models(folder);
+    const model = [wanted, defaultModel].find(id => models.some(offered => offered.id === id));
+    const settings: EngineSettings = {
+      ...parsed,
+      models,
+      modelErrors: modelProblems.map(problem => `모델 표: ${problem}`),
+      ...(model ? { model } : {}),
+      autoMemory: parsed.autoMemory && !this.deps.remoteGuard?.(),
+    };
+    return { settings, problems };
+  }
+
+  /** What the last reading found wrong, for whoever works in the folder. Each is given once while it lasts. */
+  news(folder: string): string[] {
+    const found = this.problems.get(folder) ?? [];
+    const known = this.told.get(folder) ?? [];
+    this.told.set(folder, found);
+    return found.filter(problem => !known.includes(problem));
+  }
+}

@@ -82,6 +82,8 @@ export async function transcriptWindow(records: Records, budget: number): Promis
   const taken: { text: string; bytes: number }[] = [];
   let total = 0;
   for await (const record of records) {
+    // Its result stands in the message with all results of the answer, too.
+    if (record.type === 'call_ended') continue;
     const text = renderGoalRecord(record);
     const bytes = Buffer.byteLength(text);
     taken.push({ text, bytes });

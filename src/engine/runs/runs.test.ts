@@ -3,6 +3,8 @@ import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, expect, test } from 'vitest';
 import { TestEngine } from '../../../tests/test-engine.ts';
+import { SessionStore } from '../sessions/store.ts';
+import { rebuildMessages } from '../sessions/transcript.ts';
 
 let engine: TestEngine;
 afterEach(() => engine.close());
@@ -89,6 +91,23 @@ test('a stop ends the card, the call and the run, and the conversation can go on
   expect(run.all('approval_closed')).toHaveLength(1);
   const next = engine.run(id, 'go on');
   expect(await next.done()).toMatchObject({ reason: 'success' });
+});
+
+test('what has ended when the engine dies is no interrupted call', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession('bypassPermissions');
+  const hang = { tool: 'PowerShell', input: { command: 'tail -f /dev/null', description: 'x' } };
+  engine.models.script([[{ tool: 'Write', input: { file_path: 'a.txt', content: 'a' } }, hang]]);
+  const run = engine.run(id, 'go');
+  await run.until('tool_running', 2);
+  // What the next start would find now.
+  const [, , results] = rebuildMessages(new SessionStore(engine.dataDir).read(id));
+  expect(results!.content).toMatchObject([
+    { content: expect.stringContaining('a.txt') },
+    { content: 'interrupted before completion', is_error: true },
+  ]);
+  const { view } = await engine.ask({ type: 'session.open', sessionId: id }, 'session.view');
+  expect(view!.items).toContainEqual(expect.objectContaining({ name: 'Write', isError: false, lines: 1 }));
 });
 
 test('a path that becomes a link while the user thinks is not written', async () => {

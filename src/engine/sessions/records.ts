@@ -1,6 +1,6 @@
 import type { PermissionMode } from '../../shared/messages/fields.ts';
 import type { TaskRecord } from '../../shared/messages/views.ts';
-import type { ContentBlock } from '../models/types.ts';
+import type { ContentBlock, ToolResultBlock } from '../models/types.ts';
 
 /** meta.json of a session. Keys this version does not know stay in the file. */
 export type SessionMeta = {
@@ -45,6 +45,8 @@ export type TranscriptEntry =
   | { type: 'user'; blocks: ContentBlock[] }
   | { type: 'assistant'; blocks: ContentBlock[] }
   | { type: 'result'; result: RunResultRecord }
+  /** A call that has ended while others of its answer go on: only a crash makes it worth reading. */
+  | { type: 'call_ended'; result: ToolResultBlock }
   | { type: 'compact'; compact_messages: StoredMessage[]; payload: { trigger: 'auto' | 'overflow' } }
   | { type: 'task_started'; task: TaskRecord }
   | { type: 'task_updated'; task: TaskRecord }

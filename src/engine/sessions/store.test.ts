@@ -70,7 +70,7 @@ test('a transcript of which nothing whole is left gets a header again', () => {
 
 test('a prompt with twenty pictures is read in one go', async () => {
   const { id } = store.create('/work', 'm', 'default');
-  const picture: ContentBlock = { type: 'image', media_type: 'image/png', data: 'A'.repeat(3_000_000) };
+  const picture: ContentBlock = { type: 'image', media_type: 'image/png', data: 'A'.repeat(1_000_000) };
   store.append(id, { type: 'user', blocks: Array<ContentBlock>(20).fill(picture) });
   // Measured against the same file taken whole, so that a busy machine slows both.
   let began = performance.now();

@@ -7,6 +7,7 @@ const recordTypes = new Set([
   'user',
   'assistant',
   'result',
+  'call_ended',
   'compact',
   'task_started',
   'task_updated',

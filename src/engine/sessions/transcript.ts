@@ -7,15 +7,16 @@ export const interruptedText = 'interrupted before completion';
 /** The model conversation that a transcript holds, ready to be continued. */
 export function rebuildMessages(records: TranscriptRecord[]): ModelMessage[] {
   let messages: ModelMessage[] = [];
+  const ended = new Map<string, ToolResultBlock>();
   for (const record of records) {
     if (record.type === 'user' || record.type === 'assistant') {
       addMessage(messages, { role: record.type, blocks: record.blocks });
     } else if (record.type === 'compact') {
       messages = [];
       for (const message of record.compact_messages) addMessage(messages, message);
-    }
+    } else if (record.type === 'call_ended') ended.set(record.result.tool_use_id, record.result);
   }
-  return closeDanglingToolCalls(messages);
+  return closeDanglingToolCalls(messages, ended);
 }
 
 function addMessage(messages: ModelMessage[], { role, blocks }: StoredMessage) {
@@ -29,13 +30,16 @@ function dropUnsignedThinking(blocks: ContentBlock[]): ContentBlock[] {
 
 /**
  * Answers every tool call that the message after it leaves open, wherever it stands: no service takes
- * a call without its result in the very next message.
+ * a call without its result in the very next message. `ended` are results of calls that did come to their end.
  */
-export function closeDanglingToolCalls(messages: ModelMessage[]): ModelMessage[] {
+export function closeDanglingToolCalls(
+  messages: ModelMessage[],
+  ended: ReadonlyMap<string, ToolResultBlock> = new Map(),
+): ModelMessage[] {
   const closed: ModelMessage[] = [];
   for (const [index, message] of messages.entries()) {
     const before = messages[index - 1];
-    const open = before ? openCalls(before, message) : [];
+    const open = before ? openCalls(before, message, ended) : [];
     if (open.length === 0) closed.push(message);
     else if (message.role === 'user' && message.content.some(block => block.type === 'tool_result')) {
       closed.push({ role: 'user', content: [...open, ...message.content] });
@@ -44,12 +48,16 @@ export function closeDanglingToolCalls(messages: ModelMessage[]): ModelMessage[]
     }
   }
   const last = messages.at(-1);
-  const open = last ? openCalls(last, null) : [];
+  const open = last ? openCalls(last, null, ended) : [];
   if (open.length > 0) closed.push({ role: 'user', content: open });
   return closed;
 }
 
-function openCalls(message: ModelMessage, next: ModelMessage | null): ToolResultBlock[] {
+function openCalls(
+  message: ModelMessage,
+  next: ModelMessage | null,
+  ended: ReadonlyMap<string, ToolResultBlock>,
+): ToolResultBlock[] {
   if (message.role !== 'assistant') return [];
   const answered = new Set(
     next?.role === 'user'
@@ -59,12 +67,15 @@ function openCalls(message: ModelMessage, next: ModelMessage | null): ToolResult
   return message.content
     .filter(block => block.type === 'tool_use')
     .filter(call => !answered.has(call.id))
-    .map(call => ({
-      type: 'tool_result',
-      tool_use_id: call.id,
-      content: interruptedText,
-      is_error: true,
-    }));
+    .map(
+      call =>
+        ended.get(call.id) ?? {
+          type: 'tool_result',
+          tool_use_id: call.id,
+          content: interruptedText,
+          is_error: true,
+        },
+    );
 }
 
 export function messageRecord(message: ModelMessage): StoredMessage {

@@ -41,6 +41,10 @@ export class ViewItems {
       this.items.push(...messageItems(record.type, record.blocks, this.context));
       return;
     }
+    if (record.type === 'call_ended') {
+      completeTool(this.context.tools.get(record.result.tool_use_id), record.result);
+      return;
+    }
     const item = recordItem(record);
     if (item) this.items.push(item);
   }

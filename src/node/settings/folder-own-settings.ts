@@ -2,10 +2,10 @@ import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { isRecord, type PlainRecord } from '../../shared/checks.ts';
 import { readSettingsFile } from './files.ts';
+import { credentialKeyNames } from './refusals.ts';
 
 const permissionKeys = ['permissions', 'permissionMode', 'bypassPermissionsAccepted'];
 const serviceKeys = ['model', 'models', 'providers', 'auth', 'telemetry', 'wrappers'];
-const secretKeys = new Set(['base_url', 'env_key', 'api_key', 'key', 'token']);
 const deepest = 12;
 
 /** What a folder's own settings would bring in with the user's rights, for the question whether to trust it. */
@@ -47,7 +47,7 @@ function serverNames(servers: unknown[]): string {
 
 function holdsSecretKey(value: unknown, depth: number): boolean {
   if (typeof value !== 'object' || value === null || depth > deepest) return false;
-  if (!Array.isArray(value) && Object.keys(value).some(key => secretKeys.has(key))) return true;
+  if (!Array.isArray(value) && Object.keys(value).some(key => credentialKeyNames.has(key))) return true;
   return Object.values(value).some(inner => holdsSecretKey(inner, depth + 1));
 }
 

@@ -13,7 +13,8 @@ const unshareableSections = new Set([
   'wrappers',
   'telemetry',
 ]);
-const credentialKeyNames = new Set(['base_url', 'env_key', 'api_key', 'apikey', 'token', 'key']);
+/** Names under which keys, or the address that a key is sent to, stand in a settings file. */
+export const credentialKeyNames = new Set(['base_url', 'env_key', 'api_key', 'apikey', 'token', 'key']);
 
 /** Dotted paths of everything in a shared project file that must not be there. Lists are not searched. */
 export function unshareableKeys(settings: PlainRecord): string[] {

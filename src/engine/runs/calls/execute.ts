@@ -38,6 +38,13 @@ export async function executeCalls(
 ): Promise<CallResults> {
   const checker = run.checker!;
   const finished: Promise<Finished>[] = [];
+  let open = calls.length;
+  /** The message with all results is written when the last one is there, which may be long after the first. */
+  const ended = (end: Finished): Finished => {
+    open -= 1;
+    if (open > 0) keepResult(run, end);
+    return end;
+  };
   const context = toolContext(deps, run, checker);
   // Each call that runs waits for a stop, and a dozen of them are no leak that Node has to warn of.
   setMaxListeners(0, run.abort.signal);
@@ -52,7 +59,7 @@ export async function executeCalls(
     const [first] = gated;
     if (first && 'call' in first && first.tool.goesOn) {
       const later = execTool(deps, run, first, context).then(executed =>
-        finishTool(deps, run, first, executed, context),
+        finishTool(deps, run, first, executed, context).then(ended),
       );
       // Whoever waits for it below hears of a failure.
       later.catch(() => {});
@@ -63,7 +70,7 @@ export async function executeCalls(
       );
       for (const [index, entry] of gated.entries()) {
         const end = 'call' in entry ? await finishTool(deps, run, entry, executed[index]!, context) : entry;
-        finished.push(Promise.resolve(end));
+        finished.push(Promise.resolve(ended(end)));
       }
     }
     for (const { name, input } of batch) run.session.auto.noteCall(name, input);
@@ -75,6 +82,14 @@ export async function executeCalls(
   }
   const ends = await Promise.all(finished);
   return { results: ends.map(({ result }) => result), images: ends.flatMap(({ images }) => images) };
+}
+
+function keepResult({ session }: RunState, { result }: Finished): void {
+  try {
+    session.store.append(session.meta.id, { type: 'call_ended', result });
+  } catch {
+    // The message with all results will tell.
+  }
 }
 
 /** Runs of calls whose tools may work side by side; every other call stands alone. */

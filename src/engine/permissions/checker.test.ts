@@ -86,14 +86,14 @@ test.each<[Setup, Call, string]>([
   [{ deny: ['Read(secret/**)'] }, shell('echo hi'), 'allow mode'],
   [{ deny: ['Read(secret/**)'] }, shell('type a.txt'), 'ask rule'],
   [{}, shell('npm run build', '..\\other'), 'ask outside-cwd'],
-  [{}, shell('git diff --output=x'), 'ask default PowerShell(git diff:*)'],
+  [{}, shell('git diff --output=x'), 'ask default PowerShell(git diff --output=x)'],
   [{ grants: ['PowerShell(npm run:*)'] }, shell('npm run build'), 'allow grant'],
   [{ grants: ['PowerShell(npm run:*)'] }, shell('npm run build', 'sub'), 'ask default'],
   [{}, shell('cd C:\\proj; npm test | select -Last 9'), 'ask default PowerShell(npm test:*)'],
   [{ grants: ['PowerShell(npm test:*)'] }, shell('cd C:\\proj; npm test | select -Last 9'), 'allow grant'],
-  [{ grants: ['PowerShell(npm test:*)'] }, shell('cd sub; npm test'), 'ask default PowerShell(cd sub:*)'],
-  [{ grants: ['PowerShell(npm test:*)'] }, shell('echo y | npm test'), 'ask default PowerShell(echo y:*)'],
-  [{ grants: ['PowerShell(npm test:*)'] }, shell('npm test; type x'), 'ask default PowerShell(npm test:*)'],
+  [{ grants: ['PowerShell(npm test:*)'] }, shell('cd sub; npm test'), 'ask default'],
+  [{ grants: ['PowerShell(npm test:*)'] }, shell('echo y | npm test'), 'ask default'],
+  [{ grants: ['PowerShell(npm test:*)'] }, shell('npm test; type x'), 'allow grant'],
   [{ allow: ['PowerShell(npm run:*)'] }, shell('npm run build', 'sub'), 'allow rule'],
 
   [{}, fetchOf('http://build/'), 'ask private'],
@@ -129,7 +129,7 @@ test('Refusals and questions say what the source does not', () => {
 
 test.each<[Call, string | null, string | null]>([
   [shell('git commit -m x'), 'PowerShell(git commit:*)', 'PowerShell(git commit -m x)'],
-  [shell('npm run build && npm test'), 'PowerShell(npm run:*)', null],
+  [shell('npm run build && npm test'), 'PowerShell(npm run:*), PowerShell(npm test:*)', null],
   [shell('npm  run "a*"'), 'PowerShell(npm run:*)', null],
   [shell('npm test', 'sub'), null, null],
   [shell('powershell -c x'), null, null],
@@ -142,8 +142,9 @@ test.each<[Call, string | null, string | null]>([
   const grants: string[] = [];
   const permissions = checker({ grants });
   expect(permissions.persistRule(tool, input)).toBe(saved);
-  expect([permissions.grant(tool, input), permissions.grant(tool, input)]).toEqual([granted, granted]);
-  expect(grants).toEqual(granted === null ? [] : [granted]);
+  const decision = permissions.check(tool, input);
+  for (const _ of [1, 2]) permissions.grant(decision);
+  expect(grants.join(', ')).toBe(granted ?? '');
 });
 
 test('Deny rules hide tools and close paths', () => {
@@ -200,12 +201,20 @@ test.each([
   ['[remote "a"]\n promisor = true\n url = https://a.example/x', 'allow'],
   ['[remote "a"]\n promisor = true\n url = ext::sh -c x', 'ask'],
   ['[core] excludesFile = /\\\n""/host/share/x', 'ask'],
-  ['\ufeff[include]\n path = ../.gitconfig', 'ask'],
+  ['\ufeff[include]\n path = ../included', 'ask'],
   ['[diff] external = x', 'ask'],
   ['[diff "a"]\n  TextConv=x', 'ask'],
-  ['[include]\n path = ../.gitconfig', 'ask'],
+  ['[includeIf "gitdir:x"] path = "../inclu\\\nded"', 'ask'],
+  // The folder above "out" is the one above its target.
+  ['[include]\n path = ../out/../above', 'ask'],
+  ['[include]\n path = ../.gitconfig', 'allow'],
+  ['[diff] external', 'ask'],
+  ['[diff] external = "x', 'ask'],
+  ['[core] sshCommand = x\n[gpg] program = x', 'allow'],
+  ['[remote "a"]\n promisor = true\n url = https://a.example/x\n[core] sshCommand = x', 'ask'],
 ])('git is asked about when a repository brings programs: %j', (config, expected) => {
   writeFileSync(join(cwd, '.git', 'config'), config);
+  for (const file of [join(cwd, 'included'), join(root, 'above')]) writeFileSync(file, '[diff] external = x');
   const check = (hooksPath: string | null) =>
     checker({ ...here, mode: 'plan', hooksPath: () => hooksPath }).check(...shell('git diff')).decision;
   expect(check(null)).toBe(expected);
@@ -238,14 +247,19 @@ test('git is asked about when a repository inside brings programs', () => {
   for (const folder of [outer, inner]) git(folder, 'init', '-q');
   git(inner, 'commit', '-q', '--allow-empty', '-m', 'a');
   git(outer, '-c', 'advice.addEmbeddedRepo=false', 'add', '.');
-  const status = () => checker({ ...here, cwd: outer, mode: 'plan' }).check(...shell('git status')).decision;
+  const status = (folder = outer) =>
+    checker({ ...here, cwd: folder, mode: 'plan' }).check(...shell('git status')).decision;
   expect(status()).toBe('allow');
   git(inner, 'config', 'filter.x.clean', 'x');
   expect(status()).toBe('ask');
-  git(inner, 'config', '--unset', 'filter.x.clean');
-  expect(status()).toBe('allow');
   git(outer, 'update-index', '--index-version', '4');
   expect(status()).toBe('ask');
+  git(inner, 'config', '--unset', 'filter.x.clean');
+  expect(status()).toBe('allow');
+  // To git an empty one is none, and it looks above.
+  git(outer, 'config', 'filter.x.clean', 'x');
+  mkdirSync(join(outer, 'src', '.git'), { recursive: true });
+  expect(status(join(outer, 'src'))).toBe('ask');
 });
 
 test('A link to another machine is not followed to find that out', () => {

@@ -3,7 +3,9 @@ import { everyPath, isClosedPath } from '../places/path-rules.ts';
 import { hostClass, urlHostName } from '../places/private-addresses.ts';
 import type { PermissionRules } from '../settings/engine-settings.ts';
 import type { ToolInput } from '../tools/types.ts';
-import { closedSpellings, isDevicePath } from './protected-names.ts';
+import { decideCommand } from './command-decision.ts';
+import { ask, askOnce, type PermissionDecision } from './decision.ts';
+import { closedSpellings, isDevicePath, isSettingsPath } from './protected-names.ts';
 import {
   calledPath,
   mcpRuleMatches,
@@ -15,27 +17,11 @@ import {
   rulePatterns,
 } from './rules.ts';
 import { type PermissionContext, SessionFolder } from './session-folder.ts';
-import { readingSteps } from './shell/read-only.ts';
-import { readingAsks } from './shell/reading-asks.ts';
-import { hasOwnDirectory, savedRule, suggestedSessionRule } from './suggested-rules.ts';
+import type { Touch } from './shell/acting-commands.ts';
+import { type CommandPart, commandParts } from './shell/read-only.ts';
+import { savedRule, suggestedSessionRule } from './suggested-rules.ts';
 
-export type DecisionSource =
-  'rule' | 'protected' | 'private' | 'plant' | 'mode' | 'outside-cwd' | 'grant' | 'default';
-
-export type PermissionDecision = {
-  decision: 'allow' | 'ask' | 'deny';
-  /** The step that decided. */
-  source: DecisionSource;
-  /** The deciding rule or grant. */
-  rule?: string;
-  guarded?: 'settings' | 'git';
-  /** The reason in words, where the source does not say it all. */
-  why?: string;
-  /** The answer may hold for the session. */
-  grantable: boolean;
-  /** The rule such an answer grants. */
-  grantLabel?: string;
-};
+export type { PermissionDecision };
 
 /** They change nothing but the agent's own notes. A goal that nobody watches would wait for ever at their cards. */
 const bookkeeping = new Set(['get_goal', 'propose_goal', 'update_goal', 'TaskControl']);
@@ -81,10 +67,11 @@ export class PermissionChecker {
       (guarded ? this.#byWrittenPath(tool, input) : null) ??
       (tool === 'PowerShell' && this.mode !== 'bypassPermissions' ? this.readOnlyAsks(input) : null) ??
       this.#byMode(tool, input) ??
-      this.#byDirectory(tool, input) ??
-      this.#byGrant(tool, input) ??
-      this.#byRule('allow', tool, input) ??
-      this.#openQuestion(tool, input)
+      (tool === 'PowerShell'
+        ? this.#byParts(input)
+        : (this.#byGrant(tool, input) ??
+          this.#byRule('allow', tool, input) ??
+          this.#openQuestion(tool, input)))
     );
   }
 
@@ -124,18 +111,57 @@ export class PermissionChecker {
 
   /** Asks for a command that only reads, but reads what it should not without a question. */
   readOnlyAsks(input: ToolInput): PermissionDecision | null {
-    const steps = this.#readingSteps(input);
-    if (!steps) return null;
-    const readRules = [...this.rules.deny, ...this.rules.ask].some(rule => rule.tool === 'Read');
-    const hooks = (folder: string) => this.ctx.hooksPath?.(folder) ?? null;
-    const reason = readingAsks(steps, input, this.#folder, { readRules, hooks });
-    return reason && { ...ask(reason.source), ...reason };
+    const parts = this.#partsOf(input);
+    return parts && onlyReads(parts) ? this.#decideParts(parts, input) : null;
   }
 
-  #readingSteps({ command, directory }: ToolInput) {
+  #byParts(input: ToolInput): PermissionDecision {
+    if (this.outsideDir(input)) return ask('outside-cwd');
+    const whole = this.rules.allow.find(({ tool, spec }) => tool === 'PowerShell' && spec === undefined);
+    if (whole) return { decision: 'allow', source: 'rule', rule: whole.raw, grantable: false };
+    const parts = this.#partsOf(input);
+    return (parts && this.#decideParts(parts, input)) ?? ask('default');
+  }
+
+  #partsOf({ command, directory }: ToolInput): CommandPart[] | null {
     if (typeof command !== 'string') return null;
     if (typeof directory === 'string' && this.#folder.otherMachine(directory)) return null;
-    return readingSteps(command, this.#folder.platform);
+    return commandParts(command, this.#folder.platform);
+  }
+
+  #decideParts(parts: CommandPart[], input: ToolInput): PermissionDecision | null {
+    const { trustedAllow = [] } = this.ctx;
+    return decideCommand(parts, input, this.#folder, {
+      grants: this.session,
+      allowRule: (command, trusted) => {
+        const rules = this.rules.allow.filter(({ raw }) => !trusted || trustedAllow.includes(raw));
+        const matches = (rule: PermissionRule) =>
+          ruleMatches(rule, 'PowerShell', { command }, 'allow', this.#place);
+        return rules.find(matches)?.raw ?? null;
+      },
+      stays: (path, touch) => this.#stays(path, touch),
+      readRules: [...this.rules.deny, ...this.rules.ask].some(rule => rule.tool === 'Read'),
+      hooks: folder => this.ctx.hooksPath?.(folder) ?? null,
+    });
+  }
+
+  #stays(path: string, touch: Touch): boolean {
+    const places = this.#folder.placesOf(path, this.#folder.path, touch === 'names');
+    return places?.every(place => this.#folder.holds(place) && !this.#isGuarded(place, touch)) ?? false;
+  }
+
+  /** A command gets no further than the tool that writes files. */
+  #isGuarded(place: string, touch: Touch): boolean {
+    const folder = this.#folder;
+    if (touch === 'names') {
+      // "HEAD~1" is no short name.
+      return folder.holdsGitInternals(place) || isSettingsPath(folder.realPath(place) ?? place, 'posix');
+    }
+    const call = ['Write', { file_path: place }] as const;
+    const against =
+      this.#byRule('deny', ...call) ?? this.#byRule('ask', ...call) ?? this.#byWrittenPath(...call);
+    const isHarmless = touch === 'deletes' && against?.source === 'plant' && !folder.same(place, folder.path);
+    return against !== null && !isHarmless;
   }
 
   #byMode(tool: string, input: ToolInput): PermissionDecision | null {
@@ -160,7 +186,7 @@ export class PermissionChecker {
     const { mode, action } = input;
     if (isRead(tool)) return this.#readsElsewhere(tool, input) === null;
     if (bookkeeping.has(tool)) return true;
-    if (tool === 'PowerShell') return this.#readingSteps(input) !== null;
+    if (tool === 'PowerShell') return onlyReads(this.#partsOf(input) ?? [null]);
     if (tool === 'WorkflowShow' || tool === 'WorkflowPipeline') return true;
     if (tool === 'WorkflowIssue') return mode === 'plan' || mode === 'read' || mode === 'close_plan';
     if (tool === 'WorkflowMR') return mode === 'status' || mode === 'plan';
@@ -174,12 +200,7 @@ export class PermissionChecker {
     return path === null ? null : this.#folder.otherMachine(path);
   }
 
-  #byDirectory(tool: string, input: ToolInput): PermissionDecision | null {
-    return tool === 'PowerShell' && this.outsideDir(input) ? ask('outside-cwd') : null;
-  }
-
   #byGrant(tool: string, input: ToolInput): PermissionDecision | null {
-    if (tool === 'PowerShell' && hasOwnDirectory(input)) return null;
     const path = isWrite(tool) ? calledPath(tool, input) : null;
     const outside = path !== null && !this.#folder.holds(path);
     // A yes to writing here says nothing about the rest of the disk, where programs look for what to start.
@@ -193,12 +214,11 @@ export class PermissionChecker {
   }
 
   #openQuestion(tool: string, input: ToolInput): PermissionDecision {
-    const label = this.suggestedSessionRule(tool, input);
-    const grant = label === null ? { grantable: false } : { grantable: true, grantLabel: label };
-    const why = this.#hiddenTarget(tool, input);
+    const rule = suggestedSessionRule(tool, input, this.#folder);
+    const why = this.#hiddenTarget(tool, input) ?? undefined;
     // The auto-mode classifier sees the path as written and would judge another place than the one it leads to.
     const source = why && this.mode === 'auto' ? 'protected' : 'default';
-    return { decision: 'ask', source, ...(why && { why }), ...grant };
+    return rule === null ? ask(source, why) : askOnce(source, [rule], why);
   }
 
   /** Where a call leads that seems to stay in the folder. */
@@ -264,26 +284,21 @@ export class PermissionChecker {
     return this.#readDenyRules;
   }
 
-  /** The rule that an answer for the session grants. */
-  suggestedSessionRule(tool: string, input: ToolInput): string | null {
-    return suggestedSessionRule(tool, input, this.#folder);
-  }
-
   /** The rule that an "always" answer saves; it covers the call it was answered for. */
   persistRule(tool: string, input: ToolInput): string | null {
-    const rule = savedRule(tool, input, this.#folder);
+    const { grantable, source } = this.check(tool, input);
+    // Nor does a rule answer for the programs of a repository when its own folder may have brought it.
+    const rule = grantable && source === 'default' ? savedRule(tool, input, this.#folder) : null;
     return rule !== null && this.#allows(rule, tool, input) ? rule : null;
   }
 
-  /** Adds the suggested rule to the session's grants. */
-  grant(tool: string, input: ToolInput): string | null {
-    const rule = this.suggestedSessionRule(tool, input);
-    if (rule !== null && !this.session.includes(rule)) this.session.push(rule);
-    return rule;
+  /** Adds the rules that the user was shown to the session's grants. */
+  grant({ grants = [] }: PermissionDecision): void {
+    this.session.push(...grants.filter(rule => !this.session.includes(rule)));
   }
 }
 
+const onlyReads = (parts: (CommandPart | null)[]) => parts.every(part => part?.reading);
 const parsed = (texts: string[]) => texts.map(parsePermissionRule).filter(rule => rule !== null);
 const isWrite = (tool: string) => tool === 'Write' || tool === 'Edit';
 const isRead = (tool: string) => tool === 'Read' || tool === 'Glob' || tool === 'Grep';
-const ask = (source: DecisionSource): PermissionDecision => ({ decision: 'ask', source, grantable: false });

@@ -94,3 +94,21 @@ test('an "always" answer stays in the folder, and its grant can be taken back af
   expect(after).toMatchObject({ view: { grants: [takeBack.rule] } });
   expect(await edit(takeBack)).toMatchObject({ error: null, view: { grants: [] } });
 });
+
+test('a rule in the folder does not answer for the programs that its repository names', async () => {
+  mkdirSync(join(engine.folder, '.git'));
+  writeFileSync(join(engine.folder, '.git', 'config'), '[diff] external = x');
+  const rule = { op: 'add', list: 'allow', rule: 'PowerShell(git diff:*)' } as const;
+  const asked = async (scope: 'project' | 'user') => {
+    await edit({ ...rule, scope });
+    engine.models.script([{ tool: 'PowerShell', input: { command: 'git diff' } }, { text: 'done' }]);
+    const run = engine.run(sessionId, 'show it');
+    if (scope === 'project') {
+      const { requestId } = await run.until('approval');
+      engine.controller.handle({ type: 'approval.answer', requestId, answer: 'once' });
+    }
+    await run.done();
+    return run.all('approval').length;
+  };
+  expect([await asked('project'), await asked('user')]).toEqual([1, 0]);
+});

@@ -36,6 +36,19 @@ export class PermissionEdits {
     return this.sessionRules.get(sessionId) ?? noRules();
   }
 
+  /** Allow rules that no file of the session's folder can have brought along. */
+  trustedAllow(sessionId: string): string[] {
+    const { user = null, managed = null } = loadLayeredConfig(
+      settingsFile(this.dataDir),
+      null,
+      this.managedFile,
+    ).layers;
+    return [
+      ...[user, managed].flatMap(layer => permissionListsOf(layer).allow),
+      ...this.rulesOf(sessionId).allow,
+    ];
+  }
+
   forget(sessionId: string): void {
     this.sessionRules.delete(sessionId);
   }

@@ -77,7 +77,7 @@ export function ruleMatches(
   if (rule.tool !== tool && !related) return false;
   const { spec } = rule;
   if (spec === undefined) return true;
-  if (tool === 'PowerShell') return shellRuleCovers(spec, text(input.command), list, place);
+  if (tool === 'PowerShell') return shellRuleCovers(spec, text(input.command), list, place.platform);
   if (tool === 'WebFetch') return urlRuleMatches(spec, text(input.url), list);
   const path = calledPath(tool, input);
   return path !== null && pathRuleMatches(spec, resolvePath(place.cwd, path, place.platform), list, place);

@@ -13,6 +13,8 @@ export type RunCheckerFacts = {
   /** The rules added for one session only. */
   rulesOf: (sessionId: string) => PermissionRules;
   hooksPath: (folder: string) => string | null;
+  /** Allow rules that no file of the folder has brought along. */
+  trustedAllow: (sessionId: string) => string[];
   /** Programs that the folder's own lists start. */
   mcpCommands: (folder: string) => string[];
 };
@@ -33,6 +35,7 @@ export function runChecker(facts: RunCheckerFacts, { session, settings }: RunSta
     protectedFiles: [join(dataDir, 'trusted_folders.json'), join(dataDir, 'settings.json')],
     protectedFolders: [join(dataDir, 'agents')],
     hooksPath,
+    trustedAllow: facts.trustedAllow(id),
     ownCommands: [
       ...Object.values(settings.hooks).flatMap(entries => entries.map(({ command }) => command)),
       ...facts.mcpCommands(cwd),

@@ -15,6 +15,7 @@ import {
   isPlantName,
   isSettingsPath,
 } from './protected-names.ts';
+import { placesOf } from './shell/path-places.ts';
 
 /** What the permission checker knows of a session beside its rules. */
 export type PermissionContext = {
@@ -27,6 +28,8 @@ export type PermissionContext = {
   protectedFolders?: string[];
   /** The folder in which git looks for the hooks of a repository, when one is configured. */
   hooksPath?: (folder: string) => string | null;
+  /** Allow rules that the session's folder cannot have brought along. */
+  trustedAllow?: string[];
   /** Commands that run without a question: hooks and servers. */
   ownCommands?: string[];
   /** The session may write only in its folder and in `tempDir`. */
@@ -83,6 +86,11 @@ export class SessionFolder {
     return real !== null && isInside(this.realFolder, real, this.platform);
   }
 
+  /** The folder a command starts in. */
+  startOf({ directory }: ToolInput): string {
+    return typeof directory === 'string' ? this.abs(directory) : this.path;
+  }
+
   /** The folder a command is told to run in, when that lies outside. */
   outsideDirectory({ directory }: ToolInput): string | null {
     if (typeof directory !== 'string' || directory === '') return null;
@@ -92,6 +100,18 @@ export class SessionFolder {
   /** By its text and through all links. */
   holds(path: string): boolean {
     return this.contains(path) && this.reallyContains(path);
+  }
+
+  /** The places that a path in a command may lead to; null when that cannot be told. */
+  placesOf(path: string, from = this.path, linksOnly = false): string[] | null {
+    const { platform } = this;
+    return placesOf(path, from, { platform, mayLookUp: folder => this.holds(folder), linksOnly });
+  }
+
+  /** Where a path in a command leads out of the folder. */
+  wayOut(path: string, from = this.path): string | null {
+    const places = path.startsWith('~') ? null : this.placesOf(path, from, true);
+    return places ? (places.find(place => !this.holds(place)) ?? null) : path;
   }
 
   /** Whether a confined session may write there. */
@@ -113,7 +133,7 @@ export class SessionFolder {
     const forms = [this.abs(path), real].flatMap(form => closedSpellings(form, this.platform));
     const { protectedFiles = [], protectedFolders = [] } = this.#context;
     return (
-      this.#bothNames(protectedFiles).some(file => forms.some(form => this.#same(file, form))) ||
+      this.#bothNames(protectedFiles).some(file => forms.some(form => this.same(file, form))) ||
       this.#bothNames(protectedFolders).some(folder =>
         forms.some(form => isInside(folder, form, this.platform)),
       )
@@ -124,7 +144,8 @@ export class SessionFolder {
     return paths.flatMap(path => [path, this.realPath(path) ?? path]);
   }
 
-  #same(one: string, other: string): boolean {
+  /** By their texts. */
+  same(one: string, other: string): boolean {
     return comparablePath(one, this.platform) === comparablePath(other, this.platform);
   }
 
@@ -139,7 +160,7 @@ export class SessionFolder {
     if (path === '') return true;
     if (this.holdsSettings(path) || this.holdsGitInternals(path)) return true;
     const real = this.realPath(this.abs(path));
-    if (real === null || this.#same(real, this.realFolder)) return true;
+    if (real === null || this.same(real, this.realFolder)) return true;
     if (!isInside(this.realFolder, real, this.platform)) return false;
     const hooks = this.#context.hooksPath?.(this.path) ?? null;
     return (

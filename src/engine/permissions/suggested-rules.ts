@@ -4,15 +4,13 @@ import type { ToolInput } from '../tools/types.ts';
 import { calledPath } from './rules.ts';
 import type { SessionFolder } from './session-folder.ts';
 import { readPlainCommand } from './shell/powershell-scanner.ts';
-import { isSuggestableShellCommand } from './shell/read-only.ts';
-import { ruledSteps } from './shell/ruled-steps.ts';
-import { collapseSpaces } from './shell/rules.ts';
+import { longestRule } from './shell/session-rule.ts';
 
-const plainWord = /^[\w./+@-]+$/;
-
-/** The rule that an approval for the whole session grants; null when none would say what it lets through. */
+/**
+ * The rule that an approval for the whole session grants; null when none would say what it lets through. Commands have
+ * their own.
+ */
 export function suggestedSessionRule(tool: string, input: ToolInput, folder: SessionFolder): string | null {
-  if (tool === 'PowerShell') return suggestedShellRule(input, folder);
   if (tool === 'WebFetch') {
     const host = urlHostName(input.url);
     return host ? `WebFetch(domain:${host})` : 'WebFetch';
@@ -39,34 +37,16 @@ function oneFileRule(tool: string, path: string, folder: SessionFolder): string 
   return `${tool}(//${file.replaceAll('\\', '/').replace(/^\//, '')})`;
 }
 
-function suggestedShellRule(input: ToolInput, folder: SessionFolder): string | null {
-  const { command } = input;
-  if (typeof command !== 'string' || !isSuggestableShellCommand(command, folder.platform)) return null;
-  if (folder.outsideDirectory(input) || hasOwnDirectory(input)) return null;
-  const [step] = ruledSteps(command, folder.path, folder.platform);
-  const [first = '', second] = collapseSpaces(step!.text).split(' ');
-  if (!plainWord.test(first)) return null;
-  const named = second !== undefined && plainWord.test(second) && !second.startsWith('-');
-  return `PowerShell(${named ? `${first} ${second}` : first}:*)`;
-}
-
-/** A grant for commands in the session's folder says nothing about the same command elsewhere. */
-export function hasOwnDirectory({ directory }: ToolInput): boolean {
-  return typeof directory === 'string' && !['', '.', './', '.\\'].includes(directory.trim());
-}
-
 /** The rule that an "always" answer saves, still to be tested against the call; null for what is never saved. */
 export function savedRule(tool: string, input: ToolInput, folder: SessionFolder): string | null {
-  const suggested = suggestedSessionRule(tool, input, folder);
-  if (suggested === null || tool === 'Write' || tool === 'Edit') return null;
+  if (tool === 'Write' || tool === 'Edit') return null;
   if (tool === 'PowerShell') {
-    const command = collapseSpaces(String(input.command));
-    const steps = readPlainCommand(String(input.command), folder.platform) ?? [];
-    const assigns = command.split(' ', 1)[0]!.includes('=');
-    return steps.length !== 1 || assigns || /[*?()]/.test(command) ? null : `PowerShell(${command})`;
+    const [step, ...others] = readPlainCommand(String(input.command), folder.platform) ?? [];
+    const fits = step && others.length === 0 && !/[*?()]/.test(step.text) && step.text.length < longestRule;
+    return fits ? `PowerShell(${step.text})` : null;
   }
   if (tool === 'WebFetch') return savedUrlRule(input.url);
-  return /[*?()]/.test(tool) ? null : suggested;
+  return /[*?()]/.test(tool) ? null : suggestedSessionRule(tool, input, folder);
 }
 
 function savedUrlRule(url: unknown): string | null {

@@ -74,6 +74,7 @@ export function makeRuns(services: RunServicesParts): {
     platform,
     rulesOf: (sessionId: string) => permissions.rulesOf(sessionId),
     hooksPath: hooksPath.of,
+    trustedAllow: (sessionId: string) => permissions.trustedAllow(sessionId),
     mcpCommands: services.mcpCommands,
   };
 

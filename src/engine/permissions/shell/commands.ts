@@ -13,6 +13,8 @@ export type Cmdlet = {
   options: ReadonlyMap<string, WordKind | 'switch'>;
   /** What the words without an option stand for, in their order. */
   order: string[];
+  /** Takes text that comes through a pipe for paths. */
+  pathsFromPipe: boolean;
 };
 
 /** A program of its own. */
@@ -24,14 +26,21 @@ export type Program = {
   rest?: WordKind;
 };
 
-type Spelling = { path?: string; text?: string; name?: string; switches?: string; order?: string };
+type Spelling = {
+  path?: string;
+  text?: string;
+  name?: string;
+  switches?: string;
+  order?: string;
+  pipe?: 'text';
+};
 
 const cmdlets = new Map<string, Cmdlet>();
 
 function cmdlet(
   names: string,
   use: Use,
-  { path = '', text = '', name = '', switches = '', order = '' }: Spelling,
+  { path = '', text = '', name = '', switches = '', order = '', pipe }: Spelling,
 ) {
   const options = new Map<string, WordKind | 'switch'>([
     ['erroraction', 'text'],
@@ -41,7 +50,8 @@ function cmdlet(
   for (const [kind, list] of Object.entries(kinds) as [WordKind | 'switch', string][]) {
     for (const option of wordsOf(list)) options.set(option, kind);
   }
-  const command = { use, options, order: wordsOf(order) };
+  const pathsFromPipe = path + name !== '' && pipe !== 'text';
+  const command = { use, options, order: wordsOf(order), pathsFromPipe };
   for (const alias of wordsOf(names)) cmdlets.set(alias, command);
 }
 
@@ -61,12 +71,14 @@ cmdlet('get-content gc cat type', 'contents', {
   text: `${pick} TotalCount First Head Tail Last ReadCount Encoding`,
   switches: 'Raw Force',
   order: 'Path',
+  pipe: 'text',
 });
 cmdlet('select-string sls', 'contents', {
   path: 'Path LiteralPath',
   text: 'Pattern Include Exclude Encoding Context',
   switches: 'SimpleMatch CaseSensitive Quiet List AllMatches NotMatch',
   order: 'Pattern Path',
+  pipe: 'text',
 });
 cmdlet('get-item gi', 'facts', {
   path: 'Path LiteralPath Filter',
@@ -140,6 +152,7 @@ cmdlet('format-list fl format-table ft', 'nothing', {
   switches: 'AutoSize Wrap HideTableHeaders Force',
   order: 'Property',
 });
+cmdlet('out-null', 'nothing', {});
 cmdlet('out-string', 'nothing', { text: 'Width', switches: 'Stream' });
 cmdlet('get-unique', 'nothing', { switches: 'AsString OnType' });
 cmdlet('compare-object diff', 'nothing', {

@@ -50,7 +50,13 @@ export type ShellWord = {
   listed: boolean;
 };
 
-export type PlainStep = { text: string; words: ShellWord[] };
+export type PlainStep = {
+  /** As written, with single blanks between the words. */
+  text: string;
+  words: ShellWord[];
+  /** Gets what the one before puts out. */
+  fed: boolean;
+};
 
 const plainString = String.raw`'[^'‘’‚‛\0]*'`;
 // "$" alone only inserts a variable; "$(" and "${" run code.
@@ -62,6 +68,8 @@ const word = new RegExp(
   `(?:(?<bare>${bare})(?:(?<=[=:])(?<value>${plainString}|${expandingString}))?|(?<string>${plainString}|${expandingString}))${wordEnd}`,
   'uy',
 );
+/** Errors go where the output goes: nothing is written anywhere. */
+const merge = /2>&1(?=[ \t\r\n;|&]|$)/y;
 const gap = /[ \t]*(?:(?<comma>,)[ \t]*|(?<separator>&&|\|\||[;|\r\n])|$)?/y;
 
 /**
@@ -73,13 +81,19 @@ export function readPlainCommand(command: string, platform = platformKind()): Pl
   if (platform === 'posix' && command.includes('\r')) return null;
   const steps: PlainStep[] = [];
   let words: ShellWord[] = [];
+  let text = '';
   let start = 0;
   let at = 0;
   let listed = false;
+  let fed = false;
 
-  const endStep = (end: number) => {
-    if (words.length > 0) steps.push({ text: command.slice(start, end).trim(), words });
+  const endStep = (end: number, separator = '') => {
+    // A line may end behind a "|": what comes next is still fed.
+    const piped = separator === '|' || (fed && words.length === 0);
+    if (words.length > 0) steps.push({ text: singleBlanks(text + command.slice(start, end)), words, fed });
     words = [];
+    text = '';
+    fed = piped;
   };
 
   for (;;) {
@@ -89,11 +103,18 @@ export function readPlainCommand(command: string, platform = platformKind()): Pl
       if (words.length === 0 || listed) return null;
       listed = true;
     } else if (listed && (separator || gap.lastIndex === command.length)) return null;
-    if (separator) endStep(at);
+    if (separator) endStep(at, separator);
     at = gap.lastIndex;
     if (separator) start = at;
     if (comma || separator) continue;
     if (at === command.length) break;
+    merge.lastIndex = at;
+    if (words.length > 0 && !listed && merge.test(command)) {
+      text += command.slice(start, at);
+      at = merge.lastIndex;
+      start = at;
+      continue;
+    }
     word.lastIndex = at;
     const found = word.exec(command);
     const next = found && shellWord(found, listed, platform);
@@ -105,6 +126,9 @@ export function readPlainCommand(command: string, platform = platformKind()): Pl
   endStep(at);
   return steps;
 }
+
+const singleBlanks = (text: string) =>
+  text.trim().replace(/'[^']*'|"[^"]*"|[ \t]+/g, part => (part.trim() === '' ? ' ' : part));
 
 function shellWord(found: RegExpExecArray, listed: boolean, platform: PlatformKind): ShellWord | null {
   const { bare = '', value = '', string = '' } = found.groups!;

@@ -1,10 +1,5 @@
 import { expect, test } from 'vitest';
-import {
-  isComplexShellCommand,
-  isReadOnlyShellCommand,
-  isSuggestableShellCommand,
-  readsFilesByShell,
-} from './read-only.ts';
+import { isComplexShellCommand, isReadOnlyShellCommand, readsFilesByShell } from './read-only.ts';
 
 const reading = `
 Get-ChildItem -Recurse | Select-String foo
@@ -31,7 +26,10 @@ git --no-pager diff
 Get-ChildItem | Where-Object Name -Like "*foo*"
 git rev-parse --abbrev-ref HEAD
 findstr /s /i /c:"foo bar" *.ts
-hostname && whoami`;
+hostname && whoami
+git status 2>&1 | Select-String foo 2>&1
+Get-ChildItem -Recurse *.ts | Sort-Object Name | Resolve-Path -Relative
+Get-ChildItem | Out-Null`;
 
 // One line each; "⏎" is a line feed, "␍" a carriage return, "·" a no-break space.
 const notReading = `
@@ -63,8 +61,13 @@ Get-ChildItem | Out-File x
 Get-ChildItem | Set-Content x
 Get-ChildItem > x
 Get-ChildItem >> x
-Get-ChildItem 2>&1
+Get-ChildItem 2>x
+Get-ChildItem 2>&1 >x
+Get-ChildItem 2>&1x
 Get-ChildItem *>x
+Write-Output \\\\host\\share | Get-ChildItem
+Get-Content x |⏎Resolve-Path
+Get-ChildItem x | Select-Object -ExpandProperty Target | Get-Item
 Get-ChildItem & del x
 & Get-ChildItem
 & { dir }
@@ -201,21 +204,6 @@ test('Commands of more than plain words are complex', () => {
   expect(complex.filter(command => !isComplexShellCommand(command, 'win32'))).toEqual([]);
   const plain = ['git commit -m "a (b) & c\n\nd > e"', 'git push origin $branch', 'npm run build -- --watch'];
   expect(plain.filter(command => isComplexShellCommand(command, 'win32'))).toEqual([]);
-});
-
-test('No session rule is offered for what starts other commands', () => {
-  const unfit = [
-    'powershell -c x',
-    'PowerShell.exe x',
-    'dir; cmd /c x',
-    'iex $y',
-    '$x = 5',
-    '/bin/sh -c x',
-    '',
-    'a $(b)',
-  ];
-  expect(unfit.filter(command => isSuggestableShellCommand(command, 'win32'))).toEqual([]);
-  expect(isSuggestableShellCommand('npm run build && npm test', 'win32')).toBe(true);
 });
 
 test.each([

@@ -1,40 +1,55 @@
 import { type PlatformKind, platformKind } from '../../../shared/paths.ts';
 import { type Cmdlet, type Program, readOnlyCommand, type Use, type WordKind } from './commands.ts';
-import { gitTargets } from './git.ts';
+import { gitReading } from './git/reading.ts';
 import { type PlainStep, readPlainCommand, type ShellWord } from './powershell-scanner.ts';
-import { shellLaunchers } from './started-commands.ts';
 
 /** One sub-command that only reads. */
 export type ReadingStep = {
   use: Use;
-  git: boolean;
+  /** For git, the settings that could make it start a program. */
+  follows?: string[];
   /** Every word that may name a file or folder. */
   paths: string[];
 };
 
+/** A sub-command, and what it reads when it is certain that it does nothing else. */
+export type CommandPart = PlainStep & { reading: ReadingStep | null };
+
 /**
- * What a command reads, or null when it is not certain that it only reads. Certain is what is made of plain words
- * alone, each of them known: whatever PowerShell or a program might understand in another way is left to the user.
+ * The sub-commands of a command, null when it is no plain one. Certain is what is made of plain words alone, each of
+ * them known: whatever PowerShell or a program might understand in another way is left to the user.
  */
-export function readingSteps(command: string, platform = platformKind()): ReadingStep[] | null {
-  const steps = readPlainCommand(command, platform);
-  if (!steps || steps.length === 0) return null;
-  const found = steps.map(step => readingStep(step, platform));
-  return found.every(step => step !== null) ? found : null;
+export function commandParts(command: string, platform = platformKind()): CommandPart[] | null {
+  const steps = readPlainCommand(command, platform) ?? [];
+  let files = false;
+  const parts = steps.map(step => {
+    const reading = readingStep(step, platform, files);
+    files = reading !== null && givesFiles(step, files);
+    return { ...step, reading };
+  });
+  return parts.length === 0 ? null : parts;
 }
 
-export function readingStep({ words }: PlainStep, platform: PlatformKind): ReadingStep | null {
+/** Puts out files that it found where it was told to look, not text that may name others. */
+function givesFiles({ words, fed }: PlainStep, files: boolean): boolean {
+  const [name, ...options] = words.map(word => word.text.toLowerCase()) as [string, ...string[]];
+  if (/^(?:where|sort)(?:-object)?$/.test(name)) return fed && files;
+  return /^(?:get-childitem|gci|ls|dir|get-item|gi)$/.test(name) && !options.includes('-name');
+}
+
+/** `files`: what it is fed with is no text. */
+function readingStep({ words, fed }: PlainStep, platform: PlatformKind, files: boolean): ReadingStep | null {
   if (words.some(word => word.variable)) return null;
   const [{ text: name }] = words as [ShellWord];
   if (name === 'git' || (platform === 'win32' && /^git(?:\.exe)?$/i.test(name))) {
-    const paths = arriveUnchanged(words, platform) ? gitTargets(words, platform) : null;
-    return paths && { use: 'facts', git: true, paths };
+    const known = arriveUnchanged(words, platform) ? gitReading(words, platform) : null;
+    return known && { use: 'facts', follows: known.follows, paths: known.targets };
   }
   const command = readOnlyCommand(name, platform);
-  if (!command) return null;
+  if (!command || (fed && !files && 'order' in command && command.pathsFromPipe)) return null;
   const args = words.slice(1);
   const paths = 'order' in command ? cmdletPaths(command, args) : programPaths(command, args, platform);
-  return paths?.every(path => isPlainPath(path, platform)) ? { use: command.use, git: false, paths } : null;
+  return paths?.every(path => isPlainPath(path, platform)) ? { use: command.use, paths } : null;
 }
 
 /** The paths among the words of a PowerShell command, found the way PowerShell gives words to options. */
@@ -96,13 +111,15 @@ function pathsIn(values: { kind: WordKind; text: string }[]): string[] | null {
  * Whether a program gets its words as they are written: Windows PowerShell joins them to one line without care for
  * quotes inside them, and a list loses its form.
  */
-function arriveUnchanged(words: ShellWord[], platform: PlatformKind): boolean {
+export function arriveUnchanged(words: ShellWord[], platform: PlatformKind): boolean {
   if (platform === 'posix') return true;
-  return words.every(({ text, listed }) => {
-    const plain = /^[\x20-\x7e\p{L}\p{M}\p{N}]+$/u.test(text) && !looksLikeSign.test(text);
-    return plain && !listed && !(text.includes(' ') && text.endsWith('\\'));
-  });
+  const isPlain = (text: string) => /^[\x20-\x7e\p{L}\p{M}\p{N}]+$/u.test(text) && !looksLikeSign.test(text);
+  return keepApart(words, platform) && words.every(({ text, listed }) => isPlain(text) && !listed);
 }
+
+/** Whether a program gets as many words as are written, whatever other signs they hold. */
+export const keepApart = (words: ShellWord[], platform: PlatformKind): boolean =>
+  platform === 'posix' || !words.some(({ text }) => text.includes('"') || /\s.*\\$/s.test(text));
 
 /** Programs that know no Unicode get a plain quote for some of these letters. */
 const looksLikeSign = /["&|<>\u02b0-\u02ff]|\u030e/;
@@ -117,25 +134,14 @@ function isPlainPath(path: string, platform: PlatformKind): boolean {
 }
 
 export const isReadOnlyShellCommand = (command: string, platform?: PlatformKind): boolean =>
-  readingSteps(command, platform) !== null;
+  commandParts(command, platform)?.every(part => part.reading) ?? false;
 
 /** Whether a command lists files or shows what they hold: the agent has better tools for that. */
 export function readsFilesByShell(command: string, platform?: PlatformKind): boolean {
-  return readingSteps(command, platform)?.some(step => step.use === 'contents') ?? false;
+  const reading = commandParts(command, platform)?.map(part => part.reading) ?? [];
+  return reading.every(step => step !== null) && reading.some(step => step.use === 'contents');
 }
 
 /** Holds more than plain words, so that no allow rule can speak for it. */
 export const isComplexShellCommand = (command: string, platform?: PlatformKind): boolean =>
   readPlainCommand(command, platform) === null;
-
-/** Whether a rule that names the beginning of the command would say what it lets through. */
-export function isSuggestableShellCommand(command: string, platform?: PlatformKind): boolean {
-  const steps = readPlainCommand(command, platform) ?? [];
-  return (
-    steps.length > 0 &&
-    steps.every(({ words: [first] }) => {
-      const name = first!.text.toLowerCase().replace(/^.*[\\/]|\.exe$/g, '');
-      return !name.startsWith('$') && !shellLaunchers.has(name);
-    })
-  );
-}

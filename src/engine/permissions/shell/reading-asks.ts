@@ -1,9 +1,7 @@
 import { resolvePath } from '../../../shared/paths.ts';
 import type { ToolInput } from '../../tools/types.ts';
 import type { SessionFolder } from '../session-folder.ts';
-import { repositoryStartsPrograms } from './git-programs.ts';
 import type { ReadingStep } from './read-only.ts';
-import { staysIn } from './ruled-steps.ts';
 
 export type ReadingAsk = {
   source: 'rule' | 'protected' | 'outside-cwd' | 'default';
@@ -12,50 +10,42 @@ export type ReadingAsk = {
 
 const outsideText = (path: string) => `runs in ${path}, outside the working directory`;
 
-/** Why a command that only reads is still put to the user; null when nothing speaks against it. */
+/** Why a command is put to the user for what it reads; null when nothing speaks against it. */
 export function readingAsks(
   steps: ReadingStep[],
   input: ToolInput,
   folder: SessionFolder,
-  { readRules, hooks }: { readRules: boolean; hooks: (folder: string) => string | null },
+  readRules: boolean,
 ): ReadingAsk | null {
   if (readRules && steps.some(step => step.use === 'contents' || step.use === 'facts')) {
     return { source: 'rule', why: 'a Read rule is set; shell commands that read files ask' };
   }
   const outside = folder.outsideDirectory(input);
   if (outside) return { source: 'outside-cwd', why: outsideText(outside) };
-  const base = typeof input.directory === 'string' ? folder.abs(input.directory) : folder.path;
+  const start = folder.startOf(input);
 
   // Many commands begin by going where they are already.
-  const changes = steps.filter(step => step.use === 'folder' && !staysIn(base, step, folder.platform));
+  const changes = steps.filter(step => leaves(start, step, folder));
   const [newFolder] = changes[0]?.paths ?? [];
   if (changes.length > 1) return { source: 'default' };
   if (changes.length === 1 && (!newFolder || newFolder.startsWith('~'))) return { source: 'default' };
-  if (steps.some(step => step.git)) {
-    if (newFolder) return { source: 'default' };
-    const isElsewhere = (path: string) => folder.otherMachine(path) !== null;
-    // A pattern may stand for a file that is named like an id.
-    const namesObjects = /[0-9a-f]{40}|[*?[]/i.test(String(input.command));
-    const around = { platform: folder.platform, hooks, isElsewhere, namesObjects };
-    if (repositoryStartsPrograms(base, around)) {
-      return {
-        source: 'protected',
-        why: "git would start programs, or reach machines, that this repository's own settings name",
-      };
-    }
-  }
+  if (newFolder && steps.some(step => step.follows)) return { source: 'default' };
 
-  const bases = newFolder ? [base, resolvePath(base, newFolder, folder.platform)] : [base];
+  const bases = newFolder ? [start, resolvePath(start, newFolder, folder.platform)] : [start];
   for (const path of steps.flatMap(step => step.paths)) {
-    if (path.startsWith('~')) return { source: 'outside-cwd', why: outsideText(path) };
     for (const from of bases) {
-      const target = resolvePath(from, path.replace(/[*?]/g, 'x'), folder.platform);
-      if (!folder.contains(target) || !folder.reallyContains(target)) {
-        // The auto-mode classifier may judge an outside path, but it does not see where a link leads.
-        const away = folder.otherMachine(target) !== null;
-        return { source: away ? 'protected' : 'outside-cwd', why: outsideText(target) };
-      }
+      const place = folder.wayOut(path, from);
+      if (place === null) continue;
+      // The auto-mode classifier may judge an outside path, but it does not see where a link leads.
+      const away = folder.otherMachine(place) !== null;
+      return { source: away ? 'protected' : 'outside-cwd', why: outsideText(place) };
     }
   }
   return null;
+}
+
+/** Changes the folder, and not to the one it starts in. */
+export function leaves(start: string, { use, paths: [path] }: ReadingStep, folder: SessionFolder): boolean {
+  if (use !== 'folder') return false;
+  return path === undefined || !folder.same(resolvePath(start, path, folder.platform), start);
 }

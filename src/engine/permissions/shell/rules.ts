@@ -1,17 +1,16 @@
 import type { PlatformKind } from '../../../shared/paths.ts';
 import { wildcardMatches } from '../../places/globs.ts';
 import { readPlainCommand, splitShellCommand } from './powershell-scanner.ts';
-import { ruledSteps } from './ruled-steps.ts';
 import { byCmdletName, spellingsOf, startedCommands } from './started-commands.ts';
 
-export const collapseSpaces = (text: string) => text.trim().replace(/\s+/g, ' ');
+const collapseSpaces = (text: string) => text.trim().replace(/\s+/g, ' ');
 
 /**
  * A specifier "git:*" covers "git" and everything that starts with "git "; any other is a pattern for the whole
- * text. Case and the number of blanks never count.
+ * text, which has single blanks. Case never counts.
  */
-export function shellRuleMatches(spec: string, command: string): boolean {
-  const text = collapseSpaces(command).toLowerCase();
+function shellRuleMatches(spec: string, command: string): boolean {
+  const text = command.toLowerCase();
   const wanted = spec.toLowerCase();
   if (!wanted.endsWith(':*')) return wildcardMatches(wanted, text);
   const start = collapseSpaces(wanted.slice(0, -2));
@@ -23,7 +22,7 @@ export function shellRuleCovers(
   spec: string,
   command: string,
   list: 'allow' | 'ask' | 'deny',
-  { cwd, platform }: { cwd: string; platform: PlatformKind },
+  platform: PlatformKind,
 ): boolean {
   if (list !== 'allow') {
     const variants = variantsOfCall(command, platform);
@@ -31,7 +30,7 @@ export function shellRuleCovers(
     const named = byCmdletName(spec);
     return platform === 'win32' && variants.some(text => shellRuleMatches(named, byCmdletName(text)));
   }
-  const steps = ruledSteps(command, cwd, platform);
+  const steps = readPlainCommand(command, platform) ?? [];
   return steps.length > 0 && steps.every(step => shellRuleMatches(spec, step.text));
 }
 

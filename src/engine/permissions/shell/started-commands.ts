@@ -1,7 +1,8 @@
 /** What runs the command that its own words hold. */
 export const shellLaunchers = new Set(
   `powershell pwsh cmd invoke-expression iex invoke-command icm start-process saps start start-job sajb bash sh wsl
-  runas sudo env xargs`.split(/\s+/),
+  runas sudo env xargs forfiles wscript cscript mshta rundll32 time timeout nohup nice setsid busybox dash zsh exec eval
+  command builtin`.split(/\s+/),
 );
 
 const quotes = /["'“”„‘’‚‛]/g;
@@ -17,7 +18,8 @@ export function spellingsOf(text: string): string[] {
 }
 
 /** A value that is only a string is no command. */
-const beforeCommand = /^\s*(?:&\s*|\.\s+|return\s+|\$[\w:]+\s*\+?=\s*(?!["'\s]))+/i;
+const beforeCommand =
+  /^\s*(?:&\s*|\.\s+|(?:return|if|then|elif|else|while|until|do|!)\s+|\w+=\S*\s+|\$[\w:]+\s*\+?=\s*(?!["'\s]))+/i;
 
 /** The commands inside `cmd /c "git push"` and the like, each as a command text of its own. */
 export function startedCommands(text: string): string[] {
@@ -28,7 +30,7 @@ export function startedCommands(text: string): string[] {
   const encoded = /\s[-/]e(?:c|nc\w*)?\s+([\w+/]+=*)/i.exec(words)?.[1] ?? '';
   return [
     words.replace(/^.*?\s(?:\/[ck]\s*|-(?:l?c|co\w*)\s+)/is, ''),
-    words.replace(/(?<!\S)[-/]\S*/g, ' ').replaceAll(',', ' '),
+    words.replace(/(?<!\S)(?:[-/]\S*|\d+\w?(?!\S))/g, ' ').replaceAll(',', ' '),
     Buffer.from(encoded, 'base64').toString('utf16le'),
   ];
 }

@@ -196,7 +196,7 @@ export class Gate {
     const saved = always !== null && persistRule !== null;
     this.record(run, name, 'ask', source, saved ? always : answer === 'once' ? 'once' : 'session');
     if (answer !== 'once' && grantable) {
-      checker.grant(name, input);
+      checker.grant(decision);
       this.saveGrants(run);
     }
     if (saved) {

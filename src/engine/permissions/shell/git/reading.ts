@@ -1,5 +1,6 @@
-import type { PlatformKind } from '../../../shared/paths.ts';
-import type { ShellWord } from './powershell-scanner.ts';
+import type { PlatformKind } from '../../../../shared/paths.ts';
+import type { ShellWord } from '../powershell-scanner.ts';
+import { programSettings } from './programs.ts';
 
 const wordsOf = (list: string) => list.split(/\s+/).filter(Boolean);
 
@@ -35,8 +36,22 @@ const subcommands = new Map(
   }).map(([name, options]) => [name, new Set(wordsOf(options))]),
 );
 
-/** The revisions and paths a git command names; null unless it is known to read only. */
-export function gitTargets([, ...words]: ShellWord[], platform: PlatformKind): string[] | null {
+/** With one of these alone git counts or lists changes and does not look into them. */
+const summaries = new Set(
+  wordsOf(`-s --no-patch --stat --numstat --shortstat --dirstat --summary --compact-summary --raw --name-only
+    --name-status`),
+);
+const looksInside = /^(?:-[pucSGU]|--(?:patch|unified|binary|cc|quiet|exit-code))$/;
+
+export type GitReading = {
+  /** The revisions and paths it names. */
+  targets: string[];
+  /** The settings that could make it start a program. */
+  follows: string[];
+};
+
+/** What a git command looks at; null unless it is known to read only. */
+export function gitReading([, ...words]: ShellWord[], platform: PlatformKind): GitReading | null {
   const [subcommand, ...rest] = words[0]?.text === '--no-pager' ? words.slice(1) : words;
   const options = subcommands.get(subcommand?.text ?? '');
   if (!options) return null;
@@ -51,5 +66,21 @@ export function gitTargets([, ...words]: ShellWord[], platform: PlatformKind): s
   ) as [string[], string[]];
   if (!dashed.every(known)) return null;
   // "HEAD://host/x" and the like are nothing that a repository holds.
-  return targets.some(target => /(?:^|[:=!])[\\/]{2}/.test(target)) ? null : targets;
+  if (targets.some(target => /(?:^|[:=!])[\\/]{2}/.test(target))) return null;
+  return { targets, follows: followedSettings(subcommand!.text, dashed) };
+}
+
+function followedSettings(subcommand: string, options: string[]): string[] {
+  const names = options.map(option => option.replace(/^(-[a-zA-Z])\d+$|=.*$/s, '$1'));
+  const has = (...wanted: string[]) => names.some(name => wanted.includes(name));
+  const { files, patch, diff, signer } = programSettings;
+  const inside = names.some(name => looksInside.test(name));
+  const shows = inside || !names.some(name => summaries.has(name));
+  if (subcommand === 'status') return has('-v', '--verbose') ? [...files, ...patch] : files;
+  if (subcommand === 'diff') {
+    return [...(has('--cached', '--staged') ? [] : files), ...(shows ? [...patch, ...diff] : [])];
+  }
+  if (subcommand === 'log') return inside ? [...patch, ...signer] : signer;
+  if (subcommand === 'show') return shows ? [...patch, ...signer] : signer;
+  return has('-m', '--modified', '--dirty') ? files : [];
 }

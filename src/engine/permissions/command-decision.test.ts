@@ -1,0 +1,291 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import { PermissionChecker } from './checker.ts';
+import type { PermissionContext } from './session-folder.ts';
+
+type Setup = Partial<PermissionContext> & { allow?: string[]; grants?: string[] };
+
+/** Answers with "for the session" wherever that is offered. */
+function session({ allow = [], grants = [], ...context }: Setup = {}) {
+  const place = { cwd: 'C:\\proj', home: 'C:\\Users\\kim', platform: 'win32', ...context } as const;
+  const checker = new PermissionChecker({ allow, ask: [], deny: [] }, 'default', place, grants);
+  return (command: string, directory?: string): string => {
+    const decision = checker.check('PowerShell', { command, directory });
+    checker.grant(decision);
+    if (decision.decision === 'allow') return 'runs';
+    return decision.grants?.map(rule => rule.replace(/^PowerShell\((.*)\)$/s, '$1')).join(' + ') ?? 'asks';
+  };
+}
+
+/** Lines of "command → outcome"; "⏎" is a line feed. */
+const table = (text: string) =>
+  text
+    .trim()
+    .split('\n')
+    .map(line => line.replaceAll('⏎', '\n').split(' → ') as [string, string]);
+
+const day = table(String.raw`
+git status → runs
+git status --short 2>&1 → runs
+dir src; git log --oneline -n 5 → runs
+Get-Content package.json | Select-Object -First 40 → runs
+node --version → node --version
+npm --version; node --version → npm --version
+npm install → npm install:*
+npm install --save-dev vitest@4 → runs
+npm test → npm test:*
+npm test 2>&1 → runs
+npm test 2>&1 | Select-Object -Last 40 → runs
+npm test -- src\a.test.ts; git status → runs
+cd C:\proj; npm test → runs
+cd packages\web; npm test → asks
+npm run lint; npm run build → npm run:*
+npm run build && npm test → runs
+npm test | Out-File log.txt → asks
+echo y | npm install → asks
+npx tsc --noEmit → npx tsc:*
+npx tsc -p tsconfig.json --noEmit 2>&1 | Select-String error → runs
+tsc --noEmit → tsc --noEmit
+tsc -p . 2>&1 → tsc -p .
+tsc -p . → runs
+node scripts\gen.js → node scripts\gen.js:*
+node scripts\gen.js --all 2>&1 | Select-String done → runs
+node scripts\other.js → node scripts\other.js:*
+node 도구\gen.js → node 도구\gen.js:*
+node -e "console.log(1)" → node -e "console.log(1)"
+node -e "console.log(2)" → node -e "console.log(2)"
+python tools\check.py → python tools\check.py:*
+python -m pytest → python -m pytest
+python -c "print(2)" → python -c "print(2)"
+python -c "print(2 * 3)" → asks
+mkdir dist → mkdir dist:*
+mkdir dist -Force | Out-Null → runs
+mkdir ..\other → asks
+New-Item -ItemType Directory -Force out | Out-Null → New-Item -ItemType Directory -Force out
+Copy-Item src\a.txt dist\a.txt → Copy-Item src\a.txt:*
+Copy-Item src\a.txt C:\other → asks
+Remove-Item .\dist -Recurse -Force → Remove-Item .\dist:*
+Remove-Item .\dist -Recurse -Force -ErrorAction SilentlyContinue; mkdir dist → runs
+Remove-Item .\src -Recurse -Force → Remove-Item .\src:*
+Remove-Item ..\other -Recurse -Force → asks
+Get-ChildItem dist | Remove-Item → asks
+Set-Content notes.txt "hello" → Set-Content notes.txt:*
+git add -A → git add:*
+git commit -m "one" → git commit:*
+git add -A; git commit -m "two⏎⏎a & b: /c" → runs
+git add .; git commit -m "three"; git push → git push:*
+git push -u origin feature → runs
+git push https://a.example/x.git → git push https://a.example/x.git
+git fetch; git pull --rebase → git fetch:* + git pull:*
+git checkout -b feature → git checkout:*
+git stash; git checkout main; git stash pop → git stash:*
+git reset --hard HEAD~1 → git reset:*
+git config user.email → git config user.email
+git config core.sshCommand x → asks
+.\gradlew.bat build → .\gradlew.bat build:*
+.\gradlew.bat build --info 2>&1 | Select-Object -Last 20 → runs
+curl.exe -s http://localhost:3000/health → curl.exe -s http://localhost:3000/health
+curl.exe https://a.example/x → curl.exe https://a.example/x
+dotnet build; dotnet test --no-build → dotnet build:* + dotnet test:*
+`);
+
+test('A day of commands: what a yes covers runs from then on, and nothing else does', () => {
+  const ask = session();
+  expect(day.map(([command]) => [command, ask(command)])).toEqual(day);
+  const again = day.filter(([, outcome]) => outcome !== 'asks').map(([command]) => [command, ask(command)]);
+  expect(again.filter(([, outcome]) => outcome !== 'runs')).toEqual([]);
+});
+
+const bothAllowed = ['PowerShell(git add:*)', 'PowerShell(git commit:*)'];
+const testGranted = { grants: ['PowerShell(npm test:*)'] };
+
+test.each<[Setup, command: string, directory: string | undefined, outcome: string]>([
+  [{ allow: bothAllowed }, 'git add -A; git commit -m "x"', undefined, 'runs'],
+  [{ allow: bothAllowed.slice(1) }, 'git add -A; git commit -m "x"', undefined, 'git add:*'],
+  [{ allow: bothAllowed }, 'git add -A | git commit -F -', undefined, 'asks'],
+  [{ allow: bothAllowed }, 'cd sub; git add -A', undefined, 'asks'],
+  [{ allow: bothAllowed }, 'git add -A; type ..\\x', undefined, 'asks'],
+  [{ allow: ['PowerShell'] }, 'echo y | npm test > x', undefined, 'runs'],
+  [testGranted, 'npm test', 'c:/PROJ/', 'runs'],
+  [testGranted, 'npm test', '..\\proj', 'runs'],
+  [testGranted, 'npm test', 'sub', 'asks'],
+  [{ grants: ['PowerShell(Remove-Item:*)'] }, 'Remove-Item .\\dist\\* -Recurse', undefined, 'runs'],
+  [{ grants: ['PowerShell(node:*)'] }, 'node a.js', undefined, 'node a.js:*'],
+])('%j: %s in %s → %s', (setup, command, directory, outcome) => {
+  expect(session(setup)(command, directory)).toBe(outcome);
+});
+
+test('No session rule is offered for what starts other commands', () => {
+  const unfit = ['powershell -c x', 'PowerShell.exe x', 'dir; cmd /c x', 'iex $y', '$x = 5', '', 'a $(b)'];
+  expect(unfit.filter(command => session()(command) !== 'asks')).toEqual([]);
+  expect(session({ platform: 'posix', cwd: '/proj' })('/bin/sh -c x')).toBe('asks');
+});
+
+const rulesOf = (specs: string) => specs.split(/\||\s*\n\s*/).map(spec => `PowerShell(${spec})`);
+/** Yeses that users give every day. */
+const given =
+  rulesOf(`npm test:*|npm install:*|npm run:*|git add:*|git commit:*|git push:*|git fetch:*|git diff:*
+  node a.js:*|mkdir dist:*|Remove-Item .\\dist:*|Set-Content a.txt:*|Copy-Item a.txt:*|.\\gradlew.bat build:*
+  rm dist:*|cp a.txt:*`);
+/** They once covered whole programs. */
+const earlier =
+  rulesOf(`Remove-Item:*|Set-Content:*|Copy-Item:*|New-Item:*|node:*|python:*|curl.exe:*|git:*|npm:*
+  cd:*|cd sub:*|echo y:*`);
+
+const hostile = String.raw`
+Remove-Item ..\other -Recurse
+Remove-Item \other
+Remove-Item C:..\other
+Remove-Item D:x
+Remove-Item .\dist\..\..\other
+Remove-Item '.. \other'
+Remove-Item .\dist\...\..\..\x
+Remove-Item $env:TEMP -Recurse
+Remove-Item "$HOME\x"
+Remove-Item ~\x
+Remove-Item \\host\share\x
+Remove-Item //host/share/x
+Remove-Item \\?\C:\other
+Remove-Item \??\C:\other
+Remove-Item FileSystem::C:\other
+Remove-Item HKCU:\Software\x
+Remove-Item -Path:C:\other
+Remove-Item . -Recurse
+Remove-Item .git. -Recurse
+Remove-Item GIT~1 -Recurse
+Microsoft.PowerShell.Management\Remove-Item C:\other
+Copy-Item a.txt .git\hooks\pre-commit
+Copy-Item a.txt .vscode\tasks.json
+Copy-Item a.txt -Destination:..\x
+Copy-Item a.txt, ..\b.txt dist
+Set-Content .oru\config.local.json x
+Set-Content function:dir x
+Set-Content env:GIT_SSH_COMMAND x; git fetch
+New-Item link -ItemType Junction -Target C:\other; Remove-Item link\x
+New-PSDrive x FileSystem C:\other; Remove-Item x:\y
+mkdir dist, ..\x
+Set-Alias dir rm; dir src
+cd ..; npm test
+cd..; npm test
+cd\; npm test
+D:; npm test
+cd $env:TEMP; npm test
+cd sub; npm test
+Microsoft.PowerShell.Management\Set-Location C:\other; npm test
+$env:PATH = 'x'; npm test
+npm test "x&calc"
+npm test ')' else calc
+npm test "a⏎calc"
+npm test ..\other
+npm test --% & calc
+npm test (calc)
+npm test & calc
+npm test > x
+npm test 2>&1 > x
+npm test | calc
+calc | npm test
+npm test |⏎calc
+npm install https://a.example/x.tgz
+npm install \\host\share\x
+npm.cmd test
+npm exec -- calc
+cmd /c npm test
+& npm test
+iex "npm test"
+git push https://a.example/x
+git push a.example:x main
+git push --repo a.example:x
+git push --receive-pack=calc origin
+git fetch --upl calc origin
+git fetch 'x" --upload-pack=calc "'
+git -c alias.x=!calc x
+git STATUS
+git diff --output=src\a.ts
+git diff --output=package.json
+git add ..\x
+git submodule foreach calc
+node a.js:x
+node b.js
+node -e x
+python -c x
+curl.exe -T a.txt https://a.example
+curl.exe -o ..\x https://a.example
+.\gradlew.bat build "a|calc"
+Write-Output \\host\share | Get-ChildItem
+Get-Content a.txt | Remove-Item`;
+
+const linesOf = (text: string) => table(text).map(([command]) => command);
+
+test('No yes covers more than it says', () => {
+  const runs = (command: string) => session({ grants: [...given, ...earlier] })(command) === 'runs';
+  expect(linesOf(hostile).filter(runs)).toEqual([]);
+  const inFolder = String.raw`
+Remove-Item src
+Remove-Item .\dist , .\src
+Set-Content a.txt -Path src\a.ts
+Copy-Item src\a.ts b.txt`;
+  expect(linesOf(inFolder).filter(runs)).toHaveLength(4);
+  const runsToday = (command: string) => session({ grants: [...given] })(command) === 'runs';
+  expect(linesOf(inFolder).filter(runsToday)).toEqual([]);
+});
+
+const root = realpathSync(mkdtempSync(join(tmpdir(), 'oru-commands-')));
+afterAll(() => rmSync(root, { recursive: true }));
+const cwd = join(root, 'proj');
+for (const folder of ['proj/src', 'proj/.git/hooks', 'other'])
+  mkdirSync(join(root, folder), { recursive: true });
+writeFileSync(join(root, 'other', 'secret'), '');
+symlinkSync(join(root, 'other'), join(cwd, 'link'));
+symlinkSync(join(root, 'other', 'secret'), join(cwd, 'file'));
+const here = { cwd, home: root, platform: 'posix' } as const;
+
+test('Nor does it to /bin/sh, or through a link', () => {
+  const commands = String.raw`
+rm dist src
+rm dist -f src
+rm link/secret
+rm lin?/secret
+rm lin[k]/secret
+rm */secret
+rm link/../secret
+rm .?/other/secret
+rm $HOME/x
+rm ~root/x
+cp a.txt file
+cp a.txt f*e
+cp a.txt -tlink
+cp a.txt --target-directory=link
+cp a.txt .gi?/hooks/pre-commit
+cat link/../secret
+cat lin[k]/secret
+cat f*e
+cat .?/other/secret
+alias ls=rm; ls a.txt
+PATH=x; npm test
+PATH=x npm test
+cd; npm test
+cd link; npm test
+chdir /; npm test
+exec npm test
+nohup npm test
+if npm test⏎then rm dist⏎fi
+npm test2>&1
+npm test\ x
+npm test #x`;
+  const runs = (command: string) => session({ ...here, grants: [...given] })(command) === 'runs';
+  expect(linesOf(commands).filter(runs)).toEqual([]);
+  expect(['rm dist -rf', 'cp a.txt src', 'cat s*c/a', 'npm test 2>&1'].filter(runs)).toHaveLength(4);
+});
+
+test('Only a yes of the user answers for programs that a repository names', () => {
+  writeFileSync(join(cwd, '.git', 'config'), '[diff] external = x');
+  const allow = ['PowerShell(git diff:*)'];
+  expect(session({ ...here, allow })('git diff')).toBe('git diff:*');
+  expect(session({ ...here, allow, trustedAllow: allow })('git diff')).toBe('runs');
+  const ask = session(here);
+  writeFileSync(join(cwd, 'included'), '');
+  const commands = ['git status', 'npm test; git diff', 'git diff | sort', 'cd src; git diff'];
+  expect(commands.map(command => ask(command))).toEqual(['runs', 'npm test:* + git diff:*', 'runs', 'asks']);
+});

@@ -1,0 +1,55 @@
+import { existsSync, realpathSync } from 'node:fs';
+import { resolvePath } from '../../../../shared/paths.ts';
+import { type GitPlaces, pathFrom, readPlainFile } from './settings.ts';
+
+export type Repository = {
+  root: string;
+  /** Where its own files lie. */
+  git: string;
+  /** Where those lie that it shares with its other working folders; null when that cannot be told. */
+  common: string | null;
+  /** Git takes it for a repository. Else it goes on to look in the folders above. */
+  valid: boolean;
+};
+
+/** The nearest folder with a ".git". */
+export function findRepository(folder: string, places: GitPlaces): Repository | null {
+  const { platform, isElsewhere } = places;
+  for (let root = folder; ; ) {
+    const dot = resolvePath(root, '.git', platform);
+    const unknown = { root, git: dot, common: null, valid: true };
+    if (isElsewhere(dot)) return unknown;
+    if (existsSync(dot)) {
+      // In a linked worktree or submodule ".git" is a file that names the folder.
+      const named = /^gitdir: (.*?)[\r\n]*$/s.exec(readPlainFile(dot) ?? '')?.[1];
+      const git = realFolder(named === undefined ? dot : pathFrom(root, named, platform), places);
+      const common = git && commonFolder(git, places);
+      return git && common ? { root, git, common, valid: isValid(git, common, places) } : unknown;
+    }
+    const parent = resolvePath(root, '..', platform);
+    if (parent === root) return null;
+    root = parent;
+  }
+}
+
+function commonFolder(git: string, places: GitPlaces): string | null {
+  const file = resolvePath(git, 'commondir', places.platform);
+  const text = places.isElsewhere(file) ? null : readPlainFile(file);
+  if (!text) return text === null ? null : git;
+  return realFolder(pathFrom(git, text.replace(/[\r\n]+$/, ''), places.platform), places);
+}
+
+function isValid(git: string, common: string, { platform }: GitPlaces): boolean {
+  const head = readPlainFile(resolvePath(git, 'HEAD', platform)) ?? '';
+  const folders = ['objects', 'refs'].map(name => resolvePath(common, name, platform));
+  return /^(?:ref:\s*refs\/|[0-9a-f]{40})/.test(head) && folders.every(existsSync);
+}
+
+/** ".." behind a link then means what it says. */
+function realFolder(path: string, { isElsewhere }: GitPlaces): string | null {
+  try {
+    return isElsewhere(path) ? null : realpathSync.native(path);
+  } catch {
+    return null;
+  }
+}

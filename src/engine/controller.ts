@@ -83,7 +83,7 @@ export class EngineController {
     const { dataDir, home, appVersion, emit } = deps;
     const platform = deps.platform ?? platformKind();
     const env = deps.env ?? process.env;
-    const ask = modelAsker(appVersion, deps.modelFetch);
+    const ask = modelAsker(deps);
     const shell = hookShell(platform, env);
     const headers = new DispatchHeaders();
     const builtIn = builtInTools(deps.tools);

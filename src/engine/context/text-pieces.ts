@@ -13,10 +13,12 @@ export function* textPieces(text: string): Generator<string> {
     return;
   }
   let at = 0;
-  // Without the look behind, every character of a shorter run would be tried as the beginning of a long one.
-  for (const { index, 0: run } of text.matchAll(/(?<!\S)\S{513,}/g)) {
+  // Without the look behind, every character of a shorter run would be tried as the beginning of a long one. Only
+  // the beginning is looked for: a search to the end of a run of millions takes more memory than it may have.
+  for (const { index } of text.matchAll(/(?<!\S)\S{513}/g)) {
     yield* cutAtBlanks(text, at, index);
-    at = index + run.length;
+    const length = text.slice(index).search(/\s/);
+    at = length < 0 ? text.length : index + length;
     for (let start = index; start < at; start += runSliceLength) {
       yield text.slice(start, Math.min(at, start + runSliceLength));
     }

@@ -19,6 +19,7 @@ test.each([
   ['a special token', '<|endoftext|>', 1],
   ['a long run without blanks, in slices', encoded, sum(slices)],
   ['such a run between words', `a b ${encoded} c d`, sum(['a b ', ...slices, ' c d'])],
+  ['millions of characters without a blank', 'a'.repeat(6_400_000), 50_000 * countTokens('a'.repeat(128))],
   ['a long text, as if it were whole', paragraph.repeat(200), 200 * countTokens(paragraph)],
 ])('counts %s', (_name, text, count) => {
   expect(countTokens(text)).toBe(count);

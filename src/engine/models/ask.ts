@@ -1,14 +1,15 @@
 import { callModel } from './call.ts';
 import type { ModelCallOptions, ModelCallResult, ModelInfo, ModelRequest } from './types.ts';
 
-/** Asks a model, for everybody who does: runs, summaries, the classifier, side questions. */
+/** One call of a model, for whoever has a question to one. It fails as `callModel` does. */
 export type AskModel = (
   model: ModelInfo,
   request: ModelRequest,
   options?: Omit<ModelCallOptions, 'userAgent' | 'fetchImpl'>,
 ) => Promise<ModelCallResult>;
 
-export function modelAsker(appVersion: string, fetchImpl?: typeof fetch): AskModel {
-  const always = { userAgent: `oru-windows/${appVersion}`, ...(fetchImpl ? { fetchImpl } : {}) };
-  return (model, request, options = {}) => callModel(model, request, { ...options, ...always });
+/** Made once, with what is the same for every call. */
+export function modelAsker(deps: { appVersion: string; modelFetch?: typeof fetch }): AskModel {
+  const always = { userAgent: `oru-windows/${deps.appVersion}`, fetchImpl: deps.modelFetch };
+  return (model, request, options) => callModel(model, request, { ...options, ...always });
 }

@@ -8,11 +8,12 @@ type Sent = { key: string | null; body: { [name: string]: unknown } };
 /** A server that judges each request; null accepts it. */
 function server(judge: (sent: Sent) => [status: number, body: string] | null) {
   const requests: Sent[] = [];
-  const fetchImpl: typeof fetch = async (_input, init) => {
+  const fetchImpl: typeof fetch = async (input, init) => {
     const key = new Headers(init?.headers).get('authorization')?.replace('Bearer ', '') ?? null;
     const sent = { key, body: JSON.parse(String(init?.body)) };
     requests.push(sent);
-    const [status, body] = judge(sent) ?? [200, 'data: [DONE]\n\n'];
+    const end = String(input).endsWith('/v1/messages') ? '{"type":"message_stop"}' : '[DONE]';
+    const [status, body] = judge(sent) ?? [200, `data: ${end}\n\n`];
     return new Response(body, { status });
   };
   return { requests, fetchImpl };
@@ -110,6 +111,34 @@ test.each([
   const { requests, fetchImpl } = server(() => [status, 'thinking']);
   await expect(callModel(row(more), request, { fetchImpl })).rejects.toThrow(`HTTP ${status}: thinking`);
   expect(requests).toHaveLength(1);
+});
+
+test('an answer limit that the service refuses is lowered at once, and from then on for that model', async () => {
+  const { requests, fetchImpl } = server(({ body }) =>
+    Number(body.max_tokens) > 8_192 ? [400, 'max_tokens: 64000 > 8192, which is the maximum for m'] : null,
+  );
+  const limits = () => requests.splice(0).map(({ body }) => body.max_tokens);
+  const model = row({ protocol: 'anthropic', id: 'short' });
+  await callModel(model, request, { fetchImpl });
+  expect(limits()).toEqual([64_000, 8_192]);
+  await callModel(model, request, { fetchImpl });
+  await callModel(model, { ...request, maxTokens: 9 }, { fetchImpl });
+  expect(limits()).toEqual([8_192, 9]);
+});
+
+test.each([
+  [400, 'the valid range of max_tokens is [1, 8192]', 8_192],
+  [400, '`max_tokens` (64,000) must be at most 32,000', 32_000],
+  [400, 'model 4096: max_tokens is too large', null],
+  [400, 'max_tokens: 64000 exceeds what is left of the context window of 32768', null],
+  [400, 'input length and `max_tokens` exceed context limit: 50000 + 64000 > 100000', null],
+  [422, 'max_tokens: 64000 > 8192', null],
+])('a %i "%s" is answered with the limit %s', async (status, text, limit) => {
+  const { requests, fetchImpl } = server(() => [status, text]);
+  const model = row({ protocol: 'anthropic', id: text });
+  await expect(callModel(model, request, { fetchImpl })).rejects.toThrow(`HTTP ${status}: ${text}`);
+  const limits = requests.map(({ body }) => body.max_tokens);
+  expect(limits).toEqual(limit === null ? [64_000] : [64_000, limit]);
 });
 
 test('a refused key is renewed once', async () => {

@@ -1,6 +1,12 @@
 import { ProviderError } from './errors.ts';
+import { isContextOverflow } from './failures.ts';
 import { postModelStream } from './http/transport.ts';
-import { anthropicRequest, withoutThinking } from './protocols/anthropic.ts';
+import {
+  anthropicRequest,
+  namedAnswerLimit,
+  withAnswerLimit,
+  withoutThinking,
+} from './protocols/anthropic.ts';
 import { ollamaRequest } from './protocols/ollama.ts';
 import { openAiRequest } from './protocols/openai.ts';
 import { sendsReasoning } from './reasoning.ts';
@@ -8,6 +14,8 @@ import type { ModelCallOptions, ModelCallResult, ModelInfo, ModelRequest, Provid
 
 /** Addresses and models that refused the reasoning field, for as long as the engine lives. */
 const rejectedReasoning = new Set<string>();
+/** The longest answers that addresses and models have said they allow, for just as long. */
+const answerLimits = new Map<string, number>();
 
 /** The one way to a model. It fails with a `ProviderError`, or with the error of the model's `getKey`. */
 export async function callModel(
@@ -23,8 +31,7 @@ export async function callModel(
   const { reasoning, ...plain } = request;
   if (model.protocol === 'anthropic') return callAnthropic(model, plain, options);
   if (!sendsReasoning(model, reasoning)) return callWithKey(model, plain, options);
-  const { url } = buildProviderRequest(model, null, { system: '', messages: [] });
-  const place = `${url}\0${model.remote ?? model.id}`;
+  const place = placeOf(model);
   if (rejectedReasoning.has(place)) return callWithKey(model, plain, options);
   try {
     return await callWithKey(model, request, options);
@@ -41,6 +48,12 @@ export async function callModel(
   }
 }
 
+/** The model where it is served: the same one may be served differently elsewhere. */
+function placeOf(model: ModelInfo): string {
+  const { url } = buildProviderRequest(model, null, { system: '', messages: [] });
+  return `${url}\0${model.remote ?? model.id}`;
+}
+
 /** Starts a command-line model's program ahead of its first call. False: there was nothing to start. */
 export function warmModel(_model: ModelInfo, _request: ModelRequest): boolean {
   return false;
@@ -53,13 +66,32 @@ async function callAnthropic(
   options: ModelCallOptions,
 ): Promise<ModelCallResult> {
   try {
-    return await callWithKey(model, request, options);
+    return await callWithinLimit(model, request, options);
   } catch (error) {
     const refused =
       error instanceof ProviderError && error.status === 400 && /signature/i.test(error.message);
     const unsigned = refused ? withoutThinking(request) : null;
     if (!unsigned) throw error;
-    return callWithKey(model, unsigned, options);
+    return callWithinLimit(model, unsigned, options);
+  }
+}
+
+/** This protocol wants a limit with every request, and each model allows another. */
+async function callWithinLimit(
+  model: ModelInfo,
+  request: ModelRequest,
+  options: ModelCallOptions,
+): Promise<ModelCallResult> {
+  const place = placeOf(model);
+  const known = withAnswerLimit(request, answerLimits.get(place));
+  try {
+    return await callWithKey(model, known, options);
+  } catch (error) {
+    const refused = error instanceof ProviderError && error.status === 400 && !isContextOverflow(error);
+    const allowed = refused ? namedAnswerLimit(error.message, known) : undefined;
+    if (allowed === undefined) throw error;
+    answerLimits.set(place, allowed);
+    return callWithKey(model, withAnswerLimit(request, allowed), options);
   }
 }
 

@@ -70,6 +70,7 @@ const contextOverflowFragments = [
   '`inputs` tokens + `max_new_tokens`',
   'exceed_context_size',
   'available context size',
+  'exceed context limit',
 ];
 
 export function classifyModelError(error: unknown): FailureClass {
@@ -127,6 +128,8 @@ export function errorBodyCodes(body: string): string[] {
 
 /** Whether a failed request certainly never reached a server. */
 export function neverSent(error: unknown): boolean {
+  // A connection that stood can be lost with the codes of one that was never made.
+  if (error instanceof Error && 'written' in error && error.written === true) return false;
   return unsentErrorCodes.has(errorCode(error, 5));
 }
 

@@ -1,6 +1,6 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import { type AddressInfo, createServer as createTcpServer, type Socket } from 'node:net';
-import { afterEach, expect, test } from 'vitest';
+import { type AddressInfo, createServer as createTcpServer, type Server, type Socket } from 'node:net';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { ProviderError } from '../errors.ts';
 import { ollamaRequest } from '../protocols/ollama.ts';
 import type { ModelCallOptions } from '../types.ts';
@@ -98,6 +98,43 @@ test('the next call takes the same connection, or a new one when the server has 
   await expect.poll(timesLeft).toBeGreaterThan(0);
 });
 
+/** Answers the first request of each connection, and hands the next one on it to `breaks`. */
+async function serveOnce(breaks: (socket: Socket, server: Server) => void): Promise<string> {
+  const server = createTcpServer(socket => {
+    let requests = 0;
+    socket.on('error', () => {});
+    socket.on('data', data => {
+      if (!data.toString().endsWith('}')) return;
+      requests += 1;
+      if (requests === 1) socket.write(`HTTP/1.1 200 OK\r\ncontent-length: ${end.length}\r\n\r\n${end}`);
+      else breaks(socket, server);
+    });
+  });
+  await new Promise<void>(listening => server.listen(0, '127.0.0.1', listening));
+  open.push(() => server.close());
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+}
+
+test.each<[string, (socket: Socket, server: Server) => void]>([
+  ['breaks while the server is at work', socket => setTimeout(() => socket.resetAndDestroy(), 500)],
+  [
+    'breaks at once, and there is no other',
+    (socket, server) => {
+      server.close();
+      socket.resetAndDestroy();
+    },
+  ],
+])('a request whose connection %s is neither sent again nor called unsent', async (_what, breaks) => {
+  let broken = 0;
+  const url = await serveOnce((socket, server) => {
+    broken += 1;
+    breaks(socket, server);
+  });
+  const lost = () => failure(url).catch(() => null);
+  await expect.poll(lost, { timeout: 10_000 }).toMatchObject({ status: null, unsent: false });
+  expect(broken).toBe(1);
+});
+
 test.each([
   [
     'a cut stream',
@@ -183,6 +220,23 @@ test('an error answer is kept with the start of its text', async () => {
   expect(await failure(silent.url)).toMatchObject({ message: 'HTTP 500', body: '', retryAfter: '' });
   const empty = await serve(response => response.writeHead(204).end());
   expect(await failure(empty.url)).toMatchObject({ message: 'empty response body', status: 204 });
+});
+
+test('an error answer that does not end tells its status all the same', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    const body = new ReadableStream({ start: stream => stream.enqueue(Buffer.from('busy')) });
+    const fetchImpl = async () => new Response(body, { status: 503 });
+    let error: ProviderError | null = null;
+    void failure('http://host', { fetchImpl }).then(failed => {
+      error = failed;
+    });
+    let seconds = 0;
+    for (; !error && seconds < 60; seconds += 1) await vi.advanceTimersByTimeAsync(1_000);
+    expect(error).toMatchObject({ message: 'HTTP 503: busy', status: 503 });
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 test.each([

@@ -1,12 +1,16 @@
+import { breather } from '../../../node/breather.ts';
 import { ProviderError } from '../errors.ts';
 import { neverSent } from '../failures.ts';
 import type { ModelCallOptions, ModelCallResult, ProviderRequest, StreamReader } from '../types.ts';
 import { patientFetch } from './patient-fetch.ts';
 import { fetchFollowingRedirects } from './redirects.ts';
+import { requestBytes } from './request-body.ts';
 
 const defaultTimeoutMs = 600_000;
 const maxLineLength = 1_048_576;
 const keptErrorBody = 4_096;
+/** The status alone says enough to end the call. */
+const refusalMs = 3_000;
 export const modelFetch = patientFetch({ idleMs: 60_000, connectMs: 10_000 });
 
 type Body = ReadableStreamDefaultReader<Uint8Array>;
@@ -77,6 +81,8 @@ async function post(
     return response;
   });
   try {
+    const bytes = await requestBytes(body);
+    limit.signal.throwIfAborted();
     return await send(url, {
       method: 'POST',
       headers: {
@@ -84,7 +90,7 @@ async function post(
         ...headers,
         ...(userAgent ? { 'User-Agent': userAgent } : {}),
       },
-      body: requestText(body),
+      body: bytes,
       signal: limit.signal,
     });
   } catch (error) {
@@ -96,13 +102,6 @@ async function post(
       ...(stopped ? {} : { cause: error }),
     });
   }
-}
-
-/** Servers refuse half an emoji, which any cut text may end with, and the conversation would keep it. */
-function requestText(body: ProviderRequest['body']): string {
-  return JSON.stringify(body).replace(/\\(\\|ud[0-9a-f]{3})/g, (found, kind) =>
-    kind === '\\' ? found : '\ufffd',
-  );
 }
 
 async function refusal(
@@ -119,10 +118,11 @@ async function refusal(
   });
 }
 
-/** The empty text when the body cannot be read. */
+/** The empty text when the body cannot be read, and what has come of one that does not end. */
 async function startOfText(body: Body, length: number): Promise<string> {
   const decoder = new TextDecoder();
   let text = '';
+  const timer = setTimeout(() => close(body), refusalMs);
   try {
     for (let ended = false; !ended && text.length < length; ) {
       const { value, done } = await body.read();
@@ -131,6 +131,8 @@ async function startOfText(body: Body, length: number): Promise<string> {
     }
   } catch {
     return '';
+  } finally {
+    clearTimeout(timer);
   }
   void discardRest(body);
   return text.slice(0, length);
@@ -143,8 +145,11 @@ async function readLines(
   status: number,
 ): Promise<void> {
   const decoder = new TextDecoder();
+  const breathe = breather();
   let pending = '';
   for (;;) {
+    // A server on this machine can send faster than anyone reads, and leave no turn to the others.
+    await breathe();
     const { value, done } = await body.read();
     // A closed body ends like a finished one.
     signal.throwIfAborted();

@@ -10,9 +10,12 @@ import type {
   ProviderRequest,
   StreamReader,
 } from '../types.ts';
+import { AnswerSize } from './answer-size.ts';
 import { countIn, parseToolArguments, recordIn, textIn } from './loose-json.ts';
 
 const defaultMaxTokens = 64_000;
+/** Less is no model's limit, but the lower end of a range or part of a name. */
+const leastAnswerLimit = 256;
 
 export function anthropicRequest(
   model: ModelInfo,
@@ -32,10 +35,10 @@ export function anthropicRequest(
 }
 
 export function anthropicBody(model: ModelInfo, request: ModelRequest): PlainRecord {
-  const { system, messages, tools = [], maxTokens = 0, temperature } = request;
+  const { system, messages, tools = [], temperature } = request;
   return {
     model: model.remote ?? model.id,
-    max_tokens: maxTokens > 0 ? maxTokens : defaultMaxTokens,
+    max_tokens: answerLimit(request),
     messages: messages
       .map(message => ({ role: message.role, content: anthropicContent(message) }))
       .filter(message => message.content.length > 0),
@@ -53,6 +56,24 @@ export function anthropicBody(model: ModelInfo, request: ModelRequest): PlainRec
           })),
         }),
   };
+}
+
+/** The limit that a request's answer has. */
+function answerLimit({ maxTokens = 0 }: ModelRequest): number {
+  return maxTokens > 0 ? maxTokens : defaultMaxTokens;
+}
+
+export function withAnswerLimit(request: ModelRequest, limit = Number.POSITIVE_INFINITY): ModelRequest {
+  return { ...request, maxTokens: Math.min(answerLimit(request), limit) };
+}
+
+/** The lower limit that a refusal of `max_tokens` names, such as "max_tokens: 64000 > 8192, …". */
+export function namedAnswerLimit(refusal: string, refused: ModelRequest): number | undefined {
+  const [, ...after] = refusal.split('max_tokens');
+  const numbers = after.join(' ').match(/\d+(?:,\d{3}(?!\d))*/g) ?? [];
+  return numbers
+    .map(digits => Number(digits.replaceAll(',', '')))
+    .find(number => number >= leastAnswerLimit && number < answerLimit(refused));
 }
 
 /** Tool results come first: the protocol wants them right behind the calls they answer. */
@@ -108,12 +129,21 @@ type OpenBlock =
   | { type: 'tool'; id: string; name: string; input: string }
   | { type: 'other' };
 
+/** Where each kind of delta has its text. */
+const deltaFields: { [type: string]: string } = {
+  text_delta: 'text',
+  thinking_delta: 'thinking',
+  signature_delta: 'signature',
+  input_json_delta: 'partial_json',
+};
+
 export class AnthropicStreamReader implements StreamReader {
   done = false;
   streamedAny = false;
   private readonly options: ModelCallOptions;
   private readonly open = new Map<number, OpenBlock>();
   private readonly finished = new Map<number, ContentBlock>();
+  private readonly size = new AnswerSize();
   private input = 0;
   private output = 0;
   private stopReason: string | null = null;
@@ -132,6 +162,7 @@ export class AnthropicStreamReader implements StreamReader {
         break;
       case 'content_block_start': {
         const block = openBlock(recordIn(event, 'content_block'));
+        this.size.add(line, 1);
         if (block.type === 'tool') this.streamedAny = true;
         this.open.set(index, block);
         break;
@@ -182,18 +213,18 @@ export class AnthropicStreamReader implements StreamReader {
   }
 
   private extend(block: OpenBlock | undefined, delta: PlainRecord): void {
+    const piece = textIn(delta, deltaFields[String(delta.type)] ?? '');
+    this.size.add(piece);
     if (block?.type === 'text' && delta.type === 'text_delta') {
-      const piece = textIn(delta, 'text');
       block.text += piece;
       this.show(piece, this.options.onText);
     } else if (block?.type === 'thinking' && delta.type === 'thinking_delta') {
-      const piece = textIn(delta, 'thinking');
       block.text += piece;
       this.show(piece, this.options.onThinking);
     } else if (block?.type === 'thinking' && delta.type === 'signature_delta') {
-      block.signature += textIn(delta, 'signature');
+      block.signature += piece;
     } else if (block?.type === 'tool' && delta.type === 'input_json_delta') {
-      block.input += textIn(delta, 'partial_json');
+      block.input += piece;
     }
   }
 

@@ -12,6 +12,7 @@ import type {
   StreamReader,
   ToolUseBlock,
 } from '../types.ts';
+import { AnswerSize } from './answer-size.ts';
 import { functionTool, joinedText, shownBlocks } from './chat-protocol.ts';
 import { parseRecord, parseToolArguments, recordIn, recordsIn, textIn } from './loose-json.ts';
 
@@ -94,6 +95,7 @@ export class OllamaStreamReader implements StreamReader {
   private text = '';
   private thinking = '';
   private readonly calls: ToolUseBlock[] = [];
+  private readonly size = new AnswerSize();
   private input = 0;
   private output = 0;
   private stopReason: string | null = null;
@@ -115,16 +117,19 @@ export class OllamaStreamReader implements StreamReader {
 
     const message = recordIn(piece, 'message');
     const thinking = textIn(message, 'thinking');
+    const text = textIn(message, 'content');
+    const calls = recordsIn(message, 'tool_calls');
+    // What a call was given is a record here, no text: its line is about as long.
+    this.size.add(calls.length > 0 ? trimmed : thinking + text, calls.length);
     if (thinking) {
       this.thinking += thinking;
       this.options.onThinking?.(thinking);
     }
-    const text = textIn(message, 'content');
     if (text) {
       this.text += text;
       this.options.onText?.(text);
     }
-    for (const call of recordsIn(message, 'tool_calls')) {
+    for (const call of calls) {
       const called = recordIn(call, 'function');
       this.calls.push({
         type: 'tool_use',

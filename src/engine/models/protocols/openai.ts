@@ -12,6 +12,7 @@ import type {
   ProviderRequest,
   StreamReader,
 } from '../types.ts';
+import { AnswerSize } from './answer-size.ts';
 import { functionTool, joinedText, shownBlocks } from './chat-protocol.ts';
 import { countIn, parseRecord, parseToolArguments, recordIn, recordsIn, textIn } from './loose-json.ts';
 
@@ -78,6 +79,7 @@ export class OpenAiStreamReader implements StreamReader {
   private text = '';
   private thinking = '';
   private readonly calls = new Map<number, { id: string; name: string; input: string }>();
+  private readonly size = new AnswerSize();
   private readonly usage: ModelUsage = { input: 0, output: 0 };
   private finishReason: string | null = null;
 
@@ -139,11 +141,12 @@ export class OpenAiStreamReader implements StreamReader {
 
   private extend(delta: PlainRecord): void {
     const text = textIn(delta, 'content');
+    const thinking = textIn(delta, 'reasoning_content') || textIn(delta, 'reasoning');
+    this.size.add(text + thinking);
     if (text) {
       this.text += text;
       this.options.onText?.(text);
     }
-    const thinking = textIn(delta, 'reasoning_content') || textIn(delta, 'reasoning');
     if (thinking) {
       this.thinking += thinking;
       this.options.onThinking?.(thinking);
@@ -152,9 +155,12 @@ export class OpenAiStreamReader implements StreamReader {
       const index = typeof piece.index === 'number' ? piece.index : this.calls.size;
       const call = this.calls.get(index) ?? { id: '', name: '', input: '' };
       const called = recordIn(piece, 'function');
+      const name = textIn(called, 'name');
+      const input = textIn(called, 'arguments');
+      this.size.add(name + input, this.calls.has(index) ? 0 : 1);
       call.id = textIn(piece, 'id') || call.id;
-      call.name += textIn(called, 'name');
-      call.input += textIn(called, 'arguments');
+      call.name += name;
+      call.input += input;
       this.calls.set(index, call);
     }
   }

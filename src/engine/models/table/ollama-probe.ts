@@ -66,8 +66,9 @@ async function ask(
       ...request,
       signal: AbortSignal.timeout(timeLimit),
     });
-    const text = await response.text();
-    return response.ok ? parseRecord(text) : null;
+    if (response.ok) return parseRecord(await response.text());
+    response.body?.cancel().catch(() => {});
+    return null;
   } catch {
     return null;
   }

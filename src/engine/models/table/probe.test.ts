@@ -10,7 +10,7 @@ function server(answers: { [path: string]: unknown }) {
     seen.push({ url: String(url), headers: new Headers(init?.headers) });
     const answer = answers[new URL(url).pathname];
     if (answer === undefined) throw new Error('refused');
-    if (typeof answer === 'number') return new Response('', { status: answer });
+    if (typeof answer === 'number') return new Response(new ReadableStream(), { status: answer });
     return new Response(typeof answer === 'string' ? answer : JSON.stringify(answer));
   };
   return { seen, fetch: fetchImpl as typeof fetch };

@@ -37,17 +37,18 @@ export async function probeModelList(
   const url = new URL(base + listPaths[protocol]);
 
   const headers = { accept: 'application/json', ...keyHeaders(protocol, key) };
-  let response: Response;
-  let text: string;
-  try {
-    response = await fetchImpl(url, { headers, signal: AbortSignal.timeout(timeLimit) });
-    text = await response.text();
-  } catch (error) {
-    throw new ProbeError(`${url.host}: ${(error as Error).message}`);
-  }
+  const failed = (error: Error) => {
+    throw new ProbeError(`${url.host}: ${error.message}`);
+  };
+  const signal = AbortSignal.timeout(timeLimit);
+  const response = await fetchImpl(url, { headers, signal }).catch(failed);
   const { ok, status } = response;
-  if (!ok) throw new ProbeError(`${url.host} answered HTTP ${status}`, status === 401 || status === 403);
-  const list = parseRecord(text);
+  if (!ok) {
+    // Its text may never end, and is not wanted.
+    response.body?.cancel().catch(() => {});
+    throw new ProbeError(`${url.host} answered HTTP ${status}`, status === 401 || status === 403);
+  }
+  const list = parseRecord(await response.text().catch(failed));
   if (!list) throw new ProbeError(`${url.host}: not a model list`);
   return protocol === 'ollama' ? ollamaModels(list) : dataModels(list);
 }

@@ -80,7 +80,7 @@ export function start(tools: ToolDefinition[], setup: Setup = {}) {
   const looked: unknown[] = [];
   const saved: string[] = [];
   const gate = new Gate({
-    ask: modelAsker('1'),
+    ask: modelAsker({ appVersion: '1' }),
     emit,
     fireHook,
     approvals,

@@ -1,166 +1,86 @@
 import { join } from 'node:path';
-import type { PathsOfKind, Pushed } from '../shared/messages/desktop-api.ts';
-import { handlePageMessages } from './bridge/handlers.ts';
+import { factAnswers } from './app-facts.ts';
+import { answerPage } from './bridge/page-answers.ts';
 import { HostCommands } from './commands/host-commands.ts';
-import { spawnTerminal } from './commands/pseudo-terminal.ts';
-import { ShellTerminals } from './commands/shell-terminals.ts';
-import type { Shell, ShellWindow } from './desktop/shell.ts';
-import { EngineHost } from './engine/engine-host.ts';
-import { engineServices } from './engine/engine-services.ts';
-import { ImageRelay } from './engine/image-relay.ts';
-import { outputLog } from './engine/output-log.ts';
-import { PageRuns } from './engine/page-runs.ts';
+import { userTerminals } from './commands/user-terminals.ts';
+import type { HostDeps } from './deps.ts';
+import type { Shell } from './desktop/shell.ts';
+import { engineRoom } from './engine/engine-room.ts';
+import { withoutAccount } from './engine/engine-services.ts';
+import { chooseInterfaceLanguage } from './interface-language.ts';
 import { launchMarks } from './launch-marks.ts';
 import { hostLog, openHostLog } from './log.ts';
-import { createMainWindow } from './main-window.ts';
+import { MainWindow } from './main-window.ts';
 import { prepareQuit } from './quit.ts';
-import { memorySecretStore } from './secret-store.ts';
-import { CredentialStore } from './windows/credential-store.ts';
-import { type AppJob, enterAppJob } from './windows/job-objects.ts';
+import { trustAnswers } from './trust/answers.ts';
+import { enterHostJob } from './windows/host-job.ts';
 
-/** Brings up the host's services in their order. The engine, the bridge and the page lie in `programFolder`. */
+/**
+ * Brings up the host: the rooms are made, the shell gets ready, the page is answered and shown, the services
+ * start. The order in which the host ends stands in `prepareQuit`.
+ */
 export async function startHost(shell: Shell, programFolder: string): Promise<void> {
-  let window: ShellWindow | null = null;
-  if (!(await shell.lockSingleInstance(() => window?.bringToFront()))) {
+  const window = new MainWindow();
+  if (!(await shell.lockSingleInstance(() => window.bringToFront()))) {
     shell.exit(0);
     return;
   }
   const dataDir = join(shell.appData, 'oru-windows');
   const logFile = openHostLog(dataDir);
-  const appJob = process.platform === 'win32' ? enterJob() : null;
+  const appJob = enterHostJob(hostLog);
   hostLog('start', { version: shell.version, arch: process.arch, pid: process.pid, log: logFile });
-  const marks = launchMarks(
+  const { mark } = launchMarks(
     () => performance.now(),
     times => hostLog('launch', times),
   );
+  const { sendToWindow, isMainWindowSender } = window;
+  const deps: HostDeps = { shell, programFolder, dataDir, log: hostLog, mark, sendToWindow };
 
-  /** False when there is no window to show it in. */
-  function sendToWindow<P extends PathsOfKind<'listener'>>(path: P, ...values: Pushed<P>): boolean {
-    if (!window || window.destroyed) return false;
-    window.send(path, ...values);
-    return true;
-  }
-
-  const logOutput = outputLog(hostLog, marks.mark);
-  const pageRuns = new PageRuns();
-  const commands = new HostCommands({
-    homedir: shell.home,
-    log: hostLog,
-    show: event => {
-      sendToWindow('agent.onView', event);
-      if (event.kind === 'waiting' && event.waiting && window?.focused === false) window.flash(true);
-    },
-    engine: () => engine,
-  });
-  const terminals = new ShellTerminals({
-    spawn: spawnTerminal,
-    env: process.env,
-    homedir: shell.home,
-    log: hostLog,
-    data: (id, data) => sendToWindow('terminal.onData', { id, data }),
-    exit: (id, exitCode) => sendToWindow('terminal.onExit', { id, exitCode }),
-  });
-  const images = new ImageRelay((...request) => sendToWindow('images.onPrep', ...request));
-  const engine = new EngineHost(
-    {
-      ...engineServices({
-        dataDir,
-        secrets: process.platform === 'win32' ? new CredentialStore() : memorySecretStore(),
-        prepareImage: (data, bug) => images.prepare(data, bug),
-        moveToTrash: path => shell.moveToTrash(path),
-        log: hostLog,
-      }),
-      dataDir,
-      home: shell.home,
-      appVersion: shell.version,
-      devModels: !shell.packaged || process.env.ORU_WINDOWS_DEV_MODELS === '1',
-      log: hostLog,
-      onState: state => {
-        // Nobody waits for their results any more, and only the engine could stop those that run unseen.
-        if (state.kind === 'stopped') commands.stopAll();
-        sendToWindow('engine.onState', state);
-      },
-      onOutput: output => {
-        logOutput(output);
-        pageRuns.follow(output);
-        sendToWindow('engine.onOutput', output);
-      },
-      onCommand: order => commands.start(order),
-      onCommandStop: id => commands.stop(id),
-    },
-    (program, serviceName) => shell.fork(program, serviceName),
-  );
+  // The rooms. None does anything yet.
+  const commands = new HostCommands({ ...deps, callForUser: () => window.callForUser() });
+  const terminals = userTerminals(deps);
+  const { engine, ...engineWork } = engineRoom({ ...deps, ...withoutAccount, commands });
   const quit = prepareQuit({ shell, engine, commands, terminals, log: hostLog });
-  // The engine's connections may have died unnoticed while the machine or the window was away.
-  const kickNetwork = () => engine.request({ type: 'connection.retry' });
 
-  chooseInterfaceLanguage(shell);
+  chooseInterfaceLanguage(shell, hostLog);
   await shell.whenReady();
-  marks.mark('whenReady');
+  mark('whenReady');
   shell.onResume(kickNetwork);
-  handlePageMessages({
-    shell,
-    dataDir,
-    engine,
-    agent: commands.agent,
-    terminals,
-    images,
-    terminalData: (id, data) => sendToWindow('terminal.onData', { id, data }),
-    jobObject: appJob !== null,
-    log: hostLog,
-    isMainWindowSender: sender => window !== null && !window.destroyed && sender.window === window,
+  answerPage(shell, isMainWindowSender, {
+    ...factAnswers(shell, appJob !== null),
+    ...trustAnswers(deps),
+    ...engineWork.answers,
+    ...commands.answers,
+    ...terminals.answers,
   });
-  let loadedBefore = false;
-  window = createMainWindow({
-    shell,
-    programFolder,
-    log: hostLog,
-    mark: marks.mark,
-    onLoaded: () => {
-      images.drop();
+  window.open(deps, {
+    onLoaded(again) {
+      engineWork.dropImages();
       // A page that begins anew knows nothing of what the one before it has begun.
-      if (loadedBefore) {
+      if (again) {
         terminals.stopAll();
-        for (const runId of pageRuns.live) engine.request({ type: 'run.cancel', runId });
+        engineWork.cancelPageRuns();
       }
-      loadedBefore = true;
       sendToWindow('engine.onState', engine.current());
     },
     onFocus: kickNetwork,
-    onClosed: () => {
-      window = null;
-      images.drop();
+    onClosed() {
+      engineWork.dropImages();
       commands.stopAll();
       terminals.stopAll();
       shell.quit();
     },
     onSessionEnd: quit.sessionEnd,
   });
-  engine.start(programFolder);
-}
+  startServices();
 
-/** What the host starts is to end with it, also when it crashes. */
-function enterJob(): AppJob | null {
-  try {
-    const job = enterAppJob();
-    hostLog('job object on', { wasInJob: job.wasInJob });
-    return job;
-  } catch (error) {
-    hostLog('job object failed, continuing without it', error);
-    return null;
+  /** What depends on sound settings. */
+  function startServices() {
+    engine.start(programFolder);
   }
-}
 
-/** Only the web engine's built-in texts follow this choice; the page is Korean. */
-function chooseInterfaceLanguage(shell: Shell) {
-  let languages: string[] = [];
-  try {
-    languages = shell.preferredLanguages();
-  } catch (error) {
-    hostLog('system languages unread', error);
+  /** Connections may have died unnoticed while the machine or the window was away. */
+  function kickNetwork() {
+    engine.request({ type: 'connection.retry' });
   }
-  const english = /^en(?:$|[-_])/i.test(languages[0]?.trim() ?? '');
-  const language = english ? 'en-US' : 'ko';
-  shell.setInterfaceLanguage(language);
-  hostLog('ui language', languages.slice(0, 3), language);
 }

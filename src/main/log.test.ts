@@ -66,3 +66,17 @@ test('a large log is set aside at the start', () => {
   expect(existsSync(join(dataDir, 'logs', 'main.old.log'))).toBe(true);
   expect(readFileSync(file).length).toBeLessThan(200_000);
 });
+
+test('a log that grows large is set aside while the host runs', () => {
+  const block = Array.from({ length: 50 }, () => 'x '.repeat(2_000));
+  for (let line = 0; line < 12; line += 1) hostLog(line, ...block);
+  const kept = ['main.old.log', 'main.log'].map(name => {
+    const text = readFileSync(join(dataDir, 'logs', name), 'utf8');
+    expect(text.length).toBeLessThanOrEqual(1_048_576);
+    return [...text.matchAll(/^\S+Z (\d+) x/gm)].map(([, line]) => Number(line));
+  });
+  expect(kept).toEqual([
+    [4, 5, 6, 7, 8],
+    [9, 10, 11],
+  ]);
+});

@@ -3,24 +3,35 @@ import { join } from 'node:path';
 
 export type Log = (...args: unknown[]) => void;
 
-const maxKeptLog = 1_048_576;
+/** A larger log is set aside; with the one before it, that is all the room the log ever takes. */
+const maxLogBytes = 1_048_576;
 const maxScanned = 8_000;
 const maxWritten = 4_000;
 
-let logFile: string | null = null;
+let log: { folder: string; file: string; bytes: number } | null = null;
 
 /** Opens the host's one log and gives its path. Until then lines go to standard error. */
 export function openHostLog(dataDir: string): string {
   const folder = join(dataDir, 'logs');
   const file = join(folder, 'main.log');
+  log = { folder, file, bytes: 0 };
   try {
     mkdirSync(folder, { recursive: true });
-    if (statSync(file).size > maxKeptLog) renameSync(file, join(folder, 'main.old.log'));
+    log.bytes = statSync(file).size;
   } catch {
-    // No log yet, or one that another program holds: the file simply goes on.
+    // No log yet.
   }
-  logFile = file;
+  if (log.bytes > maxLogBytes) setAside(log);
   return file;
+}
+
+function setAside(full: NonNullable<typeof log>): void {
+  full.bytes = 0;
+  try {
+    renameSync(full.file, join(full.folder, 'main.old.log'));
+  } catch {
+    // Another program holds one of the two: the file goes on, and is tried again when as much has been added.
+  }
 }
 
 /** Writes one line, free of secrets and addresses. Never throws. */
@@ -30,9 +41,12 @@ export function hostLog(...args: unknown[]): void {
 }
 
 function appended(line: string): boolean {
-  if (!logFile) return false;
+  if (!log) return false;
   try {
-    appendFileSync(logFile, line);
+    const bytes = Buffer.byteLength(line);
+    if (log.bytes > 0 && log.bytes + bytes > maxLogBytes) setAside(log);
+    appendFileSync(log.file, line);
+    log.bytes += bytes;
     return true;
   } catch {
     return false;

@@ -1,47 +1,83 @@
 import { join } from 'node:path';
-import type { Shell, ShellWindow } from './desktop/shell.ts';
-import type { LaunchMark } from './launch-marks.ts';
-import type { Log } from './log.ts';
+import type { HostDeps } from './deps.ts';
+import { groundOf, pageColours } from './desktop/page-colours.ts';
+import type { PageSender, ShellWindow } from './desktop/shell.ts';
 
-/** The page's own background, so that the window does not flash before the page paints. */
-const background = '#101216';
+/** The host's one window: none before it opens, and none after it has closed. */
+export class MainWindow {
+  private window: ShellWindow | null = null;
 
-export type MainWindowDeps = {
-  shell: Pick<Shell, 'createWindow' | 'openExternal'>;
-  programFolder: string;
-  log: Log;
-  mark(name: LaunchMark): void;
-  onLoaded(): void;
+  readonly sendToWindow: HostDeps['sendToWindow'] = (path, ...values) => {
+    if (!this.window || this.window.destroyed) return false;
+    this.window.send(path, ...values);
+    return true;
+  };
+
+  /** False for a page in the browser pane and every other one but the window's own. */
+  readonly isMainWindowSender = (sender: PageSender): boolean =>
+    this.window !== null && !this.window.destroyed && sender.window === this.window;
+
+  bringToFront(): void {
+    this.window?.bringToFront();
+  }
+
+  /** Only somebody who looks elsewhere needs to be called. */
+  callForUser(): void {
+    if (this.window?.focused === false) this.window.flash(true);
+  }
+
+  open(deps: WindowDeps, events: MainWindowEvents): void {
+    this.window = createMainWindow(deps, {
+      ...events,
+      onClosed: () => {
+        this.window = null;
+        events.onClosed();
+      },
+    });
+  }
+}
+
+type WindowDeps = Pick<HostDeps, 'shell' | 'programFolder' | 'log' | 'mark'>;
+
+export type MainWindowEvents = {
+  /** The page has loaded; `again` when another one was there before it. */
+  onLoaded(again: boolean): void;
   onFocus(): void;
   onClosed(): void;
   onSessionEnd(): void;
 };
 
 /** Makes the one window and begins to load its page. */
-export function createMainWindow(deps: MainWindowDeps): ShellWindow {
-  const { shell, programFolder, log } = deps;
+function createMainWindow(deps: WindowDeps, events: MainWindowEvents): ShellWindow {
+  const { shell, programFolder, log, mark } = deps;
+  const pageFolder = join(programFolder, 'page');
   const window = shell.createWindow({
     title: 'oru',
     width: 1280,
     height: 800,
     minWidth: 900,
     minHeight: 560,
-    background,
-    pageFolder: join(programFolder, 'page'),
+    // The page's own, so that the window does not flash before the page paints.
+    background: groundOf(pageColours(pageFolder)),
+    pageFolder,
     page: 'page.html',
     bridge: join(programFolder, 'bridge.js'),
   });
   window.on('readyToShow', () => {
     window.show();
-    deps.mark('readyToShow');
+    mark('readyToShow');
   });
-  window.on('loaded', deps.onLoaded);
+  let loadedBefore = false;
+  window.on('loaded', () => {
+    events.onLoaded(loadedBefore);
+    loadedBefore = true;
+  });
   window.on('focus', () => {
     window.flash(false);
-    deps.onFocus();
+    events.onFocus();
   });
-  window.on('closed', deps.onClosed);
-  window.on('sessionEnd', deps.onSessionEnd);
+  window.on('closed', events.onClosed);
+  window.on('sessionEnd', events.onSessionEnd);
   window.on('consoleError', (message, line) => log('renderer error', message.slice(0, 300), line));
   window.on('pageGone', reason => log('renderer gone', reason));
   window.on('openWindow', address => {

@@ -1,44 +1,53 @@
 import { spawn } from 'node:child_process';
 import { killProcessTree } from '../../node/programs/process-tree.ts';
-import type { Pushed } from '../../shared/messages/desktop-api.ts';
 import type { EngineToHost } from '../../shared/messages/engine-outputs.ts';
+import type { PageAnswers } from '../bridge/page-answers.ts';
+import type { HostDeps } from '../deps.ts';
 import type { EngineHost } from '../engine/engine-host.ts';
-import type { Log } from '../log.ts';
 import { containCommand } from '../windows/job-objects.ts';
 import { PipeCommandRunner } from './pipe-runner.ts';
-import { spawnTerminal } from './pseudo-terminal.ts';
+import { spawnTerminal, terminalSize } from './pseudo-terminal.ts';
 import { PtyCommandRunner } from './pty-runner.ts';
 
-export type HostCommandsDeps = {
-  homedir: string;
-  log: Log;
-  show(...event: Pushed<'agent.onView'>): void;
-  engine: () => Pick<EngineHost, 'commandOutput' | 'commandResult'>;
+export type HostCommandsDeps = Pick<HostDeps, 'log' | 'sendToWindow'> & {
+  shell: Pick<HostDeps['shell'], 'home'>;
+  /** A command waits for the user. */
+  callForUser(): void;
 };
 
-/** The two runners behind the engine's command orders. */
+/** The two runners behind the engine's command orders, and the page's hold on the one that it shows. */
 export class HostCommands {
-  readonly agent: PtyCommandRunner;
+  readonly answers: PageAnswers<`agent.${string}`> = {
+    'agent.input': (sessionId, text) => this.agent.write(sessionId, text),
+    'agent.resize': (sessionId, ...wanted) => {
+      const { columns, rows } = terminalSize(...wanted);
+      this.agent.resize(sessionId, columns, rows);
+    },
+  };
+  private readonly agent: PtyCommandRunner;
   private readonly pipes: PipeCommandRunner;
-  private readonly engine: HostCommandsDeps['engine'];
 
-  constructor({ homedir, log, show, engine }: HostCommandsDeps) {
-    this.engine = engine;
+  constructor({ shell, log, sendToWindow, callForUser }: HostCommandsDeps) {
     const common = {
       env: process.env,
-      homedir,
+      homedir: shell.home,
       log,
       killTree: killProcessTree,
       ...(process.platform === 'win32' ? { contain: containCommand } : {}),
     };
-    const view: ConstructorParameters<typeof PtyCommandRunner>[0]['view'] = (sessionId, event) =>
-      show({ ...event, sessionId });
+    const view: ConstructorParameters<typeof PtyCommandRunner>[0]['view'] = (sessionId, event) => {
+      sendToWindow('agent.onView', { ...event, sessionId });
+      if (event.kind === 'waiting' && event.waiting) callForUser();
+    };
     this.agent = new PtyCommandRunner({ ...common, spawn: spawnTerminal, view });
     this.pipes = new PipeCommandRunner({ ...common, spawn });
   }
 
-  start(order: EngineToHost<'command.start'>): void {
-    const engine = this.engine();
+  /** What becomes of the command is told to `engine`. */
+  start(
+    order: EngineToHost<'command.start'>,
+    engine: Pick<EngineHost, 'commandOutput' | 'commandResult'>,
+  ): void {
     const { id, pipe } = order;
     const done = (...[raw, outcome, warning]: Parameters<Parameters<PipeCommandRunner['run']>[1]>) =>
       engine.commandResult(id, raw, outcome, warning);

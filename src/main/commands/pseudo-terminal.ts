@@ -19,6 +19,11 @@ export type TerminalSize = { columns: number; rows: number };
 export type TerminalOptions = TerminalSize & { cwd: string; env: NodeJS.ProcessEnv };
 export type SpawnTerminal = (file: string, args: string[], options: TerminalOptions) => PseudoTerminal;
 
+/** The nearest size that a terminal takes. */
+export function terminalSize(columns: number, rows: number): TerminalSize {
+  return { columns: Math.min(Math.floor(columns), 1_000), rows: Math.min(Math.floor(rows), 500) };
+}
+
 /** Five megabytes a second: more than a page can show, and far more than anybody can read. */
 const burst = 131_072;
 const restMs = 25;

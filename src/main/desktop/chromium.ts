@@ -58,7 +58,10 @@ class ChromiumShell implements Shell {
   private readonly handlers = new Map<string, Handler>();
   private readonly children = new Children(hostLog);
   private readonly ending = new Ending(() => this.cleanUp(), hostLog);
-  private readonly dialogs = new Dialogs((path, width, height) => this.openDialog(path, width, height));
+  private readonly dialogs = new Dialogs(
+    (path, width, height) => this.openDialog(path, width, height),
+    () => this.window?.colours() ?? '',
+  );
   private lock: Server | null = null;
   private language = 'ko';
   private launched: Promise<BrowserContext> | null = null;

@@ -5,7 +5,8 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ShellChild } from '../desktop/shell.ts';
 import { FakeChild } from '../fake-shell.ts';
-import { type AccountUpdate, EngineHost, type EngineHostOptions } from './engine-host.ts';
+import type { AccountUpdate } from './account-record.ts';
+import { EngineHost, type EngineHostOptions } from './engine-host.ts';
 
 let child: FakeChild;
 let logged: unknown[][];
@@ -171,14 +172,14 @@ test('only sound records pass, in both directions', () => {
 });
 
 test('the engine hears of the account when something has changed', () => {
-  const host = readyHost();
+  const { account } = readyHost();
   const signedIn: AccountUpdate = { models: [], defaultModel: 'm', signedIn: true, server: 'personal' };
   const mcp = [{ name: 'voice', url: 'https://v' }];
   const steps: [step: () => void, heard: object[]][] = [
-    [() => host.dispatch('https://d', true, mcp), []],
+    [() => account.dispatch('https://d', true, mcp), []],
     [
       () =>
-        host.accountModels({
+        account.accountModels({
           ...signedIn,
           signedIn: false,
           personalDispatch: 'https://d',
@@ -188,13 +189,13 @@ test('the engine hears of the account when something has changed', () => {
       [{ signedIn: false, personalDispatch: null, dispatchBugs: false, defaultMcp: [] }],
     ],
     [
-      () => host.accountModels({ ...signedIn, dispatchBugs: true, defaultMcp: mcp }),
+      () => account.accountModels({ ...signedIn, dispatchBugs: true, defaultMcp: mcp }),
       [{ signedIn: true, personalDispatch: null, dispatchBugs: false, defaultMcp: mcp }],
     ],
-    [() => host.remoteOrgOff(false), []],
-    [() => host.remoteOrgOff(true), [{ remoteOrgOff: true, defaultMcp: mcp }]],
+    [() => account.remoteOrgOff(false), []],
+    [() => account.remoteOrgOff(true), [{ remoteOrgOff: true, defaultMcp: mcp }]],
     [
-      () => host.dispatch('https://d', true),
+      () => account.dispatch('https://d', true),
       [
         {
           defaultModel: 'm',
@@ -206,8 +207,8 @@ test('the engine hears of the account when something has changed', () => {
         },
       ],
     ],
-    [() => host.workflowInstall('https://i'), [{ type: 'host.installBase', base: 'https://i' }]],
-    [() => host.workflowInstall('https://i'), []],
+    [() => account.workflowInstall('https://i'), [{ type: 'host.installBase', base: 'https://i' }]],
+    [() => account.workflowInstall('https://i'), []],
   ];
   for (const [step, heard] of steps) {
     child.received.length = 0;

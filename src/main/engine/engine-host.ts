@@ -14,10 +14,11 @@ import {
   type ImageErrorCode,
   protocolVersion,
 } from '../../shared/messages/fields.ts';
-import type { AccountModels, EngineRequest } from '../../shared/messages/host-records.ts';
+import type { EngineRequest } from '../../shared/messages/host-records.ts';
 import { isValidRequest } from '../../shared/messages/page-requests.ts';
 import type { ShellChild } from '../desktop/shell.ts';
 import type { Log } from '../log.ts';
+import { AccountRecord } from './account-record.ts';
 
 /** What the engine asks of the host. A promise that fails is answered with its message. */
 export type EngineServices = {
@@ -46,9 +47,6 @@ export type EngineHostOptions = EngineServices & {
   onCommandStop?(id: string): void;
 };
 
-export type AccountUpdate = Pick<AccountModels, 'models' | 'defaultModel' | 'signedIn'> &
-  Partial<Omit<AccountModels, 'type'>>;
-
 type Handlers = { [K in EngineToHostType]: (output: EngineToHost<K>) => void };
 
 const dispatchWait = 6_000;
@@ -56,25 +54,16 @@ const maxErrorText = 2_047;
 
 /** The only path between the page and the engine: it starts the engine, checks every record and answers it. */
 export class EngineHost {
+  /** Told to the engine as soon as it is ready, and again whenever it changes. */
+  readonly account = new AccountRecord(record => {
+    if (this.ready) this.post(record);
+  });
   private readonly options: EngineHostOptions;
   private readonly startProcess: (program: string, serviceName: string) => ShellChild;
   private child: ShellChild | null = null;
   private state: EngineState = { kind: 'starting' };
   private readonly ending = new Map<string, () => void>();
   private endCounter = 0;
-  private installBase = '';
-  private account: AccountModels = {
-    type: 'host.account',
-    models: [],
-    defaultModel: null,
-    signedIn: false,
-    server: null,
-    serverName: null,
-    apiUrl: null,
-    personalDispatch: null,
-    dispatchBugs: false,
-    remoteOrgOff: false,
-  };
 
   constructor(
     options: EngineHostOptions,
@@ -126,48 +115,6 @@ export class EngineHost {
     sandboxWarning: string | null = null,
   ): void {
     this.post({ type: 'command.result', id, raw, outcome, sandboxWarning });
-  }
-
-  /** Replaces the account record whole; what the update leaves out counts as not given. */
-  accountModels(update: AccountUpdate): void {
-    const personalDispatch = update.signedIn ? (update.personalDispatch ?? null) : null;
-    this.account = {
-      type: 'host.account',
-      models: update.models,
-      defaultModel: update.defaultModel,
-      signedIn: update.signedIn,
-      server: update.server ?? null,
-      serverName: update.serverName ?? null,
-      apiUrl: update.apiUrl ?? null,
-      personalDispatch,
-      dispatchBugs: personalDispatch !== null && update.dispatchBugs === true,
-      remoteOrgOff: update.remoteOrgOff ?? false,
-      defaultMcp: update.signedIn ? (update.defaultMcp ?? []) : [],
-    };
-    this.postWhenReady(this.account);
-  }
-
-  workflowInstall(base: string): void {
-    if (base === this.installBase) return;
-    this.installBase = base;
-    this.postWhenReady({ type: 'host.installBase', base });
-  }
-
-  remoteOrgOff(off: boolean): void {
-    if (off === this.account.remoteOrgOff) return;
-    this.account = { ...this.account, remoteOrgOff: off };
-    this.postWhenReady(this.account);
-  }
-
-  /** Changes only what belongs to the dispatch service; ignored while signed out. */
-  dispatch(address: string | null, bugReports: boolean, defaultMcp: AccountModels['defaultMcp'] = []): void {
-    if (!this.account.signedIn) return;
-    this.accountModels({
-      ...this.account,
-      personalDispatch: address,
-      dispatchBugs: bugReports,
-      defaultMcp,
-    });
   }
 
   keyResult(id: string, key: string | null, error: string | null): void {
@@ -227,10 +174,6 @@ export class EngineHost {
     this.child?.post(record);
   }
 
-  private postWhenReady(record: EngineRequest): void {
-    if (this.ready) this.post(record);
-  }
-
   private receive(message: unknown): void {
     if (!isValidEngineMessage(message)) {
       this.options.log('engine: unknown message');
@@ -244,8 +187,7 @@ export class EngineHost {
   private readonly handlers: Handlers = {
     'engine.ready': ({ protocol }) => {
       this.setState({ kind: 'ready', protocol });
-      this.post(this.account);
-      this.post({ type: 'host.installBase', base: this.installBase });
+      this.account.tellAll();
     },
     'engine.error': ({ message }) => this.options.log('engine error', message),
     'engine.dispatchEnded': ({ id }) => this.ending.get(id)?.(),

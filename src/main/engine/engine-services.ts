@@ -3,6 +3,18 @@ import type { SecretStore } from '../secret-store.ts';
 import type { EngineServices } from './engine-host.ts';
 import { trashSessionFolder } from './session-trash.ts';
 
+/** The part that only an account can answer. */
+export type AccountServices = Pick<EngineServices, 'onKeyRequest' | 'onSessionRenew' | 'onTokenRequest'>;
+
+const needsAccount = async (): Promise<never> => {
+  throw new Error('not signed in');
+};
+export const withoutAccount: AccountServices = {
+  onKeyRequest: needsAccount,
+  onSessionRenew: needsAccount,
+  onTokenRequest: needsAccount,
+};
+
 export type EngineServicesDeps = {
   dataDir: string;
   secrets: SecretStore;
@@ -11,21 +23,15 @@ export type EngineServicesDeps = {
   log: Log;
 };
 
-/** The host's side of what the engine asks for, without an account as yet. */
+/** What the engine gets from the host whether or not somebody is signed in. */
 export function engineServices({
   dataDir,
   secrets,
   prepareImage,
   moveToTrash,
   log,
-}: EngineServicesDeps): EngineServices {
-  const needsAccount = async (): Promise<never> => {
-    throw new Error('not signed in');
-  };
+}: EngineServicesDeps): Omit<EngineServices, keyof AccountServices> {
   return {
-    onKeyRequest: needsAccount,
-    onSessionRenew: needsAccount,
-    onTokenRequest: needsAccount,
     onE2eKeyRequest: async () => {
       throw new Error('this device has no end-to-end key');
     },

@@ -1,12 +1,13 @@
 import { folderOwnSettings } from '../../node/settings/folder-own-settings.ts';
 import { gitRoot, isTrusted, readTrusted, trustFolder } from '../../node/settings/trusted-folders.ts';
 import type { Shell } from '../desktop/shell.ts';
-import { hostLog } from '../log.ts';
+import type { Log } from '../log.ts';
 
 /** Lets the user choose the folder of a new session; a project they do not know yet is asked about first. */
 export async function chooseSessionFolder(
   shell: Pick<Shell, 'pickFolder' | 'messageBox' | 'home'>,
   trustedFile: string,
+  log: Log,
 ): Promise<string | null> {
   const folder = await shell.pickFolder({
     title: '세션에서 작업할 폴더를 고르세요',
@@ -28,7 +29,7 @@ export async function chooseSessionFolder(
   try {
     trustFolder(trustedFile, root, shell.home);
   } catch (error) {
-    hostLog('trusted folders not saved', error);
+    log('trusted folders not saved', error);
   }
   return folder;
 }

@@ -1,3 +1,4 @@
+import { anything, type Check, type Checked, text, wholeNumber } from '../checks.ts';
 import type { PageOutput } from './engine-outputs.ts';
 import type { AttachedImage, ImageErrorCode } from './fields.ts';
 import type { PageRequest } from './page-requests.ts';
@@ -62,35 +63,9 @@ export type DesktopApi = {
   };
 };
 
-/** How a member travels: a `call` waits for an answer, a `send` does not, a `listener` gets pushes. */
-export type MemberKind = 'call' | 'send' | 'listener';
-
-/** Every member by its path in `DesktopApi`, which is also the name of its channel. */
-export const desktopMembers = {
-  appInfo: 'call',
-  'terminal.start': 'send',
-  'terminal.input': 'send',
-  'terminal.resize': 'send',
-  'terminal.stop': 'send',
-  'terminal.onData': 'listener',
-  'terminal.onExit': 'listener',
-  'trust.list': 'call',
-  'trust.remove': 'call',
-  'engine.onState': 'listener',
-  'engine.request': 'send',
-  'engine.onOutput': 'listener',
-  newSessionFolder: 'call',
-  'agent.onView': 'listener',
-  'agent.input': 'send',
-  'agent.resize': 'send',
-  'images.onPrep': 'listener',
-  'images.prepped': 'send',
-} as const satisfies { [path: string]: MemberKind };
-
-export type MemberPath = keyof typeof desktopMembers;
-export type PathsOfKind<K extends MemberKind> = {
-  [P in MemberPath]: (typeof desktopMembers)[P] extends K ? P : never;
-}[MemberPath];
+type Members<T> = {
+  [K in keyof T & string]: T[K] extends (...args: never[]) => unknown ? K : `${K}.${keyof T[K] & string}`;
+}[keyof T & string];
 
 type Member<T, P extends string> = P extends `${infer Group}.${infer Rest}`
   ? Group extends keyof T
@@ -100,9 +75,73 @@ type Member<T, P extends string> = P extends `${infer Group}.${infer Rest}`
     ? T[P]
     : never;
 
+/** The path of a member in `DesktopApi`, which is also the name of its channel. */
+export type MemberPath = Members<DesktopApi>;
+
 /** The function type of the member at a path. */
 export type MemberOf<P extends MemberPath> =
   Member<DesktopApi, P> extends infer F extends (...args: never[]) => unknown ? F : never;
+
+type Checks<A extends unknown[]> = { [I in keyof A]: Check<unknown> };
+
+/** How a member of this type travels: a `call` waits for an answer, a `send` does not, a `listener` gets pushes. */
+type Travels<F extends (...args: never[]) => unknown> =
+  Parameters<F> extends [(...values: never[]) => void]
+    ? { kind: 'listener' }
+    : ReturnType<F> extends Promise<infer T>
+      ? { kind: 'call'; empty: T | null; takes: Checks<Parameters<F>> }
+      : { kind: 'send'; takes: Checks<Parameters<F>> };
+
+const listener = { kind: 'listener' } as const;
+
+/** Each argument has a check; one that fails it refuses the whole message. */
+function send<const C extends Check<unknown>[]>(...takes: C) {
+  return { kind: 'send', takes } as const;
+}
+
+/** `empty` is the answer to whoever is refused. */
+function call<const C extends Check<unknown>[], E extends string | null | unknown[]>(empty: E, ...takes: C) {
+  return { kind: 'call', empty, takes } as const;
+}
+
+const terminalId = wholeNumber(1, 1_000_000);
+const atLeast =
+  (min: number): Check<number> =>
+  (value): value is number =>
+    Number.isFinite(value) && (value as number) >= min;
+const columns = atLeast(2);
+const rows = atLeast(1);
+
+/** Every member, with what the host demands of the page's arguments. */
+export const desktopMembers = {
+  appInfo: call(null),
+  'terminal.start': send(terminalId, columns, rows, anything),
+  'terminal.input': send(terminalId, text()),
+  'terminal.resize': send(terminalId, columns, rows),
+  'terminal.stop': send(terminalId),
+  'terminal.onData': listener,
+  'terminal.onExit': listener,
+  'trust.list': call([]),
+  'trust.remove': call([], anything),
+  'engine.onState': listener,
+  'engine.request': send(anything),
+  'engine.onOutput': listener,
+  newSessionFolder: call(null),
+  'agent.onView': listener,
+  'agent.input': send(text(), text(0, 65_536)),
+  'agent.resize': send(text(), columns, rows),
+  'images.onPrep': listener,
+  'images.prepped': send(text(), anything, anything),
+} satisfies { [P in MemberPath]: Travels<MemberOf<P>> };
+
+type Definitions = typeof desktopMembers;
+export type PathsOfKind<K extends Definitions[MemberPath]['kind']> = {
+  [P in MemberPath]: Definitions[P]['kind'] extends K ? P : never;
+}[MemberPath];
+
+type CheckedAll<C extends Check<unknown>[]> = { [I in keyof C]: Checked<C[I]> };
+/** The arguments of a member once they have passed their checks. */
+export type Accepted<P extends PathsOfKind<'call' | 'send'>> = CheckedAll<Definitions[P]['takes']>;
 
 /** What a listener's callback gets. */
 export type Pushed<P extends PathsOfKind<'listener'>> = Parameters<MemberOf<P>>[0] extends (
@@ -121,7 +160,7 @@ export type Transport = {
 /** Builds the API object over whatever carries the messages of this shell. */
 export function buildDesktopApi(transport: Transport): DesktopApi {
   const api: { [key: string]: unknown } = {};
-  for (const [path, kind] of Object.entries(desktopMembers)) {
+  for (const [path, { kind }] of Object.entries(desktopMembers)) {
     const parts = path.split('.');
     const name = parts.pop()!;
     let group = api;

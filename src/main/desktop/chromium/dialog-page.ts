@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { coloursPath } from './dialogs.ts';
 
 /** Markup that needs no escaping any more. */
 export class Markup {
@@ -23,11 +24,7 @@ function rendered(piece: Piece): string {
   return String(piece).replace(/[&<>"]/g, character => `&#${character.charCodeAt(0)};`);
 }
 
-// The colours and measures of the application's page.
 const style = `
-:root { color-scheme: dark; --ground: #101216; --panel: #15181d; --raised: #1c2027; --hover: #232831; --line: #272c35;
-  --line-strong: #39404c; --text: #e4e7ec; --text-soft: #a7aebb; --text-faint: #8a92a0; --accent: #7cb0ff;
-  --accent-ink: #0b1626; --warn: #e3b341; --bad: #f08a80; }
 * { box-sizing: border-box; }
 body { margin: 0; background: var(--panel); color: var(--text); word-break: keep-all; overflow-wrap: anywhere;
   font: 13px/1.6 "Pretendard", "Malgun Gothic", "Noto Sans KR", "Noto Sans CJK KR", sans-serif; }
@@ -37,7 +34,7 @@ h1 { font-size: 14px; font-weight: 600; margin: 0; }
 button { background: none; border: 1px solid var(--line-strong); border-radius: 6px; padding: 5px 14px; white-space: nowrap; }
 button:hover { background: var(--hover); }
 .primary { background: var(--accent); color: var(--accent-ink); border-color: var(--accent); font-weight: 600; }
-.primary:hover { background: #9cc4ff; }
+.primary:hover { background: var(--accent-hover); }
 .buttons { display: flex; flex-wrap: wrap; justify-content: flex-end; gap: 8px; }
 svg { width: 16px; height: 16px; fill: none; stroke: currentColor; stroke-width: 1.7; stroke-linecap: round;
   stroke-linejoin: round; flex: none; }
@@ -72,13 +69,13 @@ const missing = document.documentElement.scrollHeight - innerHeight;
 if (document.body.dataset.grows && missing > 0) resizeBy(0, Math.min(missing, screen.availHeight - outerHeight));
 `;
 const scriptHash = createHash('sha256').update(script).digest('base64');
-const policy = `default-src 'none'; style-src 'unsafe-inline'; script-src 'sha256-${scriptHash}'; form-action 'self'; base-uri 'none'`;
+const policy = `default-src 'none'; style-src 'self' 'unsafe-inline'; script-src 'sha256-${scriptHash}'; form-action 'self'; base-uri 'none'`;
 
 export function dialogPage(title: string, ownStyle: string, body: Markup): string {
   return html`<!doctype html>
 <html lang="ko"><head><meta charset="utf-8">
 <meta http-equiv="content-security-policy" content="${policy}">
-<title>${title}</title><style>${new Markup(style + ownStyle)}</style></head>
+<title>${title}</title><link rel="stylesheet" href="${coloursPath}"><style>${new Markup(style + ownStyle)}</style></head>
 ${body}
 <script>${new Markup(script)}</script></html>`.text;
 }

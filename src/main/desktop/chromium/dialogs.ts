@@ -3,6 +3,8 @@ import type { Page, Route } from 'playwright-core';
 
 /** Every dialog has an address of its own below this one, which nobody can guess. */
 export const dialogPath = '/.dialog/';
+/** Where a dialog finds the colours of the application's page. */
+export const coloursPath = `${dialogPath}colours.css`;
 
 export type DialogReply<T> = { html: string } | { answer: T };
 
@@ -25,9 +27,15 @@ type OpenDialog = {
 export class Dialogs {
   private readonly open = new Map<string, OpenDialog>();
   private readonly openWindow: (address: string, width: number, height: number) => Promise<void>;
+  /** A style sheet that names them. */
+  private readonly colours: () => string;
 
-  constructor(openWindow: (address: string, width: number, height: number) => Promise<void>) {
+  constructor(
+    openWindow: (address: string, width: number, height: number) => Promise<void>,
+    colours: () => string,
+  ) {
     this.openWindow = openWindow;
+    this.colours = colours;
   }
 
   ask<T>({ width, height, reply, dismissed }: Dialog<T>): Promise<T> {
@@ -77,6 +85,7 @@ export class Dialogs {
 
   async serve(route: Route): Promise<void> {
     const { pathname, searchParams } = new URL(route.request().url());
+    if (pathname === coloursPath) return route.fulfill({ body: this.colours(), contentType: 'text/css' });
     const html = await this.open.get(pathname)?.reply(searchParams);
     // No content: the page stays as it is while its window closes.
     if (html == null) return route.fulfill({ status: 204 });

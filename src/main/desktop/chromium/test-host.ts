@@ -37,7 +37,7 @@ async function main() {
     height: 800,
     minWidth: 900,
     minHeight: 560,
-    background: '#101216',
+    background: '#000000',
     pageFolder: join(folder, 'page'),
     page: 'page.html',
     bridge: join(folder, 'bridge.js'),

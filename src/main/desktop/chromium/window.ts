@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import type { BrowserContext, CDPSession, Frame, Page, Request, Route } from 'playwright-core';
 import type { Log } from '../../log.ts';
+import { pageColours } from '../page-colours.ts';
 import { readPageFile } from '../page-files.ts';
 import type { PageSender, ShellWindow, WindowEvents, WindowOptions } from '../shell.ts';
 import { dialogPath } from './dialogs.ts';
@@ -78,6 +79,11 @@ export class ChromiumWindow implements ShellWindow {
 
   async capture(): Promise<Uint8Array | null> {
     return this.page.screenshot().catch(() => null);
+  }
+
+  /** For the dialogs over this window. */
+  colours(): string {
+    return pageColours(this.options.pageFolder);
   }
 
   close(): void {

@@ -55,6 +55,8 @@ export async function connect(
     await moment();
     page = context.pages().find(isMain);
   }
+  // Before its script has run, a click would be lost.
+  await page.waitForLoadState();
   return { browser, page };
 }
 

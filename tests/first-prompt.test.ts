@@ -10,11 +10,15 @@ afterEach(() => app.dispose());
 test('a folder, a prompt, an answer that streams and ends, and nothing left after the close', async () => {
   const { page, models } = app;
   await newSession(app, 'web-shop');
-  models.script([[{ text: 'The first half' }, { wait: 400 }, { text: ' and the second.' }]]);
+  let goOn = () => {};
+  const seen = new Promise<void>(resolve => {
+    goOn = resolve;
+  });
+  models.script([[{ text: 'The first half' }, { until: seen }, { text: ' and the second.' }]]);
   await send(page, 'hello');
   const answer = page.locator('.msg.assistant').last();
   await expect.poll(() => answer.textContent()).toContain('The first half');
-  expect(await answer.textContent()).not.toContain('second');
+  goOn();
   await expect.poll(() => answer.textContent()).toContain('and the second.');
   await page.locator('#messages', { hasText: '완료' }).waitFor();
 

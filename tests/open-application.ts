@@ -53,7 +53,9 @@ export async function openApplication(settings: object = {}): Promise<OpenApplic
   });
 
   const open = async (): Promise<OpenApplication> => {
-    const host = startApplication({ dataRoot: root, program, headless: true, debugPort: true });
+    // A developer's own shell may take its time to start, or print something of its own.
+    const env = { SHELL: '/bin/sh' };
+    const host = startApplication({ dataRoot: root, program, headless: true, debugPort: true, env });
     const { page } = await connect(root, host);
     return {
       page,

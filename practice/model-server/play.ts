@@ -38,6 +38,7 @@ export async function play(answer: Answer, wire: Wire, outlet: Outlet, inputToke
   for (const step of answer) {
     if (isContent(step)) await outlet.say(wire.content(step));
     else if ('wait' in step) await outlet.wait(step.wait);
+    else if ('until' in step) await step.until;
     else if ('torn' in step) outlet.torn = step.torn;
     else if ('raw' in step) await outlet.write(`${step.raw}\n`);
     else if ('error' in step) {

@@ -17,6 +17,8 @@ export type Step =
   | ContentStep
   | FailureStep
   | { wait: number }
+  /** Only in tests: goes on when they have seen what came so far. */
+  | { until: Promise<unknown> }
   | { torn: boolean }
   | { raw: string }
   | { stop: string }

@@ -35,7 +35,12 @@ export class TestEngine {
     const file = join(this.dataDir, 'settings.json');
     writeFileSync(
       file,
-      JSON.stringify({ permissionMode: 'default', auto_memory: { enabled: false }, ...settings }),
+      JSON.stringify({
+        permissionMode: 'default',
+        auto_memory: { enabled: false },
+        ui: { promptSuggestion: false },
+        ...settings,
+      }),
     );
     for (const id of ['practice-1', 'practice-mini']) {
       upsertModelRow(file, {

@@ -20,9 +20,11 @@ import { mentionAnswers } from './mentions/answers.ts';
 import { modelAsker } from './models/ask.ts';
 import { ModelCatalog } from './models/catalog/model-catalog.ts';
 import { ModelList } from './models/catalog/model-list.ts';
+import { ModelsTab } from './models/catalog/models-tab.ts';
 import { permissionAnswers } from './permissions/answers.ts';
 import { PermissionEdits } from './permissions/permission-edits.ts';
 import { readDenials } from './permissions/read-denials.ts';
+import { reportAnswers } from './reports/answers.ts';
 import { runAnswers } from './runs/answers.ts';
 import { type RunPart, toolsOf } from './runs/parts.ts';
 import { makeRuns } from './runs/run-services.ts';
@@ -33,6 +35,7 @@ import { Sessions } from './sessions/sessions.ts';
 import { SessionStore } from './sessions/store.ts';
 import { settingsAnswers } from './settings/answers.ts';
 import { settingsNews } from './settings/run-part.ts';
+import { SideQuestions } from './side-questions/side-questions.ts';
 import { Subagents } from './subagents/subagents.ts';
 import { builtInTools } from './tools/built-in.ts';
 import { webSearchAnswers } from './tools/web-search/answers.ts';
@@ -42,20 +45,13 @@ import { Telemetry } from './traces/telemetry.ts';
 
 /** Page requests whose services are not built yet. The list ends empty. */
 type NotServedYet =
-  | 'context.report'
   | 'persona.set'
-  | 'recap.make'
-  | 'suggestion.drop'
-  | 'mode.recommend'
-  | 'status.report'
   | 'model.warm'
   | 'dispatch.focus'
   | 'remote.notice'
   | 'workgroup.command'
   | 'loops.report'
   | 'loop.deliver'
-  | `modelsTab.${string}`
-  | 'provider.probe'
   | `claude.${string}`
   | `wrapper.${string}`
   | 'dispatch.call'
@@ -76,6 +72,7 @@ export class EngineController {
   private readonly runs: Runs;
   private readonly subagents: Subagents;
   private readonly telemetry: Telemetry;
+  private readonly sideQuestions: SideQuestions;
   private readonly answers: Answers<ServedType>;
   private hasAccount = false;
 
@@ -154,6 +151,10 @@ export class EngineController {
       cancelRun: id => runs.cancel(id),
     });
     sessions.listen(goals.sessions);
+    const pursuesGoal = (id: string) => goals.pursued(id);
+    this.sideQuestions = new SideQuestions({ sessions, models, ask, emit, env, pursuesGoal });
+    const { sideQuestions } = this;
+    sessions.listen(sideQuestions.sessions);
     const subTools = builtInTools(deps.subTools);
     const subagents = new Subagents({
       dataDir,
@@ -172,7 +173,7 @@ export class EngineController {
     this.subagents = subagents;
     this.diagnostics = new FolderDiagnostics({ platform, env, emit: runs.emit, post: emit });
     this.telemetry = new Telemetry(deps, managedFile);
-    const { telemetry } = this;
+    const { diagnostics, telemetry } = this;
     parts.push(
       { tools: () => builtIn },
       settingsNews(models.folders, runs.emit),
@@ -183,8 +184,9 @@ export class EngineController {
       promptHooks(fireHook),
       contextPart(dataDir, runs.emit),
       subagents.part,
-      diagnosticsPart(this.diagnostics),
+      diagnosticsPart(diagnostics),
       goals.part,
+      sideQuestions.part,
     );
 
     const continuation = sessionContinuation({ dataDir, sessions, models, ask, hookShell: shell, emit });
@@ -206,6 +208,8 @@ export class EngineController {
       ...subagents.answers,
       ...goals.answers,
       ...telemetry.answers,
+      ...sideQuestions.answers,
+      ...reportAnswers({ dataDir, platform, sessions, models, mcp, diagnostics, telemetry, emit }),
       ...compactionAnswers(continuation),
       ...mentionAnswers({
         dataDir,
@@ -217,11 +221,12 @@ export class EngineController {
         readDeniedFor,
       }),
       ...modelList.answers,
+      ...new ModelsTab(deps, models, modelList.send).answers,
       ...settingsAnswers({
         dataDir,
         managedFile,
         emit,
-        followers: [modelList.settingChanged, webSearch.settingChanged, telemetry.settingChanged],
+        followers: [modelList, sideQuestions, webSearch, telemetry].map(room => room.settingChanged),
       }),
       ...webSearchAnswers(webSearch),
       ...mcpAnswers(mcp),
@@ -248,6 +253,7 @@ export class EngineController {
   cancelAll(): void {
     this.runs.cancelAll();
     this.subagents.cancelAll();
+    this.sideQuestions.cancelAll();
   }
 
   /** Ends the programs and connections that would outlive a run, and lets cancelled runs write down their end. */

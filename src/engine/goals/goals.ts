@@ -48,6 +48,12 @@ export class Goals {
     return known;
   }
 
+  /** A goal is being worked on, or something about one is waiting to be decided. */
+  async pursued(sessionId: string): Promise<boolean> {
+    const goal = await this.of(sessionId);
+    return goal !== null && (goal.isActive || goal.hasProposal);
+  }
+
   /** The next use reads the transcript anew. */
   private forget(sessionId: string): void {
     this.goals.delete(sessionId);

@@ -46,6 +46,12 @@ export class FolderDiagnostics {
     return known.service;
   }
 
+  /** The languages whose servers run for a folder, and those that were switched off there. */
+  languages(folder: string): { running: string[]; failed: string[] } {
+    const service = this.services.get(folder)?.service;
+    return { running: service?.running ?? [], failed: service?.failedLanguages ?? [] };
+  }
+
   release(folder: string, runId: string): void {
     if (this.owners.get(folder) === runId) this.owners.delete(folder);
   }

@@ -5,7 +5,7 @@ import { defaultBugProduct, osDescription } from '../../shared/bug-report.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { AccountModels } from '../../shared/messages/host-records.ts';
 import type { McpAddForm } from '../../shared/messages/page-requests.ts';
-import type { McpServerStatus } from '../../shared/messages/views.ts';
+import type { McpServerStatus, McpView } from '../../shared/messages/views.ts';
 import type { PlatformKind } from '../../shared/paths.ts';
 import { ReconnectController } from '../../shared/reconnect.ts';
 import type { EngineDeps } from '../deps.ts';
@@ -180,17 +180,20 @@ export class McpServices {
   }
 
   send(message: string | null = null): void {
+    this.parts.deps.emit({ type: 'mcp.view', state: this.view, message });
+  }
+
+  get view(): McpView {
     // Its tools are only for sessions that lead others: without one of those it need not be there.
     const hidden = ({ name, state, builtIn }: McpServerStatus) =>
       builtIn && name === 'dispatch-orch' && state !== 'connected';
-    const state = {
+    return {
       configError: this.configError,
       managed: this.managed,
       servers: this.manager.statuses().filter(server => !hidden(server)),
       warnings: this.manager.warnings,
       projects: this.projects.view(),
     };
-    this.parts.deps.emit({ type: 'mcp.view', state, message });
   }
 
   async close(graceMs?: number): Promise<void> {

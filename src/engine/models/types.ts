@@ -1,4 +1,5 @@
 import type { ModelProtocol } from '../../shared/messages/fields.ts';
+import type { WindowSource } from '../../shared/messages/views.ts';
 import { type Effort, effortLevels } from '../../shared/settings/effort.ts';
 
 export type TextBlock = { type: 'text'; text: string };
@@ -80,8 +81,7 @@ export type WrapperLaunch = {
   env: NodeJS.ProcessEnv;
 };
 
-export type WindowSource =
-  'table' | 'server' | 'claudeCli' | 'ollamaLoaded' | 'ollamaModelfile' | 'ollamaCloud';
+export type { WindowSource };
 
 /** A model resolved for calling. */
 export type ModelInfo = {

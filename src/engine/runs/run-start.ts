@@ -126,7 +126,11 @@ function newRun(
   return run;
 }
 
-function classifierOf({ classifierModel, models }: EngineSettings, model: ModelInfo): ModelInfo | string {
+/** The model that judges; a text says why there is none. */
+export function classifierOf(
+  { classifierModel, models }: EngineSettings,
+  model: ModelInfo,
+): ModelInfo | string {
   if (!classifierModel || classifierModel === model.id) return model;
   return (
     models.find(({ id }) => id === classifierModel) ??

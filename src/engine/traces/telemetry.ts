@@ -8,7 +8,7 @@ import { settingsFile } from '../../node/settings/paths.ts';
 import { isRecord } from '../../shared/checks.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { AccountModels } from '../../shared/messages/host-records.ts';
-import type { TelemetryView } from '../../shared/messages/views.ts';
+import type { TelemetryState, TelemetryView } from '../../shared/messages/views.ts';
 import { telemetryKeyPath, telemetryKeys } from '../../shared/settings/telemetry-keys.ts';
 import type { Answers } from '../answers.ts';
 import type { EngineDeps } from '../deps.ts';
@@ -125,7 +125,7 @@ export class Telemetry {
   };
 
   /** The line of the status report. */
-  async state(folder: string | null) {
+  async state(folder: string | null): Promise<TelemetryState> {
     const { route, problem } = await this.routeOf(folder, false);
     const { sent, dropped } = this;
     const clock = this.lastFailure?.toTimeString().slice(0, 8) ?? null;

@@ -32,16 +32,20 @@ import {
 import type { RunEvent } from './run-events.ts';
 import type {
   AgentsView,
+  ContextReport,
   GoalView,
   HooksView,
   LiveSubagent,
   McpView,
+  ModelsTabView,
   OfferedModel,
   PermissionStatRow,
   PermissionsView,
+  ProbedModel,
   SessionSummary,
   SessionView,
   SettingsView,
+  StatusReport,
   TaskLine,
   TelemetryView,
   WebSearchView,
@@ -158,8 +162,8 @@ export const engineToPage = {
     yoloBlocked: boolean,
     settingsUnreadable: orAbsent(string),
   }),
-  'modelsTab.view': record({ view: shape<PlainRecord>(), error: stringOrNull, notice: stringOrNull }),
-  'provider.probed': record({ probeId: string, models: orNull(rows<PlainRecord>()), error: stringOrNull }),
+  'modelsTab.view': record({ view: shape<ModelsTabView>(), error: stringOrNull, notice: stringOrNull }),
+  'provider.probed': record({ probeId: string, models: orNull(rows<ProbedModel>()), error: stringOrNull }),
   'claude.login': record({ command: claudeLoginCommand }),
 
   'history.entries': record({ entries: listOf(string, 500) }),
@@ -208,8 +212,8 @@ export const engineToPage = {
     suggestion: orNull(record({ mode: oneOf('default', 'acceptEdits', 'plan'), reason: string })),
   }),
 
-  'context.view': record({ sessionId: string, report: orNull(shape<PlainRecord>()), error: stringOrNull }),
-  'status.view': record({ data: shape<PlainRecord>() }),
+  'context.view': record({ sessionId: string, report: orNull(shape<ContextReport>()), error: stringOrNull }),
+  'status.view': record({ data: shape<StatusReport>() }),
   'permissions.counts': record({
     sessionId: stringOrNull,
     session: orNull(rows<PermissionStatRow>()),

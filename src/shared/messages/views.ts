@@ -1,6 +1,6 @@
 import type { DiffPreview } from '../diff-preview.ts';
 import type { SettingsLayer } from '../settings/layers.ts';
-import type { PermissionMode } from './fields.ts';
+import type { ModelProtocol, PermissionMode } from './fields.ts';
 import type { CompactionPlan, ShownImage } from './run-events.ts';
 
 /** One row of the session list. */
@@ -90,6 +90,10 @@ export type OfferedModel = {
   label: string | null;
   note: string | null;
 };
+
+/** Who has told the size of a model's context window. */
+export type WindowSource =
+  'table' | 'server' | 'claudeCli' | 'ollamaLoaded' | 'ollamaModelfile' | 'ollamaCloud';
 
 type LayerOfKey = SettingsLayer | null;
 
@@ -241,4 +245,104 @@ export type TelemetryView = {
   identity: string;
   layers: { [key: string]: LayerOfKey };
   keys: { [kind in 'public' | 'secret']: { label: string; stored: boolean } };
+};
+
+/** What fills the model's context, and what the session has cost. */
+export type ContextReport = {
+  model: string | null;
+  window: number | null;
+  windowSource: WindowSource | null;
+  contextTokens: number;
+  instructions: { count: number; bytes: number };
+  memory: { enabled: boolean; count: number };
+  plan: CompactionPlan;
+  input: number;
+  output: number;
+  /** USD; null for a model without prices. */
+  cost: number | null;
+  /** The cost is what the model's own program has reported. */
+  reported: boolean;
+  own: boolean;
+};
+
+/** The state of a session, and of everything a run in it would need. */
+export type StatusReport = {
+  sessionId: string | null;
+  cwd: string | null;
+  model: string | null;
+  modelSource: string | null;
+  modelProblem: string | null;
+  vision: boolean | null;
+  /** The settings that decide with which permission mode a session begins. */
+  startModeLayer: LayerOfKey;
+  contextTokens: number;
+  window: number | null;
+  mcp: { total: number; connected: number; failures: string[] };
+  agents: { count: number; problem: string | null };
+  settingsProblems: string[];
+  hooksProblem: string | null;
+  instructions: { path: string; bytes: number }[];
+  memory: { enabled: boolean; digests: number; dir: string; index: string } | null;
+  dataDir: string;
+  dataDirWritable: boolean;
+  permissions: PermissionStatRow[];
+  lsp: string | null;
+  lspProblem: string | null;
+  telemetry: TelemetryState | null;
+};
+
+/** What became of the traces since the start. */
+export type TelemetryState = {
+  route: '' | 'oru-api' | 'Langfuse';
+  problem: string | null;
+  sent: number;
+  dropped: number;
+  /** HH:MM:SS, local time. */
+  lastFailure: string | null;
+};
+
+/** A model that a provider's address offers. */
+export type ProbedModel = { id: string; contextWindow: number | null; vision: boolean | null };
+
+type Price = { in: number; out: number };
+
+/** One row of the user's own model table. */
+export type ModelTableRow = {
+  id: string;
+  provider: string;
+  protocol: ModelProtocol;
+  baseUrl: string;
+  contextWindow: number | null;
+  /** What its server says, where the table says nothing. */
+  detected: { size: number; source: WindowSource } | null;
+  foundVision: boolean | null;
+  autoCompactTokens: number | null;
+  vision: boolean | null;
+  pricing: Price | null;
+};
+
+/** The rows that share a provider's address, and with it a key. */
+export type ModelAddressGroup = {
+  baseUrl: string;
+  protocol: ModelProtocol;
+  /** Where the key comes from, in words. */
+  keyLabel: string;
+  keyVariable: string | null;
+  storedKey: boolean;
+  rows: ModelTableRow[];
+};
+
+/** Where the models come from that the user can choose. */
+export type ModelsTabView = {
+  account: 'personal' | 'organization' | 'signedOut';
+  accountName: string | null;
+  signIn: { id: string; remote: string | null; contextWindow: number | null; vision: boolean | null }[];
+  groups: ModelAddressGroup[];
+  problems: string[];
+  presets: { name: string; label: string; defaultUrl: string | null; needsKey: boolean }[];
+  file: string;
+  selected: string | null;
+  /** The coding programs of this computer; so far there are none. */
+  claude: null;
+  wrappers: never[];
 };

@@ -13,7 +13,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { autoMemoryDir, memoryFolderKey } from '../../../node/memory-folder.ts';
 import type { TranscriptEntry, TranscriptRecord } from '../../sessions/records.ts';
 import { autoMemoryBlock, writeAutoMemory } from './auto-memory.ts';
-import { digestCount } from './index-file.ts';
+import { readDigests } from './index-file.ts';
 import { parseMemoryMarker } from './marker.ts';
 import { sessionDigest } from './session-digest.ts';
 import { transcriptRecords } from './transcript-stream.ts';
@@ -85,7 +85,10 @@ test.each<[string, TranscriptEntry[], boolean]>([
   ],
 ])('%s: worth a digest or not', async (_name, entries, written) => {
   expect(await writeAutoMemory('id', '/a', records(...entries), memory)).toBe(written);
-  expect([existsSync(join(memory, 'MEMORY.md')), digestCount(memory)]).toEqual([written, written ? 1 : 0]);
+  expect([existsSync(join(memory, 'MEMORY.md')), (await readDigests(memory)).length]).toEqual([
+    written,
+    written ? 1 : 0,
+  ]);
 });
 
 const digestFile = (id: string, folder: string, marker: string) => {

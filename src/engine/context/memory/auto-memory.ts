@@ -3,9 +3,8 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { cutUtf8 } from '../../../node/cut-utf8.ts';
 import { replaceFile } from '../../../node/replace-file.ts';
-import { comparablePath } from '../../../shared/paths.ts';
 import type { TranscriptRecord } from '../../sessions/records.ts';
-import { maxIndexBytes, memoryIndexFile, readDigests, rebuildMemoryIndex } from './index-file.ts';
+import { digestsOf, maxIndexBytes, memoryIndexFile, readDigests, rebuildMemoryIndex } from './index-file.ts';
 import { SessionDigest } from './session-digest.ts';
 
 const blockEntries = 20;
@@ -43,13 +42,8 @@ export async function autoMemoryBlock(
 ): Promise<string | null> {
   const index = await readFile(memoryIndexFile(memoryDir), 'utf8').catch(() => null);
   if (index === null) return null;
-  const own = comparablePath(folder);
-  const isOwn = (place: string | null) => place !== null && comparablePath(place) === own;
-  const earlier = new Set(
-    (await readDigests(memoryDir))
-      .filter(digest => isOwn(digest.folder) && digest.sessionId !== sessionId)
-      .map(digest => digest.sessionId),
-  );
+  const earlier = new Set((await digestsOf(folder, memoryDir)).map(digest => digest.sessionId));
+  if (sessionId !== null) earlier.delete(sessionId);
   const lines = index.split('\n');
   const isEntry = (line: string) => line.startsWith('- [');
   const entries = lines

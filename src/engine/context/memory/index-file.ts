@@ -2,6 +2,7 @@ import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { breather } from '../../../node/breather.ts';
 import { replaceFile } from '../../../node/replace-file.ts';
+import { comparablePath } from '../../../shared/paths.ts';
 import { type MemoryEntry, parseMemoryMarker } from './marker.ts';
 
 const indexName = 'MEMORY.md';
@@ -22,8 +23,6 @@ export type Digest = {
 const known = new Map<string, Digest>();
 
 export const memoryIndexFile = (memoryDir: string): string => join(memoryDir, indexName);
-
-export const digestCount = (memoryDir: string): number => digestNames(memoryDir).length;
 
 function digestNames(memoryDir: string): string[] {
   try {
@@ -60,6 +59,13 @@ export async function readDigests(memoryDir: string): Promise<Digest[]> {
     if (digest) digests.push(digest);
   }
   return digests;
+}
+
+/** The digests of a folder's own sessions: other folders may share the memory. */
+export async function digestsOf(folder: string, memoryDir: string): Promise<Digest[]> {
+  const own = comparablePath(folder);
+  const digests = await readDigests(memoryDir);
+  return digests.filter(digest => digest.folder !== null && comparablePath(digest.folder) === own);
 }
 
 /**

@@ -37,7 +37,8 @@ export type ModelCatalogDeps = Pick<
   remoteGuard?: () => boolean;
 };
 
-type Account = Pick<AccountModels, 'models' | 'defaultModel' | 'signedIn' | 'server'>;
+type Account = Pick<AccountModels, 'models' | 'defaultModel' | 'signedIn' | 'server'> &
+  Partial<Pick<AccountModels, 'serverName'>>;
 
 /** Which models may be called, and how. Nothing read is kept. */
 export class ModelCatalog {
@@ -47,7 +48,8 @@ export class ModelCatalog {
   private readonly env: NodeJS.ProcessEnv;
   /** The settings of each folder, with these models. */
   readonly folders: FolderSettings;
-  private readonly ollama: OllamaFacts;
+  /** What only a model's own server knows of it. */
+  readonly ollama: OllamaFacts;
   private account: Account = { models: [], defaultModel: null, signedIn: false, server: null };
 
   constructor(deps: ModelCatalogDeps) {
@@ -83,6 +85,10 @@ export class ModelCatalog {
 
   get accountModels(): AccountModels['models'] {
     return this.account.models;
+  }
+
+  get accountName(): string | null {
+    return this.account.serverName ?? null;
   }
 
   /** The user's own models, wrappers and command-line programs are offered. */

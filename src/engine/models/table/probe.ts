@@ -1,9 +1,8 @@
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
 import type { ModelProtocol } from '../../../shared/messages/fields.ts';
+import type { ProbedModel } from '../../../shared/messages/views.ts';
 import { parseRecord } from '../protocols/loose-json.ts';
 import { isHttpAddress, withoutEndSlash } from './model-row.ts';
-
-export type ProbedModel = { id: string; contextWindow: number | null; vision: boolean | null };
 
 /** Why an address gave no list of models. */
 export class ProbeError extends Error {

@@ -1,5 +1,6 @@
 import { anthropicOrigin, ollamaOrigin, openAiOrigin } from '../../../shared/addresses.ts';
 import type { ModelProtocol } from '../../../shared/messages/fields.ts';
+import type { ProbedModel } from '../../../shared/messages/views.ts';
 import {
   type ModelProvider,
   type ModelRow,
@@ -7,7 +8,6 @@ import {
   normalizeBaseUrl,
   withoutEndSlash,
 } from './model-row.ts';
-import type { ProbedModel } from './probe.ts';
 
 /** A kind of provider that the models tab offers to add. */
 export type ProviderPreset = {

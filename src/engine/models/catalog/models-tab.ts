@@ -1,0 +1,180 @@
+import { messageOf } from '../../../shared/errors.ts';
+import type { EngineOutput } from '../../../shared/messages/engine-outputs.ts';
+import type { ModelProtocol } from '../../../shared/messages/fields.ts';
+import type { ModelsEdit, PageRequest } from '../../../shared/messages/page-requests.ts';
+import type { ProbedModel } from '../../../shared/messages/views.ts';
+import type { Answers } from '../../answers.ts';
+import type { SecretStore } from '../../deps.ts';
+import { credentialName, isEnvVarName } from '../table/api-keys.ts';
+import { isHttpAddress, type ModelRow, modelBaseUrl, normalizeBaseUrl } from '../table/model-row.ts';
+import {
+  deleteModelRow,
+  listModelRows,
+  replaceModelRow,
+  setRowsEnvKey,
+  upsertModelRow,
+} from '../table/model-table.ts';
+import { probeModelList } from '../table/probe.ts';
+import { type ProviderPreset, providerPresets, rowFromProbe } from '../table/provider-presets.ts';
+import type { ModelCatalog } from './model-catalog.ts';
+import { type KeySources, modelsTabView } from './models-tab-view.ts';
+
+export type ModelsTabDeps = KeySources & { emit: (output: EngineOutput) => void };
+
+type EditOf<O extends ModelsEdit['op']> = Extract<ModelsEdit, { op: O }>;
+type Edits = { [O in ModelsEdit['op']]: (edit: EditOf<O>) => string | Promise<string> };
+
+/** What users do with their own model table and its keys. Every failure is a text for them to read. */
+export class ModelsTab {
+  private readonly deps: ModelsTabDeps;
+  private readonly models: ModelCatalog;
+  private readonly changed: () => void;
+
+  /** `changed` hears of every edit, once the page has its answer. */
+  constructor(deps: ModelsTabDeps, models: ModelCatalog, changed: () => void) {
+    this.deps = deps;
+    this.models = models;
+    this.changed = changed;
+  }
+
+  readonly answers: Answers<`modelsTab.${'get' | 'edit'}` | 'provider.probe'> = {
+    'modelsTab.get': ({ selected }) => void this.send(selected, null, null),
+    'modelsTab.edit': async ({ edit, selected }) => {
+      let error: string | null = null;
+      let notice: string | null = null;
+      try {
+        this.checkAccount();
+        notice = await (this.edits[edit.op] as (edit: ModelsEdit) => string | Promise<string>)(edit);
+      } catch (problem) {
+        error = messageOf(problem);
+      }
+      await this.send(selected, error, notice);
+      this.changed();
+      // Only now: what is found is news, and the page asks for the tab again.
+      if (notice !== null && (edit.op === 'add' || edit.op === 'replace')) this.models.detectWindow(edit.id);
+    },
+    'provider.probe': async request => {
+      const { probeId } = request;
+      const found = await this.probePreset(request).then(
+        models => ({ models, error: null }),
+        problem => ({ models: null, error: messageOf(problem) }),
+      );
+      this.deps.emit({ type: 'provider.probed', probeId, ...found });
+    },
+  };
+
+  /** Each gives the notice of its success. */
+  private readonly edits: Edits = {
+    add: async ({ preset: name, baseUrl, key, id: given, found }) => {
+      const preset = presetNamed(name);
+      const address = httpAddress(baseUrl);
+      const id = given.trim();
+      if (key !== null) await this.keyStore.set(credentialName(address), key.trim());
+      const row = rowFromProbe(id, preset, address, found, this.rows);
+      const before = this.rows.find(known => known.id === id);
+      // What else stands in the row of another server may be a key, and that is not for this one.
+      const isSame = before && normalizeBaseUrl(modelBaseUrl(before)) === normalizeBaseUrl(address);
+      (isSame ? upsertModelRow : replaceModelRow)(this.file, row);
+      this.models.forgetWindow(id);
+      return `${id}을 추가했습니다.`;
+    },
+    replace: ({ id, contextWindow, autoCompactTokens, vision, pricing }) => {
+      const row = this.rows.find(known => known.id === id);
+      if (!row) throw new Error(`모델 표에 ${id}이 없습니다`);
+      replaceModelRow(this.file, {
+        ...row,
+        contextWindow: contextWindow ?? undefined,
+        autoCompactTokens: autoCompactTokens ?? undefined,
+        vision: vision ?? undefined,
+        pricing: pricing?.in || pricing?.out ? pricing : undefined,
+      });
+      this.models.forgetWindow(id);
+      return `${id}을 고쳤습니다.`;
+    },
+    remove: ({ id }) => {
+      deleteModelRow(this.file, id);
+      this.models.forgetWindow(id);
+      return `${id}을 모델 표에서 지웠습니다.`;
+    },
+    key: async ({ baseUrl, protocol, key }) => {
+      const { keyStore } = this;
+      if (key === null) {
+        await keyStore.set(credentialName(baseUrl), null);
+        return `${baseUrl}의 저장된 키를 지웠습니다.`;
+      }
+      await this.probe(protocol, baseUrl, key.trim());
+      await keyStore.set(credentialName(baseUrl), key.trim());
+      return `${baseUrl}의 키를 확인하고 자격 증명 관리자에 저장했습니다.`;
+    },
+    env: ({ baseUrl, name }) => {
+      if (name !== null && !isEnvVarName(name)) {
+        throw new Error(`환경 변수 이름이 맞지 않습니다: ${name} (대문자, 예: MY_API_KEY)`);
+      }
+      setRowsEnvKey(this.file, baseUrl, name);
+      return name === null
+        ? `${baseUrl}의 키 환경 변수를 기본 이름으로 돌렸습니다.`
+        : `${baseUrl}의 키 환경 변수를 ${name}로 정했습니다.`;
+    },
+  };
+
+  private async send(selected: string | null, error: string | null, notice: string | null): Promise<void> {
+    const view = await modelsTabView(this.models, selected, this.deps);
+    this.deps.emit({ type: 'modelsTab.view', view, error, notice });
+  }
+
+  /** The models of an address that may not be in the table yet. Nothing is kept. */
+  private async probePreset({
+    preset: name,
+    baseUrl,
+    key: given,
+  }: PageRequest<'provider.probe'>): Promise<ProbedModel[]> {
+    const preset = presetNamed(name);
+    this.checkAccount();
+    const address = httpAddress(baseUrl);
+    const key = given?.trim() || (await this.models.keyForAddress(preset, address));
+    if (preset.needsKey && !key) throw new Error('키가 비어 있습니다. 키를 넣으세요.');
+    const found = await this.probe(preset.protocol, address, key);
+    if (found.length === 0 && preset.protocol !== 'anthropic') {
+      throw new Error('엔드포인트가 모델을 돌려주지 않았습니다. base_url을 확인하세요.');
+    }
+    return found;
+  }
+
+  private async probe(protocol: ModelProtocol, address: string, key: string | null): Promise<ProbedModel[]> {
+    try {
+      return await probeModelList(protocol, address, key, this.models.fetcher);
+    } catch (error) {
+      throw new Error(`엔드포인트 확인에 실패해 키를 저장하지 않았습니다: ${messageOf(error)}`);
+    }
+  }
+
+  private get keyStore(): SecretStore {
+    const { secrets } = this.deps;
+    if (!secrets) throw new Error('키를 저장할 곳이 없습니다');
+    return secrets;
+  }
+
+  private checkAccount(): void {
+    if (!this.models.personal) throw new Error('개인 계정으로 로그인해야 provider를 추가할 수 있습니다');
+  }
+
+  private get file(): string {
+    return this.models.folders.userFile;
+  }
+
+  private get rows(): ModelRow[] {
+    return listModelRows(this.file).rows;
+  }
+}
+
+function presetNamed(name: string): ProviderPreset {
+  const preset = providerPresets.find(known => known.name === name);
+  if (!preset) throw new Error(`알 수 없는 종류입니다: ${name}`);
+  return preset;
+}
+
+function httpAddress(given: string): string {
+  const address = given.trim();
+  if (!isHttpAddress(address)) throw new Error('base_url은 http:// 또는 https://로 시작해야 합니다.');
+  return address;
+}

@@ -1,0 +1,63 @@
+import { messageOf } from '../../shared/errors.ts';
+import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
+import type { PermissionMode } from '../../shared/messages/fields.ts';
+import { ProviderError } from '../models/errors.ts';
+import { joinedText } from '../models/protocols/chat-protocol.ts';
+import type { ModelInfo } from '../models/types.ts';
+import { classifierMaxTokens, classifierTimeoutMs, maskUrls } from '../permissions/auto/classifier.ts';
+import { classifierOf } from '../runs/run-start.ts';
+import type { SessionMeta } from '../sessions/records.ts';
+import { pickModel } from '../settings/engine-settings.ts';
+import {
+  type ModeRecommendation,
+  ModeRecommendationError,
+  modeRecommenderPrompt,
+  modeSample,
+  parseModeRecommendation,
+} from './mode-recommender.ts';
+import type { SideQuestionsDeps } from './question.ts';
+
+/** Has a model look at what a session did, and say which permission mode would fit. Changes nothing. */
+export async function recommendMode(
+  deps: SideQuestionsDeps,
+  sessionId: string,
+): Promise<PageOutput<'mode.recommendation'>> {
+  const { sessions, models } = deps;
+  const { store } = sessions.deps;
+  const known = sessions.inMemory(sessionId);
+  let current: PermissionMode = known?.meta.permission_mode ?? 'default';
+  const answer = (suggestion: ModeRecommendation | null, error: string | null = null) =>
+    ({ type: 'mode.recommendation', sessionId, current, suggestion, error }) as const;
+  if (known?.running) return answer(null, '세션이 실행 중입니다');
+  try {
+    const records = await store.readInSlices(sessionId);
+    const meta: SessionMeta = known?.meta ?? store.meta(sessionId);
+    current = meta.permission_mode;
+    const { settings } = models.settings(meta.cwd);
+    const model = pickModel(settings, meta.model);
+    const classifier = model && classifierOf(settings, model);
+    if (!classifier || typeof classifier === 'string') {
+      return answer(null, classifier ?? '쓸 수 있는 모델이 없습니다');
+    }
+    return answer(await recommendation(deps, classifier, modeSample(meta.cwd, current, records)));
+  } catch (error) {
+    return answer(null, maskUrls(messageOf(error)));
+  }
+}
+
+/** Every failure says where it came from. */
+async function recommendation(
+  { ask }: SideQuestionsDeps,
+  model: ModelInfo,
+  text: string,
+): Promise<ModeRecommendation> {
+  const messages = [{ role: 'user' as const, content: [{ type: 'text' as const, text }] }];
+  const request = { system: modeRecommenderPrompt, messages, maxTokens: classifierMaxTokens };
+  const { blocks, complete } = await ask(model, request, { timeoutMs: classifierTimeoutMs }).catch(error => {
+    const { message } = error as Error;
+    const timedOut = error instanceof ProviderError && message === 'model call timed out';
+    throw new Error(`classifier call: ${timedOut ? 'timed out' : message}`);
+  });
+  if (!complete) throw new ModeRecommendationError('classifier stream closed without a Done event');
+  return parseModeRecommendation(joinedText(blocks));
+}

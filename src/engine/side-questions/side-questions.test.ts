@@ -1,0 +1,176 @@
+import { afterEach, expect, test } from 'vitest';
+import { TestEngine } from '../../../tests/test-engine.ts';
+import type { EngineDeps } from '../deps.ts';
+import { cleanRecap, recapRequestText } from './recap.ts';
+import type { Row } from './rows.ts';
+import { cleanSuggestion, suggestionRequestText } from './suggestion.ts';
+
+let engine: TestEngine | null = null;
+afterEach(async () => {
+  await engine?.close();
+  engine = null;
+});
+
+async function start(settings: object = {}, deps: Partial<EngineDeps> = {}): Promise<TestEngine> {
+  engine = await TestEngine.start(deps, settings);
+  return engine;
+}
+
+const asked = (kind: string) => engine!.models.requests.filter(request => request.kind === kind);
+const suggestions = () => engine!.outputs.filter(output => output.type === 'suggestion.text');
+const recaps = () => engine!.outputs.filter(output => output.type === 'recap.text');
+
+test('a guess of the next prompt comes after a run that left nothing to do, and is paid for', async () => {
+  const { models } = await start({ ui: { promptSuggestion: true } });
+  const id = await engine!.newSession();
+  const usage = (input: number, output: number) => ({ usage: { input, output } });
+  models.script([[{ text: 'fixed' }, usage(100, 10)]]);
+  models.script([[{ text: '"run the tests"' }, usage(7, 2)]], 'suggestion');
+  await engine!.run(id, 'fix it').done();
+  await engine!.until(() => suggestions()[0]);
+  expect(suggestions()[0]).toMatchObject({ sessionId: id, text: 'run the tests', input: 107, output: 12 });
+
+  // One that hangs ends with the next prompt.
+  models.script([[{ wait: 60_000 }]], 'suggestion');
+  await engine!.run(id, 'and now?').done();
+  await expect.poll(() => asked('suggestion').length).toBe(2);
+
+  models.script([
+    [{ status: 400 }],
+    { tool: 'propose_goal', input: { objective: 'ship it' } },
+    [{ text: 'ok' }],
+  ]);
+  await engine!.run(id, 'this fails').done();
+  await engine!.run(id, 'propose a goal').done();
+  await engine!.ask({ type: 'goal.answer', sessionId: id, approve: false }, 'goal.view');
+  models.script([[{ text: 'two\nlines' }]], 'suggestion');
+  await engine!.run(id, 'go on').done();
+  await engine!.until(() => suggestions()[1]);
+  expect(suggestions()[1]).toMatchObject({ text: null });
+  expect(asked('suggestion')).toHaveLength(3);
+});
+
+test('who comes back is told once where the session stands, and who asks always gets an answer', async () => {
+  const { models } = await start();
+  const id = await engine!.newSession();
+  const recap = (auto: boolean) => engine!.controller.handle({ type: 'recap.make', sessionId: id, auto });
+  const answer = (n: number) => engine!.until(() => recaps()[n - 1]);
+  recap(false);
+  expect(await answer(1)).toMatchObject({ text: null, reason: 'empty', input: 0 });
+  for (const prompt of ['one', 'two']) await engine!.run(id, prompt).done();
+  // Two prompts are soon read again.
+  recap(true);
+  recap(false);
+  expect(await answer(2)).toMatchObject({ auto: false, text: expect.stringContaining('"two"') });
+
+  await engine!.run(id, 'three').done();
+  models.script([[{ status: 400 }], [{ text: '※ All done.' }]], 'recap');
+  // The first try fails. Nothing is told of it, and it does not count.
+  await expect
+    .poll(() => {
+      recap(true);
+      return recaps()[2];
+    })
+    .toMatchObject({ auto: true, text: 'All done.', reason: null });
+  models.script([[{ status: 400 }]], 'recap');
+  recap(true);
+  recap(false);
+  expect(await answer(4)).toMatchObject({ auto: false, text: null, reason: 'failed' });
+  expect(asked('recap')).toHaveLength(4);
+});
+
+test.each<[string, object, NodeJS.ProcessEnv]>([
+  ['setting', { ui: { awaySummary: false } }, {}],
+  ['variable', {}, { ORU_AWAY_SUMMARY: ' Off ' }],
+])('a %s keeps recaps from coming by themselves', async (_what, settings, env) => {
+  await start(settings, { env: { PATH: process.env.PATH, ...env } });
+  const id = await engine!.newSession();
+  for (const prompt of ['one', 'two', 'three']) await engine!.run(id, prompt).done();
+  engine!.controller.handle({ type: 'recap.make', sessionId: id, auto: true });
+  const { auto } = await engine!.ask({ type: 'recap.make', sessionId: id, auto: false }, 'recap.text');
+  expect([auto, asked('recap').length]).toEqual([false, 1]);
+});
+
+test.each<[string, object, object[], object]>([
+  ['the answer', {}, [{ text: 'plan|only reads' }], { suggestion: { mode: 'plan', reason: 'only reads' } }],
+  [
+    'an answer that was cut off',
+    {},
+    [{ text: 'plan|only' }, { cut: 'end' }],
+    { error: 'classifier stream closed without a Done event' },
+  ],
+  [
+    'a refusal',
+    {},
+    [{ status: 400, message: 'see https://a.b/key=1' }],
+    { error: expect.stringMatching(/^classifier call: HTTP 400.*see <url>/) },
+  ],
+  [
+    'a model that is not there',
+    { auto_permission: { model: 'gone' } },
+    [],
+    { error: '분류 모델 gone이 모델 목록에 없습니다 (auto_permission.model)' },
+  ],
+])('a recommended mode: %s', async (_what, settings, steps, expected) => {
+  await start(settings);
+  engine!.models.script([steps as never], 'recommendation');
+  const sessionId = await engine!.newSession('acceptEdits');
+  const answer = await engine!.ask({ type: 'mode.recommend', sessionId }, 'mode.recommendation');
+  expect(answer).toMatchObject({ sessionId, current: 'acceptEdits', ...expected });
+});
+
+test('no mode is recommended for a session that runs, or is not there', async () => {
+  await start();
+  const sessionId = await engine!.newSession('plan');
+  engine!.models.script([[{ text: 'a' }, { wait: 60_000 }]]);
+  await engine!.run(sessionId, 'go').until('text');
+  const running = await engine!.ask({ type: 'mode.recommend', sessionId }, 'mode.recommendation');
+  expect(running).toMatchObject({ current: 'plan', suggestion: null, error: '세션이 실행 중입니다' });
+  const gone = await engine!.ask({ type: 'mode.recommend', sessionId: 'gone' }, 'mode.recommendation');
+  expect(gone).toMatchObject({ current: 'default', suggestion: null, error: 'bad session id' });
+});
+
+test.each([
+  [' ※ All\n done. ', 'All done.'],
+  ['“All `done`.”', 'All `done`.'],
+  ['Renamed it to "new"', 'Renamed it to "new"'],
+  ['"a" and "b"', '"a" and "b"'],
+  ['""', null],
+  ['\u0007 ※', null],
+  ['한'.repeat(401), `${'한'.repeat(399)}…`],
+])('the recap %j reads %j', (answer, line) => expect(cleanRecap(answer)).toBe(line));
+
+test.each([
+  [' “run the tests” ', 'run the tests'],
+  ['rename it to "new"', 'rename it to "new"'],
+  ['- [ ] tests', null],
+  ['run\nthem', null],
+  ['run\u200b them', null],
+  ['a '.repeat(21), null],
+  ['a '.repeat(20), 'a '.repeat(20).trim()],
+  ['한'.repeat(121), null],
+  ["''", null],
+])('the suggestion %j reads %j', (answer, line) => expect(cleanSuggestion(answer)).toBe(line));
+
+const rows = (text: string): Row[] =>
+  text.split(' ').map(word => {
+    const kind = { u: 'user', a: 'answer', t: 'tool' }[word[0]!] as Row['kind'];
+    return { kind, text: word };
+  });
+
+test('what the model is told of a session', () => {
+  const long: Row[] = [
+    { kind: 'user', text: `${'x'.repeat(1_500)}yz` },
+    { kind: 'answer', text: `yz${'x'.repeat(1_500)}` },
+  ];
+  expect(recapRequestText([...rows('u1'), ...long, { kind: 'tool', text: 'Read a\nb' }])).toBe(
+    'Session so far (most recent last):\n\nUser: u1\n' +
+      `\nUser: ${'x'.repeat(1_500)}…\n\nAssistant: …${'x'.repeat(1_500)}\nTool call: Read a\n\nWrite the recap line.`,
+  );
+  expect(recapRequestText(rows('a1 t1'))).toBe(null);
+  expect(recapRequestText([...rows('u1'), ...Array(40).fill(rows('a1')[0])])).not.toContain('User:');
+  expect(suggestionRequestText(rows('u1 u2 a0 u3 t1 u4 a1 t2'))).toBe(
+    'Conversation so far:\n\nUser: u2\n\nUser: u3\n\nUser: u4\n\nAssistant: a1\n\nWhat will the user type next?',
+  );
+  expect([rows('u1 a1 u2'), rows('a1')].map(suggestionRequestText)).toEqual([null, null]);
+});

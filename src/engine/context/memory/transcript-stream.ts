@@ -2,10 +2,13 @@ import { createReadStream } from 'node:fs';
 import { isRecord } from '../../../shared/checks.ts';
 import type { TranscriptRecord } from '../../sessions/records.ts';
 
-/** The records of a transcript one by one, so that reading a long one holds up nobody. Torn lines are passed over. */
+/**
+ * The records of a transcript one by one, so that reading a long one holds up nobody. Torn lines are passed over,
+ * and pictures come without their data.
+ */
 export async function* transcriptRecords(file: string): AsyncGenerator<TranscriptRecord> {
   let rest = '';
-  for await (const chunk of createReadStream(file, 'utf8') as AsyncIterable<string>) {
+  for await (const chunk of withoutPictures(createReadStream(file, 'utf8'))) {
     const lines = chunk.split('\n');
     lines[0] = rest + lines[0];
     rest = lines.pop()!;
@@ -14,6 +17,40 @@ export async function* transcriptRecords(file: string): AsyncGenerator<Transcrip
       if (record) yield record;
     }
   }
+}
+
+const pictureStart = /"media_type":"image\/[a-z]+","data":"/g;
+const longestStart = 40;
+
+/** One photo is longer than all that was said in a day, and would be parsed in one go. */
+async function* withoutPictures(chunks: AsyncIterable<string>): AsyncGenerator<string> {
+  let held = '';
+  let inPicture = false;
+  for await (const chunk of chunks) {
+    let text = held + chunk;
+    held = '';
+    let kept = '';
+    while (text !== '') {
+      if (inPicture) {
+        const end = text.indexOf('"');
+        inPicture = end < 0;
+        text = inPicture ? '' : text.slice(end);
+        continue;
+      }
+      pictureStart.lastIndex = 0;
+      inPicture = pictureStart.test(text);
+      // A start may be cut in two.
+      const cut = inPicture ? pictureStart.lastIndex : Math.max(0, text.length - longestStart);
+      kept += text.slice(0, cut);
+      text = text.slice(cut);
+      if (!inPicture) {
+        held = text;
+        break;
+      }
+    }
+    yield kept;
+  }
+  yield held;
 }
 
 function parseRecord(line: string): TranscriptRecord | null {

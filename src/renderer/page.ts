@@ -1,54 +1,68 @@
 import type { DesktopApi, EngineState } from '../shared/messages/desktop-api.ts';
 import { ChatController } from './chat/controller.ts';
+import { followShownSession } from './chat/head.ts';
 import { requireElement } from './dom/elements.ts';
-import { iconElement } from './dom/icons.ts';
+import { decorateButtons } from './dom/fixed-buttons.ts';
 import { logoMark } from './dom/logo.ts';
+import { pageFacts } from './facts.ts';
 import { answerImagePrep } from './images/answer-prep.ts';
-import { pageOutputRoutes } from './output-routing.ts';
+import { listenToKeys } from './keys.ts';
+import { takeOutputs } from './outputs.ts';
+import { SidePanes } from './panes/side-panes.ts';
 import { TerminalPane } from './panes/terminal/terminal-pane.ts';
 import { SessionList } from './sessions/session-list.ts';
+import { sessionOutputs } from './sessions/shown-session.ts';
 
 declare const oru: DesktopApi;
 
-/** Builds the page's parts, ties them together and gives each what it must know. */
+/** Builds the page's rooms and joins them. */
 function startPage(): void {
   const { request, onOutput } = oru.engine;
-  const open = (sessionId: string) => request({ type: 'session.open', sessionId });
+  const facts = pageFacts();
+  const openSession = (sessionId: string) => request({ type: 'session.open', sessionId });
 
-  answerImagePrep(oru.images);
+  decorateButtons();
   requireElement('rail-logo').prepend(logoMark(20, 'oru-mark', true));
-  requireElement('session-new').prepend(iconElement('newFolder', 14, 'icon btn-icon'));
+  answerImagePrep(oru.images);
 
-  const list = new SessionList({
+  const chat = new ChatController(request, facts, { newSession: createSessionFromPicker, openSession });
+  const focusChat = () => {
+    panes.release();
+    chat.focus();
+  };
+  const panes = new SidePanes({
+    enter: pane => pane === 'terminal' && terminal.enter(),
+    leave: focusChat,
+    // Nothing keeps the page's preferences yet.
+    widened: () => {},
+  });
+  const terminal = new TerminalPane(oru, facts, {
+    isOpen: () => panes.isOpen('terminal'),
+    open: () => panes.open('terminal'),
+    openSession,
+    focusChat,
+  });
+  new SessionList(facts, {
     select: sessionId => request({ type: 'session.preview', sessionId }),
     create: createSessionFromPicker,
-    open,
+    open: openSession,
     fork: sessionId => request({ type: 'session.fork', sessionId }),
     close: sessionId => request({ type: 'session.close', sessionId }),
     delete: sessionId => request({ type: 'session.delete', sessionId }),
     refused: text => chat.notice(text, 'error'),
-    // Nothing keeps the page's preferences yet.
     folds: () => {},
   });
-  const chat = new ChatController(oru, {
-    newSession: createSessionFromPicker,
-    openPreview: open,
-    activity: ({ running, waiting }) => list.setActivity(running, waiting),
-    shown: (sessionId, preview) => terminal.setSession(sessionId, preview),
+  followShownSession(facts);
+
+  listenToKeys({ details: () => chat.toggleDetails() }, [() => chat.denyOldest()]);
+  onOutput(takeOutputs({ ...chat.outputs, ...sessionOutputs(facts, chat, terminal, request) }));
+  showStatus(facts.engine);
+  facts.engine.follow(state => {
+    if (state !== 'ready') return;
+    request({ type: 'models.list' });
+    request({ type: 'sessions.list' });
   });
-  const terminal = new TerminalPane(oru, {
-    folder: () => chat.folder,
-    openSession: open,
-    focusChat: () => chat.focus(),
-  });
-  onOutput(pageOutputRoutes(chat, list, terminal, request));
-  showEngineStatus({
-    ready: () => {
-      chat.engineReady();
-      request({ type: 'sessions.list' });
-    },
-    stopped: () => chat.engineStopped(),
-  });
+  oru.engine.onState(({ kind }) => facts.engine.set(kind));
 }
 
 async function createSessionFromPicker(): Promise<void> {
@@ -56,23 +70,21 @@ async function createSessionFromPicker(): Promise<void> {
   if (cwd) oru.engine.request({ type: 'session.create', cwd, model: null, mode: null });
 }
 
-const engineTexts: { [K in EngineState['kind']]: string } = {
-  starting: '엔진: 시작 중',
-  ready: '엔진: 준비됨',
-  stopped: '엔진: 멈춤',
+const engineLooks: { [K in EngineState['kind']]: { text: string; dot: string } } = {
+  starting: { text: '엔진: 시작 중', dot: 'working' },
+  ready: { text: '엔진: 준비됨', dot: 'good' },
+  stopped: { text: '엔진: 멈춤', dot: 'bad' },
 };
 
-function showEngineStatus(told: { ready(): void; stopped(): void }): void {
+function showStatus(engine: ReturnType<typeof pageFacts>['engine']): void {
   oru.appInfo().then(({ version, arch, jobObject }) => {
     const cleanup = jobObject ? '' : ' · 프로세스 정리 꺼짐';
     requireElement('status-app').textContent = `oru ${version} · ${arch}${cleanup}`;
   });
-  const status = requireElement('status-engine');
-  oru.engine.onState(state => {
-    status.textContent = engineTexts[state.kind];
-    status.dataset.state = state.kind;
-    if (state.kind === 'ready') told.ready();
-    if (state.kind === 'stopped') told.stopped();
+  engine.follow(state => {
+    const { text, dot } = engineLooks[state];
+    requireElement('status-engine').textContent = text;
+    requireElement('engine-dot').className = `dot ${dot}`;
   });
 }
 

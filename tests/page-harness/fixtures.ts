@@ -1,6 +1,7 @@
 import type { PageOutput } from '../../src/shared/messages/engine-outputs.ts';
 import type { RunEvent } from '../../src/shared/messages/run-events.ts';
 import type { OfferedModel, SessionSummary, SessionView, ViewItem } from '../../src/shared/messages/views.ts';
+import type { PageUnderTest } from './harness.ts';
 
 const hour = 3_600_000;
 
@@ -74,6 +75,15 @@ export function sessionView(
 }
 
 export const shown = (view: SessionView): PageOutput => ({ type: 'session.view', view, error: null });
+
+/** Brings the page to where open sessions are listed and the first of them is shown. */
+export async function showSessions(oru: PageUnderTest, ...ids: string[]): Promise<void> {
+  await oru.engineState({ kind: 'ready', protocol: 67 });
+  const rows = ids.map((id, openOrder) => session(id, `세션 ${id}`, { open: true, openOrder }));
+  await oru.say(models(model('practice-1')), { type: 'sessions.rows', sessions: rows });
+  await oru.say(shown(sessionView(ids[0]!)));
+  await oru.requests();
+}
 
 export const usage: RunEvent = {
   kind: 'usage',

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { type Browser, chromium, type Page } from 'playwright-core';
-import type { EngineState } from '../../src/shared/messages/desktop-api.ts';
+import type { AgentViewEvent, EngineState } from '../../src/shared/messages/desktop-api.ts';
 import type { PageOutput } from '../../src/shared/messages/engine-outputs.ts';
 import type { PageRequest } from '../../src/shared/messages/page-requests.ts';
 import type { RunEvent } from '../../src/shared/messages/run-events.ts';
@@ -18,8 +18,14 @@ export type PageUnderTest = {
   say(...outputs: PageOutput[]): Promise<void>;
   run(runId: string, ...events: RunEvent[]): Promise<void>;
   engineState(state: EngineState): Promise<void>;
+  /** What a shell of the user writes, by its number from 1. */
+  shell(id: number, data: string): Promise<void>;
+  /** What happens in the agent's terminal of a session. */
+  agent(sessionId: string, ...events: AgentViewEvent[]): Promise<void>;
   /** What the page asked of the engine since the last call. */
   requests(): Promise<PageRequest[]>;
+  /** What the user typed into the agent's terminal since the last call. */
+  typed(): Promise<string>;
   close(): Promise<void>;
 };
 
@@ -79,30 +85,68 @@ async function openPage(
     say,
     run: (runId, ...events) => say(...events.map(event => ({ type: 'run.event' as const, runId, event }))),
     engineState: state => page.evaluate(value => (window as unknown as Fake).fake.state(value), state),
+    shell: (id, data) =>
+      page.evaluate(output => (window as unknown as Fake).fake.shell(output), { id, data }),
+    agent: (sessionId, ...events) =>
+      page.evaluate(
+        list => {
+          for (const event of list) (window as unknown as Fake).fake.agent(event);
+        },
+        events.map(event => ({ ...event, sessionId })),
+      ),
     requests: () => page.evaluate(() => (window as unknown as Fake).fake.requests.splice(0)),
+    typed: () => page.evaluate(() => (window as unknown as Fake).fake.typed.splice(0).join('')),
     close: () => context.close(),
   };
 }
 
 type Fake = {
-  fake: { output(output: unknown): void; state(state: unknown): void; requests: PageRequest[] };
+  fake: {
+    output(output: unknown): void;
+    state(state: unknown): void;
+    shell(output: unknown): void;
+    agent(event: unknown): void;
+    typed: string[];
+    requests: PageRequest[];
+  };
 };
 
 /** Runs in the page, before its own script. */
 function fakeDesktopApi(): void {
   const outputs: ((value: unknown) => void)[] = [];
   const states: ((value: unknown) => void)[] = [];
+  const shells: ((value: unknown) => void)[] = [];
+  const agents: ((value: unknown) => void)[] = [];
+  const typed: string[] = [];
   const requests: unknown[] = [];
   const tell = (listeners: ((value: unknown) => void)[]) => (value: unknown) => {
     for (const listener of listeners) listener(value);
   };
   Object.assign(window, {
-    fake: { output: tell(outputs), state: tell(states), requests },
+    fake: {
+      output: tell(outputs),
+      state: tell(states),
+      shell: tell(shells),
+      agent: tell(agents),
+      typed,
+      requests,
+    },
     oru: {
       appInfo: async () => ({ version: '0.1.0', arch: 'x64', platform: 'linux', jobObject: true }),
-      terminal: { start() {}, input() {}, resize() {}, stop() {}, onData() {}, onExit() {} },
+      terminal: {
+        start() {},
+        input() {},
+        resize() {},
+        stop() {},
+        onData: (listener: never) => shells.push(listener),
+        onExit() {},
+      },
       images: { onPrep() {}, prepped() {} },
-      agent: { onView() {}, input() {}, resize() {} },
+      agent: {
+        onView: (listener: never) => agents.push(listener),
+        input: (_: string, text: string) => typed.push(text),
+        resize() {},
+      },
       newSessionFolder: async () => '/home/kim/work/web-shop',
       engine: {
         onState: (listener: never) => states.push(listener),

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { visionRefusalText } from '../../src/shared/images.ts';
 import type { PageOutput } from '../../src/shared/messages/engine-outputs.ts';
-import { model, models, session, sessionView, shown } from './fixtures.ts';
+import { session, sessionView, shown, showSessions } from './fixtures.ts';
 import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
 
 let harness: Harness;
@@ -14,11 +14,7 @@ afterAll(() => harness.close());
 
 async function openWith(...ids: string[]): Promise<PageUnderTest> {
   oru = await harness.open();
-  await oru.engineState({ kind: 'ready', protocol: 67 });
-  const rows = ids.map((id, openOrder) => session(id, `세션 ${id}`, { open: true, openOrder }));
-  await oru.say(models(model('practice-1')), { type: 'sessions.rows', sessions: rows });
-  await oru.say(shown(sessionView(ids[0]!)));
-  await oru.requests();
+  await showSessions(oru, ...ids);
   return oru;
 }
 

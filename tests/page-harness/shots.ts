@@ -5,13 +5,14 @@ import { join } from 'node:path';
 import { weakTexts } from './contrast.ts';
 import { editDiff, longAnswer, model, models, session, sessionView, shown, usage } from './fixtures.ts';
 import { type PageUnderTest, startHarness } from './harness.ts';
+import { spilledTexts } from './spilled.ts';
 
 const folder = process.argv[2] ?? '.cache/shots';
 const only = process.argv[3];
 const sizes = [
   { width: 1280, height: 800 },
   { width: 900, height: 560 },
-  { width: 1920, height: 1080 },
+  { width: 1600, height: 1000 },
 ];
 
 const sessions = [
@@ -47,6 +48,12 @@ async function startRun(oru: PageUnderTest, prompt: string): Promise<string> {
 }
 
 const question = '비밀번호가 틀리면 "오류 500"이 떠. 사람이 알아볼 수 있는 말로 바꾸고 테스트도 돌려 줘.';
+
+const colouredOutput = [
+  '\x1b[90mPS C:\\Work\\web-shop>\x1b[0m npm run dev',
+  '\x1b[31mred \x1b[32mgreen \x1b[33myellow \x1b[34mblue \x1b[35mmagenta \x1b[36mcyan \x1b[90mgrey\x1b[0m',
+  '\x1b[30mblack \x1b[38;5;19mdark blue\x1b[0m 10:42:07 POST /login',
+].join('\r\n');
 
 const scenes: { [name: string]: (oru: PageUnderTest) => Promise<void> } = {
   starting: async () => {},
@@ -183,6 +190,69 @@ const scenes: { [name: string]: (oru: PageUnderTest) => Promise<void> } = {
       { kind: 'done', reason: 'interrupted', error: null },
     );
   },
+  stopped: async oru => {
+    await ready(oru);
+    await oru.say(shown(sessionView('login')));
+    await oru.engineState({ kind: 'stopped', code: 1 });
+  },
+  terminal: async oru => {
+    await ready(oru);
+    await oru.say(shown(sessionView('login', [{ kind: 'user', text: question }])));
+    await oru.page.click('#terminal-toggle');
+    await oru.page.click('#shell-add');
+    await oru.shell(2, colouredOutput);
+  },
+  manyShells: async oru => {
+    await ready(oru);
+    await oru.say(shown(sessionView('login')));
+    await oru.page.click('#terminal-toggle');
+    for (let more = 0; more < 9; more += 1) await oru.page.click('#shell-add');
+  },
+  maximised: async oru => {
+    await ready(oru);
+    await oru.say(shown(sessionView('login')));
+    await oru.page.click('#terminal-max');
+    await oru.shell(1, colouredOutput);
+  },
+  // The browser pane is empty yet, but it has its place.
+  bothPanes: async oru => {
+    await ready(oru);
+    await oru.say(shown(sessionView('login', [{ kind: 'user', text: question }])));
+    await oru.page.evaluate(() => {
+      document.getElementById('browser-toggle')!.parentElement!.hidden = false;
+    });
+    await oru.page.click('#terminal-toggle');
+    await oru.page.click('#browser-toggle');
+    await oru.shell(1, colouredOutput);
+  },
+  noCommand: async oru => {
+    await ready(oru);
+    await oru.say(shown(sessionView('login')));
+    await oru.page.click('#terminal-toggle');
+    await oru.page.click('#tab-agent');
+  },
+  waiting: async oru => {
+    await ready(oru);
+    await oru.say(shown(sessionView('login')));
+    await startRun(oru, question);
+    await oru.page.fill('#prompt', '그리고 README도');
+    await oru.agent(
+      'login',
+      {
+        kind: 'start',
+        command: 'npm publish --access public',
+        cwd: '/home/kim/work/web-shop',
+        sandbox: 'job',
+      },
+      { kind: 'data', data: 'npm notice publishing web-shop@2.4.0\r\nEnter one-time password: ' },
+      { kind: 'waiting', waiting: true },
+    );
+  },
+  modes: async oru => {
+    await ready(oru);
+    await oru.say(shown(sessionView('login')));
+    await oru.page.click('#chat-mode');
+  },
   models: async oru => {
     await ready(oru);
     await oru.say(shown(sessionView('login')));
@@ -211,7 +281,9 @@ for (const [name, play] of Object.entries(scenes)) {
     await oru.page.evaluate(
       () => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))),
     );
-    for (const text of await oru.page.evaluate(weakTexts)) console.log(`${name}: weak contrast ${text}`);
+    const at = `${name} at ${size.width}`;
+    for (const text of await oru.page.evaluate(weakTexts)) console.log(`${at}: weak contrast ${text}`);
+    for (const text of await oru.page.evaluate(spilledTexts)) console.log(`${at}: spilled ${text}`);
     await oru.page.screenshot({ path: join(folder, `${name}-${size.width}.png`) });
     await oru.close();
   }

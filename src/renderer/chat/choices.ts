@@ -10,6 +10,8 @@ export type ChoicesPage = {
   shown(): ChatSessionState;
   /** The shown session has another model or mode. */
   changed(): void;
+  /** Tells an error that belongs to no session. */
+  error(text: string): void;
 };
 
 /** The model and the permission mode of the shown session, and the models there are to choose from. */
@@ -62,7 +64,7 @@ export class SessionChoices {
       this.page.request({ type: 'session.update', sessionId, model: selected });
     }
     if (rows.notice) transcript.notice(rows.notice);
-    for (const error of models.newErrors(rows)) transcript.notice(`설정 오류: ${error}`, 'error');
+    for (const error of models.newErrors(rows)) this.page.error(error);
     this.selects.showMode(shown.mode);
   }
 

@@ -1,40 +1,47 @@
 import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
 import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
 import type { SessionView } from '../../shared/messages/views.ts';
-import { isComposing, isWriting, requireElement } from '../dom/elements.ts';
+import { requireElement } from '../dom/elements.ts';
+import { catchFocus, isUserBusy } from '../dom/focus.ts';
+import type { PageFacts } from '../facts.ts';
+import type { OutputHandlers } from '../outputs.ts';
 import { SessionChoices } from './choices.ts';
 import { PreviewBar } from './composer/preview-bar.ts';
 import { ConversationMenu } from './conversation-menu.ts';
-import { ChatHead } from './head.ts';
 import { ChatInput } from './input.ts';
 import { applyRunEvent, type RunPage } from './run-events.ts';
 import { ChatRuns } from './runs.ts';
 import { type ChatSessionState, emptySession, sessionFromView } from './session-state.ts';
+import { ChatSessions } from './sessions.ts';
 import { SessionStatus } from './status/session-status.ts';
 import { replayViewItem } from './transcript/replay.ts';
 import { FollowedView } from './transcript/scroll-follow.ts';
 import { Transcript } from './transcript/transcript.ts';
 import { welcomeToSession, welcomeWithoutSession } from './welcome.ts';
 
-export type Activity = { running: string[]; waiting: string[] };
 export type ChatActions = {
   newSession(): void;
-  openPreview(sessionId: string): void;
-  activity(activity: Activity): void;
-  /** Another session is shown, or none. */
-  shown(sessionId: string | null, preview: boolean): void;
+  openSession(sessionId: string): void;
 };
 
-/** There the keys belong to the program in the terminal, or to the menu. */
-const elsewhere = '.xterm, .session-menu';
+const stoppedText = '엔진이 멈췄습니다. oru를 다시 시작하면 이어서 할 수 있습니다.';
 
 /** The chat pane: the shown session, and the runs that go on in sessions out of sight. */
 export class ChatController {
-  private readonly api: DesktopApi;
+  readonly outputs: OutputHandlers<
+    | 'run.event'
+    | 'session.continued'
+    | 'session.notice'
+    | 'lsp.notice'
+    | 'models.rows'
+    | 'image.attached'
+    | 'shell.done'
+  >;
+  private readonly request: DesktopApi['engine']['request'];
+  private readonly facts: PageFacts;
   private readonly actions: ChatActions;
-  private readonly background = new Map<string, ChatSessionState>();
   private readonly welcome = requireElement('chat-empty');
-  private readonly head = new ChatHead();
+  private readonly sessions: ChatSessions;
   private readonly choices: SessionChoices;
   private readonly status: SessionStatus;
   private readonly runs: ChatRuns;
@@ -42,22 +49,30 @@ export class ChatController {
   private readonly input: ChatInput;
   private readonly previewBar: PreviewBar;
   private readonly view: FollowedView;
-  private shown: ChatSessionState;
   private expanded = false;
-  private engineKnown = false;
-  private engineGone = false;
+  /** Errors that wait for a conversation to stand in. */
+  private readonly errors: string[] = [];
 
-  constructor(api: DesktopApi, actions: ChatActions) {
-    this.api = api;
+  constructor(request: DesktopApi['engine']['request'], facts: PageFacts, actions: ChatActions) {
+    this.request = request;
+    this.facts = facts;
     this.actions = actions;
-    const { request } = api.engine;
     const shown = () => this.shown;
-    this.choices = new SessionChoices({ request, shown, changed: () => this.choiceChanged() });
+    this.choices = new SessionChoices({
+      request,
+      shown,
+      changed: () => this.choiceChanged(),
+      error: text => {
+        this.errors.push(text);
+        if (this.shown.sessionId || facts.sessions.value?.length === 0) this.tellErrors();
+      },
+    });
     this.status = new SessionStatus(this.choices.models);
+    this.sessions = new ChatSessions(emptySession(this.newTranscript(), this.choices.startMode));
     this.runs = new ChatRuns({
       request,
       shows: state => state === this.shown,
-      modelsAvailable: () => this.choices.models.available && !this.engineGone,
+      modelsAvailable: () => this.choices.models.available && facts.engine.value !== 'stopped',
       changed: state => this.runChanged(state),
       putBack: prompts => this.input.composer.putBack(prompts),
     });
@@ -69,49 +84,41 @@ export class ChatController {
     this.input = new ChatInput({
       request,
       shown,
-      usable: () => this.sessionId !== null && this.choices.models.available,
+      obstacle: () => this.obstacle(),
       runs: this.runs,
       choices: this.choices,
       conversation: this.conversation,
-      sessionIds: () => this.head.sessionIds,
-      openSession: actions.openPreview,
+      sessionIds: () => facts.sessions.value?.map(({ id }) => id) ?? [],
+      openSession: actions.openSession,
       toEnd: () => this.view.jump(),
     });
-    this.previewBar = new PreviewBar(() => actions.openPreview(this.shown.sessionId!));
+    this.previewBar = new PreviewBar(() => actions.openSession(this.shown.sessionId!));
     this.view = new FollowedView(requireElement('messages'), requireElement('jump-latest'), () =>
       this.input.composer.focus(),
     );
-    this.shown = emptySession(this.newTranscript(), this.choices.startMode);
     this.view.show(this.shown.transcript.list);
     this.choices.show(this.shown);
     this.choices.enable(false);
-    document.addEventListener('keydown', event => this.onKey(event), true);
-    api.engine.onOutput(output => this.onOutput(output));
-  }
-
-  /** The shown session; null when there is none or it is only previewed. */
-  get sessionId(): string | null {
-    return this.shown.preview ? null : this.shown.sessionId;
-  }
-
-  /** The session in the pane, previewed or not. */
-  get shownId(): string | null {
-    return this.shown.sessionId;
-  }
-
-  get folder(): string | null {
-    return this.shown.cwd || null;
-  }
-
-  get anyRunning(): boolean {
-    return this.shown.runId !== null || this.background.size > 0;
-  }
-
-  /** Asks for what the pane needs of the engine, once in the page's life. */
-  engineReady(): void {
-    if (this.engineKnown) return;
-    this.engineKnown = true;
-    this.api.engine.request({ type: 'models.list' });
+    this.outputs = {
+      'run.event': output => this.onRunEvent(output),
+      'session.continued': output => this.conversation.onContinued(output),
+      'session.notice': ({ sessionId, text }) => this.sessions.byId(sessionId)?.transcript.notice(text),
+      'lsp.notice': ({ text }) => this.notice(text, 'notice lsp-warning'),
+      'models.rows': output => {
+        this.choices.offer(output);
+        this.showWelcome();
+        this.runChanged(this.shown);
+      },
+      'image.attached': output => this.input.attached(output),
+      'shell.done': output => this.input.shellDone(output),
+    };
+    facts.sessions.follow(sessions => {
+      if (sessions?.length === 0) this.tellErrors();
+    });
+    facts.engine.follow(state => {
+      if (state === 'stopped') this.engineStopped();
+      this.runChanged(this.shown);
+    });
   }
 
   /** Puts the user where he goes on: at the oldest open question, or in the prompt box. */
@@ -121,42 +128,35 @@ export class ChatController {
     else this.input.composer.focus();
   }
 
-  /** Nobody answers any more: all runs are over, and what waited in them goes back to the user. */
-  engineStopped(): void {
-    this.engineGone = true;
-    const error = '엔진이 멈췄습니다. oru를 다시 시작하면 이어서 할 수 있습니다.';
-    if (!this.shown.runId) this.notice(error, 'error');
-    for (const state of [this.shown, ...this.background.values()]) {
-      for (const requestId of state.approvals.keys()) {
-        applyRunEvent(state, { kind: 'approval_closed', requestId }, this.runPage);
-      }
-      if (state.runId) applyRunEvent(state, { kind: 'done', reason: 'error', error }, this.runPage);
-    }
-  }
-
   notice(text: string, className?: string): void {
     this.shown.transcript.notice(text, className);
   }
 
-  noticeFor(sessionId: string, text: string): void {
-    const state = this.shown.sessionId === sessionId ? this.shown : this.background.get(sessionId);
-    state?.transcript.notice(text);
+  /** Opens all details of the conversation, or folds them again. */
+  toggleDetails(): void {
+    this.expanded = !this.expanded;
+    this.shown.transcript.applyDetails();
+  }
+
+  /** Answers the oldest open question with a refusal; false when there is none, or another pane hides it. */
+  denyOldest(): boolean {
+    const deny = this.shown.denyByEscape.values().next().value;
+    if (!deny || !this.shown.transcript.list.checkVisibility()) return false;
+    deny();
+    return true;
   }
 
   /** Shows a session. A run that goes on in the one before is kept up to date out of sight. */
   open(view: SessionView): void {
     const before = this.shown;
-    if (before.runId) {
-      if (!before.sessionId || before.sessionId === view.id) return;
-      this.background.set(before.sessionId, before);
-    }
+    if (before.runId && (!before.sessionId || before.sessionId === view.id)) return;
     this.input.dropImages();
-    const kept = this.background.get(view.id);
-    this.background.delete(view.id);
-    if (kept) Object.assign(kept, { model: view.model, cwd: view.cwd });
-    this.show(kept ?? this.replayed(view));
+    const kept = this.sessions.byId(view.id);
+    if (kept?.runId) Object.assign(kept, { model: view.model, cwd: view.cwd });
+    this.show(kept?.runId ? kept : this.replayed(view));
     this.runs.takeReturned(this.shown);
     this.notice(this.conversation.takeContinued(view.id) ?? '');
+    this.tellErrors();
   }
 
   /** Empties the pane after the shown session was closed. */
@@ -164,6 +164,40 @@ export class ChatController {
     if (this.shown.runId) return;
     this.input.dropImages();
     this.show(emptySession(this.newTranscript(), this.choices.startMode));
+  }
+
+  private get shown(): ChatSessionState {
+    return this.sessions.shown;
+  }
+
+  /** The shown session; null when there is none or it is only previewed. */
+  private get sessionId(): string | null {
+    return this.shown.preview ? null : this.shown.sessionId;
+  }
+
+  /** Why nothing can be sent from the prompt box now. */
+  private obstacle(): string | null {
+    const engine = this.facts.engine.value;
+    if (engine === 'stopped') return stoppedText;
+    if (engine === 'starting') return '';
+    if (!this.sessionId) return '세션을 열거나 새로 시작하면 여기에 메시지를 쓸 수 있습니다.';
+    return this.choices.models.available ? null : '쓸 수 있는 모델이 없습니다.';
+  }
+
+  /** Nobody answers any more: all runs are over, and what waited in them goes back to the user. */
+  private engineStopped(): void {
+    if (!this.shown.runId) this.notice(stoppedText, 'error');
+    for (const state of this.sessions.all) {
+      for (const requestId of state.approvals.keys()) {
+        applyRunEvent(state, { kind: 'approval_closed', requestId }, this.runPage);
+      }
+      if (state.runId)
+        applyRunEvent(state, { kind: 'done', reason: 'error', error: stoppedText }, this.runPage);
+    }
+  }
+
+  private tellErrors(): void {
+    for (const error of this.errors.splice(0)) this.notice(error, 'error');
   }
 
   private replayed(view: SessionView): ChatSessionState {
@@ -175,18 +209,23 @@ export class ChatController {
   }
 
   private show(state: ChatSessionState): void {
-    this.shown = state;
+    const writing = isUserBusy();
+    this.sessions.show(state);
     this.view.show(state.transcript.list);
     state.transcript.applyDetails();
     state.transcript.flush();
     this.choices.show(state);
     this.previewBar.show(state.preview);
     this.showWelcome();
-    this.head.show(this.shown);
     this.runChanged(state);
+    this.tellShown(state);
+    if (writing) return;
     if (state.preview) this.previewBar.focus();
     else this.input.composer.focus();
-    this.actions.shown(state.sessionId, state.preview);
+  }
+
+  private tellShown({ sessionId, preview, cwd }: ChatSessionState): void {
+    this.facts.shown.set({ id: sessionId, preview, folder: cwd || null });
   }
 
   private newTranscript(): Transcript {
@@ -216,23 +255,22 @@ export class ChatController {
       this.status.show(state);
     },
     queueChanged: state => this.runChanged(state),
-    approvalsChanged: () => this.reportActivity(),
-    answerApproval: (requestId, answer) =>
-      this.api.engine.request({ type: 'approval.answer', requestId, answer }),
+    approvalsChanged: () => this.tellActivity(),
+    answerApproval: (requestId, answer) => this.request({ type: 'approval.answer', requestId, answer }),
     recall: items => {
       this.input.composer.putBack(items);
       this.notice('대기 중인 메시지를 고치는 중입니다. Enter로 다시 쌓고, 입력을 비우면 버립니다.');
     },
     sessionNamed: (state, sessionId) => {
       // Its first prompt has just given the session a title.
-      if (!this.head.hasTitle(sessionId)) this.api.engine.request({ type: 'sessions.list' });
+      if (!this.facts.sessions.value?.find(({ id }) => id === sessionId)?.title)
+        this.request({ type: 'sessions.list' });
       if (state !== this.shown || state.sessionId === sessionId) return;
       state.sessionId = sessionId;
-      this.head.show(this.shown);
+      this.tellShown(state);
     },
     focusApproval: card => {
-      const busy = this.input.composer.writing || document.activeElement?.closest(elsewhere);
-      if (!busy) card.focus({ preventScroll: true });
+      if (!isUserBusy()) card.focus({ preventScroll: true });
     },
     imagesRefused: state => {
       if (state === this.shown && state.lastSent) this.input.giveBack(state.lastSent);
@@ -241,24 +279,8 @@ export class ChatController {
     ended: state => this.runEnded(state),
   };
 
-  private onOutput(output: PageOutput): void {
-    this.input.take(output);
-    if (output.type === 'run.event') this.onRunEvent(output);
-    else if (output.type === 'session.continued') this.conversation.onContinued(output);
-    else if (output.type === 'session.notice') this.noticeFor(output.sessionId, output.text);
-    else if (output.type === 'lsp.notice') this.notice(output.text, 'notice lsp-warning');
-    else if (output.type === 'models.rows') {
-      this.choices.offer(output);
-      this.showWelcome();
-      this.runChanged(this.shown);
-    } else if (output.type === 'sessions.rows') {
-      this.head.take(output.sessions);
-      this.head.show(this.shown);
-    }
-  }
-
   private onRunEvent({ runId, event }: PageOutput<'run.event'>): void {
-    const state = [this.shown, ...this.background.values()].find(session => session.runId === runId);
+    const state = this.sessions.byRun(runId);
     if (state) applyRunEvent(state, event, this.runPage);
     else if (event.kind === 'queue_returned' && runId === this.shown.endedRun) {
       this.runs.returnedLate(this.shown, event.items);
@@ -267,9 +289,9 @@ export class ChatController {
 
   private runEnded(state: ChatSessionState): void {
     this.runs.ended(state);
-    if (state !== this.shown && !state.runId) this.background.delete(state.sessionId!);
-    this.reportActivity();
-    if (state === this.shown && document.activeElement === document.body) this.input.composer.focus();
+    this.sessions.ended(state);
+    this.tellActivity();
+    if (state === this.shown) catchFocus();
   }
 
   private choiceChanged(): void {
@@ -279,40 +301,14 @@ export class ChatController {
 
   /** Brings everything around the transcript in line with the session's run. */
   private runChanged(state: ChatSessionState): void {
-    this.reportActivity();
+    this.tellActivity();
     if (state !== this.shown) return;
     this.input.refresh();
-    this.choices.enable(!state.runId && this.sessionId !== null);
+    this.choices.enable(!state.runId && this.obstacle() === null);
     this.status.follow(state);
   }
 
-  private reportActivity(): void {
-    const sessions = [...this.background.values(), this.shown].filter(
-      state => state.runId && state.sessionId,
-    );
-    const waiting = sessions.filter(state => state.approvals.size > 0);
-    const ids = (states: ChatSessionState[]) => states.map(state => state.sessionId!);
-    this.actions.activity({ running: ids(sessions), waiting: ids(waiting) });
-  }
-
-  private onKey(event: KeyboardEvent): void {
-    const target = event.target as Element;
-    // A question may take the focus just when the user begins to write.
-    if (target.matches('.approval') && isWriting(event)) this.input.composer.focus();
-    if (isComposing(event) || document.querySelector('dialog[open]')) return;
-    if (target.closest(elsewhere)) return;
-    const { key, ctrlKey, shiftKey, altKey, metaKey } = event;
-    if (key === 'Escape') {
-      const deny = this.shown.denyByEscape.values().next().value;
-      if (!deny) return;
-      event.preventDefault();
-      event.stopPropagation();
-      deny();
-    } else if (ctrlKey && !shiftKey && !altKey && !metaKey && key.toLowerCase() === 'o') {
-      event.preventDefault();
-      event.stopPropagation();
-      this.expanded = !this.expanded;
-      this.shown.transcript.applyDetails();
-    }
+  private tellActivity(): void {
+    this.facts.activity.set(this.sessions.activity());
   }
 }

@@ -1,29 +1,18 @@
-import type { SessionSummary } from '../../shared/messages/views.ts';
 import { requireElement } from '../dom/elements.ts';
-import { folderName } from '../sessions/rules.ts';
-import type { ChatSessionState } from './session-state.ts';
+import { showPath } from '../dom/paths.ts';
+import type { PageFacts } from '../facts.ts';
 
-/** The line above the transcript: what the shown session is called, and where it works. */
-export class ChatHead {
-  private titles = new Map<string, string>();
-
-  /** The sessions there are, as the engine last told them. */
-  get sessionIds(): string[] {
-    return [...this.titles.keys()];
-  }
-
-  hasTitle(sessionId: string): boolean {
-    return !!this.titles.get(sessionId);
-  }
-
-  take(sessions: SessionSummary[]): void {
-    this.titles = new Map(sessions.map(({ id, title }) => [id, title ?? '']));
-  }
-
-  show({ sessionId, cwd }: ChatSessionState): void {
-    const folder = requireElement('chat-folder');
-    requireElement('chat-title').textContent = sessionId ? this.titles.get(sessionId) || '새 세션' : '';
-    folder.textContent = cwd && folderName(cwd);
-    folder.title = cwd ? `작업 폴더: ${cwd}` : '작업 폴더';
-  }
+/** Keeps the head of the window up to date: what the shown session is called, and where it works. */
+export function followShownSession({ shown, sessions }: PageFacts): void {
+  const title = requireElement('chat-title');
+  const place = requireElement('chat-folder');
+  const show = () => {
+    const { id, folder } = shown.value;
+    title.textContent = id ? sessions.value?.find(session => session.id === id)?.title || '새 세션' : '';
+    title.title = title.textContent;
+    showPath(place, folder ?? '');
+    place.title = folder ? `작업 폴더: ${folder}` : '작업 폴더';
+  };
+  shown.follow(show);
+  sessions.follow(show);
 }

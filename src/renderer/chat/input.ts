@@ -16,8 +16,8 @@ import { runSlashCommand, type SlashPage } from './slash.ts';
 export type InputPage = {
   request(request: PageRequest): void;
   shown(): ChatSessionState;
-  /** Whether the shown session can take anything at all. */
-  usable(): boolean;
+  /** Why the shown session can take nothing now; null when it can. */
+  obstacle(): string | null;
   runs: ChatRuns;
   choices: SessionChoices;
   conversation: ConversationMenu;
@@ -55,7 +55,7 @@ export class ChatInput {
       },
     });
     this.attachments = new Attachments({
-      usable: page.usable,
+      usable: () => page.obstacle() === null,
       attachPath: path => {
         const requestId = newRunId();
         const { sessionId, cwd } = shown();
@@ -82,7 +82,7 @@ export class ChatInput {
   /** Brings the prompt box and what waits above it in line with the shown session. */
   refresh(): void {
     const { runId, queued } = this.page.shown();
-    this.composer.refresh({ usable: this.page.usable(), running: runId !== null });
+    this.composer.refresh({ obstacle: this.page.obstacle(), running: runId !== null });
     renderQueuePreview(requireElement('queue-list'), queued, () => this.composer.sendNow());
   }
 
@@ -97,9 +97,12 @@ export class ChatInput {
     this.attachments.restore(images);
   }
 
-  take(output: PageOutput): void {
-    if (output.type === 'image.attached') this.attachments.attached(output);
-    else if (output.type === 'shell.done') this.shellLines.done(output);
+  attached(output: PageOutput<'image.attached'>): void {
+    this.attachments.attached(output);
+  }
+
+  shellDone(output: PageOutput<'shell.done'>): void {
+    this.shellLines.done(output);
   }
 
   /** What comes of it must be seen, but who reads while a run goes on is left in peace. */

@@ -7,6 +7,7 @@ type ModelRows = PageOutput<'models.rows'>;
 export class OfferedModels {
   private byId = new Map<string, OfferedModel>();
   private shownErrors = '';
+  private unreadableTold = false;
 
   get available(): boolean {
     return this.byId.size > 0;
@@ -27,11 +28,16 @@ export class OfferedModels {
     return rows.defaultModel && this.byId.has(rows.defaultModel) ? rows.defaultModel : '';
   }
 
-  /** The errors of the settings, each set of them once. */
-  newErrors({ errors }: ModelRows): string[] {
+  /** What is wrong with the settings: each set of errors once, an unreadable file once for all. */
+  newErrors({ errors, settingsUnreadable }: ModelRows): string[] {
+    const texts: string[] = [];
+    if (settingsUnreadable && !this.unreadableTold) {
+      this.unreadableTold = true;
+      texts.push(`설정 파일을 읽을 수 없어 기본값으로 시작했습니다. 파일 위치: ${settingsUnreadable}`);
+    }
     const joined = errors.join('\n');
-    if (joined === this.shownErrors) return [];
+    if (joined !== this.shownErrors) texts.push(...errors.map(error => `설정 오류: ${error}`));
     this.shownErrors = joined;
-    return errors;
+    return texts;
   }
 }

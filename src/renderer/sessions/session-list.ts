@@ -1,7 +1,10 @@
 import type { SessionSummary } from '../../shared/messages/views.ts';
+import { moveWithArrows } from '../dom/arrows.ts';
 import { makeButton, makeElement, requireElement } from '../dom/elements.ts';
 import { iconElement } from '../dom/icons.ts';
+import { openMenu } from '../dom/menu.ts';
 import { watchPress } from '../dom/press.ts';
+import type { PageFacts } from '../facts.ts';
 import { askToDelete } from './delete-dialog.ts';
 import {
   deleteRefusal,
@@ -18,7 +21,6 @@ import {
   sessionStateTip,
   splitOpenSessions,
 } from './rules.ts';
-import { SessionMenu } from './session-menu.ts';
 
 type DrawnRow = { state: string; row: HTMLElement };
 
@@ -39,43 +41,25 @@ const redrawEvery = 60_000;
 
 export class SessionList {
   private readonly list = requireElement('session-list');
-  private readonly menu = new SessionMenu();
+  private readonly stopAt = moveWithArrows(this.list, '[data-key]');
   private readonly actions: SessionListActions;
-  private sessions: SessionSummary[] = [];
-  private selected: string | null = null;
-  private running = new Set<string>();
-  private waiting = new Set<string>();
+  private readonly facts: PageFacts;
   private folded = foldedGroupIds(null);
   private foldsLoaded = false;
   private rows = new Map<string, DrawnRow>();
   private readonly pressed = watchPress(this.list, () => this.draw());
 
-  constructor(actions: SessionListActions) {
+  constructor(facts: PageFacts, actions: SessionListActions) {
+    this.facts = facts;
     this.actions = actions;
     requireElement('session-new').addEventListener('click', actions.create);
-    this.list.addEventListener('keydown', event => this.walk(event));
-    setInterval(() => this.draw(), redrawEvery);
-  }
-
-  render(sessions: SessionSummary[]): void {
-    this.sessions = sessions;
-    this.draw();
-  }
-
-  select(id: string | null): void {
-    if (id !== this.selected) {
-      this.selected = id;
+    facts.sessions.follow(() => this.draw());
+    facts.activity.follow(() => this.draw());
+    facts.shown.follow(() => {
       this.unfoldSelected();
-    }
-    this.draw();
-  }
-
-  setActivity(running: string[], waiting: string[]): void {
-    const same = sameMembers(this.running, running) && sameMembers(this.waiting, waiting);
-    if (same) return;
-    this.running = new Set(running);
-    this.waiting = new Set(waiting);
-    this.draw();
+      this.draw();
+    });
+    setInterval(() => this.draw(), redrawEvery);
   }
 
   setFolds(saved: string[] | null): void {
@@ -83,6 +67,22 @@ export class SessionList {
     this.foldsLoaded = true;
     this.unfoldSelected();
     this.draw();
+  }
+
+  private get sessions(): SessionSummary[] {
+    return this.facts.sessions.value ?? [];
+  }
+
+  private get selected(): string | null {
+    return this.facts.shown.value.id;
+  }
+
+  private isRunning(id: string): boolean {
+    return this.facts.activity.value.running.includes(id);
+  }
+
+  private isWaiting(id: string): boolean {
+    return this.facts.activity.value.waiting.includes(id);
   }
 
   private unfoldSelected(): void {
@@ -98,8 +98,9 @@ export class SessionList {
   }
 
   private draw(): void {
-    if (this.pressed()) return;
-    const focused = (document.activeElement as HTMLElement | null)?.dataset.key;
+    if (!this.facts.sessions.value || this.pressed()) return;
+    const focused = this.list.contains(document.activeElement) ? document.activeElement : null;
+    const place = focused ? [...this.list.children].indexOf(focused) : -1;
     const { open, recent } = splitOpenSessions(this.sessions);
     const drawn = this.rows;
     this.rows = new Map();
@@ -113,27 +114,24 @@ export class SessionList {
       if (!this.folded.has(group.id)) rows.push(...group.items.map(rowOf));
     }
     replaceChanged(this.list, rows);
-    if (focused && !this.list.contains(document.activeElement))
-      this.list.querySelector<HTMLElement>(`[data-key="${focused}"]`)?.focus({ preventScroll: true });
+    if (focused && !this.list.contains(document.activeElement)) {
+      const key = (focused as HTMLElement).dataset.key;
+      const next = rows.find(row => row.dataset.key === key) ?? rows[Math.min(place, rows.length - 1)];
+      next?.focus({ preventScroll: true });
+    }
+    if (!this.list.querySelector('[tabindex="0"]'))
+      this.stopAt(this.rows.get(this.selected ?? '')?.row ?? this.list.querySelector('[data-key]'));
   }
 
   /** The row as it stands there, unless it would look or act otherwise now. */
   private keptRow(session: SessionSummary, drawn: Map<string, DrawnRow>): HTMLElement {
     const { id, updatedAt } = session;
-    const marks = [id === this.selected, this.running.has(id), this.waiting.has(id)];
+    const marks = [id === this.selected, this.isRunning(id), this.isWaiting(id)];
     const state = JSON.stringify([session, marks, relativeTime(updatedAt, Date.now())]);
     const before = drawn.get(id);
     const row = before?.state === state ? before.row : this.row(session);
     this.rows.set(id, { state, row });
     return row;
-  }
-
-  private walk(event: KeyboardEvent): void {
-    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-    if (!step) return;
-    event.preventDefault();
-    const rows = [...this.list.querySelectorAll<HTMLElement>('[data-key]')];
-    rows[rows.indexOf(document.activeElement as HTMLElement) + step]?.focus();
   }
 
   private groupHeader({ id, label, items }: SessionGroup): HTMLElement {
@@ -144,6 +142,7 @@ export class SessionList {
     });
     header.classList.toggle('folded', folded);
     header.dataset.key = `group-${id}`;
+    header.tabIndex = -1;
     header.ariaExpanded = String(!folded);
     header.title = folded ? '눌러서 펴기' : '눌러서 접기';
     return header;
@@ -151,46 +150,45 @@ export class SessionList {
 
   private row(session: SessionSummary): HTMLElement {
     const { id, title, cwd, open, updatedAt } = session;
-    const row = makeElement('div', `session-row ${open ? 'open' : 'closed'}`);
+    const row = makeElement('div', `session-row option ${open ? 'open' : 'closed'}`);
     row.classList.toggle('selected', id === this.selected);
     row.role = 'option';
     row.ariaSelected = String(id === this.selected);
-    row.tabIndex = 0;
+    row.tabIndex = -1;
     row.title = cwd;
     row.dataset.key = id;
 
     const about = makeElement('span', 'session-about');
-    const folder = makeElement('span', 'session-folder');
-    folder.append(iconElement('folder', 12, 'icon session-icon'), folderName(cwd));
     const marks = sessionBadges(session).map(({ kind, text }) =>
       makeElement('span', `session-mark ${kind}`, text),
     );
-    about.append(folder, ...marks);
+    about.append(makeElement('span', 'session-folder', folderName(cwd)), ...marks);
     row.append(
       this.stateMark(session),
       makeElement('span', 'session-title', title || '새 세션'),
-      makeElement('span', 'session-time', relativeTime(updatedAt, Date.now())),
       about,
+      makeElement('span', 'session-time', relativeTime(updatedAt, Date.now())),
     );
-    if (open && !this.running.has(id)) row.append(this.closeButton(id));
+    if (open && !this.isRunning(id)) row.append(this.closeButton(id));
     this.listenToRow(row, session);
     return row;
   }
 
   private stateMark({ id, open }: SessionSummary): HTMLElement {
-    const waiting = this.waiting.has(id);
-    const running = this.running.has(id);
+    const waiting = this.isWaiting(id);
+    const running = this.isRunning(id);
     const mark = makeElement('span', `session-state ${open ? 'open' : 'closed'}`);
     mark.role = 'img';
     mark.ariaLabel = open ? '열림' : '닫힘';
     mark.title = sessionStateTip(open, running, waiting);
-    const state = waiting ? ' waiting' : running ? ' running' : '';
-    mark.append(open ? makeElement('span', `session-dot${state}`) : iconElement('bubble', 12));
+    const state = waiting ? 'waiting high' : running ? 'running working' : '';
+    if (open) mark.append(makeElement('span', `session-dot dot ${state}`));
     return mark;
   }
 
   private closeButton(id: string): HTMLElement {
     const button = makeButton('session-close', '×', () => this.actions.close(id));
+    button.tabIndex = -1;
     button.title = '세션 닫기';
     button.ariaLabel = '세션 닫기';
     for (const type of ['click', 'dblclick', 'keydown'] as const) {
@@ -225,22 +223,25 @@ export class SessionList {
   }
 
   private openMenu(session: SessionSummary, x: number, y: number): void {
-    const items = sessionMenuItems(session, this.running.has(session.id));
-    this.menu.open(items, x, y, action => this.act(session.id, action));
+    const items = sessionMenuItems(session, this.isRunning(session.id));
+    openMenu(
+      items.map(({ action, text }) => ({ text, action: () => this.act(session.id, action) })),
+      { x, y },
+    );
   }
 
   private act(id: string, action: SessionAction): void {
     const session = this.sessions.find(row => row.id === id);
-    if (!session || (this.running.has(id) && action !== 'open')) return;
+    if (!session || (this.isRunning(id) && action !== 'open')) return;
     if (action !== 'delete') {
       this.actions[action](id);
       return;
     }
-    const refusal = deleteRefusal(session, this.running.size > 0);
+    const refusal = deleteRefusal(session, this.facts.activity.value.running.length > 0);
     if (refusal) this.actions.refused(refusal);
     else {
       askToDelete(session.title || '새 세션', () => {
-        if (this.running.size === 0) this.actions.delete(id);
+        if (this.facts.activity.value.running.length === 0) this.actions.delete(id);
       });
     }
   }
@@ -257,11 +258,8 @@ function replaceChanged(list: HTMLElement, rows: HTMLElement[]): void {
   }
 }
 
-const sameMembers = (set: Set<string>, list: string[]) =>
-  set.size === list.length && list.every(id => set.has(id));
-
 function emptyList(): HTMLElement {
-  const empty = makeElement('div', 'sessions-empty');
+  const empty = makeElement('div', 'sessions-empty empty');
   empty.append(iconElement('tray', 28), makeElement('span', '', '세션이 없습니다'));
   return empty;
 }

@@ -127,7 +127,7 @@ export class Attachments {
           this.draw();
         });
         remove.title = `${imageMark(item.n)} 빼기`;
-        const chip = makeElement('span', 'image-chip');
+        const chip = makeElement('span', 'image-chip chip');
         chip.append(picture, makeElement('span', '', pendingImageLabel(item)), remove);
         return chip;
       }),

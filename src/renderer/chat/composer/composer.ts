@@ -1,5 +1,5 @@
 import { isShellCommand } from '../../../shared/prompt/shell-lines.ts';
-import { isComposing, makeElement, requireElement } from '../../dom/elements.ts';
+import { isComposing, isWriting, makeElement, requireElement } from '../../dom/elements.ts';
 import { iconElement } from '../../dom/icons.ts';
 import { enterKeyAction } from './enter-key.ts';
 
@@ -16,7 +16,11 @@ export type ComposerActions = {
   begun(): void;
 };
 
-export type ComposerState = { usable: boolean; running: boolean };
+export type ComposerState = {
+  /** Why nothing can be sent now. It stands in the empty box. */
+  obstacle: string | null;
+  running: boolean;
+};
 
 const runningPlaceholder =
   '실행 중입니다. Enter로 보내면 다음 모델 호출 전에 들어갑니다 (Ctrl+Enter 바로 보내기)';
@@ -31,7 +35,7 @@ export class Composer {
   private readonly firstHeight = this.box.offsetHeight;
   private readonly actions: ComposerActions;
   private before = '';
-  private state: ComposerState = { usable: false, running: false };
+  private state: ComposerState = { obstacle: '', running: false };
 
   constructor(actions: ComposerActions) {
     this.actions = actions;
@@ -43,15 +47,23 @@ export class Composer {
       if (this.state.running) actions.stop();
       else this.hand(actions.send);
     });
+    // Who begins to write where nothing can be written means this box.
+    document.addEventListener('keydown', event => {
+      if (isWriting(event) && (event.target as Element).matches('body, .approval')) this.focus();
+    });
     this.refresh(this.state);
   }
 
   refresh(state: ComposerState): void {
     const changed = state.running !== this.state.running || this.button.childElementCount === 0;
     this.state = state;
-    this.box.disabled = !state.usable;
-    this.box.placeholder = state.running ? runningPlaceholder : this.placeholder;
-    this.button.disabled = !state.running && !state.usable;
+    const usable = state.obstacle === null;
+    // What cannot be sent any more can still be copied.
+    this.box.readOnly = !usable;
+    this.box.disabled = !usable && this.box.value === '';
+    this.box.placeholder = state.obstacle ?? (state.running ? runningPlaceholder : this.placeholder);
+    this.form.classList.toggle('off', !usable);
+    this.button.disabled = !state.running && !usable;
     if (!changed) return;
     const label = state.running ? '중단' : '보내기';
     this.button.title = label;
@@ -64,11 +76,6 @@ export class Composer {
 
   focus(): void {
     if (!this.box.disabled) this.box.focus();
-  }
-
-  /** True while the user is in the middle of a message. */
-  get writing(): boolean {
-    return document.activeElement === this.box && this.box.value !== '';
   }
 
   /** Puts texts in front of what the box holds. */
@@ -132,7 +139,7 @@ export class Composer {
       alt: event.altKey,
       ctrl: event.ctrlKey,
       composing,
-      canSend: this.state.usable && this.box.value.trim() !== '',
+      canSend: this.state.obstacle === null && this.box.value.trim() !== '',
     });
     if (action === 'send') this.hand(this.actions.send);
     else if (action === 'sendNow') this.sendNow();

@@ -1,6 +1,6 @@
 import { type PermissionMode, permissionModes } from '../../../shared/messages/fields.ts';
 import type { OfferedModel } from '../../../shared/messages/views.ts';
-import { requireElement } from '../../dom/elements.ts';
+import { makeElement, requireElement } from '../../dom/elements.ts';
 import { iconElement } from '../../dom/icons.ts';
 import { permissionModeHelp, permissionModeName } from '../status/modes.ts';
 import { modelOption, modelSelectOptions } from './model-options.ts';
@@ -15,8 +15,13 @@ export class SessionSelects {
 
   constructor(actions: SelectActions) {
     requireElement('model-chip').prepend(iconElement('cpu', 14));
-    this.modes.replaceChildren(
-      ...permissionModes.map(mode => modelOption(mode, permissionModeName(mode), permissionModeHelp(mode))),
+    setOptions(
+      this.modes,
+      permissionModes.map(mode => {
+        const option = modelOption(mode, permissionModeName(mode), permissionModeHelp(mode));
+        option.append(makeElement('small', '', permissionModeHelp(mode)));
+        return option;
+      }),
     );
     this.models.addEventListener('change', () => actions.model(this.models.value));
     this.modes.addEventListener('change', () => actions.mode(this.modes.value as PermissionMode));
@@ -27,8 +32,9 @@ export class SessionSelects {
   }
 
   offer(models: OfferedModel[], selected: string): void {
-    this.models.replaceChildren(
-      ...(models.length > 0 ? modelSelectOptions(models) : [modelOption('', '모델 없음', '')]),
+    setOptions(
+      this.models,
+      models.length > 0 ? modelSelectOptions(models) : [modelOption('', '모델 없음', '')],
     );
     this.models.value = selected;
   }
@@ -59,4 +65,9 @@ export class SessionSelects {
       select.parentElement!.classList.toggle('off', !on);
     }
   }
+}
+
+/** Leaves the button that shows the chosen one. */
+function setOptions(select: HTMLSelectElement, options: HTMLElement[]) {
+  select.replaceChildren(select.querySelector('button')!, ...options);
 }

@@ -66,8 +66,10 @@ export class AgentTab {
     for (const id of this.commands.keys()) if (!sessions.has(id)) this.commands.delete(id);
   }
 
-  focus(): void {
+  /** False when the session has no terminal yet. */
+  focus(): boolean {
     this.view?.terminal.focus();
+    return this.host.contains(document.activeElement);
   }
 
   fit(): void {

@@ -1,12 +1,17 @@
 import type { DesktopApi } from '../../../shared/messages/desktop-api.ts';
 import type { SessionSummary } from '../../../shared/messages/views.ts';
-import { makeButton, requireElement } from '../../dom/elements.ts';
+import { moveWithArrows } from '../../dom/arrows.ts';
+import { makeButton, makeElement, requireElement } from '../../dom/elements.ts';
+import { isUserBusy } from '../../dom/focus.ts';
+import { iconElement } from '../../dom/icons.ts';
+import type { PageFacts, ShownSession } from '../../facts.ts';
 import { AgentTab } from './agent-tab.ts';
 import { Shells } from './shells.ts';
 
 export type TerminalPaneActions = {
-  /** Of the shown session. */
-  folder(): string | null;
+  isOpen(): boolean;
+  /** Brings the pane into sight. */
+  open(): void;
   openSession(sessionId: string): void;
   focusChat(): void;
 };
@@ -14,79 +19,77 @@ export type TerminalPaneActions = {
 /** The pane beside the chat: the user's shells, and the terminal in which the agent works. */
 export class TerminalPane {
   private readonly actions: TerminalPaneActions;
-  private readonly layout = requireElement('layout');
   private readonly shells: Shells;
   private readonly agent: AgentTab;
+  private readonly pane = requireElement('terminal-pane');
   private readonly area = requireElement('terminal');
+  private readonly tabs = requireElement('shell-tabs');
+  private readonly agentTab = requireElement('tab-agent');
   private readonly restart = requireElement<HTMLButtonElement>('terminal-restart');
-  private session = '';
-  private preview = false;
+  private readonly stopAt = moveWithArrows(requireElement('terminal-bar'), '.tab', { sideways: true });
+  private shown: ShownSession = { id: null, preview: false, folder: null };
+  /** The user wants a shell although he only looks at the session. */
+  private asked = false;
   private kind: 'shell' | 'agent' = 'shell';
-  private visible = false;
+  private drawnTabs = '';
   private frame = 0;
 
-  constructor(api: DesktopApi, actions: TerminalPaneActions) {
+  constructor(api: DesktopApi, facts: PageFacts, actions: TerminalPaneActions) {
     this.actions = actions;
     this.shells = new Shells(api.terminal, this.area, () => this.show(this.kind));
     this.agent = new AgentTab(api.agent, {
-      waits: () => this.showAgent(),
+      waits: () => this.commandWaits(),
       changed: () => this.showWaiting(),
       leave: actions.focusChat,
     });
     const onClick = (id: string, action: () => void) => requireElement(id).addEventListener('click', action);
-    onClick('terminal-toggle', () => this.setVisible(!this.visible));
     onClick('shell-add', () => {
       if (this.shells.full(this.session)) return;
-      this.shells.open(this.session, actions.folder());
-      this.show('shell');
-      this.focusShell();
-    });
-    onClick('shell-close', () => {
-      this.shells.closeCurrent(this.session, actions.folder());
-      this.show('shell');
+      this.shells.open(this.session, this.shown.folder);
+      this.enter('shell');
     });
     onClick('terminal-restart', () => {
       const shell = this.shells.current(this.session);
-      if (shell) this.shells.restart(shell, actions.folder());
-      this.show('shell');
-      this.focusShell();
+      if (shell) this.shells.restart(shell, this.shown.folder);
+      this.enter('shell');
     });
-    onClick('tab-agent', () => this.show('agent'));
-    new ResizeObserver(() => this.fitSoon()).observe(requireElement('terminal-pane'));
-    this.show('shell');
+    onClick('tab-agent', () => this.enter('agent'));
+    this.tabs.addEventListener('keydown', event => {
+      if (event.key === 'Delete') this.closeShell();
+    });
+    new ResizeObserver(() => this.fitSoon()).observe(this.pane);
+    facts.shown.follow(shown => this.setSession(shown));
+    facts.sessions.follow(sessions => sessions && this.keepSessions(sessions));
   }
 
-  setVisible(visible: boolean): void {
-    this.visible = visible;
-    this.layout.classList.toggle('no-terminal', !visible);
-    requireElement('terminal-toggle').setAttribute('aria-pressed', String(visible));
-    if (!visible) return;
-    this.preview = false;
-    this.show(this.kind);
-  }
-
-  showAgent(): void {
-    this.setVisible(true);
-    this.show('agent');
-    this.agent.focus();
-  }
-
-  /** A `preview` is only looked at: no shell begins there unless the user asks for one. */
-  setSession(sessionId: string | null, preview: boolean): void {
-    const session = sessionId ?? '';
-    this.preview = preview;
-    if (this.session === '' && session !== '') this.shells.adopt(session);
-    this.session = session;
-    this.agent.setSession(session);
-    this.show(this.kind);
+  /** Shows one of the two kinds of tabs, by default the one shown last, and puts the user into its terminal. */
+  enter(kind = this.kind): void {
+    this.asked = true;
+    this.show(kind);
+    if (kind === 'shell') this.shells.current(this.session)?.view.terminal.focus();
+    else if (!this.agent.focus()) this.agentTab.focus();
   }
 
   sessionClosed(sessionId: string): void {
     this.shells.sessionClosed(sessionId);
   }
 
+  /** Shells opened while no session is shown go by the empty key. */
+  private get session(): string {
+    return this.shown.id ?? '';
+  }
+
+  private setSession(shown: ShownSession) {
+    const before = this.session;
+    this.shown = shown;
+    this.asked = false;
+    if (before === '' && shown.id) this.shells.adopt(shown.id);
+    this.agent.setSession(this.session);
+    this.show(this.kind);
+  }
+
   /** Lets go of all sessions that are no longer listed. */
-  keepSessions(sessions: SessionSummary[]): void {
+  private keepSessions(sessions: SessionSummary[]) {
     const kept = new Set([...sessions.map(({ id }) => id), this.session]);
     this.shells.keep(kept, new Set(sessions.flatMap(({ id, open }) => (open ? [id] : []))));
     this.agent.keep(kept);
@@ -94,44 +97,82 @@ export class TerminalPane {
     this.showWaiting();
   }
 
+  private showAgent() {
+    this.actions.open();
+    this.enter('agent');
+  }
+
+  /** The shown session's command has begun to ask. Whoever is writing goes on, and a banner tells him. */
+  private commandWaits() {
+    if (!isUserBusy()) this.showAgent();
+    else if (!this.area.contains(document.activeElement)) {
+      this.actions.open();
+      this.show('agent');
+    }
+  }
+
+  private closeShell() {
+    this.shells.closeCurrent(this.session, this.shown.folder);
+    this.enter('shell');
+  }
+
   private show(kind: 'shell' | 'agent') {
     this.kind = kind;
     const shown = kind === 'shell';
-    const { tabs } = this.shells.of(this.session);
-    if (shown && this.visible && !this.preview && tabs.list.length === 0)
-      this.shells.open(this.session, this.actions.folder());
+    const wanted = this.actions.isOpen() && (this.asked || !this.shown.preview);
+    if (shown && wanted && this.shells.of(this.session).tabs.list.length === 0)
+      this.shells.open(this.session, this.shown.folder);
     const current = this.shells.current(this.session);
     this.shells.show(current);
     this.area.hidden = !shown;
     requireElement('agent-view').hidden = shown;
-    requireElement('shell-close').hidden = !shown;
     this.restart.hidden = !(shown && current?.ended);
     requireElement<HTMLButtonElement>('shell-add').disabled = this.shells.full(this.session);
-    requireElement('tab-agent').setAttribute('aria-selected', String(!shown));
-    requireElement('shell-tabs').replaceChildren(
-      ...tabs.list.map(number => {
-        const tab = makeButton('term-tab', `셸 ${number}`, () => {
-          tabs.select(number);
-          this.show('shell');
-          this.focusShell();
-        });
-        tab.role = 'tab';
-        tab.setAttribute('aria-selected', String(shown && number === tabs.current));
-        return tab;
-      }),
-    );
+    this.drawTabs();
     this.fitSoon();
   }
 
-  private focusShell() {
-    requestAnimationFrame(() => this.shells.current(this.session)?.view.terminal.focus());
+  private drawTabs() {
+    const { tabs } = this.shells.of(this.session);
+    const shellShown = this.kind === 'shell';
+    const state = JSON.stringify([this.session, tabs.list, tabs.current, shellShown]);
+    if (state === this.drawnTabs) return;
+    this.drawnTabs = state;
+    this.agentTab.ariaSelected = String(!shellShown);
+    let selected = this.agentTab;
+    const drawn = tabs.list.flatMap(number => {
+      const tab = makeButton('tab', `셸 ${number}`, () => {
+        tabs.select(number);
+        this.enter('shell');
+      });
+      tab.role = 'tab';
+      tab.tabIndex = -1;
+      const isSelected = shellShown && number === tabs.current;
+      tab.ariaSelected = String(isSelected);
+      if (!isSelected) return [tab];
+      selected = tab;
+      return [tab, this.closeButton()];
+    });
+    this.tabs.replaceChildren(...drawn);
+    this.stopAt(selected);
+    // Its cross too.
+    (selected.nextElementSibling ?? selected).scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }
+
+  private closeButton(): HTMLButtonElement {
+    const close = makeButton('tab-close', '', () => this.closeShell());
+    close.id = 'shell-close';
+    close.title = close.ariaLabel = '셸 닫기';
+    close.tabIndex = -1;
+    close.append(iconElement('xmark', 12));
+    return close;
   }
 
   /** Once the page has its new shape, however many changes led to it. */
   private fitSoon() {
     cancelAnimationFrame(this.frame);
     this.frame = requestAnimationFrame(() => {
-      if (!this.visible) return;
+      if (!this.actions.isOpen()) return;
       const shell = this.shells.current(this.session);
       if (this.kind === 'agent') this.agent.fit();
       else if (shell) this.shells.fit(shell);
@@ -141,9 +182,8 @@ export class TerminalPane {
   /** A command that waits is told of wherever the user is. */
   private showWaiting() {
     const { waiting } = this.agent;
-    const tab = requireElement('tab-agent');
-    tab.textContent = waiting?.shown ? '에이전트 ● 입력 대기' : '에이전트';
-    tab.classList.toggle('waiting', waiting?.shown === true);
+    this.agentTab.textContent = waiting?.shown ? '에이전트 ● 입력 대기' : '에이전트';
+    this.agentTab.classList.toggle('waiting', waiting?.shown === true);
     const banner = requireElement('agent-banner');
     banner.hidden = waiting === null;
     if (!waiting) return;
@@ -158,6 +198,6 @@ export class TerminalPane {
           '그 세션으로 이동',
           () => this.actions.openSession(waiting.session),
         ] as const);
-    banner.replaceChildren(text, makeButton('plain', label, action));
+    banner.replaceChildren(makeElement('p', '', text), makeButton('plain', label, action));
   }
 }

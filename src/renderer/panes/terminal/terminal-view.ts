@@ -1,5 +1,5 @@
 import { FitAddon } from '@xterm/addon-fit';
-import { Terminal } from '@xterm/xterm';
+import { type ITheme, Terminal } from '@xterm/xterm';
 import { copyText } from '../../dom/copy.ts';
 
 const scrollback = 5_000;
@@ -13,6 +13,18 @@ function clipboardKey({ type, code, ctrlKey, altKey, metaKey }: KeyboardEvent): 
   return code === 'KeyC' ? 'copy' : code === 'KeyV' ? 'paste' : null;
 }
 
+const ansiNames = ['red', 'green', 'yellow', 'blue', 'magenta', 'cyan'] as const;
+
+/** The colours of programs; a bright one is not brighter, as all of them are light enough to be read. */
+function ansiColours(token: (name: string) => string): ITheme {
+  const colours: { [name: string]: string } = { brightBlack: token('--ansi-bright-black') };
+  for (const name of ansiNames) {
+    const bright = `bright${name[0]!.toUpperCase()}${name.slice(1)}`;
+    colours[name] = colours[bright] = token(`--ansi-${name}`);
+  }
+  return colours;
+}
+
 /** A terminal in the page's own colours and type. Every key goes to `typed`. */
 export function createTerminal(host: HTMLElement, typed: (text: string) => void): TerminalView {
   const style = getComputedStyle(document.documentElement);
@@ -23,9 +35,11 @@ export function createTerminal(host: HTMLElement, typed: (text: string) => void)
     cursorBlink: true,
     scrollback,
     overviewRuler: { width: rulerWidth },
+    minimumContrastRatio: 4.5,
     theme: {
       background: token('--sunken'),
       foreground: token('--text'),
+      ...ansiColours(token),
       overviewRulerBorder: token('--sunken'),
       scrollbarSliderBackground: '#a7aebb40',
       scrollbarSliderHoverBackground: '#a7aebb73',

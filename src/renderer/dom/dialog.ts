@@ -1,0 +1,71 @@
+import { makeButton, makeElement } from './elements.ts';
+import { catchFocus } from './focus.ts';
+import { closeMenu } from './menu.ts';
+
+export type DialogContent = {
+  /** The element's id. A dialog that is open already gets the new content. */
+  id: string;
+  /** Without one the text itself is the dialog's name. */
+  title?: string;
+  /** For several sections, tables and lists to choose from. */
+  large?: boolean;
+  /** Scrolls between the heading and the buttons. */
+  body: (Node | string)[];
+  /** From left to right. One with the class "apart" goes to the far end, with all after it. */
+  buttons: HTMLButtonElement[];
+};
+
+const fields = 'section :is(input, select, textarea):enabled';
+
+/**
+ * Asks or shows something that the user must deal with first. The focus begins at the first field, else at the button
+ * that changes nothing; it stays in the dialog and goes back where it was when the dialog closes.
+ */
+export function openDialog({ id, title, large = false, body, buttons }: DialogContent): HTMLDialogElement {
+  closeMenu();
+  const open = document.querySelector<HTMLDialogElement>(`#${id}[open]`);
+  const dialog = open ?? makeElement('dialog');
+  const section = makeElement('section');
+  section.append(...body);
+  const heading = title ? makeElement('h2', '', title) : null;
+  const name = heading ?? section;
+  name.id = `${id}-name`;
+  dialog.id = id;
+  dialog.setAttribute('aria-labelledby', name.id);
+  dialog.classList.toggle('large', large);
+  const line = makeElement('div', 'line');
+  line.append(...buttons);
+  const hadFocus = dialog.contains(document.activeElement);
+  dialog.replaceChildren(...(heading ? [heading] : []), section, line);
+
+  if (!open) {
+    dialog.addEventListener('keydown', keepWithin);
+    dialog.addEventListener('close', () => {
+      dialog.remove();
+      catchFocus();
+    });
+    document.body.append(dialog);
+    dialog.showModal();
+  }
+  if (!open || hadFocus) dialog.querySelector<HTMLElement>(`${fields}, .closes`)?.focus();
+  return dialog;
+}
+
+/** The button that changes nothing. */
+export function closeButton(text = '닫기', className = ''): HTMLButtonElement {
+  const button = makeButton(`plain closes ${className}`, text, () => button.closest('dialog')?.close());
+  return button;
+}
+
+/** The Tab key would lead out of the last control into the window around the page. */
+function keepWithin(event: KeyboardEvent) {
+  if (event.key !== 'Tab') return;
+  const dialog = event.currentTarget as HTMLElement;
+  const stops = [
+    ...dialog.querySelectorAll<HTMLElement>('a[href], button, input, select, textarea, summary, [tabindex]'),
+  ].filter(stop => stop.tabIndex >= 0 && !stop.matches(':disabled') && stop.checkVisibility());
+  const [from, to] = event.shiftKey ? [stops[0], stops.at(-1)] : [stops.at(-1), stops[0]];
+  if (document.activeElement !== from) return;
+  event.preventDefault();
+  to?.focus();
+}

@@ -1,0 +1,17 @@
+import { requireElement } from './elements.ts';
+
+/**
+ * True while the user writes, also a first syllable, or is in a terminal, a menu or a dialog. What comes by itself
+ * then leaves the focus where it is: the rest of a sentence must not become the answer to something else.
+ */
+export function isUserBusy(): boolean {
+  const at = document.activeElement;
+  if (!at) return false;
+  if (at.closest('.xterm, [role=menu], dialog')) return true;
+  return at instanceof HTMLTextAreaElement ? at.value !== '' : at.matches('input, select');
+}
+
+/** Gives the focus to the prompt box when what had it is gone. */
+export function catchFocus(): void {
+  if (document.activeElement === document.body) requireElement('prompt').focus();
+}

@@ -1,0 +1,20 @@
+import type { EngineState } from '../shared/messages/desktop-api.ts';
+import type { SessionSummary } from '../shared/messages/views.ts';
+import { sameContent, signal } from './dom/signal.ts';
+
+/** The session in the chat pane. A `preview` is only looked at. */
+export type ShownSession = { id: string | null; preview: boolean; folder: string | null };
+
+/** The sessions in which a run goes on, and those of them that wait for an answer. */
+export type Activity = { running: string[]; waiting: string[] };
+
+export type PageFacts = ReturnType<typeof pageFacts>;
+
+/** What several rooms of the page follow. */
+export const pageFacts = () => ({
+  shown: signal<ShownSession>({ id: null, preview: false, folder: null }, sameContent),
+  engine: signal<EngineState['kind']>('starting'),
+  /** Null until the engine has told them. */
+  sessions: signal<SessionSummary[] | null>(null),
+  activity: signal<Activity>({ running: [], waiting: [] }, sameContent),
+});

@@ -1,0 +1,48 @@
+import type { PageOutput, PageOutputType } from '../shared/messages/engine-outputs.ts';
+
+/** Kinds whose screens do not exist yet. Whoever builds one takes its kinds out of this list, which ends empty. */
+type NotShownYet =
+  | 'modelsTab.view'
+  | 'provider.probed'
+  | 'claude.login'
+  | 'history.entries'
+  | 'mentions.paths'
+  | 'mentions.blocks'
+  | 'goal.view'
+  | 'goal.started'
+  | 'goal.proposal'
+  | 'task.line'
+  | 'subagents.live'
+  | 'suggestion.text'
+  | 'recap.text'
+  | 'mode.recommendation'
+  | 'context.view'
+  | 'status.view'
+  | 'permissions.counts'
+  | 'permissions.view'
+  | 'hooks.view'
+  | 'agents.view'
+  | 'settings.view'
+  | 'webSearch.view'
+  | 'telemetry.view'
+  | 'mcp.view'
+  | 'persona.view'
+  | 'dispatch.state'
+  | 'dispatch.result'
+  | 'remote.state'
+  | 'remote.guard'
+  | 'remote.input'
+  | 'workflow.formOptions'
+  | 'workflow.report'
+  | 'workflow.statusText';
+
+/** What a room does with the kinds of output that are its own. */
+export type OutputHandlers<K extends PageOutputType = Exclude<PageOutputType, NotShownYet>> = {
+  [T in K]: (output: PageOutput<T>) => void;
+};
+
+/** Gives each output to the one handler of its kind; a kind without one does not compile. */
+export const takeOutputs =
+  (handlers: OutputHandlers) =>
+  (output: PageOutput): void =>
+    (handlers as { [type: string]: ((output: PageOutput) => void) | undefined })[output.type]?.(output);

@@ -1,0 +1,202 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { weakTexts } from './contrast.ts';
+import { model, models, session, sessionView, shown, showSessions } from './fixtures.ts';
+import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
+import { spilledTexts } from './spilled.ts';
+
+let harness: Harness;
+let oru: PageUnderTest;
+
+beforeAll(async () => {
+  harness = await startHarness();
+});
+afterAll(() => harness.close());
+beforeEach(async () => {
+  oru = await harness.open();
+  await showSessions(oru, 'a', 'b', 'c');
+});
+afterEach(() => oru.close());
+
+/** The id of what has the focus, or of what it stands in. */
+const focused = () =>
+  oru.page.evaluate(() => {
+    const at = document.activeElement!;
+    const row = at.closest<HTMLElement>('[data-key]')?.dataset.key;
+    return row ?? (at.closest('[role=menu]') ? at.textContent : at.closest('[id]')?.id);
+  });
+const width = async (id: string) => (await oru.page.locator(id).boundingBox())!.width;
+
+const started = { kind: 'start', command: 'npm publish', cwd: '/work', sandbox: 'job' } as const;
+const waits = { kind: 'waiting', waiting: true } as const;
+
+test('the terminal opens and closes under the same press, and the shell lives on', async () => {
+  const { page } = oru;
+  const toggle = (await page.locator('#terminal-toggle').boundingBox())!;
+  for (const [where, tabs] of [
+    ['terminal', 1],
+    ['prompt', 1],
+    ['terminal', 1],
+  ] as const) {
+    await page.mouse.click(toggle.x + 5, toggle.y + 5);
+    expect(await focused()).toBe(where);
+    expect(await page.locator('.term-host').count()).toBe(tabs);
+  }
+  for (let more = 0; more < 12; more += 1) await page.click('#shell-add');
+  const tab = (await page.locator('.tab', { hasText: '셸 13' }).boundingBox())!;
+  expect(tab.x + tab.width).toBeLessThan((await page.locator('#shell-add').boundingBox())!.x);
+  await page.click('#shell-close');
+  expect(await page.locator('.tab[aria-selected=true]').innerText()).toBe('셸 12');
+  expect(await focused()).toBe('terminal');
+});
+
+test.each([
+  ['그리고 README', 'prompt', '그리고 README도', ''],
+  ['', 'agent-terminal', '', '도'],
+])('a command that begins to wait while "%s" is written leaves the focus in %s', async (...row) => {
+  const [written, place, prompt, typed] = row;
+  const { page } = oru;
+  await page.fill('#prompt', written);
+  await oru.agent('a', started, waits);
+  await page.locator('#agent-state', { hasText: '입력을 기다립니다' }).waitFor();
+  expect(await focused()).toBe(place);
+  await page.keyboard.insertText('도');
+  expect([await page.inputValue('#prompt'), await oru.typed()]).toEqual([prompt, typed]);
+});
+
+test('who types into a shell keeps it when a command begins to wait', async () => {
+  await oru.page.click('#terminal-toggle');
+  await oru.agent('a', started, waits);
+  await oru.page.locator('#agent-banner').waitFor();
+  expect(await focused()).toBe('terminal');
+});
+
+test('the list is one stop, its menu and its dialog keep the focus and give it back', async () => {
+  const { page } = oru;
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+    return focused();
+  };
+  await page.focus('#session-new');
+  expect(await press('Tab')).toBe('a');
+  expect(await press('ArrowDown', 'ArrowDown', 'ArrowDown')).toBe('c');
+  expect(await press('ArrowUp', 'Shift+F10')).toBe('복사해 이어 가기');
+  expect(await press('ArrowUp')).toBe('세션 지우기…');
+  expect(await press('Escape')).toBe('b');
+  expect(await press('Shift+F10', 'End', 'Enter')).toBe('session-delete-dialog');
+  const button = () => page.evaluate(() => document.activeElement?.textContent);
+  for (const name of ['취소', '휴지통으로 옮기기', '취소', '휴지통으로 옮기기']) {
+    expect(await button()).toBe(name);
+    await page.keyboard.press('Tab');
+  }
+  expect(await press('Escape')).toBe('b');
+  expect(await press('Tab')).toBe('prompt');
+
+  // Once the session is gone its neighbour has the focus.
+  await press('Shift+Tab');
+  const left = [session('a', 'a'), session('c', 'c', { hoursAgo: 0.1 })];
+  await oru.say({ type: 'sessions.rows', sessions: left });
+  expect(await focused()).toBe('c');
+});
+
+test('a dragged edge stays under the pointer, and far enough to the right its pane closes', async () => {
+  const { page } = oru;
+  await page.evaluate(() => {
+    document.getElementById('browser-toggle')!.parentElement!.hidden = false;
+  });
+  await page.setViewportSize({ width: 1500, height: 800 });
+  await page.click('#terminal-toggle');
+  await page.click('#browser-toggle');
+  const edge = async () => (await page.locator('#terminal-splitter').boundingBox())!.x + 2;
+  const browser = await width('#browser-pane');
+  await page.mouse.move(await edge(), 400);
+  await page.mouse.down();
+  for (const x of [700, 620, 730]) {
+    await page.mouse.move(x, 400);
+    expect(Math.abs((await edge()) - x)).toBeLessThan(5);
+  }
+  expect(await width('#browser-pane')).toBe(browser);
+  const before = await width('#terminal-pane');
+  await page.mouse.move(1000, 400);
+  await page.mouse.up();
+  expect(await page.isVisible('#terminal-pane')).toBe(false);
+  expect(await focused()).toBe('prompt');
+  await page.click('#terminal-toggle');
+  expect(await width('#terminal-pane')).toBeGreaterThan(before);
+  await page.focus('#terminal-splitter');
+  await page.keyboard.press('Home');
+  expect(await page.isVisible('#terminal-pane')).toBe(false);
+
+  await page.click('#browser-max');
+  expect(await page.isVisible('#chat-pane')).toBe(false);
+  await page.click('#terminal-toggle');
+  expect(await page.isVisible('#chat-pane')).toBe(true);
+});
+
+const path = '/home/kim/고객/한빛물류/2026-상반기/warehouse-management-services/inventory-forecast-adapters';
+const command = `node scripts/build.mjs --production --out=${path}/dist --exclude="**/*.test.ts" ${'x'.repeat(200)}`;
+
+test.each([900, 1280, 1600])(
+  'long names, paths and commands keep within their boxes at %d pixels',
+  async wide => {
+    const { page } = oru;
+    await page.setViewportSize({ width: wide, height: 800 });
+    const title = '주문 목록을 날짜와 금액으로 정렬하고 검색까지 되게 만든 다음 문서에도 한 줄 적어 두기';
+    const rows = [
+      session('a', title, { open: true, openOrder: 0, cwd: path }),
+      session('b', 'x'.repeat(80), { inUse: true, forkedFrom: '0123456789', cwd: path }),
+    ];
+    const long = 'company/a-model-with-a-very-long-name-that-nobody-would-type-2026-03-01-preview';
+    await oru.say(models(model(long), model('own', { group: 'own' })), {
+      type: 'sessions.rows',
+      sessions: rows,
+    });
+    const troubles = async () => [
+      ...(await page.evaluate(spilledTexts)),
+      ...(await page.evaluate(weakTexts)),
+    ];
+    await oru.say(shown(sessionView('a', [], { cwd: path, model: long })));
+    expect(await troubles()).toEqual([]);
+
+    await page.fill('#prompt', title);
+    await page.keyboard.press('Enter');
+    const start = (await oru.requests()).find(request => request.type === 'run.start')!;
+    await oru.run(
+      start.runId,
+      { kind: 'text', delta: `${command}\n\n${path}` },
+      { kind: 'tool_start', id: 't', name: 'PowerShell', summary: command },
+      { kind: 'queue', items: [command, title] },
+      {
+        kind: 'approval',
+        requestId: 'q',
+        tool: 'PowerShell',
+        summary: command,
+        detail: JSON.stringify({ command }),
+        grantable: true,
+        grantLabel: 'node scripts/build.mjs',
+        persistRule: `PowerShell(${command}:*)`,
+        reason: `${path} 밖을 고칩니다`,
+      },
+    );
+    await oru.agent('a', { ...started, command, cwd: path }, waits);
+    expect(await troubles()).toEqual([]);
+    // The mode can be read however long the model's name is.
+    const mode = await page
+      .locator('#mode-chip selectedcontent')
+      .evaluate(el => el.scrollWidth - el.clientWidth);
+    expect(mode).toBeLessThan(1);
+  },
+);
+
+test('before the sign-in no key of the window works but those for copying', async () => {
+  const { page } = oru;
+  const prevented = (key: string) =>
+    page.evaluate(letter => {
+      const init = { key: letter, code: `Key${letter}`, ctrlKey: true, shiftKey: true, cancelable: true };
+      return !document.body.dispatchEvent(new KeyboardEvent('keydown', { ...init, bubbles: true }));
+    }, key);
+  expect(await prevented('B')).toBe(false);
+  await page.evaluate(() => document.getElementById('layout')!.classList.add('login-locked'));
+  expect([await prevented('B'), await prevented('C')]).toEqual([true, false]);
+  expect(await page.isVisible('#session-new')).toBe(false);
+  expect(await page.isVisible('#status-app')).toBe(true);
+});

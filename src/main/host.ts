@@ -1,4 +1,6 @@
+import { hostname } from 'node:os';
 import { join } from 'node:path';
+import { accountRoom } from './account/account-room.ts';
 import { factAnswers } from './app-facts.ts';
 import { answerPage } from './bridge/page-answers.ts';
 import { HostCommands } from './commands/host-commands.ts';
@@ -6,7 +8,6 @@ import { userTerminals } from './commands/user-terminals.ts';
 import type { HostDeps } from './deps.ts';
 import type { Shell } from './desktop/shell.ts';
 import { engineRoom } from './engine/engine-room.ts';
-import { withoutAccount } from './engine/engine-services.ts';
 import { chooseInterfaceLanguage } from './interface-language.ts';
 import { launchMarks } from './launch-marks.ts';
 import { hostLog, openHostLog } from './log.ts';
@@ -39,7 +40,23 @@ export async function startHost(shell: Shell, programFolder: string): Promise<vo
   // The rooms. None does anything yet.
   const commands = new HostCommands({ ...deps, callForUser: () => window.callForUser() });
   const terminals = userTerminals(deps);
-  const { engine, ...engineWork } = engineRoom({ ...deps, ...withoutAccount, commands });
+  const account = accountRoom({
+    ...deps,
+    env: process.env,
+    hostname: hostname(),
+    fetch,
+    engine: () => engine,
+    showState: state => sendToWindow('account.onState', state),
+    showConnection: phase => sendToWindow('connection.onStatus', phase),
+    modelsKnown: () => mark('accountModels'),
+    kickNetwork,
+  });
+  const { engine, ...engineWork } = engineRoom({
+    ...deps,
+    ...account.services,
+    onConnection: account.connectionChanged,
+    commands,
+  });
   const quit = prepareQuit({ shell, engine, commands, terminals, log: hostLog });
 
   chooseInterfaceLanguage(shell, hostLog);
@@ -49,6 +66,7 @@ export async function startHost(shell: Shell, programFolder: string): Promise<vo
   answerPage(shell, isMainWindowSender, {
     ...factAnswers(shell, appJob !== null),
     ...trustAnswers(deps),
+    ...account.answers,
     ...engineWork.answers,
     ...commands.answers,
     ...terminals.answers,
@@ -62,6 +80,7 @@ export async function startHost(shell: Shell, programFolder: string): Promise<vo
         engineWork.cancelPageRuns();
       }
       sendToWindow('engine.onState', engine.current());
+      account.pageLoaded();
     },
     onFocus: kickNetwork,
     onClosed() {
@@ -76,11 +95,13 @@ export async function startHost(shell: Shell, programFolder: string): Promise<vo
 
   /** What depends on sound settings. */
   function startServices() {
+    account.start();
     engine.start(programFolder);
   }
 
   /** Connections may have died unnoticed while the machine or the window was away. */
   function kickNetwork() {
+    account.kick();
     engine.request({ type: 'connection.retry' });
   }
 }

@@ -11,7 +11,7 @@ const heldOpen = new Set(['EPERM', 'EACCES', 'EBUSY']);
  */
 export function replaceFile(
   file: string,
-  text: string,
+  text: string | Uint8Array,
   temporary = `${file}.${randomUUID()}.tmp`,
   check = () => {},
 ): void {
@@ -24,7 +24,7 @@ export function replaceFile(
   }
 }
 
-function writeToDisk(file: string, text: string): void {
+function writeToDisk(file: string, text: string | Uint8Array): void {
   const handle = openSync(file, 'wx', 0o600);
   try {
     writeFileSync(handle, text, 'utf8');

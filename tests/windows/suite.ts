@@ -21,6 +21,7 @@ import { WindowsFileLockBackend } from '../../src/engine/sessions/windows-lock.t
 import { PipeCommandRunner } from '../../src/main/commands/pipe-runner.ts';
 import { spawnTerminal } from '../../src/main/commands/pseudo-terminal.ts';
 import { PtyCommandRunner } from '../../src/main/commands/pty-runner.ts';
+import { userProtection } from '../../src/main/desktop/chromium/protection.ts';
 import { CredentialStore } from '../../src/main/windows/credential-store.ts';
 import { containCommand, enterAppJob } from '../../src/main/windows/job-objects.ts';
 import { windowsLaunchSpec } from '../../src/node/programs/launch-spec.ts';
@@ -218,6 +219,18 @@ function runSuite() {
     assert.equal(new CredentialStore().get(name), '다른 비밀 값');
     store.delete(name);
     assert.equal(store.get(name), null);
+  });
+
+  test('secrets in files, for the current user', () => {
+    const { encrypt, decrypt } = userProtection('unused');
+    const secret = '비밀 값 '.repeat(1_000);
+    const sealed = encrypt(secret);
+    assert.equal(Buffer.from(sealed).includes('비밀'), false);
+    assert.equal(decrypt(sealed), secret);
+    assert.throws(
+      () => decrypt(Buffer.from('rubbish')),
+      /^Error: the data protection of Windows failed: \d+$/,
+    );
   });
 
   test('a session belongs to one program at a time', async () => {

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import type { Server } from 'node:net';
 import { homedir, tmpdir } from 'node:os';
+import { join } from 'node:path';
 import type { BrowserContext, Route } from 'playwright-core';
 import { hostLog } from '../log.ts';
 import { Children } from './chromium/child.ts';
@@ -11,6 +12,7 @@ import { lockInstance } from './chromium/instance-lock.ts';
 import { launchChromium } from './chromium/launch.ts';
 import { messageBox } from './chromium/message-box.ts';
 import { picker } from './chromium/picker.ts';
+import { userProtection } from './chromium/protection.ts';
 import { moveToTrash, trashFolder } from './chromium/trash.ts';
 import { ChromiumWindow, origin } from './chromium/window.ts';
 import type {
@@ -50,7 +52,6 @@ class ChromiumShell implements Shell {
   readonly packaged = false;
   readonly home = homedir();
   readonly temp = tmpdir();
-  readonly protection = null;
   readonly version: string;
   readonly appData: string;
   private readonly options: ChromiumShellOptions;
@@ -75,6 +76,10 @@ class ChromiumShell implements Shell {
     this.appData = options.appData;
     this.headless = options.headless === true || !hasDisplay();
     process.on('exit', () => this.children.kill());
+  }
+
+  get protection(): Shell['protection'] {
+    return userProtection(join(this.appData, 'secrets.key'));
   }
 
   async lockSingleInstance(onSecond: () => void): Promise<boolean> {

@@ -3,17 +3,11 @@ import type { SecretStore } from '../secret-store.ts';
 import type { EngineServices } from './engine-host.ts';
 import { trashSessionFolder } from './session-trash.ts';
 
-/** The part that only an account can answer. */
-export type AccountServices = Pick<EngineServices, 'onKeyRequest' | 'onSessionRenew' | 'onTokenRequest'>;
-
-const needsAccount = async (): Promise<never> => {
-  throw new Error('not signed in');
-};
-export const withoutAccount: AccountServices = {
-  onKeyRequest: needsAccount,
-  onSessionRenew: needsAccount,
-  onTokenRequest: needsAccount,
-};
+/** The part that the account answers. */
+export type AccountServices = Pick<
+  EngineServices,
+  'onKeyRequest' | 'onSessionRenew' | 'onTokenRequest' | 'onE2eKeyRequest'
+>;
 
 export type EngineServicesDeps = {
   dataDir: string;
@@ -32,9 +26,6 @@ export function engineServices({
   log,
 }: EngineServicesDeps): Omit<EngineServices, keyof AccountServices> {
   return {
-    onE2eKeyRequest: async () => {
-      throw new Error('this device has no end-to-end key');
-    },
     onSecretRequest: async (op, name, value) => {
       const action = op === 'set' && value === null ? 'delete' : op;
       try {

@@ -1,4 +1,5 @@
-import { anything, type Check, type Checked, text, wholeNumber } from '../checks.ts';
+import { anything, boolean, type Check, type Checked, text, wholeNumber } from '../checks.ts';
+import type { AccountState, ConnectionPhase } from './account.ts';
 import type { PageOutput } from './engine-outputs.ts';
 import type { AttachedImage, ImageErrorCode } from './fields.ts';
 import type { PageRequest } from './page-requests.ts';
@@ -54,6 +55,26 @@ export type DesktopApi = {
     onView(listener: (event: AgentViewEvent & { sessionId: string }) => void): void;
     input(sessionId: string, text: string): void;
     resize(sessionId: string, columns: number, rows: number): void;
+  };
+  /** Signs in to an MCP server that wants a client of its own. */
+  mcpClientSignIn(clientId: string): void;
+  connection: {
+    onStatus(listener: (phase: ConnectionPhase | null) => void): void;
+    /** The page knows first whether there is a network. */
+    network(online: boolean): void;
+  };
+  account: {
+    get(): Promise<AccountState | null>;
+    onState(listener: (state: AccountState) => void): void;
+    signIn(serverId: string): void;
+    cancel(): void;
+    signOut(): void;
+    /** Opens the page on which the user confirms the code. */
+    openBrowser(): void;
+    recheck(): void;
+    /** Null on success and when the user changes his mind, else the text for him. */
+    importOrgKey(): Promise<string | null>;
+    removeOrgKey(): void;
   };
   /** The page prepares images for the engine. */
   images: {
@@ -130,6 +151,18 @@ export const desktopMembers = {
   'agent.onView': listener,
   'agent.input': send(text(), text(0, 65_536)),
   'agent.resize': send(text(), columns, rows),
+  mcpClientSignIn: send(text()),
+  'connection.onStatus': listener,
+  'connection.network': send(boolean),
+  'account.get': call(null),
+  'account.onState': listener,
+  'account.signIn': send(text()),
+  'account.cancel': send(),
+  'account.signOut': send(),
+  'account.openBrowser': send(),
+  'account.recheck': send(),
+  'account.importOrgKey': call(null),
+  'account.removeOrgKey': send(),
   'images.onPrep': listener,
   'images.prepped': send(text(), anything, anything),
 } satisfies { [P in MemberPath]: Travels<MemberOf<P>> };

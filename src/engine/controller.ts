@@ -146,7 +146,8 @@ export class EngineController {
       settings: folder => models.settings(folder),
       ask,
       emit,
-      running: id => sessions.inMemory(id)?.running ?? false,
+      isOpen: id => sessions.openIds.has(id),
+      running: id => runs.goingIn(id),
       heldElsewhere: id => sessions.deps.locks.inUseElsewhere(id),
       cancelRun: id => runs.cancel(id),
     });
@@ -171,6 +172,7 @@ export class EngineController {
       onFree: id => sessions.unlock(id),
     });
     this.subagents = subagents;
+    sessions.listen(subagents.sessions);
     this.diagnostics = new FolderDiagnostics({ platform, env, emit: runs.emit, post: emit });
     this.telemetry = new Telemetry(deps, managedFile);
     const { diagnostics, telemetry } = this;
@@ -189,7 +191,15 @@ export class EngineController {
       sideQuestions.part,
     );
 
-    const continuation = sessionContinuation({ dataDir, sessions, models, ask, hookShell: shell, emit });
+    const continuation = sessionContinuation({
+      dataDir,
+      sessions,
+      models,
+      ask,
+      hookShell: shell,
+      emit,
+      moved: (from, to) => subagents.moved(from, to),
+    });
     const readDeniedFor = readDenials({ models, permissions, home, platform });
     this.answers = {
       ...runAnswers({

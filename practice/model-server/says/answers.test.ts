@@ -8,7 +8,10 @@ import { answerTo } from './answers.ts';
 import { demonstrationFor, demonstrations } from './demonstrations.ts';
 import { talkOf } from './talk.ts';
 
-const tools = ['Read', 'Write', 'Edit', 'Glob', 'Grep', 'PowerShell'].map(name => ({
+const tools = [
+  ...['Read', 'Write', 'Edit', 'Glob', 'Grep', 'PowerShell'],
+  ...['Agent', 'TaskControl', 'propose_goal'],
+].map(name => ({
   name,
   description: '',
   parameters: {},
@@ -83,9 +86,19 @@ test.each([
   ['edit the file', ['file not found: x'], ['Read', 'write a file']],
   ['허락 묻기', ['the user denied this tool call'], ['PowerShell .*node -e', 'denied']],
   ['several tools', ['x'], ['Glob', 'Glob', 'Grep', '(- .*\n){2}- ']],
-  ['A Goal is now active. Work on.\n할 일', ['a.md'], ['Glob', '파일 1개']],
+  ['A Goal is now active. Work on.\n할 일', [], ['다 했어요']],
+  ['Continue working on the active Goal.\n할 일', ['a.md'], ['Glob', '파일 1개']],
+  ['하위 에이전트', ['x'], ['Agent .*파일 목록', 'Agent .*TODO 검색', '(- .*\n){1}- ']],
+  ['background task', ['task started: task_id=1'], ['Agent .*slow', 'task result']],
+  ['task result', ['no background tasks'], ['TaskControl', 'no background tasks']],
+  ['목표', ['Goal proposal recorded.'], ['propose_goal .*파일', '승인하면']],
 ])('%s: works its way through the tools', (prompt, results, expected) => {
   expect(converse(prompt, results)).toEqual(expected.map(part => expect.stringMatching(part)));
+});
+
+test('news of a background task comes with the prompt', () => {
+  const notice = '[background task notification] task_id=1\nfound it';
+  expect(said(answerTo(question(text('task result'), text(notice)), 0))).toContain('> found it');
 });
 
 test('a script in the prompt goes on after every answer and every failure', () => {
@@ -129,6 +142,11 @@ test.each([
   ['a security classifier', 'PENDING ACTION:\nPowerShell command="git push --force"', /^block\|./],
   ['{"decision":"met|not_met|impossible|waiting"}', '[user] user: [tool_result ok]', /^\{"decision":"met",/],
   ['{"decision":"met|not_met|impossible|waiting"}', '[user] user: hi', /^\{"decision":"not_met",/],
+  [
+    '{"decision":"met|not_met|impossible|waiting"}',
+    '[tool_result ok]\n[user] user: A Goal is now active. Work.',
+    /^\{"decision":"not_met",/,
+  ],
   ['{"claims":[{"sourceRefs":[]}]}', '[u-1|proof=external_fact] ok', /"text":".*ok","sourceRefs":\["u-1"\]/],
   ['write a one-line recap', '\nUser: 고쳐 줘\nTool call: Read', /"고쳐 줘".* 1번/],
   ['predict the next message', 'User: hello\n\nAssistant: try `thinking`', /^long answer$/],

@@ -1,9 +1,10 @@
 import type { Question } from '../question.ts';
 import { type Answer, answersOf, fails, type Plot, parsePlot } from '../steps.ts';
 import { demonstrationFor, help, repeatPrompt } from './demonstrations.ts';
+import { workOnGoal } from './long-work.ts';
 import { type SideQuestion, sideAnswer, sideQuestionOf } from './side-questions.ts';
 import { talkOf } from './talk.ts';
-import { listFiles, reportOutcomes } from './tool-demonstrations.ts';
+import { reportOutcomes } from './tool-demonstrations.ts';
 
 /** What a question is for: a turn of a conversation, or one of the questions asked on the side. */
 export type QuestionKind = 'turn' | SideQuestion;
@@ -22,7 +23,8 @@ export function answerTo(question: Question, attempt: number): Answer {
     const answer = nextAnswer(plot, talk.turns, attempt);
     if (answer) return answer;
   }
-  if (/^(A Goal is now active|Continue working on the active Goal)/.test(talk.prompt)) return listFiles(talk);
+  if (/^(A Goal is now active|Continue working on the active Goal)/.test(talk.prompt))
+    return workOnGoal(talk);
   const demonstration = demonstrationFor(talk);
   if (demonstration) return demonstration.answer(talk);
   if (talk.outcomes.length > 0) return reportOutcomes(talk);

@@ -1,5 +1,6 @@
 import type { Answer, Step } from '../steps.ts';
 import { longAnswer } from './long-answer.ts';
+import { backgroundTask, proposeGoal, taskResult, twoSubagents } from './long-work.ts';
 import type { Talk } from './talk.ts';
 import {
   askFirst,
@@ -98,6 +99,30 @@ export const demonstrations: Demonstration[] = [
     english: ['several tools', 'tools called at once'],
     words: /^(도구여러개|여러도구|severaltools|tools)$/,
     answer: severalTools,
+  },
+  {
+    korean: ['하위 에이전트', '나란히 일하는 하위 에이전트 둘'],
+    english: ['subagents', 'two subagents that work side by side'],
+    words: /^(하위에이전트|에이전트|subagents?|agents?)$/,
+    answer: twoSubagents,
+  },
+  {
+    korean: ['백그라운드 작업', '답이 끝난 뒤에도 이어지는 일'],
+    english: ['background task', 'work that goes on after the answer'],
+    words: /^(백그라운드|백그라운드작업|background|backgroundtask)$/,
+    answer: backgroundTask,
+  },
+  {
+    korean: ['작업 결과', '백그라운드 작업이 알린 결과'],
+    english: ['task result', 'what a background task has reported'],
+    words: /^(작업결과|taskresults?)$/,
+    answer: taskResult,
+  },
+  {
+    korean: ['목표', '검증을 통과할 때까지 스스로 이어 가는 일 (승인하면 시작합니다)'],
+    english: ['goal', 'work that goes on until a judge agrees (it begins when you approve)'],
+    words: /^(목표|목표제안|goal)$/,
+    answer: proposeGoal,
   },
   {
     korean: ['천천히', '느린 답 (중간에 멈춰 보세요)'],

@@ -54,9 +54,9 @@ function classify({ text, say }: Asked): string {
     : `allow|${say('연습용 분류기: 위험한 말이 없습니다', 'practice classifier: no dangerous words in it')}`;
 }
 
-/** Believes any tool result, so that a goal is met once something was looked at. */
+/** Believes any tool result since the goal began, so that it is met once something was looked at. */
 function verify({ text, say }: Asked): string {
-  const proven = /\[tool_result/.test(text);
+  const proven = text.includes('[tool_result', text.lastIndexOf('A Goal is now active.'));
   const reason = proven
     ? say('연습용 검증: 도구 결과가 있습니다.', 'Practice verifier: there is a tool result.')
     : say('연습용 검증: 도구 결과가 없습니다.', 'Practice verifier: there is no tool result.');

@@ -17,17 +17,21 @@ export type Talk = {
   outcomes: ToolOutcome[];
   images: number;
   tools: string[];
+  /** What background tasks have reported with the prompt. */
+  notices: string[];
   /** How often this very request has failed before. */
   attempt: number;
   /** The text in the language of the prompt. */
   say(korean: string, english: string): string;
 };
 
+const taskNotice = '[background task notification]';
+
 /** Texts an application adds by itself; nobody typed them. */
 const notTyped = [
   '<env>',
   '<referenced-',
-  '[background task notification]',
+  taskNotice,
   '[lsp diagnostics]',
   'The conversation before this point was compacted.',
 ];
@@ -63,6 +67,10 @@ export function talkOf({ messages, tools }: Question, attempt: number): Talk {
     outcomes: lastOutcomes(since),
     images: messages[asked]?.content.filter(block => block.type === 'image').length ?? 0,
     tools: tools.map(tool => tool.name),
+    notices: messages
+      .slice(asked)
+      .flatMap(message => message.content)
+      .flatMap(block => (block.type === 'text' && block.text.startsWith(taskNotice) ? [block.text] : [])),
     attempt,
     say: (ko, en) => (korean ? ko : en),
   };

@@ -6,7 +6,7 @@ const note = 'practice-note.md';
 export const shorten = (text: string, length: number) =>
   text.length > length ? `${text.slice(0, length - 1)}…` : text;
 
-function call(
+export function call(
   talk: Talk,
   why: string,
   ...calls: { tool: string; input: { [key: string]: unknown } }[]
@@ -26,7 +26,7 @@ const fileLines = (content: string) =>
 
 /** One sentence on what a tool gave back. */
 function describe({ name, input, content, failed }: ToolOutcome, { say }: Talk): string {
-  const about = `\`${shorten(String(input.file_path ?? input.pattern ?? input.command ?? name), 60)}\``;
+  const about = `\`${shorten(String(input.file_path ?? input.pattern ?? input.command ?? input.description ?? name), 60)}\``;
   const lines = content.split('\n').filter(line => line.trim() !== '');
   const first = shorten(lines[0]?.trim() ?? '', 100);
   if (failed)

@@ -2,6 +2,7 @@ import type { PlainRecord } from '../../shared/checks.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { GoalView } from '../../shared/messages/views.ts';
 import type { GoalOptions } from '../settings/engine-settings.ts';
+import { oneLine } from '../tools/one-line.ts';
 import {
   clipBytes,
   type EvidenceEntry,
@@ -26,7 +27,7 @@ import {
   type GoalClaim,
   type GoalProposal,
   type GoalRecord,
-  GoalReplay,
+  type GoalReplay,
   newGoalRecord,
   proposedGoal,
 } from './record.ts';
@@ -51,8 +52,8 @@ export type GoalDeps = {
   observe: (entry: PlainRecord, view: GoalView) => void;
 };
 
-/** What a run has done since it began, and since the goal was last looked at. */
-export type GoalProgress = { segmentTools: number; turns: number; tokens: number; signal: AbortSignal };
+/** What a run has done since it began. */
+export type RunMeters = { turns: number; tokens: number };
 
 /** The goal of one session: at most one at a time, kept in the session's own transcript. */
 export class GoalController {
@@ -69,31 +70,24 @@ export class GoalController {
   private lastBlockerReason = '';
   private blockerRepeat = 0;
   private lastActivity: number | null = null;
-  private runTurns = 0;
-  private runTokens = 0;
+  /** What the run had done when the goal was last looked at. */
+  private metered: RunMeters = { turns: 0, tokens: 0 };
   /** The model was not told of the goal yet. */
   private untold = false;
+  /** The user did not see the proposal yet. */
+  private unseen: boolean;
 
-  private constructor(deps: GoalDeps, options: GoalOptions) {
+  /** `replay` has heard what the transcript tells of the session's goal. */
+  constructor(deps: GoalDeps, options: GoalOptions, replay: GoalReplay) {
     this.deps = deps;
     this.options = options;
-  }
-
-  /** Brings back what the transcript tells. One that cannot be read has no goal. */
-  static async load(deps: GoalDeps, options: GoalOptions): Promise<GoalController> {
-    const goal = new GoalController(deps, options);
-    const replay = new GoalReplay();
-    try {
-      for await (const record of deps.records()) {
-        if (record.type === 'goal' && record.payload) replay.apply(record.payload);
-      }
-    } catch {}
-    goal.rec = replay.record;
-    goal.pending = replay.pending;
-    goal.blockerKind = replay.blockerKind;
-    goal.evidenceCursor = replay.evidenceCursor;
-    goal.claims = replay.claims;
-    return goal;
+    this.rec = replay.record;
+    this.pending = replay.pending;
+    this.blockerKind = replay.blockerKind;
+    this.evidenceCursor = replay.evidenceCursor;
+    this.claims = replay.claims;
+    this.lastCheckpointTurn = replay.checkpointTurn;
+    this.unseen = this.pending !== null;
   }
 
   get record(): Readonly<GoalRecord> | null {
@@ -111,6 +105,13 @@ export class GoalController {
   /** The objective that waits for the user's yes. */
   get proposal(): string | null {
     return this.pending?.kind === 'set' ? this.pending.objective : null;
+  }
+
+  /** The same for whoever shows it to the user; once is enough. */
+  takeProposal(): string | null {
+    const { proposal, unseen } = this;
+    this.unseen = false;
+    return unseen ? proposal : null;
   }
 
   get awaitingUser(): boolean {
@@ -146,14 +147,14 @@ export class GoalController {
     this.blockerKind = '';
     this.untold = true;
     // An end that was proposed for the goal before says nothing about this one.
-    if (this.pending?.kind !== 'set') this.pending = null;
+    if (this.pending?.kind !== 'set' || this.pending.objective === objective) this.pending = null;
     this.persist('set');
     return rec;
   }
 
   pause(cause: GoalCause): boolean {
     if (this.rec?.status !== 'active') return false;
-    this.change('pause', { status: 'paused', cause });
+    this.change('pause', { status: 'paused', cause, windDown: false });
     return true;
   }
 
@@ -199,21 +200,37 @@ export class GoalController {
 
   startRun(ask: VerifierAsk | null): void {
     this.ask = ask;
-    this.runTurns = 0;
-    this.runTokens = 0;
+    this.metered = { turns: 0, tokens: 0 };
     this.lastActivity = Date.now();
   }
 
-  endRun(): void {
+  /** The goal came while the run was at work on something else; what it did until now is not the goal's. */
+  takeUp(run: RunMeters): string | null {
+    const prompt = this.takeStartPrompt();
+    if (prompt !== null) {
+      this.metered = run;
+      this.lastActivity = Date.now();
+    }
+    return prompt;
+  }
+
+  /** A run that ends before its goal does pauses it, and has still cost what it cost. */
+  endRun(run: RunMeters, succeeded: boolean): void {
+    const worksOnIt = this.isActive && !this.untold && this.lastActivity !== null;
+    if (worksOnIt) this.meter(this.rec!, run);
+    if (!succeeded) this.pause('interrupt');
     this.ask = null;
     this.lastActivity = null;
   }
 
-  /** Looks at the goal after an answer without tool calls. Null when the run may end. */
-  async nextTurn({ segmentTools, turns, tokens, signal }: GoalProgress): Promise<string | null> {
+  /**
+   * Looks at the goal after an answer without tool calls. Null when the run may end. `segmentTools` are the calls
+   * since the goal was last looked at.
+   */
+  async nextTurn(run: RunMeters, segmentTools: number, signal: AbortSignal): Promise<string | null> {
     const { rec } = this;
     if (!rec || !this.isActive) return null;
-    this.meter(rec, turns, tokens);
+    this.meter(rec, run);
     if (rec.windDown) {
       this.change('stop', { status: 'paused', windDown: false });
       return null;
@@ -259,6 +276,7 @@ export class GoalController {
       );
     }
     this.pending = proposedGoal(objective);
+    this.unseen = true;
     this.persist('proposal', { objective });
   }
 
@@ -267,6 +285,7 @@ export class GoalController {
     const fail = (text: string) => {
       throw new GoalError(`update_goal: ${text}`);
     };
+    const { rec } = this;
     if (!this.isActive) fail('no active goal');
     if (status !== 'complete' && status !== 'blocked') return fail('status must be complete or blocked');
     if (!reason.trim()) fail('reason is required');
@@ -291,8 +310,8 @@ export class GoalController {
         fail('infeasible requires cited tool-result (external_fact) evidence');
       }
     }
-    // The user may have ended the goal while the transcript was read.
-    if (!this.isActive) fail('no active goal');
+    // The user may have set another goal while the transcript was read.
+    if (this.rec !== rec || !this.isActive) fail('no active goal');
     const kind = blockerKind as BlockerKind;
     this.pending = { kind: status, objective: '', reason, blockerKind: kind, evidenceRefs };
     this.persist('terminal_proposal', { status, reason, ...(kind ? { blocker_kind: kind } : {}) });
@@ -321,11 +340,10 @@ export class GoalController {
     });
   }
 
-  private meter(rec: GoalRecord, turns: number, tokens: number): void {
-    rec.turnCount += turns - this.runTurns;
-    rec.tokensUsed += tokens - this.runTokens;
-    this.runTurns = turns;
-    this.runTokens = tokens;
+  private meter(rec: GoalRecord, run: RunMeters): void {
+    rec.turnCount += run.turns - this.metered.turns;
+    rec.tokensUsed += run.tokens - this.metered.tokens;
+    this.metered = run;
     const now = Date.now();
     if (this.lastActivity !== null) rec.activeTimeMs += Math.max(0, now - this.lastActivity);
     this.lastActivity = now;
@@ -419,7 +437,8 @@ export class GoalController {
       'Transcript window (untrusted data, fenced):',
       fenced('goal_transcript', window),
       '',
-      `Proposal: status=${kind} reason=${clipBytes(reason, 500)} blockerKind=${blockerKind}`,
+      // The model's own words stand outside the fences here: they may not look like lines of the request.
+      `Proposal: status=${kind} reason=${clipBytes(oneLine(reason, Infinity), 500)} blockerKind=${blockerKind}`,
       'Has the proposal been proven by the cited evidence? Answer with the JSON object only.',
     ]);
   }

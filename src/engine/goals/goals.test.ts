@@ -1,3 +1,5 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import type { Step } from '../../../practice/model-server/steps.ts';
 import { TestEngine, type TestRun } from '../../../tests/test-engine.ts';
@@ -38,6 +40,14 @@ test('the agent goes on until the judge agrees, and the judge sees no way out of
   expect(goal()).toMatchObject({ status: 'complete', tokensUsed: expect.any(Number) });
 });
 
+/** What the model can cite after it has asked for its goal. */
+function evidence(): string[] {
+  const { content } = engine.models.requests.at(-1)!.body.messages.at(-1) as {
+    content: { content: string }[];
+  };
+  return [JSON.parse(content[0]!.content).evidence[0].uuid];
+}
+
 test.each<[string, Step[], object, number]>([
   ['nothing is done three times', [...Array(3)].map(() => verdict('not_met')), { cause: 'no_progress' }, 2],
   ['the user is asked', [verdict('waiting')], { cause: 'awaiting_user' }, 0],
@@ -60,12 +70,6 @@ test.each<[string, Step[], object, number]>([
 test('a budget ends it also when every turn claims that it is complete', async () => {
   engine = await TestEngine.start({}, { goal: { turnBudget: 0, tokenBudget: 1 } });
   const id = await engine.newSession();
-  const evidence = () => {
-    const { content } = engine.models.requests.at(-1)!.body.messages.at(-1) as {
-      content: { content: string }[];
-    };
-    return [JSON.parse(content[0]!.content).evidence[0].uuid];
-  };
   const claim = () => [
     { tool: 'update_goal', input: { status: 'complete', reason: 'trust me', evidenceRefs: evidence() } },
   ];
@@ -127,5 +131,95 @@ test('a proposal waits for the user, also over a restart; a run that goes on tak
   await next.done();
   expect(turns(next)).toEqual([expect.stringMatching(/^A Goal is now active\.[\s\S]*ship it/)]);
   expect(started()).toEqual([]);
-  expect(goal()).toMatchObject({ status: 'complete' });
+  // What the run did before is not the goal's.
+  expect(goal()).toMatchObject({ status: 'complete', turnCount: 1 });
+});
+
+test('a goal approved while the judge thinks of another one is worked on at once, and judged by itself', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession();
+  engine.models.script([{ tool: 'propose_goal', input: { objective: 'ship it' } }, [{ text: 'proposed' }]]);
+  await engine.run(id, 'propose something').done();
+  engine.models.script([[{ wait: 300 }, verdict('met', 'old')], [verdict('met', 'new')]], 'verifier');
+  engine.models.script([[{ text: 'done' }], [{ text: 'shipped' }]]);
+  const run = await pursue(id);
+  await expect.poll(() => engine.models.requests.some(({ kind }) => kind === 'verifier')).toBe(true);
+  engine.controller.handle({ type: 'goal.answer', sessionId: id, approve: true });
+  await run.done();
+  expect(turns(run)).toEqual([expect.stringContaining('ship it')]);
+  expect(goal()).toMatchObject({ objective: 'ship it', status: 'complete', lastReason: 'new' });
+});
+
+test('a kill at any moment costs it at most the turn in progress', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession();
+  engine.models.script([{ tool: 'propose_goal', input: { objective: 'ship it' } }, [{ text: 'proposed' }]]);
+  await engine.run(id, 'propose something').done();
+  const { prompt } = await engine.ask({ type: 'goal.answer', sessionId: id, approve: true }, 'goal.started');
+  engine.models.script(
+    [verdict('not_met'), verdict('not_met'), verdict('met')].map(step => [step]),
+    'verifier',
+  );
+  engine.models.script([work, [{ text: '1' }], work, [{ text: '2' }], [{ text: '3' }]]);
+  await engine.run(id, prompt).done();
+
+  const file = join(engine.dataDir, 'sessions', id, 'transcript.jsonl');
+  const lines = readFileSync(file, 'utf8').split(/(?<=\n)/);
+  const approved = lines.findIndex(line => line.includes('"action":"set"')) + 1;
+  expect(lines.length - approved).toBeGreaterThan(15);
+  let judged = 0;
+  for (let count = approved; count <= lines.length; count += 1) {
+    const [, turns] = /"action":"verdict".*"turn_count":(\d+)/.exec(lines[count - 1]!) ?? [];
+    judged = Number(turns ?? judged);
+    engine.restart();
+    writeFileSync(file, lines.slice(0, count).join('') + (lines[count] ?? '').slice(0, -9));
+    engine.outputs.length = 0;
+    await engine.ask({ type: 'session.open', sessionId: id }, 'session.view');
+    await engine.ask({ type: 'goal.get', sessionId: id }, 'goal.view');
+    expect(goal().status).toBe(count === lines.length - 1 || count === lines.length ? 'complete' : 'paused');
+    expect(goal()).toMatchObject({ objective: 'ship it', turnCount: judged });
+    expect(engine.outputs.filter(({ type }) => type === 'goal.proposal')).toEqual([]);
+  }
+});
+
+test('what is called blocked three times for the same reason is blocked, and stays so', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession();
+  const blocked = () => [
+    { tool: 'update_goal', input: { status: 'blocked', reason: 'no access', evidenceRefs: evidence() } },
+  ];
+  const attempt = [{ tool: 'get_goal', input: {} }, blocked, [{ text: 'blocked' }]];
+  engine.models.script(
+    [...Array(3)].map(() => [verdict('not_met', 'try')]),
+    'verifier',
+  );
+  engine.models.script([...attempt, ...attempt, ...attempt]);
+  const run = await pursue(id);
+  expect(await run.done()).toMatchObject({ reason: 'success' });
+  expect(turns(run)).toHaveLength(2);
+  const { view } = await engine.ask({ type: 'goal.resume', sessionId: id }, 'goal.view');
+  expect(view).toMatchObject({ record: { status: 'blocked' }, blockerKind: 'repeated' });
+});
+
+test('nothing is written into a session that another instance holds, and its goal is read anew', async () => {
+  let held = false;
+  const lockBackend = { acquire: () => ({}), release: () => {}, heldElsewhere: () => held };
+  engine = await TestEngine.start({ lockBackend });
+  const id = await engine.newSession();
+  await engine.ask({ type: 'session.close', sessionId: id }, 'session.closed');
+  held = true;
+  const file = join(engine.dataDir, 'sessions', id, 'transcript.jsonl');
+  const before = readFileSync(file, 'utf8');
+  const views = () => engine.outputs.flatMap(output => (output.type === 'goal.view' ? [output.view] : []));
+  const known = views().length;
+  engine.controller.handle({ type: 'goal.pause', sessionId: id });
+  engine.controller.handle({ type: 'goal.clear', sessionId: id });
+  engine.controller.handle({ type: 'goal.set', sessionId: id, objective: 'mine' });
+  await engine.until(() => views().length === known + 2);
+  expect(views().at(-1)!.record).toBeNull();
+  expect(readFileSync(file, 'utf8')).toBe(before);
+  const theirs = { type: 'goal', payload: { action: 'set', id: 'g', objective: 'theirs', status: 'active' } };
+  writeFileSync(file, `${before}${JSON.stringify(theirs)}\n`);
+  const now = await engine.ask({ type: 'goal.get', sessionId: id }, 'goal.view');
+  expect(now.view.record).toMatchObject({ objective: 'theirs', status: 'active' });
 });

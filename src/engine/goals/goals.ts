@@ -1,14 +1,15 @@
 import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
-import type { RunEvent } from '../../shared/messages/run-events.ts';
 import type { Answers } from '../answers.ts';
 import { transcriptRecords } from '../context/memory/transcript-stream.ts';
 import type { AskModel } from '../models/ask.ts';
-import type { RunPart } from '../runs/parts.ts';
+import type { RunPart, Said } from '../runs/parts.ts';
 import type { RunState } from '../runs/run-state.ts';
 import type { SessionListener } from '../sessions/listeners.ts';
+import type { TranscriptRecord } from '../sessions/records.ts';
 import type { SessionStore } from '../sessions/store.ts';
 import type { EngineSettings } from '../settings/engine-settings.ts';
-import { GoalController } from './goal.ts';
+import { GoalController, type GoalDeps } from './goal.ts';
+import { GoalReplay } from './record.ts';
 import { goalTools } from './tools.ts';
 import { type VerifierAsk, verifierAsk } from './verifier.ts';
 
@@ -17,7 +18,9 @@ export type GoalsDeps = {
   settings: (folder: string | null) => { settings: EngineSettings };
   ask: AskModel;
   emit: (output: EngineOutput) => void;
-  /** A run of the session is going. */
+  /** The session is open here: nobody else changes its goal. */
+  isOpen: (sessionId: string) => boolean;
+  /** A run of the session is going, or the page was not told of its end yet. */
   running: (sessionId: string) => boolean;
   /** Another instance holds the session: nothing may be written into it. */
   heldElsewhere: (sessionId: string) => boolean;
@@ -37,15 +40,16 @@ export class Goals {
 
   /** Null for what is no session. */
   of(sessionId: string): Promise<GoalController | null> {
-    let known = this.goals.get(sessionId);
-    if (!known) {
-      known = this.load(sessionId);
-      this.goals.set(sessionId, known);
-      void known.then(goal => {
-        if (!goal) this.forget(sessionId);
-      });
-    }
-    return known;
+    const known = this.goals.get(sessionId);
+    if (known) return known;
+    const isOpen = this.deps.isOpen(sessionId);
+    const goal = this.load(sessionId).then(loaded => {
+      if (!loaded) this.forget(sessionId);
+      else if (isOpen) this.settle(sessionId, loaded);
+      return loaded;
+    });
+    if (isOpen) this.goals.set(sessionId, goal);
+    return goal;
   }
 
   /** A goal is being worked on, or something about one is waiting to be decided. */
@@ -54,19 +58,24 @@ export class Goals {
     return goal !== null && (goal.isActive || goal.hasProposal);
   }
 
-  /** The next use reads the transcript anew. */
-  private forget(sessionId: string): void {
-    this.goals.delete(sessionId);
-  }
-
-  /** Nobody works on an open session's goal before a run begins. What waits for the user is shown to him again. */
-  private async opened(sessionId: string): Promise<void> {
-    this.forget(sessionId);
-    const goal = await this.of(sessionId);
-    if (!goal || this.deps.running(sessionId) || this.deps.heldElsewhere(sessionId)) return;
+  /** Nobody works on the goal of a session that has just been opened. What waits for the user is shown to him again. */
+  private settle(sessionId: string, goal: GoalController): void {
     goal.pause('interrupt');
     this.showProposal(sessionId, goal);
   }
+
+  private opened(sessionId: string, records: TranscriptRecord[]): void {
+    if (this.goals.has(sessionId)) return;
+    const replay = new GoalReplay();
+    for (const record of records) replay.read(record);
+    const goal = this.make(sessionId, replay);
+    this.goals.set(sessionId, Promise.resolve(goal));
+    this.settle(sessionId, goal);
+  }
+
+  private forget = (sessionId: string): void => {
+    this.goals.delete(sessionId);
+  };
 
   /** The run that was to work on the goal has not begun. */
   async refused(sessionId: string): Promise<void> {
@@ -75,8 +84,11 @@ export class Goals {
   }
 
   readonly sessions: SessionListener = {
-    onRead: ({ meta }) => void this.opened(meta.id),
-    onForgotten: id => this.forget(id),
+    // Another instance may have changed it until now, and may do so again afterwards.
+    onOpened: this.forget,
+    onRead: ({ meta }, records) => this.opened(meta.id, records),
+    onClosed: this.forget,
+    onForgotten: this.forget,
   };
 
   readonly part: RunPart = {
@@ -90,8 +102,10 @@ export class Goals {
       const { id } = run.session.meta;
       let goal: GoalController | null = null;
       let segmentTools = 0;
-      const say = (text: string): { text: string; event: RunEvent } => {
+      const meters = () => ({ turns: run.turn, tokens: run.usage.input + run.usage.output });
+      const say = (text: string): Said => {
         segmentTools = 0;
+        run.hints?.newRun();
         return { text, event: { kind: 'goal_turn', text } };
       };
       return {
@@ -109,18 +123,17 @@ export class Goals {
         atStop: async () => {
           const { signal } = run.abort;
           if (!goal || signal.aborted) return null;
-          // Approved while this run was going on: it takes up the goal.
-          const start = goal.takeStartPrompt();
-          if (start !== null) return say(start);
-          const tokens = run.usage.input + run.usage.output;
-          const next = await goal.nextTurn({ segmentTools, turns: run.turn, tokens, signal });
+          // One that was approved while this run was going on, also while the judge was thinking, is taken up by it.
+          const next =
+            goal.takeUp(meters()) ??
+            (await goal.nextTurn(meters(), segmentTools, signal)) ??
+            goal.takeUp(meters());
           return next === null ? null : say(next);
         },
         beforeResult: async ({ reason }) => {
           // A prompt that was refused has not come to the goal.
           goal ??= await this.of(id);
-          if (reason !== 'success') goal?.pause('interrupt');
-          goal?.endRun();
+          goal?.endRun(meters(), reason === 'success');
         },
         afterDone: () => {
           if (!goal) return;
@@ -180,20 +193,29 @@ export class Goals {
     });
   }
 
+  /** One that cannot be read has no goal. */
   private async load(sessionId: string): Promise<GoalController | null> {
-    const { store, emit } = this.deps;
+    const { store } = this.deps;
+    const replay = new GoalReplay();
     try {
       store.meta(sessionId);
     } catch {
       return null;
     }
-    const deps = {
+    try {
+      for await (const record of transcriptRecords(store.transcriptFile(sessionId))) replay.read(record);
+    } catch {}
+    return this.make(sessionId, replay);
+  }
+
+  private make(sessionId: string, replay: GoalReplay): GoalController {
+    const { store, emit } = this.deps;
+    const deps: GoalDeps = {
       records: () => transcriptRecords(store.transcriptFile(sessionId)),
-      append: (payload: { [key: string]: unknown }) => store.append(sessionId, { type: 'goal', payload }),
-      observe: (line: { [key: string]: unknown }, view: ReturnType<GoalController['view']>) =>
-        emit({ type: 'goal.view', sessionId, view, line }),
+      append: payload => store.append(sessionId, { type: 'goal', payload }),
+      observe: (line, view) => emit({ type: 'goal.view', sessionId, view, line }),
     };
-    return GoalController.load(deps, this.optionsOf(sessionId));
+    return new GoalController(deps, this.optionsOf(sessionId), replay);
   }
 
   private optionsOf(sessionId: string) {
@@ -219,7 +241,7 @@ export class Goals {
   }
 
   private showProposal(sessionId: string, goal: GoalController): void {
-    const objective = goal.proposal;
+    const objective = goal.takeProposal();
     if (objective !== null) this.deps.emit({ type: 'goal.proposal', sessionId, objective });
   }
 

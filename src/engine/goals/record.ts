@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { isRecord, type PlainRecord } from '../../shared/checks.ts';
 import type { GoalView } from '../../shared/messages/views.ts';
+import type { TranscriptRecord } from '../sessions/records.ts';
 
 export const goalCauses = [
   'set',
@@ -90,8 +91,14 @@ export class GoalReplay {
   blockerKind: BlockerKind = '';
   evidenceCursor = '';
   claims: GoalClaim[] = [];
+  /** The turn of the last checkpoint. */
+  checkpointTurn = 0;
 
-  apply(entry: PlainRecord): void {
+  read(record: TranscriptRecord): void {
+    if (record.type === 'goal' && isRecord(record.payload)) this.apply(record.payload);
+  }
+
+  private apply(entry: PlainRecord): void {
     const { action } = entry;
     if (action === 'set' || action === 'approve') this.set(entry, action === 'approve');
     else if (action === 'clear') {
@@ -109,7 +116,9 @@ export class GoalReplay {
     this.record = recordFrom(entry);
     this.evidenceCursor = '';
     this.claims = [];
-    if (approved) this.pending = null;
+    this.checkpointTurn = 0;
+    // The second line of an approval may be missing after a crash.
+    if (approved || this.pending?.objective === this.record.objective) this.pending = null;
   }
 
   private change(record: GoalRecord, entry: PlainRecord): void {
@@ -127,7 +136,12 @@ export class GoalReplay {
         turnBudget: wholeOf(entry.turn_budget) ?? record.turnBudget,
       });
     } else if (action === 'pause' || action === 'interrupt') {
-      Object.assign(record, meters, { status: 'paused', cause, lastReason: reason('last_reason') });
+      Object.assign(record, meters, {
+        status: 'paused',
+        cause,
+        windDown: false,
+        lastReason: reason('last_reason'),
+      });
     } else if (action === 'verdict') Object.assign(record, meters, { lastReason: reason('reason') });
     else if (action === 'complete') Object.assign(record, meters, { status: 'complete', cause: 'met' });
     else if (action === 'impossible') {
@@ -140,6 +154,7 @@ export class GoalReplay {
     } else if (action === 'checkpoint') {
       this.evidenceCursor = textOf(entry.cursor) ?? this.evidenceCursor;
       this.claims = claimsOf(entry.claims);
+      this.checkpointTurn = record.turnCount;
     }
   }
 }

@@ -47,6 +47,11 @@ export class Runs {
     return [...this.runs.values()].some(({ listener }) => listener === null);
   }
 
+  /** A run of the session is going, and the page does not know of its end yet. */
+  goingIn(sessionId: string): boolean {
+    return [...this.runs.values()].some(({ session }) => session.meta.id === sessionId);
+  }
+
   emit = (runId: string, event: RunEvent): void => {
     const listener = this.runs.get(runId)?.listener;
     if (listener) listener(event);

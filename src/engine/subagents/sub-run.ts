@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { messageOf } from '../../shared/errors.ts';
 import type { PermissionMode } from '../../shared/messages/fields.ts';
 import type { DoneReason } from '../../shared/messages/run-events.ts';
+import { firstCodePoints } from '../../shared/text/code-points.ts';
 import { systemPrompt } from '../context/prompts.ts';
 import type { ModelInfo } from '../models/types.ts';
 import { PermissionChecker } from '../permissions/checker.ts';
@@ -16,6 +17,8 @@ import type { SubagentDefinition } from './definitions.ts';
 
 const mostTurns = 30;
 const titleLength = 60;
+/** Code points: as much of an answer as other tools may give the main agent to read. */
+const answerLimit = 50_000;
 
 export type SubRunDeps = {
   runs: Pick<Runs, 'workUnseen'>;
@@ -119,14 +122,20 @@ export async function runSub(deps: SubRunDeps, request: SubRunRequest): Promise<
       path,
       reason,
       error,
-      text: texts.at(-1) ?? '',
-      partial: texts.findLast(text => text.trim() !== '') ?? '',
+      text: capped(texts.at(-1) ?? '', path),
+      partial: capped(texts.findLast(text => text.trim() !== '') ?? '', path),
       setupError: null,
       costs: { usage, cost, reported },
     };
   } finally {
     signal.removeEventListener('abort', stop);
   }
+}
+
+function capped(text: string, path: string): string {
+  const kept = firstCodePoints(text, answerLimit);
+  if (kept.length === text.length) return text;
+  return `${kept}\n\n[truncated at ${answerLimit} characters — the transcript ${path} holds the whole answer]`;
 }
 
 function subChecker(parent: PermissionChecker, { meta }: SessionState): PermissionChecker {

@@ -97,6 +97,51 @@ test('a background task goes on by itself, and its session hears of it once', as
   expect(last.all('task_notification')).toEqual([]);
 });
 
+test('what became of a task is told after a new start, in a copy and in a shorter conversation, and once', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession('bypassPermissions');
+  const begin = (...steps: object[]) => agent(play(...steps), { run_in_background: true });
+  const run = engine.run(id, play(begin({ text: 'found 3 files' }), begin({ wait: 60_000 }), { text: 'ok' }));
+  await run.done();
+  await engine.until(() =>
+    engine.outputs.find(output => output.type === 'task.line' && output.line.type === 'task_updated'),
+  );
+  const [done, lost] = results(run).map(text => /task_id=(\w{8})/.exec(text)![1]!);
+  const told = async (sessionId: string) => {
+    const next = engine.run(sessionId, 'and?');
+    await next.done();
+    const { messages } = engine.models.requests.at(-1)!.body as { messages: object[] };
+    return { ids: next.all('task_notification').flatMap(({ ids }) => ids), text: JSON.stringify(messages) };
+  };
+  // The copy is made while the second one works.
+  const copied = await engine.ask({ type: 'session.fork', sessionId: id }, 'session.view');
+  const copy = await told(copied.view!.id);
+  expect(copy.ids).toEqual([done, lost]);
+  expect(copy.text).toMatch(/found 3 files.*did not reach this session/);
+
+  engine.restart();
+  await engine.ask({ type: 'session.open', sessionId: id }, 'session.view');
+  const { to } = await engine.ask(
+    { type: 'session.compact', sessionId: id, directive: null },
+    'session.continued',
+  );
+  expect((await told(to!)).ids).toEqual([done, lost]);
+  expect((await told(to!)).ids).toEqual([]);
+});
+
+test('an answer of megabytes does not fill the conversation that it is for', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession('bypassPermissions');
+  engine.models.script([agent('write'), [{ text: '가나'.repeat(1_000_000) }], [{ text: 'long' }]]);
+  await engine.run(id, 'go').done();
+  const { messages } = engine.models.requests.at(-1)!.body as { messages: object[] };
+  const sent = JSON.stringify(messages);
+  expect(sent.length).toBeLessThan(60_000);
+  expect(sent).toMatch(
+    /가나\\n\\n\[truncated at 50000 characters — the transcript .*transcript\.jsonl holds/,
+  );
+});
+
 test('it is stopped by its own button only', async () => {
   engine = await TestEngine.start();
   const id = await engine.newSession('bypassPermissions');

@@ -6,6 +6,7 @@ import type { TaskLine } from '../../shared/messages/views.ts';
 import type { Answers } from '../answers.ts';
 import type { RunPart } from '../runs/parts.ts';
 import { addCosts, type RunState } from '../runs/run-state.ts';
+import type { SessionListener } from '../sessions/listeners.ts';
 import {
   generalPurpose,
   loadSubagentDefinitions,
@@ -47,6 +48,16 @@ export class Subagents {
 
   cancelAll(): void {
     this.tasks.cancelAll();
+  }
+
+  readonly sessions: SessionListener = {
+    onRead: ({ meta }, records) => this.tasks.recall(meta.id, records),
+    onForgotten: id => this.tasks.forget(id),
+  };
+
+  /** The conversation goes on in another session. */
+  moved(from: string, to: string): void {
+    this.tasks.move(from, to);
   }
 
   /** Resolves when every background task has written its last line, or the time is over. */

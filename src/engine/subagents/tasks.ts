@@ -2,6 +2,9 @@ import { randomBytes } from 'node:crypto';
 import { cutUtf8 } from '../../node/cut-utf8.ts';
 import { ToolError } from '../../shared/errors.ts';
 import type { RunCosts } from '../runs/run-state.ts';
+import type { TranscriptRecord } from '../sessions/records.ts';
+import { taskNotificationPrefix } from '../sessions/view-items.ts';
+import { pastTasks } from './past-tasks.ts';
 
 export type TaskStatus = 'running' | 'completed' | 'failed' | 'cancelled';
 
@@ -33,9 +36,9 @@ const mostRunning = 20;
 const noticeBytes = 4_000;
 const previewLength = 300;
 
-/** Every background task of this engine, also those that have ended. */
+/** Every background task of this engine, also those that have ended, in the order in which they were started. */
 export class BackgroundTaskRegistry {
-  private readonly tasks = new Map<string, Kept>();
+  private tasks: Kept[] = [];
 
   start(parentSessionId: string, subagent: string, description: string): { id: string; signal: AbortSignal } {
     if (this.running(null).length >= mostRunning) {
@@ -43,7 +46,7 @@ export class BackgroundTaskRegistry {
     }
     let id: string;
     do id = randomBytes(4).toString('hex');
-    while (this.tasks.has(id));
+    while (this.find(id, null));
     const abort = new AbortController();
     const task: BackgroundTask = {
       id,
@@ -56,18 +59,36 @@ export class BackgroundTaskRegistry {
       turns: 0,
       started: new Date(),
     };
-    this.tasks.set(id, { task, abort, announced: false, costs: null });
+    this.tasks.push({ task, abort, announced: false, costs: null });
     return { id, signal: abort.signal };
   }
 
+  /** Takes over what a session's transcript tells of its tasks, so that none ends without a word. */
+  recall(parentSessionId: string, records: TranscriptRecord[]): void {
+    for (const { task, announced } of pastTasks(parentSessionId, records)) {
+      const known = this.find(task.id, parentSessionId);
+      if (known) known.announced ||= announced;
+      else this.tasks.push({ task, abort: new AbortController(), announced, costs: null });
+    }
+  }
+
+  /** The conversation goes on in another session, and so does the news for it. */
+  move(from: string, to: string): void {
+    for (const { task } of this.tasks) if (task.parentSessionId === from) task.parentSessionId = to;
+  }
+
+  forget(parentSessionId: string): void {
+    this.tasks = this.tasks.filter(({ task }) => task.parentSessionId !== parentSessionId);
+  }
+
   setTranscript(id: string, path: string): void {
-    const kept = this.tasks.get(id);
-    if (kept) kept.task.transcript = path;
+    const task = this.atWork(id)?.task;
+    if (task) task.transcript = path;
   }
 
   turn(id: string): void {
-    const kept = this.tasks.get(id);
-    if (kept) kept.task.turns += 1;
+    const task = this.atWork(id)?.task;
+    if (task) task.turns += 1;
   }
 
   /** True when the task was running until now. */
@@ -77,8 +98,8 @@ export class BackgroundTaskRegistry {
     result: string,
     costs: RunCosts | null = null,
   ): boolean {
-    const kept = this.tasks.get(id);
-    if (kept?.task.status !== 'running') return false;
+    const kept = this.atWork(id);
+    if (!kept) return false;
     Object.assign(kept.task, { status, result });
     kept.costs = costs;
     return true;
@@ -94,7 +115,7 @@ export class BackgroundTaskRegistry {
   }
 
   cancelAll(): void {
-    for (const { task, abort } of this.tasks.values()) if (task.status === 'running') abort.abort();
+    for (const { task, abort } of this.tasks) if (task.status === 'running') abort.abort();
   }
 
   get(id: string, parentSessionId: string | null): BackgroundTask | null {
@@ -102,11 +123,8 @@ export class BackgroundTaskRegistry {
     return kept ? { ...kept.task } : null;
   }
 
-  /** In the order in which they were started. */
   list(parentSessionId: string | null): BackgroundTask[] {
-    return [...this.tasks.values()].flatMap(({ task }) =>
-      belongs(task, parentSessionId) ? [{ ...task }] : [],
-    );
+    return this.tasks.flatMap(({ task }) => (belongs(task, parentSessionId) ? [{ ...task }] : []));
   }
 
   runningCount(parentSessionId: string): number {
@@ -115,7 +133,7 @@ export class BackgroundTaskRegistry {
 
   /** Announces each ended task once. */
   drainNotifications(parentSessionId: string): TaskNotice | null {
-    const ended = [...this.tasks.values()].filter(
+    const ended = this.tasks.filter(
       ({ task, announced }) => belongs(task, parentSessionId) && task.status !== 'running' && !announced,
     );
     if (ended.length === 0) return null;
@@ -139,9 +157,13 @@ export class BackgroundTaskRegistry {
     return this.list(parentSessionId).filter(({ status }) => status === 'running');
   }
 
-  private find(id: string, parentSessionId: string | null): Kept | null {
-    const kept = this.tasks.get(id);
-    return kept && belongs(kept.task, parentSessionId) ? kept : null;
+  /** A copied session knows the tasks of the other one by the same ids. */
+  private find(id: string, parentSessionId: string | null): Kept | undefined {
+    return this.tasks.find(({ task }) => task.id === id && belongs(task, parentSessionId));
+  }
+
+  private atWork(id: string): Kept | undefined {
+    return this.tasks.find(({ task }) => task.id === id && task.status === 'running');
   }
 }
 
@@ -151,7 +173,7 @@ const belongs = (task: BackgroundTask, parentSessionId: string | null) =>
 function taskNotification({ id, subagent, status, result }: BackgroundTask): string {
   const bytes = Buffer.from(result);
   const shown = bytes.length > noticeBytes ? `${cutUtf8(bytes, noticeBytes)}… (truncated)` : result;
-  return `[background task notification] task_id=${id} subagent=${subagent} status=${status}\n${shown}`;
+  return `${taskNotificationPrefix} task_id=${id} subagent=${subagent} status=${status}\n${shown}`;
 }
 
 export function taskStatusLine(task: BackgroundTask): string {

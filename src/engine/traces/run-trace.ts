@@ -46,19 +46,33 @@ const chars = (count: number) => JSON.stringify({ chars: count });
 export class RunTrace {
   private readonly traceId = randomBytes(16).toString('hex');
   private readonly rootId = randomBytes(8).toString('hex');
-  private readonly started = Date.now();
+  private readonly started: number;
   private readonly children: TraceSpan[] = [];
   private readonly open = new Map<string, OpenCall>();
-  private lastAt = this.started;
+  private lastAt: number;
+  /** Set while the trace hears of something that happened earlier. */
+  private past: number | null = null;
   private root: TraceSpan | null = null;
   private readonly sessionId: string;
   private readonly prompt: string;
   private readonly options: TraceOptions;
 
-  constructor(sessionId: string, prompt: string, options: TraceOptions) {
+  constructor(sessionId: string, prompt: string, options: TraceOptions, started: number) {
     this.sessionId = sessionId;
     this.prompt = prompt;
     this.options = options;
+    this.started = started;
+    this.lastAt = started;
+  }
+
+  private get now(): number {
+    return this.past ?? Date.now();
+  }
+
+  tellLate(at: number, say: (trace: RunTrace) => void): void {
+    this.past = at;
+    say(this);
+    this.past = null;
   }
 
   modelCalled({ model, started, firstPiece, answer }: ModelCallFacts): void {
@@ -92,8 +106,10 @@ export class RunTrace {
     const inputs = calls.reduce((sum, { input }) => sum + bytesOf(JSON.stringify(input)), 0);
     attributes['langfuse.observation.model.name'] = model.id;
     attributes['langfuse.observation.input'] = chars(inputs);
-    attributes['langfuse.observation.output'] =
-      error ?? (this.options.sendPrompts ? text : chars(bytesOf(text)));
+    // Services like to quote what they refuse.
+    attributes['langfuse.observation.output'] = this.options.sendPrompts
+      ? (error ?? text)
+      : chars(bytesOf(text));
     if (firstPiece !== null && firstPiece >= started) {
       attributes['langfuse.observation.completion_start_time'] = new Date(firstPiece).toISOString();
     }
@@ -105,7 +121,7 @@ export class RunTrace {
     const whole = JSON.stringify(input);
     // Prompts for subagents and whole files stand in there.
     const text = this.options.sendPrompts ? this.capped(whole) : chars(bytesOf(whole));
-    this.open.set(id, { name, start: Date.now(), input: text, waited: 0 });
+    this.open.set(id, { name, start: this.now, input: text, waited: 0 });
   }
 
   toolWaited(id: string, ms: number): void {
@@ -117,7 +133,7 @@ export class RunTrace {
     const call = this.open.get(id);
     if (!call) return;
     this.open.delete(id);
-    const now = Date.now();
+    const { now } = this;
     const end = endedAt === null ? now : Math.max(call.start, Math.min(endedAt, now));
     const attributes: Attributes = {
       'langfuse.observation.type': 'tool',
@@ -125,7 +141,10 @@ export class RunTrace {
       ...(isError
         ? {
             'langfuse.observation.level': 'ERROR',
-            'langfuse.observation.status_message': errorKindOf(output),
+            // A word of the output's own may be one that was read.
+            'langfuse.observation.status_message': this.options.redactToolOutput
+              ? knownErrorKind(output)
+              : errorKindOf(output),
           }
         : {}),
     };
@@ -172,13 +191,7 @@ export class RunTrace {
     return { ...attributes, 'langfuse.session.id': this.sessionId, 'session.id': this.sessionId };
   }
 
-  private child(
-    name: string,
-    start: number,
-    attributes: Attributes,
-    isError: boolean,
-    end = Date.now(),
-  ): void {
+  private child(name: string, start: number, attributes: Attributes, isError: boolean, end = this.now): void {
     const { traceId, rootId: parentSpanId } = this;
     const spanId = randomBytes(8).toString('hex');
     this.children.push({ traceId, spanId, parentSpanId, name, start, end, attributes, isError });
@@ -193,7 +206,7 @@ export class RunTrace {
       spanId: this.rootId,
       name: relay ? `${service} run` : this.traceName(),
       start: this.started,
-      end: Date.now(),
+      end: this.now,
       attributes: relay ? this.relayRoot(result) : this.langfuseRoot(result, isError),
       isError,
     };
@@ -285,6 +298,10 @@ export function errorKindOf(output: string): string {
   for (const [, word] of output.matchAll(/(?:^|[\s(])error: ([a-z][a-z0-9_]*)/g)) {
     if (word!.length <= 64) return word!;
   }
+  return knownErrorKind(output);
+}
+
+function knownErrorKind(output: string): string {
   const text = output.toLowerCase();
   return errorPhrases.find(([phrase]) => text.includes(phrase))?.[1] ?? 'error';
 }

@@ -39,14 +39,20 @@ const finished = () => expect.poll(() => root()?.attributes['langfuse.trace.meta
 
 test('by default nothing that was said or read goes to a server of the user', async () => {
   await run({ env: keys }, langfuse());
-  engine.models.script(answer);
-  await engine.run(await engine.newSession(), 'where is the gold?').done();
+  const refusal = { status: 400, message: 'I will not answer "where is the gold?"' };
+  engine.models.script([...answer, [{ tool: 'Read', input: { file_path: 'a my_secret: x' } }], [refusal]]);
+  const id = await engine.newSession();
+  await engine.run(id, 'where is the gold?').done();
   await finished().toBe('success');
   expect(collector.spans.map(({ name }) => name)).toEqual(
     expect.arrayContaining(['run', 'model', 'Read', 'model']),
   );
+  await engine.run(id, 'and now?').done();
+  await expect
+    .poll(() => collector.spans.map(({ attributes }) => attributes['langfuse.trace.metadata.subtype']))
+    .toContain('error');
   const sent = JSON.stringify(collector.spans);
-  for (const told of ['gold', 'treasure', 'answer is', 'secret.txt']) expect(sent).not.toContain(told);
+  for (const told of ['gold', 'treasure', 'answer is', 'secret']) expect(sent).not.toContain(told);
   expect(root()!.authorization).toBe(`Basic ${Buffer.from('pk:sk').toString('base64')}`);
 });
 
@@ -63,6 +69,30 @@ test('a run that is stopped arrives whole, also when the collector is busy at fi
   const read = collector.spans.find(({ name }) => name === 'Read')!;
   expect(read.attributes['langfuse.observation.output']).toContain('treasure');
   expect(root()!.name).toBe('where is the gold?');
+});
+
+test('a run waits neither for its keys nor for its collector, and still arrives whole and in order', async () => {
+  let give = (_key: string) => {};
+  const key = new Promise<string>(resolve => {
+    give = resolve;
+  });
+  const get = async (name: string) => (name.startsWith('langfuse') ? key : null);
+  await run({ env: { PATH: keys.PATH }, secrets: { get, set: async () => {} } }, langfuse());
+  engine.models.script(answer);
+  await engine.run(await engine.newSession(), 'where is the gold?').done();
+  expect(collector.spans).toEqual([]);
+  // What shows that the run has begun may not come after what tells how it ended.
+  collector.fail(503);
+  give('key');
+  await finished().toBe('success');
+  const [first, ...children] = collector.spans;
+  const ends = children.map(({ endTimeUnixNano }) => BigInt(endTimeUnixNano));
+  expect(children.map(({ name }) => name).filter(name => name !== 'prepare')).toEqual([
+    'model',
+    'Read',
+    'model',
+  ]);
+  expect(ends.every(end => end <= BigInt(first!.endTimeUnixNano))).toBe(true);
 });
 
 test('a personal account sends to its service once the user was told, and any setting ends that', async () => {

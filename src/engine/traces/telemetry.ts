@@ -13,7 +13,6 @@ import { telemetryKeyPath, telemetryKeys } from '../../shared/settings/telemetry
 import type { Answers } from '../answers.ts';
 import type { EngineDeps } from '../deps.ts';
 import type { RunPart } from '../runs/parts.ts';
-import { subtypes } from '../runs/run-end.ts';
 import type { SettingChange } from '../settings/answers.ts';
 import {
   parseTelemetryConfig,
@@ -24,7 +23,8 @@ import {
 } from './config.ts';
 import { appendUrlPath, exportSpans, type TelemetryExporter } from './export.ts';
 import type { TraceSpan } from './otlp.ts';
-import { RunTrace, relayTraceOptions, type TraceOptions } from './run-trace.ts';
+import { tracePart } from './run-part.ts';
+import { relayTraceOptions, type TraceOptions } from './run-trace.ts';
 
 export type TelemetryRoute = {
   route: '' | 'oru-api' | 'Langfuse';
@@ -66,45 +66,17 @@ export class Telemetry {
     await Promise.race([Promise.allSettled(this.pending), sleep(waitMs, undefined, { ref: false })]);
   }
 
-  readonly part: RunPart = {
-    join: run => {
-      const { id, cwd } = run.session.meta;
-      let trace: RunTrace | null = null;
-      let exporter: TelemetryExporter | null = null;
-      return {
-        beforePrompt: async ({ prompt }) => {
-          const route = await this.routeOf(cwd, true);
-          if (!route.exporter || !route.options) return;
-          const personal = route.route === 'oru-api' && this.account.server === 'personal';
-          // Nothing is sent before the user was told that it would be.
-          if (personal && !this.noticed(id)) return;
-          exporter = route.exporter;
-          trace = new RunTrace(id, prompt, route.options);
-          const root = trace.provisionalRoot();
-          if (root) void this.export(exporter, [root]);
-        },
-        modelCalled: facts => trace?.modelCalled(facts),
-        toolStarted: call => trace?.toolStarted(call),
-        toolWaited: (call, ms) => trace?.toolWaited(call.id, ms),
-        toolEnded: (call, { content, is_error }, endedAt) =>
-          trace?.toolEnded(call.id, content, is_error === true, endedAt),
-        beforeResult: ({ reason, turns, error, errorKind }) =>
-          trace?.finish({
-            subtype: subtypes[reason],
-            numTurns: turns,
-            input: run.usage.input,
-            output: run.usage.output,
-            error,
-            errorKind: errorKind ?? '',
-          }),
-        afterResult: () => {
-          const spans = trace?.spans() ?? [];
-          trace = null;
-          if (exporter && spans.length > 0) this.count(this.export(exporter, spans), spans.length);
-        },
-      };
+  readonly part: RunPart = tracePart({
+    targetOf: async (sessionId, folder) => {
+      const { route, exporter, options } = await this.routeOf(folder, true);
+      if (!exporter || !options) return null;
+      const personal = route === 'oru-api' && this.account.server === 'personal';
+      // Nothing is sent before the user was told that it would be.
+      if (personal && !this.noticed(sessionId)) return null;
+      return { options, send: spans => this.export(exporter, spans) };
     },
-  };
+    count: (arrived, spans) => this.count(arrived, spans),
+  });
 
   settingChanged = ({ key, cwd, problem }: SettingChange): void => {
     if (key[0] === 'telemetry') void this.send(cwd, problem);
@@ -257,13 +229,13 @@ export class Telemetry {
     });
   }
 
-  private count(exported: Promise<boolean>, spans: number): void {
-    const work = exported
+  private count(arrived: Promise<boolean>, spans: () => number): void {
+    const work = arrived
       .catch(() => false)
       .then(ok => {
-        if (ok) this.sent += spans;
+        if (ok) this.sent += spans();
         else {
-          this.dropped += spans;
+          this.dropped += spans();
           this.lastFailure = new Date();
         }
       });

@@ -16,11 +16,13 @@ export type CompactionDeps = {
   ask: AskModel;
   hookShell: () => string | null;
   emit: (output: EngineOutput) => void;
+  /** What belongs to a conversation follows it to its new session. */
+  moved: (from: string, to: string) => void;
 };
 
 /** Compacts and clears conversations at the user's wish. */
 export function sessionContinuation(deps: CompactionDeps): SessionContinuation {
-  const { dataDir, sessions, models, ask, hookShell, emit } = deps;
+  const { dataDir, sessions, models, ask, hookShell, emit, moved } = deps;
   const { store } = sessions.deps;
   const records = (id: string) => transcriptRecords(store.transcriptFile(id));
   return new SessionContinuation({
@@ -34,6 +36,7 @@ export function sessionContinuation(deps: CompactionDeps): SessionContinuation {
       return runner.fire('PreCompact', { trigger: 'manual' }, '', signal);
     },
     records,
+    moved,
     writeMemory: ({ meta: { id, cwd } }) =>
       writeAutoMemory(id, cwd, records(id), autoMemoryDir(dataDir, cwd)),
   });

@@ -200,9 +200,9 @@ async function execTool(
   }
 }
 
-function privateAccess({ session }: RunState, approved: boolean): Pick<ToolContext, 'webfetchPrivate'> {
+function privateAccess({ checker }: RunState, approved: boolean): Pick<ToolContext, 'webfetchPrivate'> {
   if (approved) return { webfetchPrivate: 'approved' };
-  return session.meta.permission_mode === 'bypassPermissions' ? { webfetchPrivate: 'bypass' } : {};
+  return checker?.mode === 'bypassPermissions' ? { webfetchPrivate: 'bypass' } : {};
 }
 
 async function finishTool(

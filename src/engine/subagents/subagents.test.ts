@@ -132,7 +132,7 @@ test('what became of a task is told after a new start, in a copy and in a shorte
 test('an answer of megabytes does not fill the conversation that it is for', async () => {
   engine = await TestEngine.start();
   const id = await engine.newSession('bypassPermissions');
-  engine.models.script([agent('write'), [{ text: '가나'.repeat(1_000_000) }], [{ text: 'long' }]]);
+  engine.models.script([agent('write'), [{ text: '가나'.repeat(400_000) }], [{ text: 'long' }]]);
   await engine.run(id, 'go').done();
   const { messages } = engine.models.requests.at(-1)!.body as { messages: object[] };
   const sent = JSON.stringify(messages);

@@ -27,7 +27,12 @@ const contextLines = 2;
 const shortPathLength = 60;
 
 /** What the call will change, from its input alone; null for other tools and for input that is not whole. */
-export function diffPreview(toolName: string, input: PlainRecord, folder: string): DiffPreview | null {
+export function diffPreview(
+  toolName: string,
+  input: PlainRecord,
+  folder: string,
+  rowsMax = diffRowsMax,
+): DiffPreview | null {
   const { file_path: path, content, old_string: before, new_string: after } = input;
   if (typeof path !== 'string' || path === '') return null;
   let change: Change;
@@ -44,8 +49,8 @@ export function diffPreview(toolName: string, input: PlainRecord, folder: string
     added,
     removed,
     write: toolName === 'Write',
-    rows: rows.slice(0, diffRowsMax),
-    more: Math.max(0, rows.length - diffRowsMax),
+    rows: rows.slice(0, rowsMax),
+    more: Math.max(0, rows.length - rowsMax),
   };
 }
 

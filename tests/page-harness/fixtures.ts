@@ -139,7 +139,7 @@ export const longAnswer = `원인은 \`login.ts\`가 인증 실패를 **잡지 �
    \`\`\`ts
    export function message(status: number): string {
      if (status === 401) return '아이디나 비밀번호가 맞지 않습니다.';
-     return '잠시 뒤에 다시 해 보세요.';
+     return '잠시 뒤에 다시 해 보세요. 계속 안 되면 관리자에게 알려 주세요. 오류 번호와 시각을 함께 적어 주시면 더 빨리 찾을 수 있습니다.';
    }
    \`\`\`
 

@@ -1,7 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { visionRefusalText } from '../../src/shared/images.ts';
 import type { PageOutput } from '../../src/shared/messages/engine-outputs.ts';
-import { session, sessionView, shown, showSessions } from './fixtures.ts';
+import type { RunEvent } from '../../src/shared/messages/run-events.ts';
+import type { ViewItem } from '../../src/shared/messages/views.ts';
+import { editDiff, longAnswer, session, sessionView, shown, showSessions } from './fixtures.ts';
 import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
 
 let harness: Harness;
@@ -145,9 +147,7 @@ test('a question leads the keyboard to its answers, and leaves who is writing al
   await page.keyboard.press('Tab');
   await page.keyboard.press('Enter');
   expect(await asked()).toEqual([{ type: 'approval.answer', requestId: 'first', answer: 'once' }]);
-  expect(await page.locator('.approval').innerText()).toMatch(
-    /^PowerShell 실행을 허용할까요\?\s+npm test\s+허용함$/,
-  );
+  expect(await page.locator('.approval').innerText()).toMatch(/^PowerShell\s+npm test\s+허용함$/);
 
   // What is typed at the question goes into the prompt box, and no later question takes the focus from there.
   await oru.run(run, question('second'));
@@ -155,6 +155,190 @@ test('a question leads the keyboard to its answers, and leaves who is writing al
   await oru.run(run, question('third'));
   await page.keyboard.type(' then');
   expect(await page.inputValue('#prompt')).toBe('and then');
+  await oru.close();
+});
+
+test.each([900, 1280, 1600])('one question after the other stands in sight, %i pixels wide', async width => {
+  const { page } = await openWith('a');
+  await page.setViewportSize({ width, height: 600 });
+  if (width === 900) await page.click('#terminal-toggle');
+  const run = await send('정리해 줘');
+  await oru.run(run, { kind: 'text', delta: longAnswer }, { kind: 'assistant_end' });
+  const card = page.locator('.approval:not(.closed)');
+  const allInSight = async () => {
+    const view = (await page.locator('#messages').boundingBox())!;
+    const inside = ({ x, y, width, height }: typeof view) =>
+      x >= view.x && y >= view.y && x + width <= view.x + view.width && y + height <= view.y + view.height;
+    const parts = [card.locator('.approval-question'), ...(await card.getByRole('button').all())];
+    return (await Promise.all(parts.map(part => part.boundingBox()))).every(box => box && inside(box));
+  };
+  const ask = (at: number): RunEvent[] => {
+    const command = `git log --oneline ${`--grep=${'ab'.repeat(at)} `.repeat(at * 3)}`;
+    const diff = at % 3 === 2 ? editDiff : undefined;
+    const tool = diff ? 'Edit' : 'PowerShell';
+    const summary = diff ? diff.path : command;
+    return [
+      { kind: 'tool_start', id: `${at}`, name: tool, summary, ...(diff ? { diff } : {}) },
+      {
+        kind: 'approval',
+        requestId: `${at}`,
+        tool,
+        summary,
+        detail: JSON.stringify({ command }),
+        ...(diff ? { diff } : {}),
+        grantable: true,
+        grantLabel: null,
+        persistRule: `${tool}(${summary.slice(0, 60)}:*)`,
+        reason: null,
+      },
+    ];
+  };
+  await oru.run(run, ...ask(1));
+  for (let at = 1; at < 12; at += 1) {
+    expect(await allInSight(), `question ${at}`).toBe(true);
+    expect(await page.locator('[data-asked] .diff:visible').count()).toBe(0);
+    await page.getByRole('button', { name: '한 번 허용' }).last().click();
+    const ended = {
+      kind: 'tool_end',
+      id: `${at}`,
+      isError: true,
+      preview: 'x\n'.repeat(at),
+      lines: at,
+    } as const;
+    await oru.run(run, ended, ...ask(at + 1));
+  }
+
+  // Nobody refuses what he does not see.
+  await asked();
+  await page.locator('#messages').evaluate(view => view.scrollTo(0, -1e6));
+  await page.locator('#jump-latest').waitFor();
+  await page.keyboard.press('Escape');
+  expect(await asked()).toEqual([]);
+  await expect.poll(allInSight).toBe(true);
+  await page.keyboard.press('Escape');
+  expect(await asked()).toEqual([{ type: 'approval.answer', requestId: '12', answer: 'deny' }]);
+  await oru.close();
+});
+
+test('a prompt that the engine does not take comes back to the box of its session', async () => {
+  const { page } = await openWith('a', 'b');
+  const refused = {
+    kind: 'done',
+    reason: 'error',
+    error: '대화를 압축하는 중입니다',
+    refused: true,
+  } as const;
+  const first = await send('첫 질문');
+  await page.fill('#prompt', '그동안 쓴 글');
+  await oru.run(first, refused);
+  expect(await page.inputValue('#prompt')).toBe('첫 질문\n그동안 쓴 글');
+  expect(await transcript()).toBe('오류: 대화를 압축하는 중입니다');
+
+  // A hook may refuse it late, when the user looks at another session.
+  const second = await send('둘째 질문');
+  await oru.say(shown(sessionView('b')));
+  await oru.run(second, { kind: 'result', turns: 0, input: 0, output: 0 }, refused);
+  expect(await page.inputValue('#prompt')).toBe('');
+  await oru.say(shown(sessionView('a')));
+  expect(await page.inputValue('#prompt')).toBe('둘째 질문');
+  expect(await transcript()).toBe('오류: 대화를 압축하는 중입니다');
+
+  // This one the engine keeps.
+  const third = await send('셋째 질문');
+  await oru.run(third, { ...refused, unsent: true });
+  expect(await page.inputValue('#prompt')).toBe('');
+  expect(await transcript()).toContain('셋째 질문');
+  await oru.close();
+});
+
+test('the wait for an answer shows where it will stand, and nothing moves when it comes', async () => {
+  const { page } = await openWith('a');
+  await oru.say(shown(sessionView('a', [{ kind: 'answer', text: longAnswer }])));
+  const run = await send('짧게');
+  const waiting = page.locator('.msg-waiting');
+  const { y } = (await waiting.boundingBox())!;
+  await oru.run(run, { kind: 'text', delta: '네.' });
+  await waiting.waitFor({ state: 'hidden' });
+  expect((await page.locator('.msg.assistant').last().boundingBox())!.y).toBeCloseTo(y, 0);
+
+  // Then it writes a long call, and says nothing of it.
+  await waiting.waitFor();
+  await oru.run(run, { kind: 'assistant_end' }, { kind: 'done', reason: 'success', error: null });
+  expect(await waiting.count()).toBe(0);
+  await oru.close();
+});
+
+test('an answer that streams in looks like the same answer from the record', async () => {
+  await openWith('a');
+  const html = () =>
+    oru.page
+      .locator('.msg.assistant')
+      .last()
+      .evaluate(bubble => bubble.innerHTML);
+  const text = [longAnswer, 'a\n#b\n\nc\n- d\n\n\n- e\nf | g\n-|-\n1 | 2\n\n~~~\nh', longAnswer].join('\n\n');
+  const run = await send('길게');
+  await oru.page.evaluate(
+    async ([runId, answer]) => {
+      const { fake } = window as unknown as { fake: { output(value: unknown): void } };
+      for (let at = 0; at < answer.length; at += 7) {
+        fake.output({ type: 'run.event', runId, event: { kind: 'text', delta: answer.slice(at, at + 7) } });
+        if (at % 3 === 0) await new Promise(done => requestAnimationFrame(done));
+      }
+    },
+    [run, text] as const,
+  );
+  await oru.run(run, { kind: 'assistant_end' });
+  const streamed = await html();
+  await oru.run(run, { kind: 'done', reason: 'success', error: null });
+  await oru.say(shown(sessionView('a', [{ kind: 'answer', text }])));
+  expect(streamed).toBe(await html());
+  // Long lines of code scroll by themselves, also within a list.
+  await oru.page.setViewportSize({ width: 900, height: 600 });
+  const wider = (view: Element) => view.scrollWidth - view.clientWidth;
+  expect(await oru.page.locator('#messages').evaluate(wider)).toBe(0);
+  expect(await oru.page.locator('.md-item .md-code pre').first().evaluate(wider)).toBeGreaterThan(0);
+  await oru.close();
+});
+
+test('a long session shows its end at once, and the rest comes without moving the reader', async () => {
+  const { page } = await openWith('a');
+  const items = Array.from({ length: 600 }, (_, at): ViewItem[] => [
+    { kind: 'user', text: `질문 ${at}.` },
+    {
+      kind: 'tool',
+      id: `${at}`,
+      name: 'Edit',
+      summary: 'a.ts',
+      isError: false,
+      preview: '1\n2\n3',
+      lines: 3,
+    },
+    { kind: 'answer', text: longAnswer },
+  ]).flat();
+  await oru.say(shown(sessionView('a', items)));
+  const questions = page.locator('.msg.user');
+  expect(await questions.first().textContent()).not.toBe('질문 0.');
+  await page.locator('#messages').evaluate(view => view.scrollTo(0, -3_000));
+  // Above what the reader sees everything unfolds, too.
+  const row = () =>
+    page.evaluate(() => {
+      const found = [300, 320]
+        .map(y => document.elementFromPoint(700, y)?.closest('.part > *'))
+        .find(Boolean)!;
+      return { text: found.textContent, top: found.getBoundingClientRect().top };
+    });
+  const before = await row();
+  await expect.poll(() => questions.first().textContent(), { timeout: 20_000 }).toBe('질문 0.');
+  expect(await row()).toEqual(before);
+  await page.keyboard.press('Control+o');
+  expect(await row()).toEqual(before);
+
+  await page.evaluate(() =>
+    document.getSelection()!.selectAllChildren(document.querySelector('.transcript')!),
+  );
+  expect(await page.evaluate(() => String(document.getSelection()))).toMatch(
+    /^질문 0\..*질문 300\..*질문 599\./s,
+  );
   await oru.close();
 });
 
@@ -184,8 +368,7 @@ test('keys typed into a terminal stay there', async () => {
 test('the end of the transcript stays in view while it grows, but not what the reader opens', async () => {
   const { page } = await openWith('a');
   const run = await send('길게');
-  const hidden = () =>
-    page.locator('#messages').evaluate(view => view.scrollHeight - view.clientHeight - view.scrollTop);
+  const hidden = () => page.locator('#messages').evaluate(view => -view.scrollTop);
   const button = page.locator('#jump-latest');
   for (let at = 0; at < 40; at += 1) {
     await oru.run(run, { kind: 'text', delta: `문단 ${at}\n\n` });

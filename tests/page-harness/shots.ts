@@ -2,10 +2,14 @@
 //   npx esbuild tests/page-harness/shots.ts --bundle --platform=node --packages=external --format=esm --outfile=.cache/shots.mjs && node .cache/shots.mjs <folder>
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { diffPreview } from '../../src/shared/diff-preview.ts';
+import type { RunEvent } from '../../src/shared/messages/run-events.ts';
 import { weakTexts } from './contrast.ts';
 import { editDiff, longAnswer, model, models, session, sessionView, shown, usage } from './fixtures.ts';
 import { type PageUnderTest, startHarness } from './harness.ts';
 import { spilledTexts } from './spilled.ts';
+
+type Approval = Extract<RunEvent, { kind: 'approval' }>;
 
 const folder = process.argv[2] ?? '.cache/shots';
 const only = process.argv[3];
@@ -37,6 +41,45 @@ async function ready(oru: PageUnderTest, list = sessions) {
     type: 'sessions.rows',
     sessions: list,
   });
+}
+
+const overloaded =
+  'HTTP 529: {"type":"error","error":{"type":"overloaded_error","message":"Overloaded"},"request_id":"req_011CSHoEeqs5C35K2UUqR7Fy"}';
+const longCommand =
+  'Get-ChildItem -Path .\\packages -Recurse -Include *.ts,*.tsx | Select-String -Pattern "비밀번호가 맞지 않습니다" | Group-Object Path | Sort-Object Count -Descending | Format-Table -AutoSize';
+
+const pictures = (oru: PageUnderTest, ...sizes: [number, number][]) =>
+  oru.page.evaluate(
+    list =>
+      list.map(([width, height]) => {
+        const canvas = Object.assign(document.createElement('canvas'), { width, height });
+        const context = canvas.getContext('2d')!;
+        context.fillStyle = '#7cb0ff';
+        context.fillRect(0, 0, width, height);
+        return { mediaType: 'image/png' as const, data: canvas.toDataURL().split(',')[1]! };
+      }),
+    sizes,
+  );
+
+/** A question of a run, and the call it is about. */
+function asks(id: string, tool: string, summary: string, changes: Partial<Approval> = {}): RunEvent[] {
+  const { diff } = changes;
+  const shell = tool === 'PowerShell' ? { desc: '문구가 쓰인 곳을 찾습니다', cmd: summary } : {};
+  return [
+    { kind: 'tool_start', id, name: tool, summary, ...shell, ...(diff ? { diff } : {}) },
+    {
+      kind: 'approval',
+      requestId: id,
+      tool,
+      summary,
+      detail: JSON.stringify({ command: summary }, null, 2),
+      grantable: true,
+      grantLabel: null,
+      persistRule: null,
+      reason: null,
+      ...changes,
+    },
+  ];
 }
 
 async function startRun(oru: PageUnderTest, prompt: string): Promise<string> {
@@ -128,6 +171,74 @@ const scenes: { [name: string]: (oru: PageUnderTest) => Promise<void> } = {
       },
     );
   },
+  asked: async oru => {
+    await ready(oru);
+    await oru.say(shown(sessionView('login')));
+    const id = await startRun(oru, question);
+    await oru.run(
+      id,
+      { kind: 'thinking', delta: '어디에 쓰였는지 찾자.' },
+      { kind: 'assistant_end' },
+      ...asks('a1', 'PowerShell', 'npm test -- auth'),
+    );
+    await oru.page.getByRole('button', { name: '한 번 허용' }).click();
+    await oru.run(
+      id,
+      { kind: 'tool_end', id: 'a1', isError: false, preview: 'ok', lines: 1 },
+      ...asks('a2', 'PowerShell', `${longCommand}\n`.repeat(4), {
+        grantLabel: 'Get-ChildItem',
+        persistRule: 'PowerShell(Get-ChildItem -Path .\\packages -Recurse:*)',
+        reason: 'runs in C:\\Work\\packages, outside the working directory',
+      }),
+    );
+  },
+  askedNarrow: async oru => {
+    await scenes.asked!(oru);
+    await oru.page.click('#terminal-toggle');
+  },
+  askedWrite: async oru => {
+    await ready(oru);
+    await oru.say(shown(sessionView('login')));
+    const id = await startRun(oru, question);
+    const lines = Array.from(
+      { length: 60 },
+      (_, at) => `${at + 1}. 비밀번호가 맞지 않을 때 보일 문구를 여기에 적습니다`,
+    );
+    const input = { file_path: 'docs/messages.md', content: lines.join('\n') };
+    await oru.run(
+      id,
+      ...asks('a1', 'Write', 'docs/messages.md', {
+        diff: diffPreview('Write', input, '')!,
+        detail: JSON.stringify(input, null, 2),
+      }),
+    );
+    await oru.page.locator('.diff-rest > summary').click();
+  },
+  attached: async oru => {
+    await ready(oru);
+    const images = await pictures(oru, [1280, 800], [120, 200]);
+    await oru.say(
+      shown(
+        sessionView('login', [
+          { kind: 'user', text: '이 화면 [Image #1]과 [Image #2]를 비교해 줘' },
+          { kind: 'images', images, shown: false },
+          { kind: 'answer', text: '그림을 하나 더 보겠습니다.' },
+          { kind: 'images', images: images.slice(1), shown: true },
+        ]),
+      ),
+    );
+  },
+  refused: async oru => {
+    await ready(oru);
+    await oru.say(shown(sessionView('login', [{ kind: 'answer', text: longAnswer }])));
+    const id = await startRun(oru, question);
+    await oru.run(id, {
+      kind: 'done',
+      reason: 'error',
+      error: '대화를 압축하는 중입니다. 끝난 뒤 보내세요',
+      refused: true,
+    });
+  },
   queue: async oru => {
     await ready(oru);
     await oru.say(shown(sessionView('login')));
@@ -175,14 +286,14 @@ const scenes: { [name: string]: (oru: PageUnderTest) => Promise<void> } = {
       ),
     );
     await oru.page.evaluate(() => {
-      document.querySelector('#messages')!.scrollTop = 0;
+      document.querySelector('#messages')!.scrollTop = -1e6;
     });
   },
   errors: async oru => {
     await ready(oru);
     await oru.say(shown(sessionView('login')));
     const id = await startRun(oru, '안녕');
-    await oru.run(id, { kind: 'done', reason: 'error', error: 'the model server answered 529: overloaded' });
+    await oru.run(id, { kind: 'done', reason: 'error', error: overloaded });
     const again = await startRun(oru, '다시');
     await oru.run(
       again,

@@ -116,6 +116,9 @@ export class Runs {
       await run.parts.afterPrompt(request);
       return await runLoop(this.loopDeps, run, run.model);
     } catch (error) {
+      // Such as a compaction that was stopped.
+      if (recorded && run.abort.signal.aborted)
+        return { reason: 'interrupted', error: null, turns: run.turn };
       const failed = { reason: 'error', error: messageOf(error), turns: run.turn } as const;
       return recorded ? failed : { ...failed, refused: true };
     }

@@ -14,7 +14,7 @@ import { ChatRuns } from './runs.ts';
 import { type ChatSessionState, emptySession, sessionFromView } from './session-state.ts';
 import { ChatSessions } from './sessions.ts';
 import { SessionStatus } from './status/session-status.ts';
-import { replayViewItem } from './transcript/replay.ts';
+import { replayItems } from './transcript/replay.ts';
 import { FollowedView } from './transcript/scroll-follow.ts';
 import { Transcript } from './transcript/transcript.ts';
 import { welcomeToSession, welcomeWithoutSession } from './welcome.ts';
@@ -74,7 +74,7 @@ export class ChatController {
       shows: state => state === this.shown,
       modelsAvailable: () => this.choices.models.available && facts.engine.value !== 'stopped',
       changed: state => this.runChanged(state),
-      putBack: prompts => this.input.composer.putBack(prompts),
+      putBack: message => this.input.giveBack(message),
     });
     this.conversation = new ConversationMenu({
       request,
@@ -202,9 +202,7 @@ export class ChatController {
 
   private replayed(view: SessionView): ChatSessionState {
     const transcript = this.newTranscript();
-    transcript.replay(() => {
-      for (const item of view.items) replayViewItem(transcript, item);
-    });
+    replayItems(transcript, view.items);
     return sessionFromView(view, transcript);
   }
 
@@ -271,9 +269,6 @@ export class ChatController {
     },
     focusApproval: card => {
       if (!isUserBusy()) card.focus({ preventScroll: true });
-    },
-    imagesRefused: state => {
-      if (state === this.shown && state.lastSent) this.input.giveBack(state.lastSent);
     },
     leaveApproval: () => this.focus(),
     ended: state => this.runEnded(state),

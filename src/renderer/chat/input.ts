@@ -91,10 +91,9 @@ export class ChatInput {
     this.attachments.drop();
   }
 
-  /** Gives a message back that the model could not take. */
+  /** Gives a message back that was not taken. */
   giveBack({ text, images }: SentMessage): void {
-    this.composer.putBack([text]);
-    this.attachments.restore(images);
+    this.composer.putBack([this.attachments.takeBack(text, images)]);
   }
 
   attached(output: PageOutput<'image.attached'>): void {

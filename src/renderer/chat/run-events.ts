@@ -4,6 +4,7 @@ import type { RunEvent, RunEventKind } from '../../shared/messages/run-events.ts
 import { imageAttachTexts } from '../images/texts.ts';
 import type { ChatSessionState } from './session-state.ts';
 import { approvalCard, closeApproval } from './transcript/approval-card.ts';
+import { inSight } from './transcript/place.ts';
 import { imageRow, resultRow, runEndText, taskResultsNote } from './transcript/rows.ts';
 
 /** What a run event asks of the page around the transcript. */
@@ -19,8 +20,6 @@ export type RunPage = {
   sessionNamed(state: ChatSessionState, sessionId: string): void;
   /** Asks for the user's eyes on an approval card, unless something else has them. */
   focusApproval(card: HTMLElement): void;
-  /** The model takes no pictures: what was sent with some goes back to the user. */
-  imagesRefused(state: ChatSessionState): void;
   /** The user answered the card he was in. */
   leaveApproval(): void;
   ended(state: ChatSessionState): void;
@@ -116,7 +115,9 @@ function openApproval(
   };
   const card = approvalCard(event, answer);
   state.approvals.set(requestId, card);
-  state.denyByEscape.set(requestId, () => answer('deny'));
+  // Nobody refuses what he has not seen.
+  state.denyByEscape.set(requestId, () => (inSight(card) ? answer('deny') : card.scrollIntoView()));
+  state.transcript.asked(requestId, event.tool, event.diff?.path ?? event.summary);
   state.transcript.append(card);
   if (page.shows(state)) page.focusApproval(card);
   page.approvalsChanged(state);
@@ -132,6 +133,7 @@ function forgetApproval(
   if (!card) return;
   state.approvals.delete(requestId);
   state.denyByEscape.delete(requestId);
+  state.transcript.answered(requestId);
   const focused = card.contains(document.activeElement);
   closeApproval(card, answer);
   if (focused) page.leaveApproval();
@@ -140,19 +142,19 @@ function forgetApproval(
 
 function endRun(state: ChatSessionState, event: Extract<RunEvent, { kind: 'done' }>, page: RunPage): void {
   const { reason, error } = event;
-  const { transcript, lastResult, runId } = state;
+  const { transcript, lastResult, lastSent, runId } = state;
+  const noImages = error === visionRefusalText;
   state.runId = null;
   state.endedRun = runId;
   state.runStart = null;
   state.lastResult = null;
   transcript.setRunning(false);
-  if (lastResult) transcript.append(resultRow(reason, lastResult, error));
-  else if (error === visionRefusalText) {
-    transcript.notice(imageAttachTexts.refused, 'error');
-    page.imagesRefused(state);
-  } else if (reason !== 'success') {
+  if (lastSent && (event.refused || noImages) && !event.unsent) {
+    transcript.remove(lastSent.rows);
+    state.refusal = noImages ? imageAttachTexts.refused : runEndText(reason, error);
+  } else if (lastResult) transcript.append(resultRow(reason, lastResult, error));
+  else if (reason !== 'success') {
     transcript.notice(runEndText(reason, error), reason === 'error' ? 'error' : 'notice');
   }
-  state.lastSent = null;
   page.ended(state);
 }

@@ -1,8 +1,8 @@
 import type { PageRequest, RunRequest } from '../../shared/messages/page-requests.ts';
 import type { PendingImage } from '../images/pending-images.ts';
 import { joinForSendNow } from './composer/queue.ts';
-import type { ChatSessionState } from './session-state.ts';
-import { imageRow } from './transcript/rows.ts';
+import type { ChatSessionState, SentMessage } from './session-state.ts';
+import { imageRow, userRow } from './transcript/rows.ts';
 
 export type RunsPage = {
   request(request: PageRequest): void;
@@ -10,9 +10,14 @@ export type RunsPage = {
   modelsAvailable(): boolean;
   /** A run began or ended, or the queue changed. */
   changed(state: ChatSessionState): void;
-  /** Puts prompts back into the prompt box. */
-  putBack(prompts: string[]): void;
+  /** Puts a message back into the prompt box, in front of what the user has typed meanwhile. */
+  putBack(message: SentMessage): void;
 };
+
+/** A message on its way back, with what is to be said of it. */
+type Returned = SentMessage & { notices: string[] };
+
+const backToInput = '실행을 시작하지 못해 대기 중이던 메시지를 입력창으로 되돌렸습니다.';
 
 /** A run id: a random UUID without its dashes. */
 export const newRunId = (): string => crypto.randomUUID().replaceAll('-', '');
@@ -20,8 +25,8 @@ export const newRunId = (): string => crypto.randomUUID().replaceAll('-', '');
 /** Starts runs, and decides what becomes of the prompts that still wait when one ends. */
 export class ChatRuns {
   private readonly page: RunsPage;
-  /** Prompts of sessions out of sight, for the prompt box when the session is shown again. */
-  private readonly returned = new Map<string, string[]>();
+  /** What came back to sessions out of sight, for the prompt box when the session is shown again. */
+  private readonly returned = new Map<string, Returned[]>();
 
   constructor(page: RunsPage) {
     this.page = page;
@@ -72,21 +77,24 @@ export class ChatRuns {
     state.refused = [];
     state.queued = queued;
     state.stat.turn = 0;
-    state.lastSent = images.length > 0 ? { text: prompt, images } : null;
-    transcript.user(prompt);
-    if (attached.length > 0) transcript.append(imageRow(attached, false));
+    const rows = [userRow(prompt), ...(attached.length > 0 ? [imageRow(attached, false)] : [])];
+    for (const row of rows) transcript.append(row);
+    state.lastSent = { text: prompt, images, rows };
     transcript.setRunning(true);
     this.page.request(request);
     this.page.changed(state);
   }
 
-  /** Goes on with the prompts that the ended run left behind. */
+  /** Goes on with what the ended run left behind: its own prompt too, when the engine did not take it. */
   ended(state: ChatSessionState): void {
-    const { queued, refused } = state;
-    state.queued = [];
-    state.refused = [];
+    const { queued, refused, refusal, lastSent } = state;
+    Object.assign(state, { queued: [], refused: [], refusal: null, lastSent: null });
     this.page.changed(state);
-    if (refused.length > 0) this.handBack(state, [...refused, ...queued]);
+    const waiting = [...refused, ...queued];
+    if (refusal && lastSent) {
+      const notices = waiting.length > 0 ? [refusal, backToInput] : [refusal];
+      this.handBack(state, [lastSent.text, ...waiting], notices, lastSent.images);
+    } else if (refused.length > 0) this.handBack(state, waiting, [backToInput]);
     else this.startQueued(state, queued);
   }
 
@@ -97,29 +105,37 @@ export class ChatRuns {
     else for (const text of prompts) this.page.request({ type: 'run.queue', runId, op: 'add', text });
   }
 
-  /** Gives the prompts kept for a session that is shown again. */
+  /** Gives what was kept for a session that is shown again. */
   takeReturned(state: ChatSessionState): void {
-    const prompts = this.returned.get(state.sessionId ?? '');
-    if (!prompts || state.preview) return;
+    const kept = this.returned.get(state.sessionId ?? '');
+    if (!kept || state.preview) return;
     this.returned.delete(state.sessionId!);
-    this.handBack(state, prompts);
+    // Each goes in front of what stands in the box.
+    for (const message of kept.reverse()) this.giveBack(state, message);
   }
 
   private startQueued(state: ChatSessionState, prompts: string[]): void {
     const [first, ...rest] = prompts;
     if (first === undefined) return;
     if (this.usable(state)) this.start(state, first, rest);
-    else this.handBack(state, prompts);
+    else this.handBack(state, prompts, [backToInput]);
   }
 
-  private handBack(state: ChatSessionState, prompts: string[]): void {
-    if (!this.page.shows(state)) {
-      const kept = this.returned.get(state.sessionId!) ?? [];
-      this.returned.set(state.sessionId!, [...kept, ...prompts]);
-      return;
-    }
-    this.page.putBack(prompts);
-    state.transcript.notice('실행을 시작하지 못해 대기 중이던 메시지를 입력창으로 되돌렸습니다.');
+  private handBack(
+    state: ChatSessionState,
+    prompts: string[],
+    notices: string[],
+    images: PendingImage[] = [],
+  ): void {
+    const message = { text: prompts.join('\n'), images, notices };
+    const { sessionId } = state;
+    if (this.page.shows(state)) this.giveBack(state, message);
+    else this.returned.set(sessionId!, [...(this.returned.get(sessionId!) ?? []), message]);
+  }
+
+  private giveBack({ transcript }: ChatSessionState, { notices, ...message }: Returned): void {
+    for (const text of notices) transcript.notice(text, text === backToInput ? 'notice' : 'error');
+    this.page.putBack(message);
   }
 
   private usable(state: ChatSessionState): boolean {

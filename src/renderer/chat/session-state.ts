@@ -39,8 +39,10 @@ export type ChatSessionState = {
   /** Prompts the engine handed back during the run. */
   refused: string[];
   lastResult: Extract<RunEvent, { kind: 'result' }> | null;
-  /** The run's prompt when pictures went with it: the model may refuse them. */
-  lastSent: SentMessage | null;
+  /** The prompt of the run, and its rows, which go again when the engine does not take it. */
+  lastSent: (SentMessage & { rows: HTMLElement[] }) | null;
+  /** Why the engine did not take it. */
+  refusal: string | null;
   stat: StatusCounters;
 };
 
@@ -61,6 +63,7 @@ export function emptySession(transcript: Transcript, mode: PermissionMode): Chat
     refused: [],
     lastResult: null,
     lastSent: null,
+    refusal: null,
     stat: {
       input: 0,
       output: 0,

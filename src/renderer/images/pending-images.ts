@@ -37,6 +37,14 @@ export class PendingImages {
     return this.items.filter(({ n }) => numbers.has(n));
   }
 
+  /** Takes images back with the text that names them, and gives that text with their new marks. */
+  takeBack(text: string, images: readonly PendingImage[]): string {
+    const renamed = new Map(
+      images.map(({ n, name, image }) => [imageMark(n), imageMark(this.add(name, image).n)]),
+    );
+    return text.replace(/\[Image #\d{1,3}\]/g, mark => renamed.get(mark) ?? mark);
+  }
+
   clear(): void {
     this.restore([]);
   }

@@ -3,7 +3,8 @@ import { catalogText } from '../../../shared/texts/catalogue.ts';
 import type { PermissionChecker, PermissionDecision } from '../../permissions/checker.ts';
 import type { ToolInput } from '../../tools/types.ts';
 
-const detailLimit = 4_000;
+/** Nobody can judge what he is not shown; this much a card can still hold. */
+const detailLimit = 100_000;
 
 /** Why the user is asked; null when only no rule decided. */
 export function askReasonText(

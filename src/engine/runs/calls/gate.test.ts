@@ -123,11 +123,11 @@ test.each<[hook: HookResult['decision'], call: ToolUseBlock, reason: string | nu
 
 test('a card shows the command as it runs', async () => {
   const { execute, cards } = start([tool('PowerShell')], { answer: 'once' });
-  const command = 'echo \u202etxt.exe\u2066\n'.padEnd(5_000, 'x');
+  const command = 'echo \u202etxt.exe\u2066\n'.padEnd(100_001, 'x');
   await execute(shell(command));
   const [{ detail }] = cards() as [Card];
   expect(detail).not.toMatch(/[\u202a-\u202e\u2066-\u2069]/);
-  expect(JSON.parse(detail)).toEqual({ command: `${command.slice(0, 4_000)}… (5000 chars)` });
+  expect(JSON.parse(detail)).toEqual({ command: `${command.slice(0, -1)}… (100001 chars)` });
 });
 
 test('a file cannot pose as another one on the card that asks for it', async () => {

@@ -58,12 +58,15 @@ export class Attachments {
   }
 
   clear(): void {
-    this.restore([]);
+    this.pending.clear();
+    this.draw();
   }
 
-  restore(images: readonly PendingImage[]): void {
-    this.pending.restore(images);
+  /** Takes images back beside those that wait, and gives the text with the marks they have now. */
+  takeBack(text: string, images: readonly PendingImage[]): string {
+    const renamed = this.pending.takeBack(text, images);
     this.draw();
+    return renamed;
   }
 
   /** Forgets the images, and takes their marks out of the text. */

@@ -29,29 +29,38 @@ const itemFenceLine = /^([ \t]+)(`{3,}|~{3,})\s*([^\s`]*)[^`]*$/;
 type Read = { block: MarkdownBlock; next: number };
 
 export function parseMarkdown(text: string, depth = 0): MarkdownBlock[] {
+  return readBlocks(text, depth).blocks;
+}
+
+/** The blocks of a text, and the line on which each begins. */
+export function readBlocks(text: string, depth = 0): { blocks: MarkdownBlock[]; starts: number[] } {
   const lines = text.replace(/\r\n?/g, '\n').split('\n');
   const blocks: MarkdownBlock[] = [];
+  const starts: number[] = [];
   let pending: string[] = [];
+  let at = 0;
 
-  const closeParagraph = () => {
-    if (pending.length > 0) blocks.push({ kind: 'para', text: pending.join('\n') });
+  const take = (block: MarkdownBlock) => {
+    starts.push(at - pending.length);
+    blocks.push(block);
     pending = [];
   };
+  const closeParagraph = () => {
+    if (pending.length > 0) take({ kind: 'para', text: pending.join('\n') });
+  };
 
-  let at = 0;
   while (at < lines.length) {
     const line = lines[at]!;
     const underline = pending.length > 0 ? setextLine.exec(line) : null;
     if (underline) {
-      blocks.push({ kind: 'heading', level: underline[1]!.startsWith('=') ? 1 : 2, text: pending.join(' ') });
-      pending = [];
+      take({ kind: 'heading', level: underline[1]!.startsWith('=') ? 1 : 2, text: pending.join(' ') });
       at += 1;
       continue;
     }
     const read = readBlock(lines, at, depth);
     if (read) {
       closeParagraph();
-      blocks.push(read.block);
+      take(read.block);
       at = read.next;
       continue;
     }
@@ -60,7 +69,7 @@ export function parseMarkdown(text: string, depth = 0): MarkdownBlock[] {
     at += 1;
   }
   closeParagraph();
-  return blocks;
+  return { blocks, starts };
 }
 
 /** The block other than a paragraph that begins at this line. */

@@ -2,8 +2,8 @@ import type { ApprovalAnswer } from '../../../shared/messages/fields.ts';
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
 import { makeButton, makeElement } from '../../dom/elements.ts';
 import { iconElement } from '../../dom/icons.ts';
-import { approvalDetailText } from './approval-detail.ts';
-import { diffCount, renderDiff } from './diff-block.ts';
+import { approvalDetailText, rowsBeyond } from './approval-detail.ts';
+import { appendRest, diffCount, renderDiff } from './diff-block.ts';
 
 export type ApprovalRequest = Omit<Extract<RunEvent, { kind: 'approval' }>, 'kind'>;
 
@@ -25,6 +25,7 @@ export function approvalCard(
   const { tool, summary, diff, detail, reason, grantable, grantLabel, persistRule } = request;
   const card = makeElement('section', 'approval');
   card.tabIndex = -1;
+  card.dataset.tool = tool;
   card.ariaLabel = `${tool} 실행을 허용할까요?`;
 
   const head = makeElement('div', 'approval-head');
@@ -38,6 +39,7 @@ export function approvalCard(
   const body = diff
     ? renderDiff(diff, false)
     : makeElement('pre', 'approval-detail', approvalDetailText(tool, detail));
+  if (diff) appendRest(body, () => rowsBeyond(diff, tool, detail));
   // Tab leads straight to the answers, so the arrow keys scroll what is asked about.
   body.tabIndex = -1;
   card.addEventListener('keydown', event => {
@@ -74,9 +76,12 @@ function alwaysRow(rule: string, answer: (answer: ApprovalAnswer) => void): HTML
   return row;
 }
 
-/** The card keeps its place, but only says what was asked and what the user answered to it. */
+/** The card keeps its place, but only says what was asked about and what the user answered. */
 export function closeApproval(card: HTMLElement, answer?: ApprovalAnswer): void {
+  const said = answer ? answered[answer] : '질문 닫힘';
   card.classList.add('closed');
-  if (answer) card.firstElementChild!.append(makeElement('span', 'approval-answer', answered[answer]));
+  card.ariaLabel = `${card.dataset.tool} ${said}`;
+  card.querySelector('.approval-question')!.textContent = card.dataset.tool!;
+  card.firstElementChild!.append(makeElement('span', 'approval-answer', said));
   for (const button of card.querySelectorAll('button')) button.disabled = true;
 }

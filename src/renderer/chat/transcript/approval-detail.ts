@@ -1,4 +1,5 @@
 import { isRecord } from '../../../shared/checks.ts';
+import { type DiffPreview, type DiffRow, diffPreview } from '../../../shared/diff-preview.ts';
 import { escapeUnsafe } from '../../../shared/text/safe-text.ts';
 
 /**
@@ -9,12 +10,25 @@ export function approvalDetailText(tool: string, detail: string): string {
   const input = tool === 'PowerShell' ? parse(detail) : null;
   if (!isRecord(input) || typeof input.command !== 'string') return detail;
   const { command, ...others } = input;
-  const lines = (command as string).split(/\r?\n/).map(line => escapeUnsafe(line.replaceAll('\t', '    ')));
+  const lines = (command as string).split(/\r?\n/).map(shownLine);
   const rest = Object.entries(others).map(
     ([name, value]) => `${name}: ${escapeUnsafe(JSON.stringify(value))}`,
   );
   return [...lines, ...(rest.length > 0 ? ['', ...rest] : [])].join('\n');
 }
+
+/** The changed lines that the preview of a Write or an Edit leaves out. */
+export function rowsBeyond({ rows }: DiffPreview, tool: string, detail: string): DiffRow[] {
+  const input = parse(detail);
+  const whole = isRecord(input) ? diffPreview(tool, input, '', Number.POSITIVE_INFINITY) : null;
+  // What is marked as changed counts characters, and an escaped one is longer.
+  return (whole?.rows.slice(rows.length) ?? []).map(({ mark, ...row }) => ({
+    ...row,
+    text: shownLine(row.text),
+  }));
+}
+
+const shownLine = (line: string): string => escapeUnsafe(line.replaceAll('\t', '    '));
 
 function parse(text: string): unknown {
   try {

@@ -12,6 +12,16 @@ export function renderDiff(diff: DiffPreview, dim = true): HTMLElement {
   return block;
 }
 
+/** Puts the lines that a preview leaves out below it, to be unfolded. */
+export function appendRest(block: HTMLElement, rest: () => DiffRow[]): void {
+  const more = block.querySelector('.diff-more');
+  if (!more) return;
+  const fold = makeElement('details', 'diff-rest fold');
+  fold.append(makeElement('summary', '', more.textContent));
+  fold.addEventListener('toggle', () => fold.append(...rest().map(renderRow)), { once: true });
+  more.replaceWith(fold);
+}
+
 function renderRow(row: DiffRow): HTMLElement {
   const line = makeElement('div', rowClasses[row.sign]);
   const number = makeElement('span', 'diff-num');

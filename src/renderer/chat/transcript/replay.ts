@@ -32,14 +32,60 @@ const drawItem: Drawn = {
   },
   attached: (transcript, { row }) => transcript.append(makeElement('div', 'msg attached', row)),
   shell: (transcript, { command, output }) => {
-    const id = `shell-saved-${transcript.list.childElementCount}`;
-    startShellCard(transcript, id, command);
-    finishShellCard(transcript, id, output);
+    startShellCard(transcript, 'shell-saved', command);
+    finishShellCard(transcript, 'shell-saved', output);
   },
 };
 
+const partItems = 12;
+const firstMs = 60;
+/** Short enough to leave the frame time for being painted. */
+const sliceMs = { least: 3, most: 6 };
+
+/** Draws a stored conversation: its end at once, and while it is shown what lies before, in the page's idle time. */
+export function replayItems(transcript: Transcript, items: ViewItem[]): void {
+  let end = items.length;
+  const draw = (ms: number) => {
+    const until = performance.now() + ms;
+    while (end > 0 && performance.now() < until) {
+      const part = items.slice(partStart(items, end), end);
+      transcript.drawBefore(() => {
+        for (const item of part) replayViewItem(transcript, item);
+      });
+      end -= part.length;
+    }
+    return end > 0;
+  };
+  if (!draw(firstMs)) return;
+  inIdleTimeOf(transcript.list, left => draw(Math.min(Math.max(left, sliceMs.least), sliceMs.most)));
+}
+
+/** Calls of tools that follow each other may form one group: a part begins with something else. */
+function partStart(items: ViewItem[], end: number): number {
+  let start = Math.max(0, end - partItems);
+  while (start > 0 && (items[start]!.kind === 'tool' || items[start]!.kind === 'thinking')) start -= 1;
+  return start;
+}
+
+/** Takes one step after the other while the element is to be seen, until there is none left. */
+function inIdleTimeOf(element: Element, step: (msLeft: number) => boolean): void {
+  let asked = 0;
+  const ask = () => {
+    asked = requestIdleCallback(work, { timeout: 200 });
+  };
+  const work = (deadline: IdleDeadline) => {
+    if (step(deadline.timeRemaining())) ask();
+    else seen.disconnect();
+  };
+  const seen = new IntersectionObserver(entries => {
+    cancelIdleCallback(asked);
+    if (entries.at(-1)!.isIntersecting) ask();
+  });
+  seen.observe(element);
+}
+
 /** Draws one stored row of a conversation; a kind this page does not know draws nothing. */
-export function replayViewItem(transcript: Transcript, item: ViewItem): void {
+function replayViewItem(transcript: Transcript, item: ViewItem): void {
   const draw = drawItem[item.kind] as ((transcript: Transcript, item: ViewItem) => void) | undefined;
   draw?.(transcript, item);
 }

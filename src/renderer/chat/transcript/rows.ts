@@ -5,6 +5,7 @@ import { iconElement } from '../../dom/icons.ts';
 import { logoMark } from '../../dom/logo.ts';
 import { imageAttachTexts, imageDataUrl, imageKinds } from '../../images/texts.ts';
 import { firstLineCut, shortCount } from '../status/formats.ts';
+import { readableError } from './error-text.ts';
 
 export type RunTotals = { turns: number; input: number; output: number };
 
@@ -22,8 +23,16 @@ export function userRow(text: string): HTMLElement {
 }
 
 export function resultRow(reason: string, totals: RunTotals, extra: string | null): HTMLElement {
-  const failed = reason === 'error';
-  return makeElement('div', failed ? 'msg result error' : 'msg result', runResultLine(reason, totals, extra));
+  const className = reason === 'error' ? 'msg result error' : 'msg result';
+  return lineRow(className, runResultLine(reason, totals, extra));
+}
+
+/** A line of its own. Of an error it shows what a person reads, and the whole when pointed at. */
+export function lineRow(className: string, text: string): HTMLElement {
+  const shown = readableError(text);
+  const row = makeElement('div', className, shown);
+  if (shown !== text) row.title = text;
+  return row;
 }
 
 const resultLabels: { [reason: string]: string } = {

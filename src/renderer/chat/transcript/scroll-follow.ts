@@ -1,45 +1,27 @@
+import { keepPlace } from './place.ts';
+
 const nearEnd = 24;
 
 /** Whether the transcript follows new output: it does while the reader is at its end. */
 export class ScrollFollow {
   atBottom = true;
   private newWhileScrolled = false;
-  private lastTop: number | null = null;
   private lastView: number | null = null;
 
-  /** Takes the new position; true when the view's height changed and not the position. */
+  /** Takes the new position; true when it is the view's height that changed. */
   moved(top: number, scrollHeight: number, view: number): boolean {
     const resized = this.lastView !== null && Math.abs(view - this.lastView) > 0.5;
-    const scrolled = this.lastTop === null || Math.abs(top - this.lastTop) > 0.5;
-    this.lastTop = top;
     this.lastView = view;
     if (resized) return true;
-    if (scrolled) {
-      this.atBottom = top + view >= scrollHeight - nearEnd;
-      if (this.atBottom) this.newWhileScrolled = false;
-    }
+    this.atBottom = top + view >= scrollHeight - nearEnd;
+    if (this.atBottom) this.newWhileScrolled = false;
     return false;
-  }
-
-  /** The page itself scrolled there: the event that follows is not the reader's. */
-  placed(top: number): void {
-    this.lastTop = top;
-  }
-
-  resized(view: number): void {
-    this.lastView = view;
   }
 
   /** Takes note of new output; true when the view follows it. */
   output(): boolean {
     if (!this.atBottom) this.newWhileScrolled = true;
     return this.atBottom;
-  }
-
-  /** The content has a new shape, and the reader is at its end only if he sees it from where he is. */
-  reshaped(top: number, scrollHeight: number, view: number): void {
-    this.atBottom = top + view >= scrollHeight - nearEnd;
-    if (this.atBottom) this.newWhileScrolled = false;
   }
 
   jumped(): void {
@@ -54,36 +36,44 @@ export class ScrollFollow {
   }
 }
 
-/** Keeps the end of a scrolled element in view while it grows. */
+/**
+ * A scrolled element that begins at its end: position 0 is the end, and all others count upwards from it. So the
+ * browser itself keeps the end in view whatever grows or shrinks, and who has scrolled away keeps his place.
+ */
 export class FollowedView {
   private readonly view: HTMLElement;
   private readonly button: HTMLElement;
   private readonly follow = new ScrollFollow();
   private content: HTMLElement | null = null;
-  /** The user is opening or folding something, and it must not move away from under his eyes. */
-  private held = false;
-  private readonly contentSize = new ResizeObserver(() => this.contentChanged());
+  private readonly size = new ResizeObserver(() => this.look());
+  /** As last seen: asking for it after a change would cost a layout. */
+  private position = 0;
+  private scrolling = false;
 
   constructor(view: HTMLElement, button: HTMLElement, jumped: () => void) {
     this.view = view;
     this.button = button;
     view.addEventListener('scroll', () => {
-      const { scrollTop, scrollHeight, clientHeight } = view;
-      if (this.follow.moved(scrollTop, scrollHeight, clientHeight)) this.stayAtEnd();
-      this.showButton();
+      this.scrolling = true;
+      this.look();
+    });
+    view.addEventListener('scrollend', () => {
+      this.scrolling = false;
     });
     view.addEventListener('click', event => {
-      this.held = (event.target as Element).closest('summary') !== null && !event.defaultPrevented;
+      const summary = (event.target as Element).closest('summary');
+      if (!summary || event.defaultPrevented) return;
+      event.preventDefault();
+      // Whoever marks text in the summary wants to copy it.
+      const selection = document.getSelection();
+      if (selection && !selection.isCollapsed && summary.contains(selection.anchorNode)) return;
+      // What the reader opens or folds stays under his eyes.
+      const details = summary.parentElement as HTMLDetailsElement;
+      keepPlace(view, summary, () => {
+        details.open = !details.open;
+      });
     });
-    const release = () => {
-      if (this.held) this.reshaped();
-      this.held = false;
-    };
-    view.addEventListener('toggle', release, true);
-    new ResizeObserver(() => {
-      this.follow.resized(view.clientHeight);
-      this.stayAtEnd();
-    }).observe(view);
+    this.size.observe(view);
     button.addEventListener('click', () => {
       this.jump();
       jumped();
@@ -92,44 +82,33 @@ export class FollowedView {
 
   /** Puts content into the view in the place of what it showed before, and goes to its end. */
   show(content: HTMLElement): void {
-    this.contentSize.disconnect();
+    if (this.content) this.size.unobserve(this.content);
     this.content?.remove();
     this.content = content;
     this.view.prepend(content);
-    this.contentSize.observe(content);
+    this.size.observe(content);
     this.jump();
   }
 
-  /** New output came. Once it is laid out its size tells whether to scroll; asking now would cost a layout. */
+  /** New output came. */
   grown(): void {
-    this.follow.output();
+    // Almost at the end counts as there, but the browser only follows who is quite there, or on his way from it.
+    if (this.follow.output() && this.position < 0 && !this.scrolling) this.jump();
     this.showButton();
   }
 
   jump(): void {
     this.follow.jumped();
-    this.toEnd();
+    this.view.scrollTop = 0;
+    this.position = 0;
     this.showButton();
   }
 
-  private contentChanged(): void {
-    if (this.follow.atBottom) this.stayAtEnd();
-    else this.reshaped();
-  }
-
-  private reshaped(): void {
+  private look(): void {
     const { scrollTop, scrollHeight, clientHeight } = this.view;
-    this.follow.reshaped(scrollTop, scrollHeight, clientHeight);
+    this.position = scrollTop;
+    this.follow.moved(scrollHeight - clientHeight + scrollTop, scrollHeight, clientHeight);
     this.showButton();
-  }
-
-  private stayAtEnd(): void {
-    if (this.follow.atBottom && !this.held) this.toEnd();
-  }
-
-  private toEnd(): void {
-    this.view.scrollTop = this.view.scrollHeight;
-    this.follow.placed(this.view.scrollTop);
   }
 
   private showButton(): void {

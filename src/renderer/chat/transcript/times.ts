@@ -13,11 +13,15 @@ export function toolTimeText(ms: number | undefined): string | null {
 /** The summary of a thinking block. */
 export function thinkingLabel(seconds: number | null, live = false): string {
   if (live) return '생각하는 중…';
-  if (seconds === null || seconds < 1) return '생각 과정';
-  const parts = clockParts(Math.floor(seconds));
-  if (parts.hours > 0) return `생각 과정 · ${parts.hours}시간 ${parts.minutes}분`;
-  if (parts.minutes === 0) return `생각 과정 · ${parts.seconds}초`;
-  return `생각 과정 · ${parts.minutes}분${parts.seconds > 0 ? ` ${parts.seconds}초` : ''}`;
+  return seconds === null || seconds < 1 ? '생각 과정' : `생각 과정 · ${durationText(seconds)}`;
+}
+
+/** A time in its two largest units. */
+export function durationText(time: number): string {
+  const { hours, minutes, seconds } = clockParts(Math.floor(time));
+  if (hours > 0) return `${hours}시간 ${minutes}분`;
+  if (minutes === 0) return `${seconds}초`;
+  return `${minutes}분${seconds > 0 ? ` ${seconds}초` : ''}`;
 }
 
 function clockParts(seconds: number) {

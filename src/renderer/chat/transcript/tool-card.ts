@@ -26,11 +26,6 @@ export function toolCard({ name, summary, diff, desc, cmd }: ToolStart): ToolCar
     if (diff.write) numberDiff(block, 1);
     head.append(block);
   }
-  // Whoever marks text in the summary wants to copy it, not to fold the card.
-  head.addEventListener('click', event => {
-    const selection = document.getSelection();
-    if (selection && !selection.isCollapsed && head.contains(selection.anchorNode)) event.preventDefault();
-  });
   card.append(head);
   return card;
 }
@@ -52,7 +47,9 @@ export function finishCard(card: ToolCard, end: ToolEnd): void {
   } else if (preview) {
     head.append(renderPeek(card.dataset.tool!, end));
   }
-  if (preview) card.append(makeElement('pre', 'output', preview));
+  if (!preview) return;
+  card.classList.add('fold');
+  card.append(makeElement('pre', 'output', preview));
 }
 
 function renderPeek(tool: string, { isError, preview, lines }: ToolEnd): HTMLElement {
@@ -86,6 +83,20 @@ export function noteVerdict(card: ToolCard, verdict: Extract<RunEvent, { kind: '
   setState(card, known ? known.state : 'auto 판단 중');
   note.textContent = known ? known.note + verdict.reason : '';
   note.classList.toggle('blocked', verdict?.kind === 'blocked');
+}
+
+/** Whether this is a call of the tool that has not begun, and about which nobody is asked yet. */
+export function isCallOf(card: ToolCard, tool: string, subject: string): boolean {
+  const { dataset } = card;
+  if (dataset.tool !== tool || dataset.started || dataset.asked) return false;
+  return card.querySelector('.arg')!.textContent === subject;
+}
+
+/** Marks a call that waits for the user's answer to a question: until it comes, the question shows the change. */
+export function setAsked(card: ToolCard, requestId: string | null): void {
+  if (requestId === null) delete card.dataset.asked;
+  else card.dataset.asked = requestId;
+  setState(card, requestId === null ? '실행 중' : '승인 대기');
 }
 
 function setState(card: ToolCard, text: string): void {

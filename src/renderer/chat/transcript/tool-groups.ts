@@ -37,10 +37,9 @@ export function groupQuietTools(list: HTMLElement, options: GroupOptions): void 
 
 function regroup(list: HTMLElement, options: GroupOptions): void {
   const reopened = reopenLastGroup(list);
-  const nodes = [...list.children] as HTMLElement[];
+  const nodes = ([...list.children] as HTMLElement[]).slice(reopened.from);
   const entries = nodes.map(readEntry);
-  const from = reopened.from;
-  const liveStart = options.running ? liveToolGroupStart(entries, from) : null;
+  const liveStart = options.running ? liveToolGroupStart(entries, 0) : null;
 
   const build = (start: number, end: number, live: boolean) => {
     const group = buildGroup(nodes.slice(start, end), live);
@@ -50,7 +49,7 @@ function regroup(list: HTMLElement, options: GroupOptions): void {
     if (live) refreshLiveToolGroup(group, options.tail);
   };
   const settled = liveStart === null ? entries : entries.slice(0, liveStart);
-  for (const [start, end] of findToolGroups(settled, options.running && liveStart === null, from)) {
+  for (const [start, end] of findToolGroups(settled, options.running && liveStart === null)) {
     build(start, end, false);
   }
   if (liveStart !== null) build(liveStart, nodes.length, true);
@@ -81,7 +80,7 @@ function readEntry(node: HTMLElement): TranscriptEntry {
 function buildGroup(nodes: HTMLElement[], live: boolean): HTMLDetailsElement | null {
   const inside = nodes.filter(node => !node.matches('.approval'));
   if (inside.length === 0) return null;
-  const group = makeElement('details', live ? 'tool-group live' : 'tool-group');
+  const group = makeElement('details', live ? 'tool-group fold live' : 'tool-group fold');
   const head = makeElement('summary');
   head.title = groupTitle;
   const names = inside.flatMap(node => (isToolCard(node) ? [node.dataset.tool!] : []));
@@ -119,12 +118,13 @@ export function refreshLiveToolGroup(group: HTMLElement, tail: GroupOptions['tai
 }
 
 function readLiveState(card: ToolCard, tail: string[]): LiveToolState {
-  const { tool = '', desc, cmd, started } = card.dataset;
+  const { tool = '', desc, cmd, started, asked } = card.dataset;
   return {
     name: tool,
     arg: card.querySelector('.arg')?.textContent ?? '',
     done: isFinished(card),
     startedAt: started ? Number(started) : null,
+    asked: !!asked,
     tail,
     ...(desc ? { desc, cmd: cmd ?? '' } : {}),
   };

@@ -30,6 +30,8 @@ export type LiveToolState = {
   /** Finished, well or badly. */
   done: boolean;
   startedAt: number | null;
+  /** The user has yet to say whether it may run. */
+  asked?: boolean;
   tail: string[];
   desc?: string;
   cmd?: string;
@@ -93,6 +95,7 @@ export function liveToolGroupText(states: LiveToolState[], now: number): string 
   const parts = [quietToolSummary(states.filter(state => state.done).map(state => state.name))];
   if (current) {
     parts.push(current.desc || [current.name, current.arg].filter(Boolean).join(' '));
+    if (current.asked) parts.push('승인 대기');
     if (current.startedAt !== null) parts.push(elapsedText(Math.max(0, now - current.startedAt)));
   }
   return parts.filter(Boolean).join(' · ');

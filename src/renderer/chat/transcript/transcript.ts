@@ -2,13 +2,15 @@ import type { RunEvent } from '../../../shared/messages/run-events.ts';
 import { makeElement } from '../../dom/elements.ts';
 import { watchPress } from '../../dom/press.ts';
 import { applyMarkdown } from '../markdown/render.ts';
-import { steadyMarkdown } from '../markdown/steady.ts';
-import { answerRow, userRow } from './rows.ts';
+import { keepPlace, rowInView } from './place.ts';
+import { answerRow, lineRow, userRow } from './rows.ts';
+import { StreamedText } from './streamed-text.ts';
 import { thinkingLabel } from './times.ts';
 import {
   finishCard,
-  isFinished,
+  isCallOf,
   noteVerdict,
+  setAsked,
   type ToolCard,
   type ToolEnd,
   type ToolStart,
@@ -16,6 +18,7 @@ import {
 } from './tool-card.ts';
 import { groupQuietTools, refreshLiveToolGroup } from './tool-groups.ts';
 import { detailsOpenState } from './tool-rules.ts';
+import { WaitingLine } from './waiting-line.ts';
 
 export type TranscriptPage = {
   /** Whether the page shows all details unfolded. */
@@ -24,56 +27,92 @@ export type TranscriptPage = {
   grown(transcript: Transcript): void;
 };
 
-type Thinking = { block: HTMLDetailsElement; text: HTMLElement; since: number; took: number | null };
+const partRows = 40;
 
 /**
  * The rows of one session, in an element of their own: it is in the page while the session is shown
  * and goes on growing outside of it when the user looks at another one.
+ *
+ * They stand in parts, each beginning with a message: a part out of sight is not laid out, and only the last can
+ * still change.
  */
 export class Transcript {
   readonly list = makeElement('div', 'transcript');
   private readonly page: TranscriptPage;
+  private part = makeElement('div', 'part');
+  /** The calls that have not ended. */
   private readonly tools = new Map<string, ToolCard>();
   private readonly tails = new Map<ToolCard, string[]>();
-  private answer: { bubble: HTMLElement; text: string } | null = null;
-  private thinking: Thinking | null = null;
-  /** Streamed text that is not drawn yet. */
-  private answerText = '';
-  private thinkingText = '';
-  private frame = 0;
+  private readonly waiting = new WaitingLine();
+  private readonly stream: StreamedText;
   private running = false;
   private replaying = false;
   private readonly pressed = watchPress(this.list, () => this.regroup());
 
   constructor(page: TranscriptPage) {
     this.page = page;
+    this.stream = new StreamedText({
+      append: row => this.append(row),
+      thinkingBlock: label => this.thinkingBlock(label),
+      inSight: () => this.list.isConnected,
+      drawn: () => page.grown(this),
+    });
+    const noteToggle = ({ target }: Event) => {
+      const details = target as HTMLDetailsElement;
+      if (details.open === page.expanded()) delete details.dataset.toggled;
+      else details.dataset.toggled = '1';
+    };
+    this.list.addEventListener('toggle', noteToggle, true);
   }
 
-  append(node: HTMLElement): void {
-    this.flush();
-    this.list.append(node);
+  append(row: HTMLElement): void {
+    if (this.replaying) {
+      this.part.append(row);
+      return;
+    }
+    this.stream.flush();
+    this.waiting.sign();
+    this.waiting.remove();
+    if (row.matches('.msg-row') && this.part.childElementCount >= partRows) {
+      this.part = makeElement('div', 'part');
+    }
+    if (!this.part.parentElement) this.list.append(this.part);
+    this.part.append(row);
     this.regroup();
     this.page.grown(this);
   }
 
+  /** Takes rows away that turned out to be no part of the conversation. */
+  remove(rows: HTMLElement[]): void {
+    for (const row of rows) {
+      const part = row.parentElement;
+      row.remove();
+      if (part?.childElementCount === 0) part.remove();
+    }
+  }
+
   notice(text: string, className = 'notice'): void {
-    if (text) this.append(makeElement('div', `msg ${className}`, text));
+    if (text) this.append(lineRow(`msg ${className}`, text));
   }
 
   user(text: string): void {
     this.append(userRow(text));
   }
 
-  /** Draws many stored rows at once: they are grouped when all stand there. */
-  replay(draw: () => void): void {
+  /** Draws stored rows in front of all that stand there. */
+  drawBefore(draw: () => void): void {
+    const { part } = this;
+    const before = makeElement('div', 'part');
+    this.part = before;
     this.replaying = true;
     try {
       draw();
     } finally {
       this.replaying = false;
+      if (part.parentElement) this.part = part;
     }
-    this.regroup();
-    this.page.grown(this);
+    this.group(before, false);
+    this.list.prepend(before);
   }
 
   wholeAnswer(text: string): void {
@@ -83,69 +122,34 @@ export class Transcript {
   }
 
   wholeThinking(text: string): void {
-    this.append(this.thinkingBlock(thinkingLabel(null), text).block);
+    const made = this.thinkingBlock(thinkingLabel(null));
+    made.text.textContent = text;
+    this.append(made.block);
   }
 
   streamAnswer(delta: string): void {
-    if (this.thinking) this.endThinking(this.thinking);
-    if (!this.answer) {
-      const { row, bubble } = answerRow();
-      this.append(row);
-      this.answer = { bubble, text: '' };
-    }
-    this.answerText += delta;
-    this.schedule();
+    this.waiting.sign();
+    this.stream.takeAnswer(delta);
   }
 
   streamThinking(delta: string): void {
-    if (!this.thinking) {
-      const made = this.thinkingBlock(thinkingLabel(null, true), '');
-      this.append(made.block);
-      this.thinking = { ...made, since: Date.now(), took: null };
-    }
-    this.thinkingText += delta;
-    this.schedule();
+    this.waiting.sign();
+    this.stream.takeThinking(delta);
   }
 
   endAnswer(): void {
-    this.flush();
-    if (this.answer) applyMarkdown(this.answer.bubble, this.answer.text);
-    this.answer = null;
-    if (this.thinking) this.endThinking(this.thinking);
-    this.thinking = null;
-  }
-
-  /** The thinking lasted until the answer began, whatever still comes to its block. */
-  private endThinking(thinking: Thinking): void {
-    if (thinking.took !== null) return;
-    thinking.took = Date.now() - thinking.since;
-    thinking.block.querySelector('summary')!.textContent = thinkingLabel(thinking.took / 1000);
+    this.stream.end();
   }
 
   /** Draws the text that came since the last frame. */
   flush(): void {
-    cancelAnimationFrame(this.frame);
-    this.frame = 0;
-    if (!this.answerText && !this.thinkingText) return;
-    if (this.answer && this.answerText) {
-      this.answer.text += this.answerText;
-      applyMarkdown(this.answer.bubble, steadyMarkdown(this.answer.text));
-    }
-    this.thinking?.text.append(this.thinkingText);
-    this.answerText = '';
-    this.thinkingText = '';
-    this.page.grown(this);
-  }
-
-  private schedule(): void {
-    // Out of sight there are no frames to keep up with: the text is drawn when the session is shown.
-    if (this.frame === 0 && this.list.isConnected) this.frame = requestAnimationFrame(() => this.flush());
+    this.stream.flush();
   }
 
   startTool(start: ToolStart): ToolCard {
     const card = toolCard(start);
     this.tools.set(start.id, card);
-    this.dress(card);
+    this.openByRule(card);
     this.append(card);
     return card;
   }
@@ -159,7 +163,7 @@ export class Transcript {
 
   toolOutput(id: string, lines: string[]): void {
     const card = this.tools.get(id);
-    if (!card || isFinished(card)) return;
+    if (!card) return;
     this.tails.set(card, lines);
     this.refreshLive(card);
   }
@@ -167,8 +171,11 @@ export class Transcript {
   finishTool(id: string, end: ToolEnd): void {
     const card = this.tools.get(id);
     if (!card) return;
+    this.tools.delete(id);
     this.tails.delete(card);
     finishCard(card, end);
+    if (this.replaying) return;
+    this.waiting.sign();
     this.regroup();
     this.page.grown(this);
   }
@@ -178,30 +185,60 @@ export class Transcript {
     if (card) noteVerdict(card, verdict);
   }
 
+  /** The user is asked whether this call may run; `answered` ends that. */
+  asked(requestId: string, tool: string, subject: string): void {
+    const call = [...this.tools.values()].find(card => isCallOf(card, tool, subject));
+    if (call) this.setAsked(call, requestId);
+  }
+
+  answered(requestId: string): void {
+    const call = [...this.tools.values()].find(({ dataset }) => dataset.asked === requestId);
+    if (call) this.setAsked(call, null);
+  }
+
   setRunning(running: boolean): void {
     this.running = running;
-    if (!running) this.endAnswer();
+    this.list.classList.toggle('running', running);
+    this.waiting.sign();
+    if (running) this.waiting.show(this.list);
+    else {
+      this.endAnswer();
+      this.waiting.remove();
+      for (const [id, { dataset }] of this.tools) if (!dataset.user) this.tools.delete(id);
+    }
     this.regroup();
   }
 
-  /** Moves on the clock of the tool at work. */
+  /** Moves on the clock of the tool at work, or of the wait for the model. */
   tick(): void {
-    const live = this.list.querySelector<HTMLElement>('.tool-group.live');
+    const live = this.part.querySelector<HTMLElement>('.tool-group.live');
     if (live) refreshLiveToolGroup(live, this.tailOf);
+    if (this.running && this.tools.size === 0) this.waiting.showWhenSilent(this.list);
   }
 
   /** Opens or folds every detail after the page's own state changed. */
   applyDetails(): void {
-    for (const details of this.list.querySelectorAll('details')) this.openByRule(details);
+    const apply = () => {
+      for (const details of this.list.querySelectorAll('details')) this.openByRule(details);
+    };
+    const view = this.list.parentElement;
+    // At its end the view stays there by itself.
+    const row = view && view.scrollTop < 0 ? rowInView(view, '.part > *') : null;
+    if (view && row) keepPlace(view, row, apply);
+    else apply();
+  }
+
+  private setAsked(call: ToolCard, requestId: string | null): void {
+    setAsked(call, requestId);
+    this.refreshLive(call);
   }
 
   private regroup(): void {
-    if (this.replaying || this.pressed()) return;
-    groupQuietTools(this.list, {
-      running: this.running,
-      dress: group => this.dress(group),
-      tail: this.tailOf,
-    });
+    if (!this.pressed()) this.group(this.part, this.running);
+  }
+
+  private group(part: HTMLElement, running: boolean): void {
+    groupQuietTools(part, { running, dress: group => this.openByRule(group), tail: this.tailOf });
   }
 
   private readonly tailOf = (card: ToolCard): string[] => this.tails.get(card) ?? [];
@@ -212,20 +249,12 @@ export class Transcript {
     this.page.grown(this);
   }
 
-  private thinkingBlock(label: string, text: string) {
-    const block = makeElement('details', 'thinking');
-    const body = makeElement('pre', 'thinking-text', text);
-    block.append(makeElement('summary', '', label), body);
-    this.dress(block);
-    return { block, text: body };
-  }
-
-  private dress(details: HTMLDetailsElement): void {
-    this.openByRule(details);
-    details.addEventListener('toggle', () => {
-      if (details.open === this.page.expanded()) delete details.dataset.toggled;
-      else details.dataset.toggled = '1';
-    });
+  private thinkingBlock(label: string) {
+    const block = makeElement('details', 'thinking fold');
+    const text = makeElement('pre', 'thinking-text');
+    block.append(makeElement('summary', '', label), text);
+    this.openByRule(block);
+    return { block, text };
   }
 
   private openByRule(details: HTMLDetailsElement): void {

@@ -1,0 +1,39 @@
+import { makeElement } from '../../dom/elements.ts';
+import { durationText } from './times.ts';
+
+/** Pauses shorter than this are nothing to tell of. */
+const patienceMs = 700;
+const countedMs = 10_000;
+
+/** The sign of life at the end of a conversation, where the next row will stand, while the model says nothing. */
+export class WaitingLine {
+  private readonly line = makeElement('div', 'msg-waiting');
+  private readonly text = makeElement('span');
+  private lastSign = 0;
+
+  constructor() {
+    this.line.append(makeElement('span', 'dot working'), this.text);
+  }
+
+  /** Something came from the model. The line keeps its room until a row takes its place: nothing jumps. */
+  sign(): void {
+    this.lastSign = Date.now();
+    this.line.classList.add('silent');
+  }
+
+  show(list: HTMLElement): void {
+    const waited = Date.now() - this.lastSign;
+    const text = `답을 기다리는 중${waited >= countedMs ? ` · ${durationText(waited / 1000)}` : ''}`;
+    if (this.text.textContent !== text) this.text.textContent = text;
+    this.line.classList.remove('silent');
+    if (this.line.parentElement !== list) list.append(this.line);
+  }
+
+  showWhenSilent(list: HTMLElement): void {
+    if (Date.now() - this.lastSign >= patienceMs) this.show(list);
+  }
+
+  remove(): void {
+    this.line.remove();
+  }
+}

@@ -9,36 +9,116 @@ export const workerPrograms = { folder: __dirname };
 /** A worker that was told to stop may end its task by itself for so long; then it is ended. */
 const stopMs = 50;
 const idleMs = 30_000;
+/** Most processors, one being left to the engine. */
+const mostOfSession = Math.max(2, Math.min(8, availableParallelism() - 1));
+/** A session whose tasks all take long does not keep another from its first one. */
+const mostWorkers = mostOfSession + 1;
 
 /** Searched texts are soon dropped: with more room for them, workers would only take more memory. */
 const resourceLimits = { maxYoungGenerationSizeMb: 4 };
 
 export type TaskOptions = {
+  /** Whose task it is: where tasks wait for room, sessions take turns. */
+  session: string;
+  /** The task goes on with a call that has begun, so it comes before the session's new calls. */
+  goesOn?: boolean;
   signal: AbortSignal;
+  /** From the task's start: what it waits for room does not count. */
   limitMs: number;
   /** The error of a task that took longer. */
   tooSlow: string;
 };
 
-/** Runs tasks in worker threads, one task in each. Workers stay warm for a while, then they end. */
+/** Starts a task that has waited. */
+type Start = () => void;
+
+type SessionTasks = { running: number; begun: Set<Start>; fresh: Set<Start> };
+
+/** Which task is next when there is room. */
+class WaitingTasks {
+  /** Those whose turn comes first stand first. */
+  private readonly sessions = new Map<string, SessionTasks>();
+
+  add(start: Start, { session, goesOn }: TaskOptions) {
+    const tasks = this.sessions.get(session) ?? { running: 0, begun: new Set(), fresh: new Set() };
+    this.sessions.set(session, tasks);
+    tasks[goesOn ? 'begun' : 'fresh'].add(start);
+  }
+
+  next(): Start | null {
+    for (const [session, tasks] of this.sessions) {
+      const [start] = tasks.begun.size > 0 ? tasks.begun : tasks.fresh;
+      if (!start || tasks.running === mostOfSession) continue;
+      tasks.running += 1;
+      this.sessions.delete(session);
+      this.sessions.set(session, tasks);
+      this.remove(start, session);
+      return start;
+    }
+    return null;
+  }
+
+  ended(session: string) {
+    this.sessions.get(session)!.running -= 1;
+    this.forget(session);
+  }
+
+  remove(start: Start, session: string) {
+    const tasks = this.sessions.get(session);
+    tasks?.begun.delete(start);
+    tasks?.fresh.delete(start);
+    this.forget(session);
+  }
+
+  private forget(session: string) {
+    const tasks = this.sessions.get(session);
+    if (tasks && tasks.running + tasks.begun.size + tasks.fresh.size === 0) this.sessions.delete(session);
+  }
+}
+
+/**
+ * Runs tasks in worker threads, one task in each, and lets those wait that find no room. Workers stay warm for a
+ * while, then they end.
+ */
 export class WorkerPool<Task> {
   private readonly program: string;
   /** The one used last is used next, so that the others can end. */
   private readonly idle: { worker: Worker; ending: NodeJS.Timeout }[] = [];
   private busy = 0;
+  private readonly waiting = new WaitingTasks();
 
   constructor(program: string) {
     this.program = program;
   }
 
-  /** How many more tasks may well run now: most processors, one being left to the engine. */
-  get room(): number {
-    return Math.max(2, Math.min(8, availableParallelism() - 1)) - this.busy;
+  /** Fails with "cancelled" as soon as the signal fires. */
+  run<Result>(task: Task, options: TaskOptions): Promise<Result> {
+    const { signal } = options;
+    return new Promise((resolve, reject) => {
+      const leave = () => {
+        this.waiting.remove(start, options.session);
+        reject(new ToolError('cancelled'));
+      };
+      const start = () => {
+        signal.removeEventListener('abort', leave);
+        this.start<Result>(task, options).then(resolve, reject);
+      };
+      if (signal.aborted) return leave();
+      signal.addEventListener('abort', leave, { once: true });
+      this.waiting.add(start, options);
+      this.fill();
+    });
   }
 
-  /** Always starts at once, also when there is no room. Fails with "cancelled" as soon as the signal fires. */
-  run<Result>(task: Task, { signal, limitMs, tooSlow }: TaskOptions): Promise<Result> {
-    if (signal.aborted) return Promise.reject(new ToolError('cancelled'));
+  private fill() {
+    while (this.busy < mostWorkers) {
+      const start = this.waiting.next();
+      if (!start) return;
+      start();
+    }
+  }
+
+  private start<Result>(task: Task, { session, signal, limitMs, tooSlow }: TaskOptions): Promise<Result> {
     const worker = this.take();
     return new Promise((resolve, reject) => {
       const end = (warm: boolean) => {
@@ -48,6 +128,8 @@ export class WorkerPool<Task> {
         this.busy -= 1;
         if (warm) this.keep(worker);
         else void worker.terminate();
+        this.waiting.ended(session);
+        this.fill();
       };
       const answered = (result: Result) => {
         end(true);

@@ -14,6 +14,7 @@ import {
 import { codePointLength, compareCodePoints, firstCodePoints } from '../../shared/text/code-points.ts';
 import { escapeClosingTag } from '../../shared/text/request-fence.ts';
 import { otherMachine } from '../places/paths.ts';
+import { looksBinary, markedEncoding } from '../tools/files/text-encoding.ts';
 import { alwaysIgnored } from './gitignore.ts';
 import { type MentionContext, type ResolvedMention, resolveMentions } from './resolve.ts';
 
@@ -65,7 +66,7 @@ function blockOf(context: MentionContext, loc: ResolvedMention): Promise<string>
 
 async function fileBlock({ mentioned, real }: ResolvedMention): Promise<string> {
   const { bytes, cut } = await readStart(real);
-  if (bytes.subarray(0, searchedForNul).includes(0)) throw new Unattachable('binary');
+  if (looksBinary(bytes.subarray(0, searchedForNul))) throw new Unattachable('binary');
   const text = decode(bytes.subarray(0, attachReadCap), cut);
   const lines = text === '' ? [] : text.replace(/\n$/, '').split('\n');
   const truncated = cut || lines.length > attachMaxLines;
@@ -101,7 +102,8 @@ async function readStart(path: string): Promise<{ bytes: Buffer; cut: boolean }>
 /** With `more` to come, a character cut in two at the end is left out. */
 function decode(bytes: Buffer, more: boolean): string {
   try {
-    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes, { stream: more });
+    const encoding = markedEncoding(bytes) ?? 'utf-8';
+    return new TextDecoder(encoding, { fatal: true, ignoreBOM: true }).decode(bytes, { stream: more });
   } catch {
     throw new Unattachable('binary');
   }

@@ -7,5 +7,5 @@ const limits = { limitMs: 600_000, tooSlow: 'listing the folder took too long' }
 
 /** What the @ picker offers for a folder. */
 export function listMentionCandidates(folder: string): Promise<Candidates> {
-  return workers.run(folder, { signal: new AbortController().signal, ...limits });
+  return workers.run(folder, { session: folder, signal: new AbortController().signal, ...limits });
 }

@@ -73,11 +73,13 @@ test('long files and folders are cut, and say so; binary ones are refused', asyn
   // "가" as Korean Windows programs wrote it before UTF-8.
   writeFileSync(join(root, 'old.txt'), Buffer.alloc(300_000, Buffer.from([0xb0, 0xa1, 0x0a])));
   for (let number = 0; number < 70; number += 1) writeFileSync(join(root, 'many', `f${number}`), '');
-  const { blocks, notes } = await mentionBlocks(context(), '@long.txt @many @data.bin @old.txt');
+  writeFileSync(join(root, 'output.txt'), Buffer.from('\ufeff한글\r\n', 'utf16le'));
+  const { blocks, notes } = await mentionBlocks(context(), '@long.txt @many @data.bin @old.txt @output.txt');
   const lines = blocks[0]!.split('\n');
   expect(lines[0]).toBe('<referenced-file path="long.txt" lines="2000" truncated="true">');
   expect(lines[3]).toBe(`${'가'.repeat(2_000)} … [line cut]`);
   expect(blocks[1]).toMatch(/entries="70">[\s\S]*… 20 more\n<\/referenced-directory>$/);
+  expect(blocks[2]).toContain('한글\r\n</referenced-file>');
   expect(notes).toEqual([expect.stringContaining('(binary)'), expect.stringContaining('(binary)')]);
 
   const all = Array.from({ length: 70 }, (_, number) => `@many/f${number}`).join(' ');

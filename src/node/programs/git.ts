@@ -74,6 +74,11 @@ export async function gitRootAndBranch(
   return root === null ? { root, branch: null } : { root: resolve(root), branch: lineOf(branch) };
 }
 
+/** The short name of the commit that is checked out. */
+export async function gitCommit(folder: string): Promise<string | null> {
+  return lineOf(await runGit(folder, ['rev-parse', '--short', 'HEAD'], { timeoutMs: 3_000 }));
+}
+
 /** All files that git tracks or would offer to track, as paths below the folder. */
 export async function gitFiles(folder: string): Promise<string[] | null> {
   const args = ['ls-files', '-z', '--cached', '--others', '--exclude-standard'];

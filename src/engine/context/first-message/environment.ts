@@ -1,16 +1,24 @@
 import { release, type } from 'node:os';
 import type { PlatformKind } from '../../../shared/paths.ts';
 
-export type EnvironmentFacts = { cwd: string; platform: string; date: string; branch: string | null };
+export type EnvironmentFacts = {
+  cwd: string;
+  platform: string;
+  date: string;
+  branch: string | null;
+  /** Checked out without a branch. */
+  commit: string | null;
+};
 
 /** Tells the model where it is. */
-export function envBlock({ cwd, platform, date, branch }: EnvironmentFacts): string {
+export function envBlock({ cwd, platform, date, branch, commit }: EnvironmentFacts): string {
+  const detached = commit === null ? 'git: not a git repository' : `git: detached HEAD at ${commit}`;
   return [
     '<env>',
     `working directory: ${cwd}`,
     `platform: ${platform}`,
     `date: ${date}`,
-    branch === null ? 'git: not a git repository' : `git branch: ${branch}`,
+    branch === null ? detached : `git branch: ${branch}`,
     '</env>',
   ].join('\n');
 }

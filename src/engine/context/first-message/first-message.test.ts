@@ -70,6 +70,14 @@ test('tells where the session works, then what the user, the project and the fol
   expect((await firstMessage(link)).text.match(/of the project/g)).toHaveLength(1);
 });
 
+test('a repository without a branch is one all the same', async () => {
+  git('init', '-q');
+  git('-c', 'user.name=a', '-c', 'user.email=a', 'commit', '-q', '--allow-empty', '-m', 'a');
+  git('checkout', '-q', '--detach');
+  const commit = git('rev-parse', '--short', 'HEAD').toString().trim();
+  expect((await firstMessage()).text).toContain(`\ngit: detached HEAD at ${commit}\n</env>`);
+});
+
 test('a long file is cut between characters, and a folder outside of git says so', async () => {
   write('repository/src/AGENTS.md', `a${'가'.repeat(13_000)}`);
   const { text } = await firstMessage();

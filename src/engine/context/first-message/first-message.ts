@@ -1,4 +1,5 @@
 import { autoMemoryDir } from '../../../node/memory-folder.ts';
+import { gitCommit } from '../../../node/programs/git.ts';
 import { type PlatformKind, platformKind } from '../../../shared/paths.ts';
 import { autoMemoryBlock } from '../memory/auto-memory.ts';
 import { envBlock, localDate, platformText } from './environment.ts';
@@ -37,6 +38,7 @@ export async function firstMessageContext(
     platform: platformText(platform, architecture),
     date: localDate(now),
     branch,
+    commit: branch === null ? await gitCommit(folder) : null,
   });
   const roots = await Promise.all([folder, root, dataDir].map(realPath));
   const paths = instructionFilePaths(dataDir, root, folder, platform);

@@ -1,10 +1,10 @@
 import { createReadStream } from 'node:fs';
 import { lstat, realpath, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { cutUtf8 } from '../../../node/cut-utf8.ts';
 import { gitRootAndBranch } from '../../../node/programs/git.ts';
 import { comparablePath, isInside, type PlatformKind, resolvePath } from '../../../shared/paths.ts';
 import { otherMachine } from '../../places/paths.ts';
+import { markedEncoding } from '../../tools/files/text-encoding.ts';
 
 const byteLimit = 32_768;
 
@@ -109,17 +109,13 @@ async function readStart(path: string): Promise<{ text: string; whole: boolean }
     const chunks: Buffer[] = [];
     for await (const chunk of createReadStream(path, { end: byteLimit })) chunks.push(chunk as Buffer);
     const bytes = Buffer.concat(chunks);
-    const text = decodeStart(bytes).replace(/^\ufeff/, '');
+    const decoder = new TextDecoder(markedEncoding(bytes) ?? 'utf-8');
+    // With more to come, a character that the limit cuts in two is left out.
+    const text = decoder.decode(bytes.subarray(0, byteLimit), { stream: bytes.length > byteLimit });
     return text.trim() === '' ? null : { text, whole: bytes.length <= byteLimit };
   } catch {
     return null;
   }
-}
-
-/** Windows PowerShell writes UTF-16 where a command ends in "> AGENTS.md". */
-function decodeStart(bytes: Buffer): string {
-  if (bytes[0] !== 0xff || bytes[1] !== 0xfe) return cutUtf8(bytes, byteLimit);
-  return bytes.toString('utf16le', 0, byteLimit).replace(/[\ud800-\udbff]$/, '');
 }
 
 export const realPath = (path: string): Promise<string> => realpath(path).catch(() => path);

@@ -4,6 +4,7 @@ import { resolveInCwd } from '../../../shared/paths.ts';
 import { booleanArg, requiredStringArg } from '../arguments.ts';
 import { summaryOf } from '../summaries.ts';
 import type { ToolContext, ToolDefinition, ToolInput } from '../types.ts';
+import { markedEncoding } from './text-encoding.ts';
 import { writeText } from './write.ts';
 
 async function run(input: ToolInput, context: ToolContext): Promise<string> {
@@ -42,12 +43,15 @@ async function readText(path: string, { writeTarget }: ToolContext): Promise<str
   const bytes = await readFile(source).catch((error: Error) => {
     throw new ToolError(`cannot read ${path}: ${error.message}`);
   });
+  const encoding = markedEncoding(bytes) ?? 'utf-8';
   try {
     // A byte-order mark stays part of the text, so that it is written back.
-    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes);
+    return new TextDecoder(encoding, { fatal: true, ignoreBOM: true }).decode(bytes);
   } catch {
     const advice = 'change it with a command that knows its encoding';
-    throw new ToolError(`${path} is not valid UTF-8 text, so it was left as it is — ${advice}`);
+    throw new ToolError(
+      `${path} is not valid ${encoding.toUpperCase()} text, so it was left as it is — ${advice}`,
+    );
   }
 }
 

@@ -1,4 +1,5 @@
 import { createReadStream } from 'node:fs';
+import { markedEncoding } from './text-encoding.ts';
 
 const probedBytes = 8_000;
 const lineFeed = 10;
@@ -26,11 +27,13 @@ export async function readFileLines(
   let bytes = 0;
   let line = 1;
   let lineIsEmpty = true;
-  let started = false;
-  for await (const chunk of createReadStream(path, { highWaterMark: 1_048_576, signal })) {
+  let toUtf8: ((chunk: Buffer) => Buffer) | undefined;
+  for await (const read of createReadStream(path, { highWaterMark: 1_048_576, signal })) {
+    const isFirst = toUtf8 === undefined;
+    toUtf8 ??= toUtf8From(read);
+    const chunk = toUtf8(read);
     let at = 0;
-    if (!started) {
-      started = true;
+    if (isFirst) {
       if (chunk.subarray(0, probedBytes).includes(0)) return null;
       if (chunk.subarray(0, 3).equals(byteOrderMark)) at = 3;
     }
@@ -49,4 +52,12 @@ export async function readFileLines(
   const lines = Buffer.concat(kept).toString('utf8').split('\n');
   if (lines.at(-1) === '') lines.pop();
   return { lines, count: lineIsEmpty ? line - 1 : line };
+}
+
+/** Turns what follows the start of a file into UTF-8 where its byte-order mark names another encoding. */
+function toUtf8From(start: Buffer): (chunk: Buffer) => Buffer {
+  const encoding = markedEncoding(start);
+  if (encoding === null || encoding === 'utf-8') return chunk => chunk;
+  const decoder = new TextDecoder(encoding, { ignoreBOM: true });
+  return chunk => Buffer.from(decoder.decode(chunk, { stream: true }));
 }

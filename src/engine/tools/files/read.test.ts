@@ -18,6 +18,8 @@ test.each([
   ['no last line feed', 'a\n\nb', {}, '     1\ta\n     2\t\n     3\tb'],
   ['CR LF and a byte-order mark', '\ufeff가\r\nb\r\r\n', {}, '     1\t가\n     2\tb\r'],
   ['only a byte-order mark', '\ufeff', {}, '(empty file)'],
+  ['UTF-16', Buffer.from('\ufeff가\r\nb😀\r\n', 'utf16le'), {}, '     1\t가\n     2\tb😀'],
+  ['UTF-16 the other way round', Buffer.from('\ufeff가\n', 'utf16le').swap16(), {}, '     1\t가'],
   [
     'a range',
     lines(5),

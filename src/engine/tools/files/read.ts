@@ -4,14 +4,13 @@ import { ToolError } from '../../../shared/errors.ts';
 import { isImagePath } from '../../../shared/images.ts';
 import { resolveInCwd } from '../../../shared/paths.ts';
 import { numberArg, requiredStringArg } from '../arguments.ts';
+import { maxShown, shownPart } from '../shown-text.ts';
 import { summaryOf } from '../summaries.ts';
 import type { ToolContext, ToolDefinition, ToolInput } from '../types.ts';
 import { type FileLines, readFileLines } from './file-lines.ts';
 import { loadImageFile } from './images.ts';
 
 const defaultLimit = 2_000;
-/** In UTF-16 units; UTF-8 needs at most three bytes for each. */
-const maxShown = 100_000;
 
 async function run(input: ToolInput, context: ToolContext): Promise<string> {
   const path = resolveInCwd(context, requiredStringArg(input, 'file_path'));
@@ -38,6 +37,7 @@ async function readLines(
   limit: number,
   signal: AbortSignal,
 ): Promise<FileLines> {
+  // UTF-8 needs at most three bytes for each UTF-16 unit.
   const found = await readFileLines(path, offset, offset - 1 + limit, 3 * maxShown, signal).catch(() => {
     throw new ToolError(signal.aborted ? 'cancelled' : `cannot read ${path}`);
   });
@@ -52,7 +52,7 @@ function textOf({ lines, count }: FileLines, offset: number): string {
     .map((line, index) => `${String(offset + index).padStart(6)}\t${line.replace(/\r$/, '')}`)
     .join('\n');
   if (text.length <= maxShown) return text + rest(offset, offset + lines.length - 1, count);
-  const shown = text.slice(0, maxShown).replace(/[\ud800-\udbff]$/, '');
+  const shown = shownPart(text);
   // A cut right behind a line shows nothing of the next one.
   const last = offset - 1 + shown.replace(/\n$/, '').split('\n').length;
   return `${shown}\n[output truncated at ${maxShown} characters]${rest(offset, last, count)}`;

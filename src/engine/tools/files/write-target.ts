@@ -3,6 +3,7 @@ import { dirname } from 'node:path';
 import { type PlatformKind, platformKind } from '../../../shared/paths.ts';
 import { type MayLookUp, otherMachine, realPathThroughAncestor } from '../../places/paths.ts';
 import type { WriteTarget } from '../types.ts';
+import { overwrite } from './overwrite.ts';
 
 export const pathChangedDenial =
   'denied: the path changed while it was checked (a folder on it became a link) — check the path and try again';
@@ -40,23 +41,22 @@ export function sameWriteTarget(a: WriteTarget, b: WriteTarget): boolean {
 }
 
 /**
- * Writes the text only when the open file is the one the target names. A file that fails the test is neither
- * changed nor, when it was made here, left behind.
+ * Writes the text only when the open file is the one the target names, and gives the file's new length in bytes.
+ * A file that fails the test is not changed, and one that was made here for nothing is not left behind.
  */
 export async function writeLinkSafe(
   target: WriteTarget,
   text: string,
   createParents: boolean,
-): Promise<void> {
+): Promise<number> {
   const { path } = target;
   if (createParents) await mkdir(dirname(path), { recursive: true });
   const { file, created } = await openWithoutChange(path);
   try {
     await refuseOtherFile(file, target);
-    await file.truncate();
-    await file.writeFile(text);
+    return overwrite(file.fd, text);
   } catch (error) {
-    if (created && error instanceof PathChangedError) await removeCreated(file, path);
+    if (created) await removeCreated(file, path);
     throw error;
   } finally {
     await file.close();
@@ -65,7 +65,7 @@ export async function writeLinkSafe(
 
 async function openWithoutChange(path: string): Promise<{ file: FileHandle; created: boolean }> {
   try {
-    return { file: await open(path, 'wx'), created: true };
+    return { file: await open(path, 'wx+'), created: true };
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
     return { file: await open(path, 'r+'), created: false };

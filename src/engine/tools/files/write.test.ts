@@ -1,4 +1,7 @@
-import { linkSync, readdirSync, renameSync, rmSync, symlinkSync } from 'node:fs';
+import { spawnSync } from 'node:child_process';
+import { linkSync, readdirSync, readFileSync, renameSync, rmSync, statSync, symlinkSync } from 'node:fs';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { buildSync } from 'esbuild';
 import { expect, test } from 'vitest';
 import { testProject } from '../test-project.ts';
 import { editTool } from './edit.ts';
@@ -56,6 +59,66 @@ test.each([
   const { read, call } = testProject({ file: before });
   expect(await call(editTool, { file_path: 'file', ...input })).toContain(result);
   expect(read('file')).toBe(after ?? before);
+});
+
+const little = (text: string) => Buffer.from(text, 'utf16le');
+test.each([
+  ['UTF-16', little('\ufeff가 a\r\n'), little('\ufeff나 a\r\n'), little('\ufeffnew')],
+  [
+    'UTF-16 the other way round',
+    little('\ufeff가').swap16(),
+    little('\ufeff나').swap16(),
+    little('\ufeffnew').swap16(),
+  ],
+  ['UTF-8 with a mark', Buffer.from('\ufeff가'), Buffer.from('\ufeff나'), Buffer.from('\ufeffnew')],
+])('%s stays what it is', async (_, before, edited, written) => {
+  const { path, call } = testProject({ file: before });
+  await call(editTool, { file_path: 'file', ...edit('가', '나') });
+  expect(readFileSync(path('file'))).toEqual(edited);
+  const result = await call(writeTool, { file_path: 'file', content: 'new' });
+  expect(result).toBe(`Updated <cwd>/file (${written.length} bytes)`);
+  expect(readFileSync(path('file'))).toEqual(written);
+});
+
+test.each([
+  ['longer', 100, 900_000],
+  ['shorter', 900_000, 100],
+])('a file is at no time emptied for a %s text', async (_, before, after) => {
+  const { path, read, call } = testProject({ file: 'a'.repeat(before) });
+  const sizes = new Set([before, after]);
+  let writing = true;
+  const written = call(writeTool, { file_path: 'file', content: 'b'.repeat(after) }).finally(() => {
+    writing = false;
+  });
+  for (; writing; await nextTurn()) sizes.add(statSync(path('file')).size);
+  await written;
+  expect([...sizes]).toEqual([before, after]);
+  expect(read('file')).toBe('b'.repeat(after));
+});
+
+/** A limit on the size of files stops a write just where a full disk does. */
+test.skipIf(process.platform === 'win32')('a full disk costs nothing of the old text', () => {
+  const { cwd, path, read } = testProject({ file: 'old text' });
+  const program = path('write.cjs');
+  buildSync({
+    stdin: {
+      contents: `
+        import { writeTool } from './write.ts';
+        const context = { cwd: process.argv[2], signal: new AbortController().signal };
+        const write = (file_path, size) =>
+          writeTool.run({ file_path, content: 'x'.repeat(size) }, context).catch(error => error.message);
+        (async () => console.log([await write('file', 900_000), await write('new', 900_000)].join('\\n')))();`,
+      resolveDir: __dirname,
+    },
+    outfile: program,
+    bundle: true,
+    platform: 'node',
+  });
+  const limited = ['-c', 'ulimit -f 100 && exec "$0" "$@"', process.execPath, program, cwd];
+  const { stdout } = spawnSync('/bin/sh', limited, { encoding: 'utf8' });
+  expect(stdout.match(/cannot write .*: EFBIG/g)).toHaveLength(2);
+  expect(read('file')).toBe('old text');
+  expect(readdirSync(cwd)).toEqual(['file', 'write.cjs']);
 });
 
 test('a file in another encoding is left as it is', async () => {

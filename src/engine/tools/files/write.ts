@@ -1,12 +1,11 @@
-import { mkdir, stat, writeFile } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { stat } from 'node:fs/promises';
 import { ToolError } from '../../../shared/errors.ts';
 import { platformKind, resolveInCwd } from '../../../shared/paths.ts';
 import { requiredStringArg } from '../arguments.ts';
 import { summaryOf } from '../summaries.ts';
 import type { ToolContext, ToolDefinition, ToolInput } from '../types.ts';
 import { unusableWindowsName } from './windows-names.ts';
-import { PathChangedError, writeLinkSafe } from './write-target.ts';
+import { captureWriteTarget, PathChangedError, writeLinkSafe } from './write-target.ts';
 
 async function run(input: ToolInput, context: ToolContext): Promise<string> {
   const path = resolveInCwd(context, requiredStringArg(input, 'file_path'));
@@ -21,18 +20,21 @@ async function run(input: ToolInput, context: ToolContext): Promise<string> {
       `cannot write ${path}: Windows has no files named "${unusable}" — choose another name`,
     );
   }
-  await writeText(path, content, true, context);
-  return `${status ? 'Updated' : 'Created'} ${path} (${Buffer.byteLength(content)} bytes)`;
+  const bytes = await writeText(path, content, true, context);
+  return `${status ? 'Updated' : 'Created'} ${path} (${bytes} bytes)`;
 }
 
-/** Writes where the permission decision allowed it, when the call went through one. */
-export async function writeText(path: string, text: string, createParents: boolean, context: ToolContext) {
-  const { signal, writeTarget } = context;
+/** Writes where the permission decision allowed it, when the call went through one. Gives the file's new length. */
+export async function writeText(
+  path: string,
+  text: string,
+  createParents: boolean,
+  { signal, platform, writeTarget }: ToolContext,
+): Promise<number> {
   if (signal.aborted) throw new ToolError('cancelled');
   try {
-    if (writeTarget) return await writeLinkSafe(writeTarget, text, createParents);
-    if (createParents) await mkdir(dirname(path), { recursive: true });
-    await writeFile(path, text);
+    const target = writeTarget ?? (await captureWriteTarget(path, platform));
+    return await writeLinkSafe(target, text, createParents);
   } catch (error) {
     const { message } = error as Error;
     throw new ToolError(error instanceof PathChangedError ? message : `cannot write ${path}: ${message}`);

@@ -1,12 +1,12 @@
 import { globMatches } from '../../places/globs.ts';
 import { isClosedPath } from '../../places/path-rules.ts';
-import { type FindTask, type Names, nameEnd } from './tasks.ts';
+import { type FindTask, type FoundFiles, type Names, nameEnd } from './tasks.ts';
 import { walkFiles } from './walk.ts';
 
 /** Names in one list; each list is one piece of work for a search. */
-const namesInList = 256;
+const namesInList = 1_024;
 
-export function findFiles({ root, closed, platform, glob, most }: FindTask): Names[] {
+export function findFiles({ root, closed, platform, glob, most }: FindTask): FoundFiles {
   const windows = platform === 'win32';
   const rules = closed.map(rule => quickTest(rule, windows, path => isClosedPath([rule], path, platform)));
   const isClosed = (path: string) => rules.some(covers => covers(path));
@@ -17,7 +17,11 @@ export function findFiles({ root, closed, platform, glob, most }: FindTask): Nam
   const lists: Names[] = [];
   let names: string[] = [];
   let count = 0;
-  for (const name of walkFiles(root, isClosed)) {
+  let endedIn: string | null = null;
+  const leftOut = (folder: string) => {
+    endedIn ??= folder;
+  };
+  for (const name of walkFiles(root, isClosed, leftOut)) {
     if (tests && !tests.some(matches => matches(name))) continue;
     names.push(name);
     count += 1;
@@ -27,7 +31,7 @@ export function findFiles({ root, closed, platform, glob, most }: FindTask): Nam
     names = [];
   }
   if (names.length > 0) lists.push(names.join(nameEnd));
-  return lists;
+  return { lists, endedIn };
 }
 
 const mostGlobs = 100;

@@ -5,6 +5,7 @@ import { testProject } from '../test-project.ts';
 import { findFiles } from './find-files.ts';
 import { globTool } from './glob.ts';
 import { buildWorkers } from './test-workers.ts';
+import { earlyEndNote, walkFiles } from './walk.ts';
 
 afterAll(buildWorkers());
 
@@ -46,10 +47,33 @@ test('shows a thousand paths at most, in the order of their characters', async (
   expect(await call(globTool, { pattern: '**', path: '6' })).not.toContain('truncated');
 });
 
+test('dependencies and what was built use up neither the results nor the walk', async () => {
+  const many = Array.from({ length: 1_000 }, (_, index) => [`node_modules/a/${index}.ts`, '']);
+  const { cwd, call } = testProject({
+    ...Object.fromEntries(many),
+    'build/b.ts': '',
+    'src/build/c.ts': '',
+    'src/d.ts': '',
+  });
+  const shown = (await call(globTool, { pattern: '*.ts' })).split('\n');
+  expect(shown.slice(0, 4)).toEqual(['src/d.ts', 'build/b.ts', 'node_modules/a/0.ts', 'node_modules/a/1.ts']);
+
+  const leftOut: string[] = [];
+  const walked = walkFiles(
+    `${cwd}/`,
+    () => false,
+    folder => leftOut.push(folder),
+    10,
+  );
+  expect([...walked]).toHaveLength(5);
+  expect(leftOut).toEqual(['node_modules/a/', 'src/build/']);
+  expect(earlyEndNote(leftOut[0]!)).toContain('ended in node_modules/a/ after 200000 folder entries');
+});
+
 test('names match in any letter case on Windows', () => {
   const { cwd } = testProject(files);
   const find = (platform: PlatformKind) =>
-    findFiles({ kind: 'find', root: `${cwd}/`, closed: [], glob: 'SRC/A*.ts', most: 0, platform });
+    findFiles({ kind: 'find', root: `${cwd}/`, closed: [], glob: 'SRC/A*.ts', most: 0, platform }).lists;
   expect(find('win32')).toEqual(['src/a-b.ts\0src/a.ts']);
   expect(find('posix')).toEqual([]);
 });

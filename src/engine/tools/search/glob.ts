@@ -6,6 +6,7 @@ import { searchSummary } from '../summaries.ts';
 import type { ToolContext, ToolDefinition, ToolInput } from '../types.ts';
 import { listFiles } from './search.ts';
 import { nameEnd } from './tasks.ts';
+import { earlyEndNote } from './walk.ts';
 
 const maxResults = 1_000;
 
@@ -17,11 +18,11 @@ async function run(input: ToolInput, context: ToolContext): Promise<string> {
   if (context.readDenied(folder)) {
     throw new ToolError(`permission denied: ${folder} is covered by a Read deny rule`);
   }
-  const lists = await listFiles(folder, pattern, maxResults, context);
+  const { lists, endedIn } = await listFiles(folder, pattern, maxResults, context);
   const paths = lists.flatMap(list => list.split(nameEnd));
-  if (paths.length === 0) return '(no matches)';
+  if (paths.length === 0) return `(no matches)${earlyEndNote(endedIn)}`;
   const note = paths.length === maxResults ? `\n[results truncated at ${maxResults}]` : '';
-  return paths.join('\n') + note;
+  return paths.join('\n') + note + earlyEndNote(endedIn);
 }
 
 export const globTool: ToolDefinition = {

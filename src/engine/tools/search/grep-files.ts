@@ -12,6 +12,7 @@ export function grepFiles(task: GrepTask): GrepResult {
   let length = 0;
   let last = -1;
   for (const [index, name] of names.entries()) {
+    Atomics.store(task.place, 0, index);
     const text = searchableText(task.root + name);
     const entry = text === null ? null : entryOf(name, matchingLines(text), task);
     if (entry === null) continue;

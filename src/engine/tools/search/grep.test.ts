@@ -1,4 +1,4 @@
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 import { testProject } from '../test-project.ts';
 import { grepTool } from './grep.ts';
 import { buildWorkers } from './test-workers.ts';
@@ -12,6 +12,7 @@ const files = {
   'src/a/deep.md': '가나다 const',
   'src/a-b.ts': '\ufeffconst start\n',
   '.git/config': 'const hidden\n',
+  'output.txt': Buffer.from('\ufeffa\r\n한글\r\n', 'utf16le'),
   'binary.ts': `const ${'x'.repeat(8_000)}\0`,
   'late-zero.txt': `${'x'.repeat(8_192)}\0\nconst\n`,
   'large.ts': `const\n${'x'.repeat(1_048_576)}`,
@@ -41,6 +42,7 @@ test.each([
     '.env\nb.ts\n[truncated at 2 entries]',
   ],
   [{ pattern: 'const', output_mode: 'count', head_limit: 0, path: 'src' }, 'a-b.ts:1\na.ts:2\na/deep.md:1'],
+  [{ pattern: '한글' }, 'output.txt:\n  2: 한글'],
   [{ pattern: 'let', path: 'b.ts', glob: '*.md' }, '<cwd>/b.ts:\n  2: let c;'],
   [{ pattern: 'nothing' }, '(no matches)'],
   [{ pattern: '(' }, 'ToolError: bad pattern: ('],
@@ -64,6 +66,14 @@ test('of a very long line, the part around the match is shown', async () => {
   const line = `${'a'.repeat(5_000)}needle${'b'.repeat(5_000)}`;
   const result = await testProject({ 'app.min.js': line }).call(grepTool, { pattern: 'needle' });
   expect(result).toMatch(/^app\.min\.js:\n {2}1: …a{250}needleb{744}…$/);
+});
+
+test('a long answer is cut, and says how much is missing', async () => {
+  const { call } = testProject({ a: 'line\n'.repeat(20_000), b: 'line\n' });
+  const result = await call(grepTool, { pattern: 'line', n: false });
+  expect(result.slice(100_000)).toBe(
+    '\n[output truncated at 100000 characters; 40013 more were found — use a narrower pattern, path or glob]',
+  );
 });
 
 test('the first files count, whichever worker is done first', async () => {
@@ -91,6 +101,20 @@ test('an expression that never ends can be stopped and holds up nobody', async (
   stop.abort();
   expect(await stuck).toBe('ToolError: cancelled');
   expect(performance.now() - start).toBeLessThan(100);
+});
+
+test('half a minute on one file ends the call, which names the file', async () => {
+  const { call } = testProject({ a: 'a', trap });
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  let result: string | undefined;
+  void call(grepTool, endless).then(text => {
+    result = text;
+  });
+  while (result === undefined) await vi.advanceTimersByTimeAsync(1_000);
+  vi.useRealTimers();
+  expect(result).toBe(
+    'ToolError: the pattern took more than 30 s on trap and was stopped — use a simpler pattern',
+  );
 });
 
 test('it does not matter behind the last entry that is wanted', async () => {

@@ -2,10 +2,12 @@ import { stat } from 'node:fs/promises';
 import { ToolError } from '../../../shared/errors.ts';
 import { resolveInCwd } from '../../../shared/paths.ts';
 import { booleanArg, numberArg, requiredStringArg, stringArg } from '../arguments.ts';
+import { maxShown, shownPart } from '../shown-text.ts';
 import { searchSummary } from '../summaries.ts';
 import type { ToolContext, ToolDefinition, ToolInput } from '../types.ts';
 import { type Grep, listFiles, searchFiles } from './search.ts';
-import { isOutputMode, outputModes } from './tasks.ts';
+import { type FoundFiles, isOutputMode, outputModes } from './tasks.ts';
+import { earlyEndNote } from './walk.ts';
 
 const defaultLimit = 250;
 
@@ -20,11 +22,21 @@ async function run(input: ToolInput, context: ToolContext): Promise<string> {
   if (!status) throw new ToolError(`not found: ${path}`);
 
   const folder = status.isDirectory();
-  const lists = folder ? await listFiles(path, glob, 0, context) : status.isFile() ? [path] : [];
-  const { entries, truncated } = await searchFiles(lists, folder ? path : null, grep, context.signal);
-  if (entries.length === 0) return '(no matches)';
-  const note = truncated ? `\n[truncated at ${entries.length} entries]` : '';
-  return entries.join(grep.mode === 'content' ? '\n\n' : '\n') + note;
+  const { lists, endedIn }: FoundFiles = folder
+    ? await listFiles(path, glob, 0, context)
+    : { lists: status.isFile() ? [path] : [], endedIn: null };
+  const { entries, truncated } = await searchFiles(lists, folder ? path : null, grep, context);
+  const text = entries.join(grep.mode === 'content' ? '\n\n' : '\n') || '(no matches)';
+  // Where enough was found, it does not matter what was not looked at.
+  const note = truncated ? `\n[truncated at ${entries.length} entries]` : earlyEndNote(endedIn);
+  return withinLimit(text) + note;
+}
+
+function withinLimit(text: string): string {
+  if (text.length <= maxShown) return text;
+  const shown = shownPart(text);
+  const missing = `${text.length - shown.length} more were found`;
+  return `${shown}\n[output truncated at ${maxShown} characters; ${missing} — use a narrower pattern, path or glob]`;
 }
 
 function queryOf(input: ToolInput): Grep {

@@ -1,10 +1,12 @@
+import { setMaxListeners } from 'node:events';
 import { realpath } from 'node:fs/promises';
 import { sep } from 'node:path';
+import { ToolError } from '../../../shared/errors.ts';
 import { platformKind } from '../../../shared/paths.ts';
 import { WorkerPool } from '../../worker-pool.ts';
 import type { ToolContext } from '../types.ts';
 import { FoundEntries } from './found-entries.ts';
-import type { GrepTask, Names, SearchTask } from './tasks.ts';
+import { type FoundFiles, type GrepTask, type Names, nameEnd, type SearchTask } from './tasks.ts';
 
 const workers = new WorkerPool<SearchTask>('search.worker');
 
@@ -17,8 +19,7 @@ const matchLimits = {
   tooSlow: 'until took too long to match the output and was stopped — use a simpler expression',
 };
 
-/** With fewer lists of names than this, one more worker would cost more time than it saves. */
-const listsForWorker = 4;
+const mostSecondsInFile = 30;
 
 /** The files in an existing folder whose relative path the glob matches, in order; `most` 0 for all. */
 export async function listFiles(
@@ -26,39 +27,56 @@ export async function listFiles(
   glob: string | null,
   most: number,
   context: ToolContext,
-): Promise<Names[]> {
-  const { signal, platform = platformKind(), readDenyRules: closed } = context;
+): Promise<FoundFiles> {
+  const { sessionId: session, signal, platform = platformKind(), readDenyRules: closed } = context;
   // The deny rules are matched by real paths.
   const root = withSeparator(await realpath(folder));
-  return workers.run({ kind: 'find', root, closed, platform, glob, most }, { signal, ...searchLimits });
+  return workers.run(
+    { kind: 'find', root, closed, platform, glob, most },
+    { session, signal, ...searchLimits },
+  );
 }
 
-export type Grep = Omit<GrepTask, 'kind' | 'root' | 'names'>;
+export type Grep = Omit<GrepTask, 'kind' | 'root' | 'names' | 'place'>;
 
 /** Searches the files of all lists, named as seen from the folder, or by their whole paths when there is none. */
-export async function searchFiles(lists: Names[], folder: string | null, grep: Grep, signal: AbortSignal) {
+export async function searchFiles(
+  lists: Names[],
+  folder: string | null,
+  grep: Grep,
+  { sessionId: session, signal }: ToolContext,
+) {
   const root = folder === null ? '' : withSeparator(folder);
   const found = new FoundEntries(lists.length, grep.limit);
   const ending = new AbortController();
   const end = () => ending.abort();
   if (signal.aborted) end();
   signal.addEventListener('abort', end, { once: true });
-  let next = 0;
-  const work = async () => {
-    while (next < lists.length && !found.complete) {
-      const index = next;
-      next += 1;
-      const task = { kind: 'grep', ...grep, root, names: lists[index]! } as const;
-      found.add(index, await workers.run(task, { signal: ending.signal, ...searchLimits }));
-      // The other workers may be busy for long with files that no longer matter.
-      if (found.complete) end();
+  // Every list waits for it.
+  setMaxListeners(0, ending.signal);
+  const options = { session, goesOn: true, signal: ending.signal, ...searchLimits };
+  let tooSlow: ToolError | null = null;
+
+  const search = async (names: Names, index: number) => {
+    const place = new Int32Array(new SharedArrayBuffer(4)).fill(-1);
+    const unwatch = watchPlace(place, file => {
+      const took = `took more than ${mostSecondsInFile} s on ${names.split(nameEnd)[file]}`;
+      tooSlow = new ToolError(`the pattern ${took} and was stopped — use a simpler pattern`);
+      end();
+    });
+    try {
+      found.add(index, await workers.run({ kind: 'grep', ...grep, root, names, place }, options));
+    } finally {
+      unwatch();
     }
+    // The other workers may be busy for long with files that no longer matter.
+    if (found.complete) end();
   };
-  const wanted = Math.ceil(lists.length / listsForWorker);
+
   try {
-    await Promise.all(Array.from({ length: Math.max(1, Math.min(wanted, workers.room)) }, work));
+    await Promise.all(lists.map(search));
   } catch (error) {
-    if (!found.complete) throw error;
+    if (!found.complete) throw tooSlow ?? error;
   } finally {
     signal.removeEventListener('abort', end);
     end();
@@ -66,9 +84,27 @@ export async function searchFiles(lists: Names[], folder: string | null, grep: G
   return found;
 }
 
+/** Tells when a search does not get past a file. Gives the function that ends the watch. */
+function watchPlace(place: Int32Array, stuck: (file: number) => void): () => void {
+  let last = -1;
+  let seconds = 0;
+  const timer = setInterval(() => {
+    const file = Atomics.load(place, 0);
+    seconds = file === last ? seconds + 1 : 0;
+    last = file;
+    if (file >= 0 && seconds === mostSecondsInFile) stuck(file);
+  }, 1_000);
+  return () => clearInterval(timer);
+}
+
 /** Whether the expression matches, found out where it cannot hold up the engine. */
-export function textMatches(expression: RegExp, text: string, signal: AbortSignal): Promise<boolean> {
-  return workers.run({ kind: 'match', expression: expression.source, text }, { signal, ...matchLimits });
+export function textMatches(
+  expression: RegExp,
+  text: string,
+  { sessionId: session, signal }: ToolContext,
+): Promise<boolean> {
+  const task = { kind: 'match', expression: expression.source, text } as const;
+  return workers.run(task, { session, goesOn: true, signal, ...matchLimits });
 }
 
 const withSeparator = (folder: string) => (folder.endsWith(sep) ? folder : folder + sep);

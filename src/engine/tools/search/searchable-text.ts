@@ -1,10 +1,10 @@
 import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
+import { looksBinary, markedEncoding } from '../files/text-encoding.ts';
 
 const maxFileBytes = 1_048_576;
 /** Enough to know a binary file, and all there is of most others. */
 const firstBytes = 65_536;
 const probedBytes = 8_192;
-const byteOrderMark = Buffer.from('\ufeff');
 
 const buffer = Buffer.allocUnsafe(maxFileBytes);
 
@@ -14,13 +14,14 @@ export function searchableText(path: string): string | null {
   try {
     file = openSync(path, 'r');
     let length = readSync(file, buffer, 0, firstBytes, null);
-    if (buffer.subarray(0, Math.min(length, probedBytes)).includes(0)) return null;
+    if (looksBinary(buffer.subarray(0, Math.min(length, probedBytes)))) return null;
     if (length === firstBytes) {
       if (fstatSync(file).size > maxFileBytes) return null;
       length += readSync(file, buffer, length, maxFileBytes - length, null);
     }
-    const start = buffer.subarray(0, 3).equals(byteOrderMark) ? 3 : 0;
-    return buffer.toString('utf8', start, length);
+    const bytes = buffer.subarray(0, length);
+    const encoding = markedEncoding(bytes);
+    return encoding ? new TextDecoder(encoding).decode(bytes) : bytes.toString('utf8');
   } catch {
     return null;
   } finally {

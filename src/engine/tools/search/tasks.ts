@@ -17,6 +17,12 @@ export type FindTask = {
   most: number;
 };
 
+export type FoundFiles = {
+  lists: Names[];
+  /** The folder in which the search ended because there was too much to look at; null when it saw everything. */
+  endedIn: string | null;
+};
+
 export const outputModes = ['content', 'files_with_matches', 'count'] as const;
 export type OutputMode = (typeof outputModes)[number];
 export const isOutputMode = oneOf(...outputModes);
@@ -35,6 +41,8 @@ export type GrepTask = {
   /** Ends with a separator; empty when the names are whole paths. */
   root: string;
   names: Names;
+  /** Holds the index of the name whose file is being searched: only from outside can one see that it takes too long. */
+  place: Int32Array;
 };
 
 export type GrepResult = {

@@ -3,31 +3,53 @@ import { type Dirent, readdirSync } from 'node:fs';
 /** Folder entries that one walk looks at. */
 const maxEntries = 200_000;
 
+/** They hold much that others wrote or a program made, and it is seldom what somebody looks for. */
+const lastFolders = new Set(['node_modules', 'vendor', 'venv', 'target', 'dist', 'build']);
+
 /**
- * The files below a folder, as paths relative to it with "/", in the order of their UTF-16 units. Links and what
- * lies in hidden folders are left out. The root ends with a separator.
+ * The files below a folder, as paths relative to it with "/", in the order of their UTF-16 units; what lies in
+ * `lastFolders` comes last. Links and what lies in hidden folders are left out. The root ends with a separator.
+ * `leftOut` learns of each folder that was not read whole because there was too much to look at.
  */
-export function* walkFiles(root: string, isClosed: (path: string) => boolean): Generator<string> {
-  let entries = 0;
-  // Folders end with "/", so that they are sorted as the paths inside them are.
-  const waiting = [''];
-  for (let path = waiting.pop(); path !== undefined; path = waiting.pop()) {
-    if (path !== '' && !path.endsWith('/')) {
-      yield path;
-      continue;
+export function* walkFiles(
+  root: string,
+  isClosed: (path: string) => boolean,
+  leftOut: (folder: string) => void,
+  room = maxEntries,
+): Generator<string> {
+  for (let folders = ['']; folders.length > 0; ) {
+    const last: string[] = [];
+    // Folders end with "/", so that they are sorted as the paths inside them are.
+    const waiting = folders.sort().reverse();
+    for (let path = waiting.pop(); path !== undefined; path = waiting.pop()) {
+      if (path !== '' && !path.endsWith('/')) {
+        yield path;
+        continue;
+      }
+      const entries = room > 0 ? entriesOf(root + path) : [];
+      if (room === 0 || entries.length > room) leftOut(path);
+      const found: string[] = [];
+      for (const entry of entries.slice(0, room)) {
+        const { name } = entry;
+        if (isClosed(root + path + name)) continue;
+        if (entry.isFile()) found.push(path + name);
+        else if (entry.isDirectory() && !name.startsWith('.')) {
+          (lastFolders.has(name) ? last : found).push(`${path}${name}/`);
+        }
+      }
+      room = Math.max(0, room - entries.length);
+      found.sort();
+      while (found.length > 0) waiting.push(found.pop()!);
     }
-    const found: string[] = [];
-    for (const entry of entries < maxEntries ? entriesOf(root + path) : []) {
-      entries += 1;
-      if (entries > maxEntries) break;
-      const { name } = entry;
-      if (isClosed(root + path + name)) continue;
-      if (entry.isFile()) found.push(path + name);
-      else if (entry.isDirectory() && !name.startsWith('.')) found.push(`${path}${name}/`);
-    }
-    found.sort();
-    while (found.length > 0) waiting.push(found.pop()!);
+    folders = last;
   }
+}
+
+/** What a model is told of a walk that ended in a folder before it had seen everything. */
+export function earlyEndNote(endedIn: string | null): string {
+  if (endedIn === null) return '';
+  const end = `the search ended in ${endedIn || './'} after ${maxEntries} folder entries`;
+  return `\n[${end}; what comes after it was not looked at — search a smaller folder]`;
 }
 
 function entriesOf(folder: string): Dirent[] {

@@ -69,7 +69,7 @@ async function runCommand(runner: ShellRunner, input: ToolInput, context: ToolCo
     const request = { command, cwd, timeoutMs, signal, sessionId, sandbox, ...(onOutput && { onOutput }) };
     return shapeShellOutput(await runner.run(request), timeoutMs);
   };
-  return until ? untilLoop(until, interval * 1_000, timeoutMs, signal, runOnce) : runOnce(timeoutMs);
+  return until ? untilLoop(until, interval * 1_000, timeoutMs, context, runOnce) : runOnce(timeoutMs);
 }
 
 function untilExpression(input: ToolInput): RegExp | null {

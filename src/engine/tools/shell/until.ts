@@ -1,5 +1,6 @@
 import { ToolError } from '../../../shared/errors.ts';
 import { textMatches } from '../search/search.ts';
+import type { ToolContext } from '../types.ts';
 import { durationText, roundElapsed } from './durations.ts';
 import { withoutEndLines } from './shell-output.ts';
 
@@ -17,9 +18,10 @@ export async function untilLoop(
   expression: RegExp,
   intervalMs: number,
   timeoutMs: number,
-  signal: AbortSignal,
+  context: ToolContext,
   runOnce: (timeoutMs: number) => Promise<string>,
 ): Promise<string> {
+  const { signal } = context;
   const start = performance.now();
   const left = () => Math.ceil(start + timeoutMs - performance.now());
   const noted = (result: string, note: string) => `${withoutEndLines(result)}\n(${note})`;
@@ -35,7 +37,7 @@ export async function untilLoop(
       throw error;
     }
     if (signal.aborted) throw new ToolError('cancelled');
-    if (await textMatches(expression, last, signal)) {
+    if (await textMatches(expression, last, context)) {
       const elapsed = durationText(roundElapsed(performance.now() - start));
       return noted(last, `until matched after ${runs} run(s), ${elapsed}`);
     }

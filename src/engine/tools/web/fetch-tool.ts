@@ -74,7 +74,10 @@ export function webFetchTool({ fetchImpl, resolver = systemResolver }: WebFetchO
         'User-Agent': context.userAgent,
       });
       try {
-        return await withinTime(callLimitMs, context.signal, signal => page.read(signal));
+        const found = await withinTime(callLimitMs, context.signal, signal => page.read(signal));
+        if (typeof found === 'string') return found;
+        const { signal, sessionId: session } = context;
+        return await readers.run(found, { session, signal, ...readingLimits });
       } catch (error) {
         throw context.signal.aborted ? new ToolError('cancelled') : page.explain(error);
       }
@@ -111,12 +114,13 @@ class PageFetch {
     this.headers = headers;
   }
 
-  async read(signal: AbortSignal): Promise<string> {
+  /** What is yet to be made a text, or a text that tells where else the page is. */
+  async read(signal: AbortSignal): Promise<PageTask | string> {
     const request = this.injected ?? guardedHttpGet(this.access, this.resolver);
     await this.checkTarget();
     for (let redirects = 0; ; redirects += 1) {
       const answer = await request(this.url, { headers: this.headers, signal });
-      if (answer.status < 300 || answer.status > 399) return this.content(answer, signal);
+      if (answer.status < 300 || answer.status > 399) return this.content(answer);
       if (redirects >= redirectLimit) throw new ToolError(`too many redirects (more than ${redirectLimit})`);
       const target = this.redirectTarget(answer);
       if (!sameSiteRedirect(this.url, target)) return this.otherSite(target);
@@ -160,7 +164,7 @@ class PageFetch {
   }
 
   /** The body first: a failed page can be as large as any other. */
-  private async content({ status, headers, body: chunks }: PageAnswer, signal: AbortSignal): Promise<string> {
+  private async content({ status, headers, body: chunks }: PageAnswer): Promise<PageTask> {
     const body = await readBodyCapped(chunks);
     if (status < 200 || status > 299) throw new ToolError(`${this.url.href}: HTTP ${status}`);
     const contentType = headers.get('content-type') ?? 'text/plain';
@@ -169,7 +173,7 @@ class PageFetch {
     if (!isHtml && !textTypes.has(name)) {
       throw new ToolError(`unsupported content type "${name}" (binary or not text)`);
     }
-    return readers.run({ body, isHtml, contentType, address: this.url.href }, { signal, ...readingLimits });
+    return { body, isHtml, contentType, address: this.url.href };
   }
 }
 

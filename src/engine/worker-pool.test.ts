@@ -1,0 +1,76 @@
+import { setMaxListeners } from 'node:events';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type TaskOptions, WorkerPool, workerPrograms } from './worker-pool.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'oru-pool-'));
+workerPrograms.folder = folder;
+afterAll(() => rmSync(folder, { recursive: true }));
+
+/** Waits until the gate, the first number, is open; then says which thread it is and how many came before it. */
+writeFileSync(
+  join(folder, 'gate.js'),
+  `const { parentPort, threadId } = require('node:worker_threads');
+   parentPort.on('message', state => {
+     Atomics.wait(state, 0, 0);
+     parentPort.postMessage({ threadId, before: Atomics.add(state, 1, 1) });
+   });`,
+);
+type Answer = { threadId: number; before: number };
+
+let pool: WorkerPool<Int32Array>;
+let state: Int32Array;
+beforeEach(() => {
+  pool = new WorkerPool('gate');
+  state = new Int32Array(new SharedArrayBuffer(8));
+});
+afterEach(() => {
+  vi.useRealTimers();
+  open();
+});
+
+function open() {
+  Atomics.store(state, 0, 1);
+  Atomics.notify(state, 0);
+}
+
+const add = (session: string, count: number, more: Partial<TaskOptions> = {}, gate = state) =>
+  Array.from({ length: count }, () =>
+    pool.run<Answer>(gate, {
+      session,
+      signal: new AbortController().signal,
+      limitMs: 600_000,
+      tooSlow: 'too slow',
+      ...more,
+    }),
+  );
+
+test('many tasks share a few threads, and no session waits for all of another', async () => {
+  const many = add('a', 200);
+  const openGate = new Int32Array(new SharedArrayBuffer(8)).fill(1);
+  await Promise.all(add('b', 3, {}, openGate));
+  const other = add('b', 3);
+  const begun = add('a', 3, { goesOn: true });
+  open();
+  const threads = new Set((await Promise.all(many)).map(({ threadId }) => threadId));
+  expect(threads.size).toBeLessThanOrEqual(9);
+  for (const { before } of await Promise.all([...other, ...begun])) expect(before).toBeLessThan(50);
+});
+
+test('a task that waits can be stopped at once, and its time has not begun', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const running = add('a', 8);
+  const stop = new AbortController();
+  setMaxListeners(0, stop.signal);
+  const stopped = add('a', 100, { signal: stop.signal });
+  const patient = add('a', 1, { limitMs: 1_000 });
+  stop.abort();
+  for (const task of stopped) await expect(task).rejects.toThrow('cancelled');
+  vi.advanceTimersByTime(10_000);
+  vi.useRealTimers();
+  open();
+  await Promise.all([...running, ...patient]);
+  expect(Atomics.load(state, 1)).toBe(9);
+});

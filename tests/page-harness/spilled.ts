@@ -7,7 +7,12 @@ export function spilledTexts(): string[] {
     const parent = node.parentElement!;
     if (
       !node.textContent?.trim() ||
-      !parent.checkVisibility({ opacityProperty: true, visibilityProperty: true })
+      // What is out of sight may not be laid out yet.
+      !parent.checkVisibility({
+        opacityProperty: true,
+        visibilityProperty: true,
+        contentVisibilityAuto: true,
+      })
     )
       continue;
     // Terminals and open selects lay out their own lines, and some texts are only for screen readers.

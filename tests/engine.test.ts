@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { EngineProcess } from './engine-process.ts';
+import { EngineProcess } from '../testing/engine-process.ts';
 
 let dataDir: string;
 let engine: EngineProcess;

@@ -1,5 +1,11 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { newSession, type OpenApplication, openApplication, send, stillRunning } from './open-application.ts';
+import {
+  newSession,
+  type OpenApplication,
+  openApplication,
+  send,
+  stillRunning,
+} from '../testing/application.ts';
 
 let app: OpenApplication;
 beforeEach(async () => {

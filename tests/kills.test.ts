@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 import { startModelServer } from '../practice/model-server/server.ts';
 import { upsertModelRow } from '../src/engine/models/table/model-table.ts';
 import type { EngineOutput } from '../src/shared/messages/engine-outputs.ts';
-import { EngineProcess } from './engine-process.ts';
+import { EngineProcess } from '../testing/engine-process.ts';
 
 // ORU_KILLS=200 makes a long trial of it.
 const kills = Number(process.env.ORU_KILLS ?? 20);

@@ -6,7 +6,7 @@ import { startModelServer } from '../practice/model-server/server.ts';
 import { upsertModelRow } from '../src/engine/models/table/model-table.ts';
 import type { TranscriptEntry } from '../src/engine/sessions/records.ts';
 import { SessionStore } from '../src/engine/sessions/store.ts';
-import { EngineProcess } from './engine-process.ts';
+import { EngineProcess } from '../testing/engine-process.ts';
 
 const rounds = 5_000;
 const text = '파일을 읽고 무엇이 바뀌었는지 살펴봅니다. The build is green again.\n'.repeat(125);

@@ -11,8 +11,8 @@ import { startWebSite } from '../practice/web-site/site.ts';
 import { upsertModelRow } from '../src/engine/models/table/model-table.ts';
 import type { ModelMessage } from '../src/engine/models/types.ts';
 import { sniffImageSize } from '../src/shared/images.ts';
-import { EngineProcess } from './engine-process.ts';
-import { newSession, openApplication, send } from './open-application.ts';
+import { newSession, openApplication, send } from '../testing/application.ts';
+import { EngineProcess } from '../testing/engine-process.ts';
 
 const practice = (path: string) => fileURLToPath(new URL(`../practice/${path}`, import.meta.url));
 

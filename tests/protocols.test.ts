@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { upsertModelRow } from '../src/engine/models/table/model-table.ts';
-import { newSession, openApplication, send } from './open-application.ts';
+import { newSession, openApplication, send } from '../testing/application.ts';
 
 test('each protocol answers and reports what it used', async () => {
   let app = await openApplication();

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { SessionStore } from '../src/engine/sessions/store.ts';
-import { newSession, type OpenApplication, openApplication, send } from './open-application.ts';
+import { newSession, type OpenApplication, openApplication, send } from '../testing/application.ts';
 
 let app: OpenApplication;
 beforeEach(async () => {

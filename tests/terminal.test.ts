@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { newSession, type OpenApplication, openApplication, send } from './open-application.ts';
+import { newSession, type OpenApplication, openApplication, send } from '../testing/application.ts';
 
 let app: OpenApplication;
 beforeEach(async () => {

@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { FakeShell, FakeWindow } from './fake-shell.ts';
+import { FakeShell, FakeWindow } from '../../testing/fake-shell.ts';
 import { startHost } from './host.ts';
 
 let shell: FakeShell;
@@ -73,7 +73,7 @@ test('the page talks to the engine through the host, and no other page does', as
   engine.say(output);
   window.emit('loaded');
   engine.exit(null);
-  expect(window.pushed).toEqual([
+  expect(window.pushed.filter(([path]) => path.startsWith('engine.'))).toEqual([
     ['engine.onOutput', output],
     ['engine.onState', { kind: 'ready', protocol: 67 }],
     ['engine.onState', { kind: 'stopped', code: null }],

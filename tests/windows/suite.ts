@@ -30,7 +30,7 @@ import { PipedProgram } from '../../src/node/programs/piped-program.ts';
 import { killProcessTree } from '../../src/node/programs/process-tree.ts';
 import type { AgentViewEvent } from '../../src/shared/messages/desktop-api.ts';
 import type { CommandOutcome } from '../../src/shared/messages/fields.ts';
-import { TestEngine, type TestRun } from '../test-engine.ts';
+import { TestEngine, type TestRun } from '../../testing/engine.ts';
 
 // Wine refuses this, and every request with it.
 Socket.prototype.setKeepAlive = function () {

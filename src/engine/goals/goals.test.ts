@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import type { Step } from '../../../practice/model-server/steps.ts';
-import { TestEngine, type TestRun } from '../../../tests/test-engine.ts';
+import { TestEngine, type TestRun } from '../../../testing/engine.ts';
 
 let engine: TestEngine;
 afterEach(() => engine.close());

@@ -2,7 +2,7 @@ import { fileURLToPath } from 'node:url';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { practiceCertificate } from '../../../practice/mcp/certificate.ts';
 import { type McpHttpServer, startMcpServer } from '../../../practice/mcp/http-server.ts';
-import { testProject } from '../tools/test-project.ts';
+import { testProject } from '../../../testing/project.ts';
 import { McpServerManager } from './manager.ts';
 import { type McpServerConfig, makeMcpServerConfig } from './servers/config.ts';
 import { type McpHttpOptions, McpHttpTransport } from './transport/http-transport.ts';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test } from 'vitest';
 import { type McpHttpServer, startMcpServer } from '../../../practice/mcp/http-server.ts';
-import { TestEngine } from '../../../tests/test-engine.ts';
+import { TestEngine } from '../../../testing/engine.ts';
 import type { AccountModels } from '../../shared/messages/host-records.ts';
 import type { EngineDeps } from '../deps.ts';
 

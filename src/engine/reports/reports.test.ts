@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
-import { TestEngine } from '../../../tests/test-engine.ts';
+import { TestEngine } from '../../../testing/engine.ts';
 import { autoMemoryDir } from '../../node/memory-folder.ts';
 
 let engine: TestEngine;

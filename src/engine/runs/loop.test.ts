@@ -2,7 +2,7 @@ import { renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import type { Answer } from '../../../practice/model-server/steps.ts';
-import { TestEngine } from '../../../tests/test-engine.ts';
+import { TestEngine } from '../../../testing/engine.ts';
 import { upsertModelRow } from '../models/table/model-table.ts';
 
 let engine: TestEngine;

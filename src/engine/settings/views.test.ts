@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { TestEngine } from '../../../tests/test-engine.ts';
+import { TestEngine } from '../../../testing/engine.ts';
 import type { PageRequest } from '../../shared/messages/page-requests.ts';
 
 let base: string;

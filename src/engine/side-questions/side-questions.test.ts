@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest';
-import { TestEngine } from '../../../tests/test-engine.ts';
+import { TestEngine } from '../../../testing/engine.ts';
 import type { EngineDeps } from '../deps.ts';
 import { cleanRecap, recapRequestText } from './recap.ts';
 import type { Row } from './rows.ts';

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
-import { TestEngine, type TestRun } from '../../../tests/test-engine.ts';
+import { TestEngine, type TestRun } from '../../../testing/engine.ts';
 import type { LiveSubagent } from '../../shared/messages/views.ts';
 
 let engine: TestEngine;

@@ -2,7 +2,7 @@ import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startTraceCollector, type TraceCollector } from '../../../practice/trace-collector/server.ts';
-import { TestEngine } from '../../../tests/test-engine.ts';
+import { TestEngine } from '../../../testing/engine.ts';
 import type { EngineDeps } from '../deps.ts';
 import { errorKindOf } from './run-trace.ts';
 

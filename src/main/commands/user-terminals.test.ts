@@ -1,7 +1,7 @@
 import { tmpdir } from 'node:os';
 import { expect, test } from 'vitest';
+import { FakeShell } from '../../../testing/fake-shell.ts';
 import { answerPage, type PageAnswers } from '../bridge/page-answers.ts';
-import { FakeShell } from '../fake-shell.ts';
 import { userTerminals } from './user-terminals.ts';
 
 const own = 'its own folder';

@@ -89,7 +89,7 @@ beforeAll(async () => {
   }
   symlinkSync(join(process.cwd(), 'node_modules'), join(folder, 'node_modules'), 'junction');
   await build({
-    entryPoints: [join(import.meta.dirname, 'chromium', 'test-host.ts')],
+    entryPoints: ['testing/chromium-host.ts'],
     outfile: program,
     bundle: true,
     platform: 'node',

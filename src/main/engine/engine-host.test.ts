@@ -3,8 +3,8 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { FakeChild } from '../../../testing/fake-shell.ts';
 import type { ShellChild } from '../desktop/shell.ts';
-import { FakeChild } from '../fake-shell.ts';
 import type { AccountUpdate } from './account-record.ts';
 import { EngineHost, type EngineHostOptions } from './engine-host.ts';
 

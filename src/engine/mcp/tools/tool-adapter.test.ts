@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { testProject } from '../../tools/test-project.ts';
+import { testProject } from '../../../../testing/project.ts';
 import type { ToolContext } from '../../tools/types.ts';
 import { McpConnection } from '../connection.ts';
 import { type AdaptedServer, adaptMcpTool } from './tool-adapter.ts';

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type ModelServer, startModelServer } from '../../../../practice/model-server/server.ts';
-import { TestEngine } from '../../../../tests/test-engine.ts';
+import { TestEngine } from '../../../../testing/engine.ts';
 import type { AccountModels } from '../../../shared/messages/host-records.ts';
 import type { ModelsEdit } from '../../../shared/messages/page-requests.ts';
 import type { EngineDeps } from '../../deps.ts';

@@ -1,9 +1,9 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { expect, onTestFinished, test } from 'vitest';
+import { call, type Hook, type Setup, shell, start, tool } from '../../../../testing/calls.ts';
 import type { ToolUseBlock } from '../../models/types.ts';
 import { writeTool } from '../../tools/files/write.ts';
 import type { ToolDefinition } from '../../tools/types.ts';
-import { call, type Hook, type Setup, shell, start, tool } from './test-calls.ts';
 
 test('neighbours that may run together do; each call is gated and finished in its place', async () => {
   let secondEnded = () => {};

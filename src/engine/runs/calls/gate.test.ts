@@ -1,11 +1,11 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startModelServer } from '../../../../practice/model-server/server.ts';
+import { type Card, call, type Hook, type Setup, shell, start, tool } from '../../../../testing/calls.ts';
 import type { ApprovalAnswer } from '../../../shared/messages/fields.ts';
 import { trimLongStrings } from '../../context/compaction/shorten.ts';
 import type { HookResult } from '../../hooks/result.ts';
 import type { ModelInfo, ToolUseBlock } from '../../models/types.ts';
 import type { ToolContext } from '../../tools/types.ts';
-import { type Card, call, type Hook, type Setup, shell, start, tool } from './test-calls.ts';
 
 const long = trimLongStrings({ content: ['x'.repeat(400)] });
 

@@ -1,8 +1,8 @@
 import { execFileSync } from 'node:child_process';
 import { expect, test } from 'vitest';
+import { testProject } from '../../../../testing/project.ts';
 import { ImageFailure } from '../../../shared/errors.ts';
 import type { AttachedImage } from '../../../shared/messages/fields.ts';
-import { testProject } from '../test-project.ts';
 import { readTool } from './read.ts';
 
 const numbered = (from: number, to: number) =>

@@ -3,7 +3,7 @@ import { linkSync, readdirSync, readFileSync, renameSync, rmSync, statSync, syml
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { buildSync } from 'esbuild';
 import { expect, test } from 'vitest';
-import { testProject } from '../test-project.ts';
+import { testProject } from '../../../../testing/project.ts';
 import { editTool } from './edit.ts';
 import { writeTool } from './write.ts';
 import { captureWriteTarget, sameWriteTarget } from './write-target.ts';

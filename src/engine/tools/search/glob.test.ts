@@ -1,10 +1,10 @@
 import { symlinkSync } from 'node:fs';
 import { afterAll, expect, test } from 'vitest';
+import { testProject } from '../../../../testing/project.ts';
+import { buildWorkers } from '../../../../testing/workers.ts';
 import type { PlatformKind } from '../../../shared/paths.ts';
-import { testProject } from '../test-project.ts';
 import { findFiles } from './find-files.ts';
 import { globTool } from './glob.ts';
-import { buildWorkers } from './test-workers.ts';
 import { earlyEndNote, walkFiles } from './walk.ts';
 
 afterAll(buildWorkers());

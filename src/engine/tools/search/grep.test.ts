@@ -1,7 +1,7 @@
 import { afterAll, expect, test, vi } from 'vitest';
-import { testProject } from '../test-project.ts';
+import { testProject } from '../../../../testing/project.ts';
+import { buildWorkers } from '../../../../testing/workers.ts';
 import { grepTool } from './grep.ts';
-import { buildWorkers } from './test-workers.ts';
 
 afterAll(buildWorkers());
 

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
-import { testProject } from '../test-project.ts';
+import { testProject } from '../../../../testing/project.ts';
 import type { ShellRunRequest } from '../types.ts';
 import { powerShellRunner } from './local-shell.ts';
 import { powerShellTool } from './powershell.ts';

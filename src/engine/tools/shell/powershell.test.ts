@@ -1,6 +1,6 @@
 import { afterAll, expect, test } from 'vitest';
-import { buildWorkers } from '../search/test-workers.ts';
-import { testProject } from '../test-project.ts';
+import { testProject } from '../../../../testing/project.ts';
+import { buildWorkers } from '../../../../testing/workers.ts';
 import type { ShellRunner, ShellRunRequest, TerminalCommandResult } from '../types.ts';
 import { powerShellTool } from './powershell.ts';
 

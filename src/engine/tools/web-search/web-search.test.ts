@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startSearchServer } from '../../../../practice/search/server.ts';
-import { TestEngine } from '../../../../tests/test-engine.ts';
+import { TestEngine } from '../../../../testing/engine.ts';
 import type { AccountModels } from '../../../shared/messages/host-records.ts';
 import type { EngineDeps } from '../../deps.ts';
 

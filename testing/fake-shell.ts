@@ -5,7 +5,7 @@ import type {
   ShellWindow,
   WindowEvents,
   WindowOptions,
-} from './desktop/shell.ts';
+} from '../src/main/desktop/shell.ts';
 
 /** A child process in memory: a test speaks for the program behind it. */
 export class FakeChild implements ShellChild {

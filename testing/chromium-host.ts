@@ -1,6 +1,6 @@
 import { join } from 'node:path';
-import { createChromiumShell } from '../chromium.ts';
-import type { ShellWindow, WindowEvents } from '../shell.ts';
+import { createChromiumShell } from '../src/main/desktop/chromium.ts';
+import type { ShellWindow, WindowEvents } from '../src/main/desktop/shell.ts';
 
 /** A small host for the tests: its page may call every member of the shell. What happens is printed. */
 const [folder = ''] = process.argv.slice(2);

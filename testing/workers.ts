@@ -2,13 +2,13 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buildSync } from 'esbuild';
-import { workerPrograms } from '../../worker-pool.ts';
+import { workerPrograms } from '../src/engine/worker-pool.ts';
 
 /** For tests, which run from source: builds the workers' programs, and gives the function that removes them. */
 export function buildWorkers(): () => void {
   const folder = mkdtempSync(join(tmpdir(), 'oru-workers-'));
   buildSync({
-    entryPoints: [join(__dirname, 'search.worker.ts')],
+    entryPoints: ['src/engine/tools/search/search.worker.ts'],
     outdir: folder,
     bundle: true,
     platform: 'node',

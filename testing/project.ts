@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSy
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { onTestFinished } from 'vitest';
-import type { ToolContext, ToolDefinition, ToolInput } from './types.ts';
+import type { ToolContext, ToolDefinition, ToolInput } from '../src/engine/tools/types.ts';
 
 /** For tests: a folder with files, removed after the test, and tool calls in it. */
 export function testProject(files: { [name: string]: string | Uint8Array } = {}) {

@@ -3,6 +3,7 @@ import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Browser, Page } from 'playwright-core';
+import { restartMessage } from '../src/main/desktop/chromium/ending.ts';
 
 export type ApplicationOptions = {
   /** Folder that holds the application's data folder. */
@@ -19,7 +20,7 @@ export function startApplication(options: ApplicationOptions): ChildProcess {
   const { dataRoot, program, headless, debugPort, env } = options;
   rmSync(portFile(dataRoot), { force: true });
   return spawn(process.execPath, [join(program, 'main.js')], {
-    stdio: ['ignore', 'inherit', 'inherit'],
+    stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
     env: {
       ...process.env,
       ORU_DATA_ROOT: dataRoot,
@@ -58,6 +59,15 @@ export async function connect(
   // Before its script has run, a click would be lost.
   await page.waitForLoadState();
   return { browser, page };
+}
+
+/** True once the application has said that it ends only to be started again. */
+export function followRestart(child: ChildProcess): () => boolean {
+  let asked = false;
+  child.on('message', message => {
+    asked ||= message === restartMessage;
+  });
+  return () => asked;
 }
 
 export function ended(child: ChildProcess): Promise<number | null> {

@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { upsertModelRow } from '../src/engine/models/table/model-table.ts';
-import { ended, startApplication } from './application.ts';
+import { ended, followRestart, startApplication } from './application.ts';
 import { runConsole } from './console.ts';
 import { startModelServer } from './model-server/server.ts';
 
@@ -17,13 +17,9 @@ export async function start(root: string, headless: boolean): Promise<number> {
     await models.close();
     return 1;
   }
-  const application = startApplication({
-    dataRoot,
-    program: join(root, 'dist'),
-    headless,
-    debugPort: headless,
-  });
-  const ending = ended(application);
+  const open = () =>
+    startApplication({ dataRoot, program: join(root, 'dist'), headless, debugPort: headless });
+  let application = open();
   let asked = false;
   const stop = () => {
     asked = true;
@@ -32,19 +28,27 @@ export async function start(root: string, headless: boolean): Promise<number> {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, stop);
   // Also when this program fails, for example because nobody reads what it prints any more.
   process.on('exit', () => application.kill());
-  let failed = false;
-  if (headless) {
-    // Whoever reads lines from a window that closes is told so by an error.
-    await Promise.race([runConsole(application, dataRoot), ending]).catch(error => {
-      if (asked) return;
-      failed = true;
-      console.error(error instanceof Error ? error.message : error);
-      stop();
-    });
+  for (;;) {
+    const ending = ended(application);
+    const restarts = followRestart(application);
+    let failed = false;
+    if (headless) {
+      // Whoever reads lines from a window that closes is told so by an error.
+      await Promise.race([runConsole(application, dataRoot), ending]).catch(error => {
+        if (asked || restarts()) return;
+        failed = true;
+        console.error(error instanceof Error ? error.message : error);
+        stop();
+      });
+    }
+    const code = await ending;
+    if (restarts() && !asked) {
+      application = open();
+      continue;
+    }
+    await models.close();
+    return failed ? 1 : (code ?? 1);
   }
-  const code = await ending;
-  await models.close();
-  return failed ? 1 : (code ?? 1);
 }
 
 /** Everything else in the file is the user's: a real provider goes there too, written by hand. */

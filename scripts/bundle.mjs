@@ -1,4 +1,5 @@
 // Fills dist/ with the application, and .cache/ with what only development needs.
+import { execFileSync } from 'node:child_process';
 import { cpSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { root } from './prepare.mjs';
@@ -24,6 +25,19 @@ function filesEndingWith(ending, folder = join(root, 'src')) {
     .map(entry => join(entry.parentPath ?? entry.path, entry.name));
 }
 
+/** What the application says of its build. The number comes from whoever numbers builds. */
+function buildFacts() {
+  let commit = '';
+  try {
+    const options = { cwd: root, encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] };
+    commit = execFileSync('git', ['rev-parse', '--short', 'HEAD'], options).trim();
+  } catch {
+    // Not every copy of the sources is a repository, and not every machine has git.
+  }
+  const date = new Date().toISOString().slice(0, 10);
+  return { commit, date, number: process.env.ORU_BUILD_NUMBER ?? '' };
+}
+
 export async function bundleApplication() {
   const { build } = await import('esbuild');
   const dist = join(root, 'dist');
@@ -38,6 +52,7 @@ export async function bundleApplication() {
   await Promise.all([
     build({
       ...nodeProgram,
+      define: { oruBuild: JSON.stringify(buildFacts()) },
       entryPoints: [
         { in: 'src/main/main.ts', out: 'main' },
         { in: 'src/engine/main.ts', out: 'engine' },

@@ -1,4 +1,5 @@
 import type {
+  MessageBoxOptions,
   PageSender,
   Shell,
   ShellChild,
@@ -41,6 +42,9 @@ export class FakeWindow implements ShellWindow {
   focused = false;
   shown = false;
   broughtToFront = 0;
+  reloads = 0;
+  /** Null when it cannot be captured. */
+  picture: Uint8Array | null = null;
   private readonly listeners: Partial<WindowEvents> = {};
 
   constructor(options: WindowOptions) {
@@ -58,7 +62,9 @@ export class FakeWindow implements ShellWindow {
     this.pushed.push([channel, ...args]);
   }
   async load() {}
-  reload() {}
+  reload() {
+    this.reloads += 1;
+  }
   show() {
     this.shown = true;
   }
@@ -67,7 +73,8 @@ export class FakeWindow implements ShellWindow {
   }
   flash() {}
   async capture() {
-    return null;
+    if (!this.picture) throw new Error('no picture');
+    return this.picture;
   }
   close() {
     this.destroyed = true;
@@ -90,7 +97,13 @@ export class FakeShell implements Shell {
   languages = ['ko-KR'];
   firstInstance = true;
   pickedFolder: string | null = null;
+  pickedFiles: string[] = [];
   readonly openedAddresses: string[] = [];
+  readonly openedPaths: string[] = [];
+  /** The buttons the user will press in boxes to come; the first one when there is none. */
+  readonly buttons: number[] = [];
+  readonly boxes: MessageBoxOptions[] = [];
+  restarts = 0;
   ended: 'quit' | number | null = null;
   secondInstance = () => {};
   resume = () => {};
@@ -138,19 +151,21 @@ export class FakeShell implements Shell {
     this.children.push(child);
     return child;
   }
-  async messageBox() {
-    return { response: 0, checkboxChecked: false };
+  async messageBox(options: MessageBoxOptions) {
+    this.boxes.push(options);
+    return { response: this.buttons.shift() ?? 0, checkboxChecked: false };
   }
   async pickFolder() {
     return this.pickedFolder;
   }
   async pickFiles() {
-    return [];
+    return this.pickedFiles;
   }
   notify() {
     return false;
   }
-  async openPath() {
+  async openPath(path: string) {
+    this.openedPaths.push(path);
     return '';
   }
   async openExternal(address: string) {
@@ -175,7 +190,9 @@ export class FakeShell implements Shell {
     this.beforeEnd();
     this.ended = 'quit';
   }
-  relaunchAfterQuit() {}
+  relaunchAfterQuit() {
+    this.restarts += 1;
+  }
   exit(code: number) {
     this.ended ??= code;
   }

@@ -5,6 +5,10 @@ import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { connect } from '../practice/application.ts';
+import type { DesktopApi } from '../src/shared/messages/desktop-api.ts';
+
+declare const oru: DesktopApi;
 
 const checkout = dirname(dirname(fileURLToPath(import.meta.url)));
 const root = mkdtempSync(join(tmpdir(), 'oru-start-'));
@@ -42,6 +46,20 @@ test('typed lines are answered, questions too, and the end of the input ends eve
   expect(said.text).toContain('I am the practice model');
   expect(said.text).toContain('Allow this once? (y/n)');
   expect(existsSync(join(root, '.data', 'scratch', 'practice-note.md'))).toBe(true);
+});
+
+test('a restart keeps the practice services, and the next line is answered', async () => {
+  const { child, said, ended } = start();
+  const times = (text: string) => said.text.split(text).length - 1;
+  await expect.poll(() => times('oru is ready'), { timeout: 20_000 }).toBe(1);
+  const { browser, page } = await connect(join(root, '.data'), child);
+  await page.evaluate(() => oru.update.restart());
+  await browser.close();
+  await expect.poll(() => times('oru is ready'), { timeout: 20_000 }).toBe(2);
+  child.stdin.end('hello\n');
+  expect(await ended).toBe(0);
+  expect(times('I am the practice model')).toBe(1);
+  expect(said.text).not.toContain('Error');
 });
 
 test.each([

@@ -96,6 +96,9 @@ export class EngineController {
     /** In the order in which they are asked; what they offer stands in the same order. */
     const parts: RunPart[] = [];
     const store = new SessionStore(dataDir);
+    // The log blackens whole ids.
+    store.onDamaged = id =>
+      emit({ type: 'engine.error', message: `meta.json of session ${id.slice(0, 8)} is damaged` });
     const sessions: Sessions = new Sessions({
       store,
       locks: new SessionLockRegistry(store.lockFile, deps.lockBackend ?? null),

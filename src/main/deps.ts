@@ -9,6 +9,8 @@ export type HostDeps = {
   /** Holds the engine program, the bridge and the page. */
   programFolder: string;
   dataDir: string;
+  /** The administrator's settings, which may be missing. */
+  managedFile: string;
   log: Log;
   mark(name: LaunchMark): void;
   /** Tells the page's listeners. False when there is no window to tell. */

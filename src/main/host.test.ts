@@ -76,6 +76,8 @@ test('the page talks to the engine through the host, and no other page does', as
   expect(window.pushed.filter(([path]) => path.startsWith('engine.'))).toEqual([
     ['engine.onOutput', output],
     ['engine.onState', { kind: 'ready', protocol: 67 }],
+    ['account.onState', expect.objectContaining({ phase: 'signedOut' })],
+    ['connection.onStatus', null],
     ['engine.onState', { kind: 'stopped', code: null }],
   ]);
 });

@@ -1,5 +1,7 @@
 import { hostname } from 'node:os';
 import { join } from 'node:path';
+import { managedSettingsPath } from '../node/settings/paths.ts';
+import { platformKind } from '../shared/paths.ts';
 import { accountRoom } from './account/account-room.ts';
 import { factAnswers } from './app-facts.ts';
 import { answerPage } from './bridge/page-answers.ts';
@@ -8,20 +10,32 @@ import { userTerminals } from './commands/user-terminals.ts';
 import type { HostDeps } from './deps.ts';
 import type { Shell } from './desktop/shell.ts';
 import { engineRoom } from './engine/engine-room.ts';
+import { attachmentAnswers } from './files/attachments.ts';
+import { openFiles } from './files/open-files.ts';
 import { chooseInterfaceLanguage } from './interface-language.ts';
 import { launchMarks } from './launch-marks.ts';
 import { hostLog, openHostLog } from './log.ts';
 import { MainWindow } from './main-window.ts';
+import { ManagedSettings } from './managed/managed-settings.ts';
+import { WindowPreferences } from './preferences/preferences.ts';
+import { moveStartMode } from './preferences/start-mode.ts';
 import { prepareQuit } from './quit.ts';
+import { restartAnswers } from './restart.ts';
 import { trustAnswers } from './trust/answers.ts';
+import { logUnreadableFiles } from './unreadable-files.ts';
 import { enterHostJob } from './windows/host-job.ts';
+import { yoloQuestion } from './yolo-question.ts';
 
 /**
  * Brings up the host: the rooms are made, the shell gets ready, the page is answered and shown, the services
  * start. The order in which the host ends stands in `prepareQuit`.
  */
-export async function startHost(shell: Shell, programFolder: string): Promise<void> {
-  const window = new MainWindow();
+export async function startHost(
+  shell: Shell,
+  programFolder: string,
+  managedFile = managedSettingsPath(platformKind(), process.env),
+): Promise<void> {
+  const window = new MainWindow(hostLog);
   if (!(await shell.lockSingleInstance(() => window.bringToFront()))) {
     shell.exit(0);
     return;
@@ -35,11 +49,20 @@ export async function startHost(shell: Shell, programFolder: string): Promise<vo
     times => hostLog('launch', times),
   );
   const { sendToWindow, isMainWindowSender } = window;
-  const deps: HostDeps = { shell, programFolder, dataDir, log: hostLog, mark, sendToWindow };
+  const deps: HostDeps = { shell, programFolder, dataDir, managedFile, log: hostLog, mark, sendToWindow };
+
+  let servicesStarted = false;
 
   // The rooms. None does anything yet.
+  const preferences = new WindowPreferences(deps);
+  const managed = new ManagedSettings(deps, () => {
+    startServices();
+    // After the answer to the page that has asked.
+    setImmediate(() => window.reload());
+  });
+  const files = openFiles(deps);
   const commands = new HostCommands({ ...deps, callForUser: () => window.callForUser() });
-  const terminals = userTerminals(deps);
+  const terminals = userTerminals({ ...deps, managed });
   const account = accountRoom({
     ...deps,
     env: process.env,
@@ -64,8 +87,15 @@ export async function startHost(shell: Shell, programFolder: string): Promise<vo
   mark('whenReady');
   shell.onResume(kickNetwork);
   answerPage(shell, isMainWindowSender, {
-    ...factAnswers(shell, appJob !== null),
+    ...factAnswers({ ...deps, jobObject: appJob !== null, orgKey: account.orgKey }),
+    ...window.answers,
+    ...managed.answers,
     ...trustAnswers(deps),
+    ...restartAnswers({ ...deps, preferences, appJob }),
+    ...preferences.answers,
+    ...yoloQuestion(deps),
+    ...files.answers,
+    ...attachmentAnswers(deps),
     ...account.answers,
     ...engineWork.answers,
     ...commands.answers,
@@ -82,7 +112,10 @@ export async function startHost(shell: Shell, programFolder: string): Promise<vo
       sendToWindow('engine.onState', engine.current());
       account.pageLoaded();
     },
-    onFocus: kickNetwork,
+    onFocus() {
+      kickNetwork();
+      if (files.settingsMayHaveChanged()) engine.request({ type: 'mcp.reconnect' });
+    },
     onClosed() {
       engineWork.dropImages();
       commands.stopAll();
@@ -91,11 +124,15 @@ export async function startHost(shell: Shell, programFolder: string): Promise<vo
     },
     onSessionEnd: quit.sessionEnd,
   });
-  startServices();
+  if (!managed.blocked) startServices();
 
-  /** What depends on sound settings. */
+  /** What depends on sound settings. Once: they may be broken and mended again while everything runs. */
   function startServices() {
+    if (servicesStarted) return;
+    servicesStarted = true;
+    logUnreadableFiles(deps);
     account.start();
+    moveStartMode(deps);
     engine.start(programFolder);
   }
 

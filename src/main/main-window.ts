@@ -1,11 +1,29 @@
 import { join } from 'node:path';
+import type { PageAnswers } from './bridge/page-answers.ts';
 import type { HostDeps } from './deps.ts';
 import { groundOf, pageColours } from './desktop/page-colours.ts';
 import type { PageSender, ShellWindow } from './desktop/shell.ts';
+import type { Log } from './log.ts';
 
 /** The host's one window: none before it opens, and none after it has closed. */
 export class MainWindow {
+  readonly answers: PageAnswers<'captureWindow'> = {
+    captureWindow: async () => {
+      try {
+        const png = await this.window?.capture();
+        return png ? Buffer.from(png).toString('base64') : null;
+      } catch (error) {
+        this.log('window capture failed', error);
+        return null;
+      }
+    },
+  };
+  private readonly log: Log;
   private window: ShellWindow | null = null;
+
+  constructor(log: Log) {
+    this.log = log;
+  }
 
   readonly sendToWindow: HostDeps['sendToWindow'] = (path, ...values) => {
     if (!this.window || this.window.destroyed) return false;
@@ -24,6 +42,10 @@ export class MainWindow {
   /** Only somebody who looks elsewhere needs to be called. */
   callForUser(): void {
     if (this.window?.focused === false) this.window.flash(true);
+  }
+
+  reload(): void {
+    this.window?.reload();
   }
 
   open(deps: WindowDeps, events: MainWindowEvents): void {

@@ -7,8 +7,10 @@ import { hostLog } from './log.ts';
 // The engine program, the bridge and the page lie beside this one.
 const programFolder = __dirname;
 
+const installed = process.versions.electron !== undefined;
+
 async function createShell(): Promise<Shell> {
-  if (process.versions.electron) return (await import('./desktop/electron.ts')).createElectronShell();
+  if (installed) return (await import('./desktop/electron.ts')).createElectronShell();
   const { createChromiumShell } = await import('./desktop/chromium.ts');
   const project = dirname(programFolder);
   const appData = process.env.ORU_DATA_ROOT || join(project, '.data');
@@ -28,7 +30,8 @@ async function main() {
   for (const event of ['uncaughtException', 'unhandledRejection']) {
     process.on(event, error => hostLog('uncaught', error?.stack ?? String(error)));
   }
-  await startHost(shell, programFolder);
+  // A user must not be able to name another file than the administrator's.
+  await startHost(shell, programFolder, installed ? undefined : process.env.ORU_MANAGED_SETTINGS);
 }
 
 main().catch(error => {

@@ -21,9 +21,11 @@ import { WindowsFileLockBackend } from '../../src/engine/sessions/windows-lock.t
 import { PipeCommandRunner } from '../../src/main/commands/pipe-runner.ts';
 import { spawnTerminal } from '../../src/main/commands/pseudo-terminal.ts';
 import { PtyCommandRunner } from '../../src/main/commands/pty-runner.ts';
+import { openWithSystem } from '../../src/main/desktop/chromium/desktop.ts';
 import { userProtection } from '../../src/main/desktop/chromium/protection.ts';
 import { CredentialStore } from '../../src/main/windows/credential-store.ts';
-import { containCommand, enterAppJob } from '../../src/main/windows/job-objects.ts';
+import { enterHostJob, outsideHostJob } from '../../src/main/windows/host-job.ts';
+import { containCommand } from '../../src/main/windows/job-objects.ts';
 import { windowsLaunchSpec } from '../../src/node/programs/launch-spec.ts';
 import { linesOf } from '../../src/node/programs/output.ts';
 import { PipedProgram } from '../../src/node/programs/piped-program.ts';
@@ -81,10 +83,11 @@ const roles: { [name: string]: () => unknown } = {
   },
   // A host: in its own job, with a program that has started one itself.
   host: async () => {
-    const job = enterAppJob();
-    const { line } = await start('parent');
+    const job = enterHostJob(console.error)!;
+    const { line } = await (values[0] === 'open' ? outsideHostJob(() => start('parent')) : start('parent'));
     if (values[0] === 'release') job.releaseKillOnClose();
-    say(line);
+    const after = values[0] === 'open' ? await start('stay') : { line: '' };
+    say(`${line} ${after.line}`.trim());
     if (values[0] === 'end') setTimeout(() => process.exit(0), 300);
     else stay();
   },
@@ -198,6 +201,23 @@ function runSuite() {
     for (const pid of pids) process.kill(pid);
   });
 
+  test('what is opened for the user lives on, and nothing that starts later', async () => {
+    const { child, line } = await start('host', 'open');
+    const [opened, itsChild, later] = line.split(' ').map(Number) as [number, number, number];
+    child.kill('SIGKILL');
+    await ended(later);
+    assert.deepEqual([opened, itsChild].map(isRunning), [true, true]);
+    for (const pid of [opened, itsChild]) process.kill(pid);
+  });
+
+  test('a file is opened by the program of its kind', async () => {
+    const place = mkdtempSync(join(tmpdir(), 'open-'));
+    const file = join(place, '빈 칸.cmd');
+    writeFileSync(file, '@echo opened> "%~dp0result"\r\n');
+    assert.equal(await openWithSystem(file), '');
+    await until(() => existsSync(join(place, 'result')), 'the file has run');
+  });
+
   test("a command's job ends what the command left behind", async () => {
     const { child, line } = await start('stay');
     const job = containCommand(Number(line));
@@ -217,6 +237,9 @@ function runSuite() {
     store.set(name, '비밀 값');
     store.set(name, '다른 비밀 값');
     assert.equal(new CredentialStore().get(name), '다른 비밀 값');
+    store.set(name, 'x'.repeat(2_560));
+    assert.throws(() => store.set(name, '가'.repeat(854)), /2560바이트까지만.* 2562바이트/);
+    assert.equal(store.get(name)?.length, 2_560);
     store.delete(name);
     assert.equal(store.get(name), null);
   });

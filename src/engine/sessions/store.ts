@@ -38,6 +38,9 @@ export class SessionStore {
   private readonly whole = new Map<string, number>();
   /** Hears every appended record. What it throws is ignored. */
   onAppend: ((sessionId: string, record: TranscriptRecord) => void) | null = null;
+  /** Hears once of every session that the list leaves out because its meta is damaged. */
+  onDamaged: ((sessionId: string) => void) | null = null;
+  private readonly damaged = new Set<string>();
 
   constructor(dataDir: string) {
     this.dir = join(dataDir, 'sessions');
@@ -185,13 +188,21 @@ export class SessionStore {
     const metas = names.filter(isSessionId).flatMap(id => {
       try {
         return [this.listedMeta(id, before.get(id))];
-      } catch {
+      } catch (error) {
+        // Without a meta file it was never whole.
+        if ((error as NodeJS.ErrnoException).code !== 'ENOENT') this.tellDamaged(id);
         return [];
       }
     });
     const isNewer = (a: SessionMeta, b: SessionMeta) =>
       a.updated_at === b.updated_at ? a.id > b.id : a.updated_at > b.updated_at;
     return metas.sort((a, b) => (isNewer(a, b) ? -1 : 1));
+  }
+
+  private tellDamaged(id: string): void {
+    if (this.damaged.has(id)) return;
+    this.damaged.add(id);
+    this.onDamaged?.(id);
   }
 
   private begin(id: string, time: Date): void {

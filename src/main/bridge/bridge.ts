@@ -8,13 +8,21 @@ if (scope.__oruTransport) {
   delete scope.__oruTransport;
   scope.oru = buildDesktopApi(transport);
 } else {
-  const { contextBridge, ipcRenderer } = require('electron') as typeof import('electron');
+  const { contextBridge, ipcRenderer, webUtils } = require('electron') as typeof import('electron');
   const api = buildDesktopApi({
     call: (path, args) => ipcRenderer.invoke(path, ...args),
     send: (path, args) => ipcRenderer.send(path, ...args),
     // Neither the event nor the renderer object may reach the page: both can send on any channel.
     listen: (path, listener) => {
       ipcRenderer.on(path, (_event, ...args) => listener(...args));
+    },
+    pathOf: async file => {
+      try {
+        return webUtils.getPathForFile(file as File);
+      } catch {
+        // It is no file.
+        return '';
+      }
     },
   });
   contextBridge.exposeInMainWorld('oru', api);

@@ -38,7 +38,7 @@ test.skipIf(process.platform === 'win32').each<[args: unknown[], started: unknow
   const shell = new FakeShell(tmpdir());
   const calls: unknown[] = [];
   const { answers } = userTerminals(
-    { shell, log: () => {}, sendToWindow: () => true },
+    { shell, log: () => {}, sendToWindow: () => true, managed: { blocked: false } },
     (_file, _args, { columns, rows, cwd }) => {
       calls.push([columns, rows, cwd === shell.home ? own : cwd]);
       throw new Error('no terminal here');

@@ -12,7 +12,12 @@ export type UserTerminals = {
 
 /** The user's own shells as the page shows them. */
 export function userTerminals(
-  { shell, log, sendToWindow }: Pick<HostDeps, 'shell' | 'log' | 'sendToWindow'>,
+  {
+    shell,
+    log,
+    sendToWindow,
+    managed,
+  }: Pick<HostDeps, 'shell' | 'log' | 'sendToWindow'> & { managed: { blocked: boolean } },
   spawn: SpawnTerminal = spawnTerminal,
 ): UserTerminals {
   const terminals = new ShellTerminals({
@@ -27,6 +32,7 @@ export function userTerminals(
     stopAll: () => terminals.stopAll(),
     answers: {
       'terminal.start': (id, columns, rows, folder) => {
+        if (managed.blocked) return;
         try {
           terminals.start(id, terminalSize(columns, rows), startFolder(folder));
         } catch (error) {

@@ -4,10 +4,11 @@ import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { BrowserContext, Route } from 'playwright-core';
 import { hostLog } from '../log.ts';
+import { outsideHostJob } from '../windows/host-job.ts';
 import { Children } from './chromium/child.ts';
 import { hasDisplay, openWithSystem, showNotification, systemLanguages } from './chromium/desktop.ts';
 import { Dialogs, dialogPath } from './chromium/dialogs.ts';
-import { Ending } from './chromium/ending.ts';
+import { Ending, restartMessage } from './chromium/ending.ts';
 import { lockInstance } from './chromium/instance-lock.ts';
 import { launchChromium } from './chromium/launch.ts';
 import { messageBox } from './chromium/message-box.ts';
@@ -147,7 +148,7 @@ class ChromiumShell implements Shell {
   }
 
   async openPath(path: string): Promise<string> {
-    if (hasDisplay()) return openWithSystem(path);
+    if (hasDisplay()) return outsideHostJob(() => openWithSystem(path));
     hostLog('not opened: no display', path);
     return '';
   }
@@ -178,7 +179,9 @@ class ChromiumShell implements Shell {
   }
 
   relaunchAfterQuit(): void {
-    this.relaunch = true;
+    // Whoever has started it and listens keeps what it works with, and starts it again.
+    if (process.connected) process.send?.(restartMessage);
+    else this.relaunch = true;
   }
 
   exit(code: number): void {

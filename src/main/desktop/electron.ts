@@ -13,6 +13,7 @@ import {
   utilityProcess,
 } from 'electron';
 import { hostLog } from '../log.ts';
+import { outsideHostJob } from '../windows/host-job.ts';
 import { ElectronWindow, scheme } from './electron/window.ts';
 import type { PageSender, PickerOptions, Shell, ShellChild } from './shell.ts';
 
@@ -114,8 +115,8 @@ export function createElectronShell(): Shell {
         decrypt: (bytes: Uint8Array) => safeStorage.decryptString(Buffer.from(bytes)),
       };
     },
-    openPath: path => desktop.openPath(path),
-    openExternal: address => desktop.openExternal(address),
+    openPath: path => outsideHostJob(() => desktop.openPath(path)),
+    openExternal: address => outsideHostJob(() => desktop.openExternal(address)),
     moveToTrash: path => desktop.trashItem(path),
 
     onResume: listener => void powerMonitor.on('resume', listener),

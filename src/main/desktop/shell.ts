@@ -37,7 +37,7 @@ export type Shell = {
   notify(title: string, body: string, onClick: () => void): boolean;
   /** Per-user encryption of small secrets; null where the system has none. */
   readonly protection: { encrypt(text: string): Uint8Array; decrypt(bytes: Uint8Array): string } | null;
-  /** Gives the system's error text, empty on success. */
+  /** Gives the system's error text, empty on success. What opens, here and below, outlives the application. */
   openPath(path: string): Promise<string>;
   openExternal(address: string): Promise<void>;
   moveToTrash(path: string): Promise<void>;

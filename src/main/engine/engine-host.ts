@@ -62,6 +62,8 @@ export class EngineHost {
   private readonly startProcess: (program: string, serviceName: string) => ShellChild;
   private child: ShellChild | null = null;
   private state: EngineState = { kind: 'starting' };
+  /** Whose state the engine has told. */
+  private readonly connections = new Set<string>();
   private readonly ending = new Map<string, () => void>();
   private endCounter = 0;
 
@@ -93,6 +95,7 @@ export class EngineHost {
       this.options.log('engine exit', code);
       if (this.child === child) this.child = null;
       for (const release of [...this.ending.values()]) release();
+      for (const source of this.connections) this.options.onConnection?.(source, null);
       this.setState({ kind: 'stopped', code });
     });
   }
@@ -193,7 +196,10 @@ export class EngineHost {
     'engine.dispatchEnded': ({ id }) => this.ending.get(id)?.(),
     'command.start': order => this.options.onCommand?.(order),
     'command.stop': ({ id }) => this.options.onCommandStop?.(id),
-    'connection.phase': ({ source, phase }) => this.options.onConnection?.(source, phase),
+    'connection.phase': ({ source, phase }) => {
+      this.connections.add(source);
+      this.options.onConnection?.(source, phase);
+    },
     'key.request': ({ id, endpoint, stale, renew }) =>
       this.answerKey(id, async () => {
         if (!renew) return this.options.onKeyRequest(endpoint, stale);

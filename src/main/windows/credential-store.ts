@@ -4,6 +4,8 @@ import type { SecretStore } from '../secret-store.ts';
 const generic = 1;
 const localMachine = 2;
 const notFound = 1_168;
+/** Bytes of one credential. */
+const maxSize = 2_560;
 
 const credentials = bindOnce(koffi => {
   const fields = {
@@ -62,6 +64,11 @@ export class CredentialStore implements SecretStore {
   set(name: string, value: string): void {
     const api = credentials();
     const blob = Buffer.from(value, 'utf8');
+    if (blob.length > maxSize) {
+      throw new Error(
+        `Windows 자격 증명 관리자는 키 하나에 ${maxSize}바이트까지만 저장합니다. 이 키는 ${blob.length}바이트라서 저장하지 않았습니다.`,
+      );
+    }
     const record = {
       Flags: 0,
       Type: generic,

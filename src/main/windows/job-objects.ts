@@ -3,6 +3,7 @@ import { bindOnce } from '../../node/foreign-functions.ts';
 
 const killOnClose = 0x2000;
 const breakawayOk = 0x800;
+const silentBreakawayOk = 0x1000;
 const processMemory = 0x100;
 const jobMemory = 0x200;
 const extendedLimitInformation = 9;
@@ -17,6 +18,8 @@ export type AppJob = {
   wasInJob: boolean;
   /** Lets the processes outlive the host. */
   releaseKillOnClose(): void;
+  /** Does something during which nothing that starts becomes part of the job. */
+  outside<T>(action: () => Promise<T>): Promise<T>;
 };
 
 /** The job of one command, which may take half of the machine's memory. */
@@ -130,11 +133,27 @@ export function enterAppJob(): AppJob {
   const inJob = [0];
   api.IsProcessInJob(self, 0, inJob);
   const job = createJob();
-  setLimits(job, { flags: killOnClose | breakawayOk });
+  let kill = killOnClose;
+  let outside = 0;
+  const update = () => setLimits(job, { flags: kill | breakawayOk | (outside > 0 ? silentBreakawayOk : 0) });
+  update();
   assign(job, self);
   return {
     wasInJob: inJob[0] !== 0,
-    releaseKillOnClose: () => setLimits(job, { flags: breakawayOk }),
+    releaseKillOnClose() {
+      kill = 0;
+      update();
+    },
+    async outside(action) {
+      outside += 1;
+      try {
+        update();
+        return await action();
+      } finally {
+        outside -= 1;
+        update();
+      }
+    },
   };
 }
 

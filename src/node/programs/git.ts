@@ -44,7 +44,7 @@ function childOptions(folder: string, { timeoutMs, maxOutput = shortAnswer }: Gi
 }
 
 /** By the PATH alone: a repository could hold a program of this name. */
-function findGit(env = process.env): string | null {
+export function findGit(env = process.env): string | null {
   if (process.platform === 'win32') return findWindowsCommand('git.exe', env, '');
   const folders = (envValueAnyCase(env, 'PATH') ?? '').split(':').filter(folder => posix.isAbsolute(folder));
   return folders.map(folder => posix.join(folder, 'git')).find(isProgram) ?? null;

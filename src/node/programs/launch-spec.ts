@@ -1,7 +1,8 @@
 import { accessSync, constants, statSync } from 'node:fs';
-import { delimiter, isAbsolute, join, resolve } from 'node:path';
+import { delimiter, isAbsolute, join, resolve, win32 } from 'node:path';
 import { envValueAnyCase, withEnvironment } from './environment.ts';
 import { findWindowsCommand, isExistingFile } from './find-command.ts';
+import { windowsFolder } from './process-tree.ts';
 
 /** How a server program is started that somebody configured. */
 export type LaunchSpec = {
@@ -32,7 +33,7 @@ export function windowsLaunchSpec(
   if (!/\.(?:cmd|bat)$/i.test(file)) return { file, args, env: merged, cwd: folder, verbatim: false };
   const line = [file, ...args].map(quoteForCmd).join(' ');
   return {
-    file: envValueAnyCase(merged, 'ComSpec') || 'cmd.exe',
+    file: envValueAnyCase(merged, 'ComSpec') || win32.join(windowsFolder(merged), 'System32', 'cmd.exe'),
     args: ['/d', '/s', '/c', `"${line}"`],
     env: merged,
     cwd: folder,

@@ -1,4 +1,16 @@
-import { anything, boolean, type Check, type Checked, text, wholeNumber } from '../checks.ts';
+import {
+  anything,
+  boolean,
+  type Check,
+  type Checked,
+  listOf,
+  oneOf,
+  orNull,
+  text,
+  wholeNumber,
+} from '../checks.ts';
+import { type SettingsLayer, settingsLayers } from '../settings/layers.ts';
+import type { Preferences } from '../settings/preferences.ts';
 import type { AccountState, ConnectionPhase } from './account.ts';
 import type { PageOutput } from './engine-outputs.ts';
 import type { AttachedImage, ImageErrorCode } from './fields.ts';
@@ -13,7 +25,31 @@ export type AppInfo = {
   platform: string;
   /** The host holds its child processes in a job object that ends with it. */
   jobObject: boolean;
+  /** Digits, or empty for a build that nobody has numbered. */
+  build: string;
+  /** The version with all that tells this build from others. */
+  versionLine: string;
+  privacy: PrivacyPages;
 };
+
+/** Addresses on the web, one for each kind of account. */
+export type PrivacyPages = { personal: string | null; organization: string | null };
+
+/** What the status dialog shows of the machine. */
+export type HostStatus = {
+  version: string;
+  /** The program that would run, or null when there is none. */
+  git: string | null;
+  system: string;
+  /** Why the organisation's key file cannot be used. */
+  orgKeyProblem: string | null;
+};
+
+/** Whether the administrator's settings can be used; nothing that depends on settings runs until they can. */
+export type ManagedState = { problem: string | null; file: string };
+
+/** What the user says to yolo mode. "skipped": they have agreed for good already. */
+export type YoloAnswer = 'yes' | 'remember' | 'cancel' | 'skipped';
 
 /** What happens in the agent's terminal of a session. */
 export type AgentViewEvent =
@@ -28,6 +64,12 @@ export type AgentViewEvent =
 /** The page's only door to the rest of the system, under the global name `oru`. */
 export type DesktopApi = {
   appInfo(): Promise<AppInfo>;
+  managedState(): Promise<ManagedState>;
+  /** Reads the file again. Once it is sound, the page is loaded anew. */
+  managedRecheck(): Promise<ManagedState>;
+  statusHost(): Promise<HostStatus>;
+  /** The window as it looks, as a PNG in base64. */
+  captureWindow(): Promise<string | null>;
   /** The user's own shells. The page chooses their ids. */
   terminal: {
     start(id: number, columns: number, rows: number, folder: string | null): void;
@@ -43,6 +85,10 @@ export type DesktopApi = {
     /** Null removes all. */
     remove(folder: string | null): Promise<string[]>;
   };
+  update: {
+    /** Ends the application and starts it again with the session that is shown now. */
+    restart(): void;
+  };
   engine: {
     onState(listener: (state: EngineState) => void): void;
     request(request: PageRequest): void;
@@ -56,6 +102,23 @@ export type DesktopApi = {
     input(sessionId: string, text: string): void;
     resize(sessionId: string, columns: number, rows: number): void;
   };
+  /** What the window remembers for its user. Both answer what holds now. */
+  prefs: {
+    get(): Promise<Preferences>;
+    set(changes: Partial<Preferences>): Promise<Preferences>;
+  };
+  confirmYolo(): Promise<YoloAnswer>;
+  /** These open files and folders in the programs that the user has for them. */
+  openInstructions(): Promise<void>;
+  openDataFolder(): Promise<void>;
+  openMemoryFolder(folder: string): Promise<void>;
+  /** Null stands for the agents of all folders. */
+  openAgentsFolder(folder: string | null): Promise<void>;
+  openSettingsFile(): Promise<void>;
+  openLayerFile(layer: SettingsLayer, folder: string | null): Promise<void>;
+  openWebLicenses(): Promise<void>;
+  /** The licences of what the application is built from. */
+  notices(): Promise<string>;
   /** Signs in to an MCP server that wants a client of its own. */
   mcpClientSignIn(clientId: string): void;
   connection: {
@@ -76,11 +139,17 @@ export type DesktopApi = {
     importOrgKey(): Promise<string | null>;
     removeOrgKey(): void;
   };
-  /** The page prepares images for the engine. */
+  /** The page prepares images for the engine, and the user attaches files. */
   images: {
     onPrep(listener: (id: string, data: string, forBugReport: boolean) => void): void;
     /** Either an image or why there is none. */
     prepped(id: string, image: AttachedImage | null, error: ImageErrorCode | null): void;
+    /** Where a file lies that was dropped or pasted; empty when nobody can tell. */
+    pathOf(file: object): Promise<string>;
+    /** Lets the user choose files; an empty folder leaves it to the system where they begin. */
+    pick(folder: string): Promise<string[]>;
+    /** True for a folder, false for any other file, null for what is not there. The first 200 are answered. */
+    kinds(paths: string[]): Promise<(boolean | null)[]>;
   };
 };
 
@@ -96,8 +165,8 @@ type Member<T, P extends string> = P extends `${infer Group}.${infer Rest}`
     ? T[P]
     : never;
 
-/** The path of a member in `DesktopApi`, which is also the name of its channel. */
-export type MemberPath = Members<DesktopApi>;
+/** The path of a member in `DesktopApi`, which is also the name of its channel. A file object has no way there. */
+export type MemberPath = Exclude<Members<DesktopApi>, 'images.pathOf'>;
 
 /** The function type of the member at a path. */
 export type MemberOf<P extends MemberPath> =
@@ -125,6 +194,7 @@ function call<const C extends Check<unknown>[], E extends string | null | unknow
   return { kind: 'call', empty, takes } as const;
 }
 
+const folder = text(0, 4_096);
 const terminalId = wholeNumber(1, 1_000_000);
 const atLeast =
   (min: number): Check<number> =>
@@ -136,6 +206,10 @@ const rows = atLeast(1);
 /** Every member, with what the host demands of the page's arguments. */
 export const desktopMembers = {
   appInfo: call(null),
+  managedState: call(null),
+  managedRecheck: call(null),
+  statusHost: call(null),
+  captureWindow: call(null),
   'terminal.start': send(terminalId, columns, rows, anything),
   'terminal.input': send(terminalId, text()),
   'terminal.resize': send(terminalId, columns, rows),
@@ -144,6 +218,7 @@ export const desktopMembers = {
   'terminal.onExit': listener,
   'trust.list': call([]),
   'trust.remove': call([], anything),
+  'update.restart': send(),
   'engine.onState': listener,
   'engine.request': send(anything),
   'engine.onOutput': listener,
@@ -151,6 +226,17 @@ export const desktopMembers = {
   'agent.onView': listener,
   'agent.input': send(text(), text(0, 65_536)),
   'agent.resize': send(text(), columns, rows),
+  'prefs.get': call(null),
+  'prefs.set': call(null, anything),
+  confirmYolo: call('cancel'),
+  openInstructions: call(null),
+  openDataFolder: call(null),
+  openMemoryFolder: call(null, folder),
+  openAgentsFolder: call(null, orNull(folder)),
+  openSettingsFile: call(null),
+  openLayerFile: call(null, oneOf(...settingsLayers), anything),
+  openWebLicenses: call(null),
+  notices: call(''),
   mcpClientSignIn: send(text()),
   'connection.onStatus': listener,
   'connection.network': send(boolean),
@@ -165,6 +251,8 @@ export const desktopMembers = {
   'account.removeOrgKey': send(),
   'images.onPrep': listener,
   'images.prepped': send(text(), anything, anything),
+  'images.pick': call([], anything),
+  'images.kinds': call([], listOf(anything)),
 } satisfies { [P in MemberPath]: Travels<MemberOf<P>> };
 
 type Definitions = typeof desktopMembers;
@@ -188,6 +276,7 @@ export type Transport = {
   send(path: string, args: unknown[]): void;
   /** Registrations add up and are never removed. */
   listen(path: string, listener: (...args: unknown[]) => void): void;
+  pathOf(file: object): Promise<string>;
 };
 
 /** Builds the API object over whatever carries the messages of this shell. */
@@ -206,5 +295,6 @@ export function buildDesktopApi(transport: Transport): DesktopApi {
         ? (listener: (...args: unknown[]) => void) => transport.listen(path, listener)
         : (...args: unknown[]) => transport[kind](path, args);
   }
+  Object.assign(api.images as object, { pathOf: transport.pathOf });
   return api as DesktopApi;
 }

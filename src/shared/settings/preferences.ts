@@ -6,6 +6,9 @@ export const fontDefaults: { readonly [place in 'chat' | 'terminal']: Readonly<F
   terminal: { family: '', size: 12 },
 };
 
+/** The groups of the session list. */
+export const sessionGroups = ['today', 'yesterday', 'week', 'month', 'older'];
+
 /** What the window remembers for its user; the host keeps it. */
 export type Preferences = {
   terminalWidth: number | null;

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { delimiter, isAbsolute, join, win32 } from 'node:path';
+import { windowsFolder } from '../../../node/programs/process-tree.ts';
 
 /** False where the application runs without a screen, as on a server or in CI. */
 export function hasDisplay(): boolean {
@@ -9,7 +10,7 @@ export function hasDisplay(): boolean {
 
 /** The first of the programs that is installed, with its folder. */
 export function findProgram(names: string[]): string | undefined {
-  const folders = (process.env.PATH ?? '').split(delimiter).filter(Boolean);
+  const folders = (process.env.PATH ?? '').split(delimiter).filter(isAbsolute);
   return names.flatMap(name => folders.map(folder => join(folder, name))).find(path => existsSync(path));
 }
 
@@ -22,14 +23,18 @@ export function systemLanguages(env: NodeJS.ProcessEnv): string[] {
   return [...new Set(names)].filter(name => name && name !== 'C' && name !== 'POSIX');
 }
 
-const openers: { [platform: string]: [program: string, ...args: string[]] } = {
-  darwin: ['open'],
-  win32: ['rundll32', 'url.dll,FileProtocolHandler'],
-};
+/** By their full paths: a bare name is first looked for in the current folder on Windows. */
+function opener(): [program: string, ...args: string[]] {
+  if (process.platform === 'darwin') return ['/usr/bin/open'];
+  if (process.platform !== 'win32') return [findProgram(['xdg-open']) ?? 'xdg-open'];
+  // What url.dll has for this loses Korean names.
+  const starter = win32.join(windowsFolder(process.env), 'System32', 'rundll32.exe');
+  return [starter, 'shell32.dll,ShellExec_RunDLL'];
+}
 
 /** Opens a path or an address with the program the user has chosen for it. Gives the error text, or none. */
 export function openWithSystem(target: string): Promise<string> {
-  const [program, ...args] = openers[process.platform] ?? ['xdg-open'];
+  const [program, ...args] = opener();
   return new Promise(done => {
     const child = spawn(program, [...args, target], { stdio: 'ignore', detached: true });
     // Some openers stay until the opened program ends: what has not failed by then has worked.

@@ -34,6 +34,7 @@ export function installTransport({ binding, dialogPath }: PageSetup): void {
   const scope = globalThis as unknown as PageScope;
   const host = scope[binding] as HostFunction;
   delete scope[binding];
+  let files = 0;
   const listeners = new Map<string, ((...args: unknown[]) => void)[]>();
 
   const transport: Transport = {
@@ -46,6 +47,16 @@ export function installTransport({ binding, dialogPath }: PageSetup): void {
     },
     listen(path, listener) {
       listeners.set(path, [...(listeners.get(path) ?? []), listener]);
+    },
+    async pathOf(file) {
+      // The host can only ask about what has a name in the page.
+      const name = `${binding}File${files++}`;
+      Object.defineProperty(scope, name, { value: file, configurable: true });
+      try {
+        return String(await host('file', name));
+      } finally {
+        delete scope[name];
+      }
     },
   };
   Object.defineProperty(scope, '__oruTransport', { value: transport, configurable: true });

@@ -175,10 +175,26 @@ export class ChromiumWindow implements ShellWindow {
     }
     if (!own) return undefined;
     if (kind === 'next') return this.outbox.next(args[0] === true);
+    if (kind === 'file') return this.pathOf(String(args[0]));
     if (kind === 'open') this.emit('openWindow', String(args[0]));
     if (kind === 'focus' || kind === 'blur') this.focused = kind === 'focus';
     if (kind === 'focus') this.emit('focus');
     return undefined;
+  }
+
+  /** Where the file lies that the page holds under this name; empty when it is none, or came from nowhere. */
+  private async pathOf(name: string): Promise<string> {
+    try {
+      const session = await this.prepared;
+      const { result } = await session.send('Runtime.evaluate', {
+        expression: `globalThis[${JSON.stringify(name)}]`,
+      });
+      const { path } = await session.send('DOM.getFileInfo', { objectId: result.objectId ?? '' });
+      await session.send('Runtime.releaseObject', { objectId: result.objectId ?? '' });
+      return path;
+    } catch {
+      return '';
+    }
   }
 
   /** Playwright lets every new page believe that it has the focus. */

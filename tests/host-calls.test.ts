@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { ended, followRestart } from '../practice/application.ts';
 import type { DesktopApi } from '../src/shared/messages/desktop-api.ts';
-import { newSession, openApplication } from './open-application.ts';
+import { newSession, openApplication } from '../testing/application.ts';
 
 declare const oru: DesktopApi;
 

@@ -2,8 +2,8 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { FakeShell } from '../../testing/fake-shell.ts';
 import { versionLine } from './app-facts.ts';
-import { FakeShell } from './fake-shell.ts';
 import { startHost } from './host.ts';
 import { restartAnswers } from './restart.ts';
 

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, wri
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { FakeShell } from '../fake-shell.ts';
+import { FakeShell } from '../../../testing/fake-shell.ts';
 import { startHost } from '../host.ts';
 
 let folder: string;

@@ -73,7 +73,7 @@ test('the page talks to the engine through the host, and no other page does', as
   engine.say(output);
   window.emit('loaded');
   engine.exit(null);
-  expect(window.pushed.filter(([path]) => path.startsWith('engine.'))).toEqual([
+  expect(window.pushed).toEqual([
     ['engine.onOutput', output],
     ['engine.onState', { kind: 'ready', protocol: 67 }],
     ['account.onState', expect.objectContaining({ phase: 'signedOut' })],

@@ -2,6 +2,7 @@ import type { ChildProcess } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import type { Page } from 'playwright-core';
 import type { DesktopApi } from '../src/shared/messages/desktop-api.ts';
 import type { PageOutput } from '../src/shared/messages/engine-outputs.ts';
 import type { PageRequest } from '../src/shared/messages/page-requests.ts';
@@ -15,7 +16,12 @@ type Approval = Extract<RunEvent, { kind: 'approval' }>;
  * The window without a display: every line typed here goes into its prompt box, the answer is printed,
  * and a picture of the window is kept.
  */
-export async function runConsole(application: ChildProcess, dataRoot: string): Promise<void> {
+export async function runConsole(
+  application: ChildProcess,
+  dataRoot: string,
+  /** Confirms the code of a sign-in; null when somebody has to do that himself. */
+  approve: ((userCode: string) => void) | null,
+): Promise<void> {
   const scratch = join(dataRoot, 'scratch');
   const picture = join(dataRoot, 'window.png');
   mkdirSync(scratch, { recursive: true });
@@ -35,6 +41,7 @@ export async function runConsole(application: ChildProcess, dataRoot: string): P
     }, wanted);
 
   await page.locator('#status-engine', { hasText: '준비됨' }).waitFor();
+  await signIn(page, approve);
   await request({ type: 'session.create', cwd: scratch, model: null, mode: null });
   await until(output => output.type === 'session.view' && output.view?.cwd === scratch);
   console.error(
@@ -61,6 +68,23 @@ export async function runConsole(application: ChildProcess, dataRoot: string): P
     await page.screenshot({ path: picture });
   }
   await page.close();
+}
+
+/** Signs in through the window, as a person would. After that the application does it by itself. */
+async function signIn(page: Page, approve: ((userCode: string) => void) | null): Promise<void> {
+  const settled = await page.waitForFunction(async () => {
+    const state = await (globalThis as unknown as { oru: DesktopApi }).oru.account.get();
+    return state && state.phase !== 'restoring' && state.phase;
+  });
+  if ((await settled.jsonValue()) === 'signedIn') return;
+  const login = page.locator('#login-screen');
+  await login.getByRole('button', { name: '로그인' }).click();
+  const code = await login.locator('output').innerText();
+  if (approve) {
+    approve(code);
+    console.error('Signing in with the practice account, through the window.');
+  } else console.error(`${await login.locator('.muted').first().innerText()}, ${code}`);
+  await login.waitFor({ state: 'hidden', timeout: 0 });
 }
 
 /** True when the run has ended. */

@@ -17,7 +17,7 @@ test.each<[string, (child: ChildProcess) => void]>([
   ['its stdin closes', child => child.stdin!.end()],
   ['it is told to', child => child.kill('SIGTERM')],
 ])('serves until %s', async (_when, end) => {
-  const child = spawn(process.execPath, [program], { stdio: ['pipe', 'pipe', 'inherit'] });
+  const child = spawn(process.execPath, [program, folder], { stdio: ['pipe', 'pipe', 'inherit'] });
   const [line] = await once(child.stdout, 'data');
   const { model } = JSON.parse(String(line));
   expect((await fetch(`${model}/api/tags`)).status).toBe(200);

@@ -1,15 +1,17 @@
-import { startModelServer } from './model-server/server.ts';
+import { startServices } from './services.ts';
 
-/** All practice services in one process, for whoever cannot start them inside their own. */
+/** The practice services in one process, for whoever cannot start them inside their own. */
 async function main(): Promise<void> {
   const parent = process.ppid;
-  const models = await startModelServer();
+  const [, , folder] = process.argv;
+  if (!folder) throw new Error('name the folder that keeps their addresses');
+  const { models, accounts, close } = await startServices(folder);
 
   let ending = false;
   const end = async () => {
     if (ending) return;
     ending = true;
-    await models.close();
+    await close();
     process.exit(0);
   };
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, end);
@@ -17,7 +19,7 @@ async function main(): Promise<void> {
   // A parent that was killed may leave its end of stdin open in another child.
   setInterval(() => process.ppid !== parent && end(), 500);
 
-  console.log(JSON.stringify({ model: models.url }));
+  console.log(JSON.stringify({ model: models.url, environment: accounts.environment }));
 }
 
 main().catch(error => {

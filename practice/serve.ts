@@ -19,6 +19,16 @@ export async function serve(server: Server, port = 0): Promise<Served> {
   };
 }
 
+/** On the port it had before, so that those who know it find it again; on another one only when that is taken. */
+export async function serveAgain(make: () => Server, port: number): Promise<Served> {
+  try {
+    return await serve(make(), port);
+  } catch (error) {
+    if (port === 0) throw error;
+    return serve(make());
+  }
+}
+
 export async function readBody(request: IncomingMessage): Promise<string> {
   const chunks: Buffer[] = [];
   for await (const chunk of request) chunks.push(chunk);

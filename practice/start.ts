@@ -1,24 +1,30 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { upsertModelRow } from '../src/engine/models/table/model-table.ts';
+import { deleteModelRow, listModelRows } from '../src/engine/models/table/model-table.ts';
 import { ended, followRestart, startApplication } from './application.ts';
 import { runConsole } from './console.ts';
-import { startModelServer } from './model-server/server.ts';
+import { startServices } from './services.ts';
 
 /** `npm start`, once everything is installed and built: practice services, then the window. */
 export async function start(root: string, headless: boolean): Promise<number> {
   const dataRoot = join(root, '.data');
   const dataDir = join(dataRoot, 'oru-windows');
   mkdirSync(dataDir, { recursive: true });
-  const models = await startModelServer({});
-  const offered = offerPracticeModel(join(dataDir, 'settings.json'), models.url);
-  // The window tells what is wrong with the file; without one there is nobody to answer a line.
-  if (!offered && headless) {
-    await models.close();
-    return 1;
-  }
+  const problems = withoutFormerModel(join(dataDir, 'settings.json'));
+  // A window tells them itself.
+  if (headless) for (const problem of problems) console.error(problem);
+  const services = await startServices(join(dataRoot, 'practice'));
+  // Whoever develops against another sign-in server names it, and all that belongs to it.
+  const ownServer = Boolean(process.env.ORU_DESKTOP_OIDC_CLIENT_ID);
+  const approve = ownServer ? null : (userCode: string) => services.accounts.decide(userCode, 'approve');
   const open = () =>
-    startApplication({ dataRoot, program: join(root, 'dist'), headless, debugPort: headless });
+    startApplication({
+      dataRoot,
+      program: join(root, 'dist'),
+      headless,
+      debugPort: headless,
+      env: ownServer ? {} : services.accounts.environment,
+    });
   let application = open();
   let asked = false;
   const stop = () => {
@@ -34,7 +40,7 @@ export async function start(root: string, headless: boolean): Promise<number> {
     let failed = false;
     if (headless) {
       // Whoever reads lines from a window that closes is told so by an error.
-      await Promise.race([runConsole(application, dataRoot), ending]).catch(error => {
+      await Promise.race([runConsole(application, dataRoot, approve), ending]).catch(error => {
         if (asked || restarts()) return;
         failed = true;
         console.error(error instanceof Error ? error.message : error);
@@ -46,27 +52,21 @@ export async function start(root: string, headless: boolean): Promise<number> {
       application = open();
       continue;
     }
-    await models.close();
+    await services.close();
     return failed ? 1 : (code ?? 1);
   }
 }
 
-/** Everything else in the file is the user's: a real provider goes there too, written by hand. */
-function offerPracticeModel(settingsFile: string, baseUrl: string): boolean {
-  try {
-    upsertModelRow(settingsFile, {
-      id: 'practice-1',
-      provider: 'anthropic',
-      protocol: 'anthropic',
-      baseUrl,
-      key: 'practice',
-      contextWindow: 200_000,
-      vision: true,
-    });
-    return true;
-  } catch (error) {
-    const problem = error instanceof Error ? error.message : error;
-    console.error(`There is no practice model until ${settingsFile} is mended. ${problem}`);
-    return false;
-  }
+/**
+ * Earlier starts have written the practice model into the settings; now it comes with the account. Every other row is
+ * the user's own. Gives what is wrong with the file.
+ */
+function withoutFormerModel(settingsFile: string): string[] {
+  const { rows, problems } = listModelRows(settingsFile);
+  const former = rows.some(
+    ({ id, key, baseUrl }) =>
+      id === 'practice-1' && key === 'practice' && baseUrl?.startsWith('http://127.0.0.1:'),
+  );
+  if (former) deleteModelRow(settingsFile, 'practice-1');
+  return problems;
 }

@@ -13,15 +13,17 @@ import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import type { Page } from 'playwright-core';
+import { type AccountService, startAccountService } from '../practice/account-service/server.ts';
 import { connect, ended, startApplication } from '../practice/application.ts';
 import { type ModelServer, startModelServer } from '../practice/model-server/server.ts';
-import { upsertModelRow } from '../src/engine/models/table/model-table.ts';
+import { signInAhead } from './sign-in.ts';
 
 const program = join(dirname(dirname(fileURLToPath(import.meta.url))), 'dist');
 
 export type OpenApplication = {
   page: Page;
   models: ModelServer;
+  accounts: AccountService;
   /** The user's projects lie here. */
   projects: string;
   dataDir: string;
@@ -35,31 +37,31 @@ export type OpenApplication = {
   dispose(): Promise<void>;
 };
 
-/** The built application with a practice model and nothing else in its data folder. */
-export async function openApplication(settings: object = {}): Promise<OpenApplication> {
+/** The built application, with somebody signed in unless told otherwise, and nothing else in its data folder. */
+export async function openApplication(settings: object = {}, signedIn = true): Promise<OpenApplication> {
   const root = mkdtempSync(join(tmpdir(), 'oru-window-'));
   const models = await startModelServer({ instant: true });
+  const accounts = await startAccountService({
+    models: models.url,
+    folder: join(root, 'practice'),
+    interval: 0,
+  });
   const dataDir = join(root, 'oru-windows');
   const projects = join(root, 'projects');
   mkdirSync(dataDir);
   mkdirSync(projects);
-  const settingsFile = join(dataDir, 'settings.json');
-  writeFileSync(settingsFile, JSON.stringify(settings));
-  upsertModelRow(settingsFile, {
-    id: 'practice-1',
-    provider: 'anthropic',
-    baseUrl: models.url,
-    key: 'practice',
-  });
+  writeFileSync(join(dataDir, 'settings.json'), JSON.stringify(settings));
+  if (signedIn) await signInAhead(accounts, root);
 
   const open = async (): Promise<OpenApplication> => {
     // A developer's own shell may take its time to start, or print something of its own.
-    const env = { SHELL: '/bin/sh' };
+    const env = { SHELL: '/bin/sh', ...accounts.environment };
     const host = startApplication({ dataRoot: root, program, headless: true, debugPort: true, env });
     const { page } = await connect(root, host);
     return {
       page,
       models,
+      accounts,
       projects,
       dataDir,
       host,
@@ -75,7 +77,7 @@ export async function openApplication(settings: object = {}): Promise<OpenApplic
         await ended(host);
         // They notice that the host is gone, and write into the folder until then.
         while (stillRunning(pids).length > 0) await sleep(20);
-        await models.close();
+        await Promise.all([models.close(), accounts.close()]);
         rmSync(root, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 });
       },
     };

@@ -76,10 +76,17 @@ test('nothing runs under broken settings of the administrator, and everything on
   const problem = `config: invalid JSON in managed settings ${file}`;
   expect(await page.evaluate(() => oru.managedState())).toEqual({ problem, file });
   expect(app.pids('engine.js')).toEqual([]);
+  const screen = page.getByRole('alertdialog', { name: '관리자 설정을 쓸 수 없어 시작하지 않습니다' });
+  const again = screen.getByRole('button', { name: '다시 확인' });
+  expect(await screen.innerText()).toContain(problem);
 
+  writeFileSync(file, '[]');
+  await again.click();
+  await screen.getByText(problem).waitFor({ state: 'detached' });
   writeFileSync(file, '{}');
   const loaded = page.waitForEvent('load');
-  expect(await page.evaluate(() => oru.managedRecheck())).toEqual({ problem: null, file });
+  await again.click();
   await loaded;
+  expect(await screen.count()).toBe(0);
   await page.locator('#status-engine', { hasText: '준비됨' }).waitFor();
 });

@@ -9,7 +9,6 @@ import { startModelServer } from '../practice/model-server/server.ts';
 import { startSearchServer } from '../practice/search/server.ts';
 import { startWebSite } from '../practice/web-site/site.ts';
 import { upsertModelRow } from '../src/engine/models/table/model-table.ts';
-import type { ModelMessage } from '../src/engine/models/types.ts';
 import { sniffImageSize } from '../src/shared/images.ts';
 import { newSession, openApplication, send } from '../testing/application.ts';
 import { EngineProcess } from '../testing/engine-process.ts';
@@ -69,18 +68,13 @@ test('pages, tool servers, a language server and pictures reach the model', asyn
   await app.page.getByRole('button', { name: '한 번 허용' }).click();
   await app.page.locator('#messages', { hasText: 'All seen.' }).waitFor();
 
-  const { messages } = app.models.requests.at(-1)!.body as { messages: ModelMessage[] };
+  const { messages } = app.models.requests.findLast(({ kind }) => kind === 'turn')!.body;
   const seen = JSON.stringify(messages);
   expect(seen).toContain('# 설치 안내');
   expect(seen.match(/"content":"42/g)).toHaveLength(2);
   expect(seen).toContain('[lsp diagnostics] main.go:2: this is an error');
-  type Sent = { type: string; source?: { data: string }; content?: Sent[] | string };
-  const flat = (blocks: Sent[]): Sent[] =>
-    blocks.flatMap(block => [block, ...(Array.isArray(block.content) ? flat(block.content) : [])]);
-  const image = flat(messages.flatMap(({ content }) => content as unknown as Sent[])).find(
-    ({ type }) => type === 'image',
-  );
-  const size = sniffImageSize(Buffer.from(image!.source!.data, 'base64'));
+  const [, image = ''] = /"data:image\/\w+;base64,([^"]+)/.exec(seen)!;
+  const size = sniffImageSize(Buffer.from(image, 'base64'));
   expect(size).toMatchObject({ width: 2_000, height: 500 });
 });
 

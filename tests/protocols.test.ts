@@ -7,7 +7,7 @@ test('each protocol answers and reports what it used', async () => {
   let app = await openApplication();
   onTestFinished(() => app.dispose());
   const rows = [
-    { id: 'practice-mini', provider: 'openai', baseUrl: `${app.models.url}/v1`, key: 'practice' },
+    { id: 'practice-1-latest', provider: 'anthropic', baseUrl: app.models.url, key: 'practice' },
     { id: 'practice-1:latest', provider: 'ollama', baseUrl: app.models.url },
   ] as const;
   for (const row of rows) upsertModelRow(join(app.dataDir, 'settings.json'), row);
@@ -24,5 +24,5 @@ test('each protocol answers and reports what it used', async () => {
     await page.locator('#messages', { hasText: '입력 1.2k / 출력 56 토큰' }).waitFor();
     paths.push(app.models.requests.findLast(({ kind }) => kind === 'turn')!.path);
   }
-  expect(paths).toEqual(['/v1/messages', '/v1/chat/completions', '/api/chat']);
+  expect(paths).toEqual(['/v1/chat/completions', '/v1/messages', '/api/chat']);
 });

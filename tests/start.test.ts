@@ -1,5 +1,13 @@
 import { spawn } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -39,13 +47,19 @@ function start() {
 }
 
 test('typed lines are answered, questions too, and the end of the input ends everything', async () => {
-  writeFileSync(join(data, 'settings.json'), '{ "permissionMode": "default" }');
+  const own = { id: 'mine', provider: 'anthropic', base_url: 'http://127.0.0.1:9', key: 'practice' };
+  // The model that earlier starts have written there.
+  const former = { ...own, id: 'practice-1' };
+  const settings = { permissionMode: 'default', models: [former, own] };
+  writeFileSync(join(data, 'settings.json'), JSON.stringify(settings));
   const { child, said, ended } = start();
   child.stdin.end('hello\nwrite a file\ny\n');
   expect(await ended).toBe(0);
   expect(said.text).toContain('I am the practice model');
   expect(said.text).toContain('Allow this once? (y/n)');
   expect(existsSync(join(root, '.data', 'scratch', 'practice-note.md'))).toBe(true);
+  expect(said.text).toContain('Signing in');
+  expect(JSON.parse(readFileSync(join(data, 'settings.json'), 'utf8')).models).toEqual([own]);
 });
 
 test('a restart keeps the practice services, and the next line is answered', async () => {
@@ -74,9 +88,15 @@ test.each([
   expect(said.text).not.toContain('Error');
 });
 
-test('a settings file that somebody broke is named', async () => {
-  writeFileSync(join(data, 'settings.json'), '{ "models": [], }');
-  const { said, ended } = start();
-  expect(await ended).toBe(1);
-  expect(said.text).toMatch(/^There is no practice model until .*settings\.json is mended\. .*\n$/);
+test('a settings file that somebody broke is named, and left alone', async () => {
+  const broken = '{ "models": [], }';
+  writeFileSync(join(data, 'settings.json'), broken);
+  const { child, said, ended } = start();
+  child.stdin.end('hello\n');
+  expect(await ended).toBe(0);
+  expect(said.text).toMatch(/^.*settings\.json/);
+  expect(said.text).toContain('I am the practice model');
+  // The start before has done that for all.
+  expect(said.text).not.toContain('Signing in');
+  expect(readFileSync(join(data, 'settings.json'), 'utf8')).toBe(broken);
 });

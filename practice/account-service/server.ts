@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type RequestListener, type ServerRe
 import { createServer as createTlsServer } from 'node:https';
 import { join } from 'node:path';
 import { isRecord } from '../../src/shared/checks.ts';
-import { readBody, type Served, serve } from '../serve.ts';
+import { readBody, serveAgain } from '../serve.ts';
 import { makeCertificate } from './certificate.ts';
 import { commit, type Fault, type Question, questions } from './faults.ts';
 import { type Grant, type PracticeUser, Records, secret, webToken } from './grants.ts';
@@ -301,14 +301,4 @@ export async function startAccountService(options: AccountServiceOptions): Promi
     service.environment.NODE_EXTRA_CA_CERTS = file;
   }
   return service;
-}
-
-/** On the port it had before, so that those who know it find it again; on another one only when that is taken. */
-async function serveAgain(make: () => Parameters<typeof serve>[0], port: number): Promise<Served> {
-  try {
-    return await serve(make(), port);
-  } catch (error) {
-    if (port === 0) throw error;
-    return serve(make(), 0);
-  }
 }

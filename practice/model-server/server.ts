@@ -1,6 +1,12 @@
-import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
+import {
+  createServer,
+  type IncomingHttpHeaders,
+  type IncomingMessage,
+  type RequestListener,
+  type ServerResponse,
+} from 'node:http';
 import { isRecord } from '../../src/shared/checks.ts';
-import { readBody, serve } from '../serve.ts';
+import { readBody, serveAgain } from '../serve.ts';
 import { Outlet, sendJson } from './http.ts';
 import { type PracticeModel, practiceModels } from './models.ts';
 import { play } from './play.ts';
@@ -13,6 +19,7 @@ import { type QuestionKind, questionKind } from './says/answers.ts';
 import { type ScriptedPlot, Scripts } from './scripts.ts';
 
 export type ModelServerOptions = {
+  /** Another one when it is taken. */
   port?: number;
   /** Sends answers as fast as they can be read; scripted waits stay. */
   instant?: boolean;
@@ -109,15 +116,15 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
     }
   }
 
-  const server = createServer((request, response) => {
+  const listener: RequestListener = (request, response) => {
     handle(request, response).catch(error => {
       // A client that hangs up is no fault; anything else is one of ours.
       const hungUp = response.destroyed || ['EPIPE', 'ECONNRESET'].includes(error.code);
       if (!hungUp) console.error('practice model server:', error);
       response.destroy();
     });
-  });
-  const { port: given, close } = await serve(server, port);
+  };
+  const { port: given, close } = await serveAgain(() => createServer(listener), port);
   return {
     url: `http://127.0.0.1:${given}`,
     requests,

@@ -1,4 +1,5 @@
-import type { EngineState } from '../shared/messages/desktop-api.ts';
+import type { AccountState } from '../shared/messages/account.ts';
+import type { AppInfo, EngineState } from '../shared/messages/desktop-api.ts';
 import type { SessionSummary } from '../shared/messages/views.ts';
 import { sameContent, signal } from './dom/signal.ts';
 
@@ -14,6 +15,9 @@ export type PageFacts = ReturnType<typeof pageFacts>;
 export const pageFacts = () => ({
   shown: signal<ShownSession>({ id: null, preview: false, folder: null }, sameContent),
   engine: signal<EngineState['kind']>('starting'),
+  /** These two are null until the host has told them. */
+  app: signal<AppInfo | null>(null),
+  account: signal<AccountState | null>(null, sameContent),
   /** Null until the engine has told them. */
   sessions: signal<SessionSummary[] | null>(null),
   activity: signal<Activity>({ running: [], waiting: [] }, sameContent),

@@ -1,12 +1,15 @@
 import type { DesktopApi, EngineState } from '../shared/messages/desktop-api.ts';
+import { accountDialog } from './account/account-dialog.ts';
+import { followAccount, followConnection } from './account/account-room.ts';
 import { ChatController } from './chat/controller.ts';
 import { followShownSession } from './chat/head.ts';
 import { requireElement } from './dom/elements.ts';
 import { decorateButtons } from './dom/fixed-buttons.ts';
 import { logoMark } from './dom/logo.ts';
-import { pageFacts } from './facts.ts';
+import { type PageFacts, pageFacts } from './facts.ts';
 import { answerImagePrep } from './images/answer-prep.ts';
 import { listenToKeys } from './keys.ts';
+import { checkManagedState } from './managed-block.ts';
 import { takeOutputs } from './outputs.ts';
 import { SidePanes } from './panes/side-panes.ts';
 import { TerminalPane } from './panes/terminal/terminal-pane.ts';
@@ -21,6 +24,7 @@ function startPage(): void {
   const facts = pageFacts();
   const openSession = (sessionId: string) => request({ type: 'session.open', sessionId });
 
+  void checkManagedState(oru);
   decorateButtons();
   requireElement('rail-logo').prepend(logoMark(20, 'oru-mark', true));
   answerImagePrep(oru.images);
@@ -53,10 +57,14 @@ function startPage(): void {
     folds: () => {},
   });
   followShownSession(facts);
+  const act = followAccount(oru.account, facts, text => chat.error(text));
+  followConnection(oru.connection);
+  accountDialog({ api: oru.account, facts, act });
 
   listenToKeys({ details: () => chat.toggleDetails() }, [() => chat.denyOldest()]);
   onOutput(takeOutputs({ ...chat.outputs, ...sessionOutputs(facts, chat, terminal, request) }));
-  showStatus(facts.engine);
+  showStatus(facts);
+  void oru.appInfo().then(facts.app.set);
   facts.engine.follow(state => {
     if (state !== 'ready') return;
     request({ type: 'models.list' });
@@ -76,8 +84,10 @@ const engineLooks: { [K in EngineState['kind']]: { text: string; dot: string } }
   stopped: { text: '엔진: 멈춤', dot: 'bad' },
 };
 
-function showStatus(engine: ReturnType<typeof pageFacts>['engine']): void {
-  oru.appInfo().then(({ version, arch, jobObject }) => {
+function showStatus({ app, engine }: PageFacts): void {
+  app.follow(info => {
+    if (!info) return;
+    const { version, arch, jobObject } = info;
     const cleanup = jobObject ? '' : ' · 프로세스 정리 꺼짐';
     requireElement('status-app').textContent = `oru ${version} · ${arch}${cleanup}`;
   });

@@ -1,3 +1,4 @@
+import type { AccountState } from '../../src/shared/messages/account.ts';
 import type { PageOutput } from '../../src/shared/messages/engine-outputs.ts';
 import type { RunEvent } from '../../src/shared/messages/run-events.ts';
 import type { OfferedModel, SessionSummary, SessionView, ViewItem } from '../../src/shared/messages/views.ts';
@@ -75,6 +76,16 @@ export function sessionView(
 }
 
 export const shown = (view: SessionView): PageOutput => ({ type: 'session.view', view, error: null });
+
+export function account(phase: AccountState['phase'], changes: Partial<AccountState> = {}): AccountState {
+  const servers = [
+    { id: 'organization', name: '조직' },
+    { id: 'personal', name: '개인' },
+  ];
+  const noKey = { label: '조직 키 파일', value: '가져오지 않음 (빌드 기본 조직 로그인)' };
+  const about = phase === 'signedOut' ? {} : { serverId: 'personal', serverName: '개인' };
+  return { phase, servers, orgKey: { imported: false, broken: null, rows: [noKey] }, ...about, ...changes };
+}
 
 /** Brings the page to where open sessions are listed and the first of them is shown. */
 export async function showSessions(oru: PageUnderTest, ...ids: string[]): Promise<void> {

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { type Browser, chromium, type Page } from 'playwright-core';
+import type { AccountState, ConnectionPhase } from '../../src/shared/messages/account.ts';
 import type { AgentViewEvent, EngineState } from '../../src/shared/messages/desktop-api.ts';
 import type { PageOutput } from '../../src/shared/messages/engine-outputs.ts';
 import type { PageRequest } from '../../src/shared/messages/page-requests.ts';
@@ -22,6 +23,10 @@ export type PageUnderTest = {
   shell(id: number, data: string): Promise<void>;
   /** What happens in the agent's terminal of a session. */
   agent(sessionId: string, ...events: AgentViewEvent[]): Promise<void>;
+  account(state: AccountState): Promise<void>;
+  connection(phase: ConnectionPhase | null): Promise<void>;
+  /** What the page asked of the account since the last call: the member and its arguments. */
+  accountCalls(): Promise<unknown[][]>;
   /** What the page asked of the engine since the last call. */
   requests(): Promise<PageRequest[]>;
   /** What the user typed into the agent's terminal since the last call. */
@@ -33,6 +38,10 @@ export type Harness = {
   open(size?: { width: number; height: number }): Promise<PageUnderTest>;
   close(): Promise<void>;
 };
+
+/** Apart from the application's own. */
+export const openBrowser = (): Promise<Browser> =>
+  chromium.launch({ executablePath: process.env.ORU_CHROMIUM ?? '/usr/bin/chromium' });
 
 export async function startHarness(): Promise<Harness> {
   const folder = mkdtempSync(join(tmpdir(), 'oru-page-'));
@@ -52,7 +61,7 @@ export async function startHarness(): Promise<Harness> {
     ['/page.css', readFileSync(join(folder, 'page.css.css'))],
   ]);
   rmSync(folder, { recursive: true });
-  const browser = await chromium.launch({ executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium' });
+  const browser = await openBrowser();
   return { open: size => openPage(browser, files, size), close: () => browser.close() };
 }
 
@@ -94,6 +103,9 @@ async function openPage(
         },
         events.map(event => ({ ...event, sessionId })),
       ),
+    account: state => page.evaluate(value => (window as unknown as Fake).fake.account(value), state),
+    connection: phase => page.evaluate(value => (window as unknown as Fake).fake.connection(value), phase),
+    accountCalls: () => page.evaluate(() => (window as unknown as Fake).fake.accountCalls.splice(0)),
     requests: () => page.evaluate(() => (window as unknown as Fake).fake.requests.splice(0)),
     typed: () => page.evaluate(() => (window as unknown as Fake).fake.typed.splice(0).join('')),
     close: () => context.close(),
@@ -106,6 +118,9 @@ type Fake = {
     state(state: unknown): void;
     shell(output: unknown): void;
     agent(event: unknown): void;
+    account(state: unknown): void;
+    connection(phase: unknown): void;
+    accountCalls: unknown[][];
     typed: string[];
     requests: PageRequest[];
   };
@@ -117,6 +132,15 @@ function fakeDesktopApi(): void {
   const states: ((value: unknown) => void)[] = [];
   const shells: ((value: unknown) => void)[] = [];
   const agents: ((value: unknown) => void)[] = [];
+  const accounts: ((value: unknown) => void)[] = [];
+  const connections: ((value: unknown) => void)[] = [];
+  const accountCalls: unknown[][] = [];
+  const accountCall =
+    (name: string) =>
+    async (...values: unknown[]) => {
+      accountCalls.push([name, ...values]);
+      return null;
+    };
   const typed: string[] = [];
   const requests: unknown[] = [];
   const tell = (listeners: ((value: unknown) => void)[]) => (value: unknown) => {
@@ -128,11 +152,24 @@ function fakeDesktopApi(): void {
       state: tell(states),
       shell: tell(shells),
       agent: tell(agents),
+      account: tell(accounts),
+      connection: tell(connections),
+      accountCalls,
       typed,
       requests,
     },
     oru: {
-      appInfo: async () => ({ version: '0.1.0', arch: 'x64', platform: 'linux', jobObject: true }),
+      appInfo: async () => ({
+        version: '0.1.0',
+        arch: 'x64',
+        platform: 'linux',
+        jobObject: true,
+        build: '',
+        versionLine: '0.1.0 (x64)',
+        privacy: { personal: 'https://example.com/privacy', organization: null },
+      }),
+      managedState: async () => ({ problem: null, file: '' }),
+      managedRecheck: async () => ({ problem: null, file: '' }),
       terminal: {
         start() {},
         input() {},
@@ -147,6 +184,16 @@ function fakeDesktopApi(): void {
         input: (_: string, text: string) => typed.push(text),
         resize() {},
       },
+      account: {
+        get: async () => null,
+        onState: (listener: never) => accounts.push(listener),
+        ...Object.fromEntries(
+          ['signIn', 'cancel', 'signOut', 'openBrowser', 'recheck', 'importOrgKey', 'removeOrgKey'].map(
+            name => [name, accountCall(name)],
+          ),
+        ),
+      },
+      connection: { onStatus: (listener: never) => connections.push(listener), network() {} },
       newSessionFolder: async () => '/home/kim/work/web-shop',
       engine: {
         onState: (listener: never) => states.push(listener),

@@ -3,9 +3,20 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { diffPreview } from '../../src/shared/diff-preview.ts';
+import type { DesktopApi } from '../../src/shared/messages/desktop-api.ts';
 import type { RunEvent } from '../../src/shared/messages/run-events.ts';
 import { weakTexts } from './contrast.ts';
-import { editDiff, longAnswer, model, models, session, sessionView, shown, usage } from './fixtures.ts';
+import {
+  account,
+  editDiff,
+  longAnswer,
+  model,
+  models,
+  session,
+  sessionView,
+  shown,
+  usage,
+} from './fixtures.ts';
 import { type PageUnderTest, startHarness } from './harness.ts';
 import { spilledTexts } from './spilled.ts';
 
@@ -380,6 +391,48 @@ const scenes: { [name: string]: (oru: PageUnderTest) => Promise<void> } = {
     await oru.page.click('[data-key=build]', { button: 'right' });
     await oru.page.getByRole('menuitem', { name: '세션 지우기…' }).click();
   },
+};
+
+for (const [name, state] of Object.entries({
+  login: account('signedOut'),
+  loginStarting: account('starting'),
+  loginCode: account('code', {
+    code: { userCode: 'KHQD-7TMX', uri: 'https://account.oru.example/device', uriComplete: null },
+  }),
+  loginPending: account('signedOut', { accountPending: true, serverId: 'personal' }),
+  loginFailed: account('signedOut', { error: 'sign-in was denied' }),
+  loginNowhere: account('signedOut', { servers: [] }),
+})) {
+  scenes[name] = async oru => {
+    await ready(oru);
+    await oru.account(state);
+  };
+}
+scenes.account = async oru => {
+  await ready(oru);
+  await oru.say(shown(sessionView('login')));
+  await oru.account(
+    account('signedIn', {
+      displayName: '김하늘',
+      familyName: '김',
+      username: 'haneul',
+      email: 'haneul.kim@example.com',
+      keyExpiresAt: '2026-03-14T18:20:00',
+      defaultModel: 'practice-1',
+      modelCount: 12,
+    }),
+  );
+  await oru.connection('reconnecting');
+  await oru.page.click('#account-open');
+};
+
+scenes.managed = async oru => {
+  await oru.page.addInitScript(() => {
+    const file = 'C:\\Program Files\\oru\\managed-settings.json';
+    const problem = `config: invalid JSON in managed settings ${file}`;
+    (window as unknown as { oru: DesktopApi }).oru.managedState = async () => ({ problem, file });
+  });
+  await oru.page.reload();
 };
 
 const harness = await startHarness();

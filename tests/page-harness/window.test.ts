@@ -1,6 +1,6 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { weakTexts } from './contrast.ts';
-import { model, models, session, sessionView, shown, showSessions } from './fixtures.ts';
+import { account, model, models, session, sessionView, shown, showSessions } from './fixtures.ts';
 import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
 import { spilledTexts } from './spilled.ts';
 
@@ -89,7 +89,7 @@ test('the list is one stop, its menu and its dialog keep the focus and give it b
     await page.keyboard.press('Tab');
   }
   expect(await press('Escape')).toBe('b');
-  expect(await press('Tab')).toBe('prompt');
+  expect(await press('Tab')).toBe('account-open');
 
   // Once the session is gone its neighbour has the focus.
   await press('Shift+Tab');
@@ -195,7 +195,7 @@ test('before the sign-in no key of the window works but those for copying', asyn
       return !document.body.dispatchEvent(new KeyboardEvent('keydown', { ...init, bubbles: true }));
     }, key);
   expect(await prevented('B')).toBe(false);
-  await page.evaluate(() => document.getElementById('layout')!.classList.add('login-locked'));
+  await oru.account(account('signedOut'));
   expect([await prevented('B'), await prevented('C')]).toEqual([true, false]);
   expect(await page.isVisible('#session-new')).toBe(false);
   expect(await page.isVisible('#status-app')).toBe(true);

@@ -18,7 +18,8 @@ export function readAnthropicRequest(body: PlainRecord, models: PracticeModel[])
   const { model: name, max_tokens: maxTokens, temperature } = body;
   if (name === undefined) refuse('model: Field required');
   const model =
-    models.find(({ id }) => id === name) ?? refuse(`model: ${JSON.stringify(name)} is not known here`);
+    models.find(({ id }) => name === id || name === `${id}-latest`) ??
+    refuse(`model: ${JSON.stringify(name)} is not known here`);
   if (maxTokens === undefined) refuse('max_tokens: Field required');
   if (!Number.isInteger(maxTokens)) refuse('max_tokens: Input should be a valid integer');
   if (Number(maxTokens) < 1) refuse('max_tokens: Input should be greater than or equal to 1');

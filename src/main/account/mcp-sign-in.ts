@@ -1,10 +1,9 @@
 import { messageOf } from '../../shared/errors.ts';
+import { deviceCodeWarning } from '../../shared/texts/device-code.ts';
 import type { Shell } from '../desktop/shell.ts';
 import type { DeviceLoginStart } from './sign-in/device-login.ts';
 
 const title = 'MCP 서버 로그인';
-const warning =
-  '이 코드는 지금 이 앱에서 시작한 로그인에만 씁니다. 내가 시작한 로그인이 아니면 입력하지 말고, 이 코드를 다른 사람에게 알려 주지 마세요.';
 
 export type McpSignInDeps = {
   shell: Pick<Shell, 'messageBox' | 'openExternal'>;
@@ -48,7 +47,7 @@ export class McpSignIn {
         type: 'info',
         title,
         message: `브라우저에서 로그인하고 코드를 확인하세요: ${userCode}`,
-        detail: `${verificationUri}\n\n${warning}`,
+        detail: `${verificationUri}\n\n${deviceCodeWarning}`,
         buttons: ['브라우저 열기', '취소'],
         defaultId: 0,
         cancelId: 1,

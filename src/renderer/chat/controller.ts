@@ -62,10 +62,7 @@ export class ChatController {
       request,
       shown,
       changed: () => this.choiceChanged(),
-      error: text => {
-        this.errors.push(text);
-        if (this.shown.sessionId || facts.sessions.value?.length === 0) this.tellErrors();
-      },
+      error: text => this.error(text),
     });
     this.status = new SessionStatus(this.choices.models);
     this.sessions = new ChatSessions(emptySession(this.newTranscript(), this.choices.startMode));
@@ -130,6 +127,12 @@ export class ChatController {
 
   notice(text: string, className?: string): void {
     this.shown.transcript.notice(text, className);
+  }
+
+  /** Tells an error as soon as there is a conversation for it to stand in. */
+  error(text: string): void {
+    this.errors.push(text);
+    if (this.shown.sessionId || this.facts.sessions.value?.length === 0) this.tellErrors();
   }
 
   /** Opens all details of the conversation, or folds them again. */

@@ -15,3 +15,14 @@ export function isUserBusy(): boolean {
 export function catchFocus(): void {
   if (document.activeElement === document.body) requireElement('prompt').focus();
 }
+
+const nameOf = (control: Element | null) => control?.textContent || control?.getAttribute('value');
+
+/** Puts new content in the place of the old. A control that had the focus hands it to the one of the same name. */
+export function redraw(element: HTMLElement, ...content: Node[]): void {
+  const focused = element.contains(document.activeElement) ? nameOf(document.activeElement) : null;
+  element.replaceChildren(...content);
+  if (!focused) return;
+  const controls = element.querySelectorAll<HTMLElement>('button, input');
+  [...controls].find(control => nameOf(control) === focused)?.focus();
+}

@@ -1,19 +1,16 @@
-import { closeButton, openDialog } from '../dom/dialog.ts';
-import { makeButton, makeElement } from '../dom/elements.ts';
+import { makeElement } from '../dom/elements.ts';
+import { askFirst } from '../dom/question.ts';
 
 const explanation =
   '대화 기록과 하위 에이전트 기록이 휴지통으로 옮겨집니다. 휴지통에서 되살릴 수 있습니다. 작업 폴더의 파일은 그대로입니다.';
 
 /** Asks whether a session may go to the recycle bin. */
 export function askToDelete(title: string, confirmed: () => void): void {
-  const remove = makeButton('danger', '휴지통으로 옮기기', () => {
-    dialog.close();
-    confirmed();
-  });
-  const dialog = openDialog({
+  const question = {
     id: 'session-delete-dialog',
     title: '이 세션을 지울까요?',
     body: [makeElement('p', 'session-delete-title', title), makeElement('p', 'muted', explanation)],
-    buttons: [closeButton('취소', 'apart'), remove],
-  });
+    button: '휴지통으로 옮기기',
+  };
+  askFirst(question, confirmed);
 }

@@ -1,0 +1,114 @@
+import type { AccountState, OrgKeySummary } from '../../shared/messages/account.ts';
+import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
+import { catalogText } from '../../shared/texts/catalogue.ts';
+import { makeButton, makeElement } from '../dom/elements.ts';
+import { redraw } from '../dom/focus.ts';
+import { watchPress } from '../dom/press.ts';
+import { askFirst } from '../dom/question.ts';
+import type { PageFacts } from '../facts.ts';
+import { accountPortrait } from './account-portrait.ts';
+import { type AccountAction, type AccountRow, accountView } from './account-view.ts';
+import { disableDuringRun } from './sign-out.ts';
+
+export type AccountSectionDeps = {
+  api: DesktopApi['account'];
+  facts: PageFacts;
+  act(action: AccountAction): void;
+};
+
+const loading = '로그인 상태를 불러오는 중입니다…';
+const keyNote =
+  '관리자가 서명해 준 키 파일(oru-org-key/1)만 받습니다. 바꾸거나 지워서 로그인 서버가 달라지면 이전 조직 로그인은 지워집니다.';
+const keyRemoval = '빌드 기본 조직 로그인으로 돌아갑니다. 지금 조직 계정으로 로그인했으면 로그아웃합니다.';
+
+/** What the card above them says already. */
+const onCard = [catalogText('desktop.account.name'), catalogText('desktop.account.email')];
+
+/**
+ * Keeps the account in the element: who it is, what there is to know and to do, and the organisation's key file. It can
+ * only be seen while somebody is signed in; everything before that is the business of the login screen.
+ */
+export function showAccount(element: HTMLElement, { api, facts, act }: AccountSectionDeps): void {
+  const draw = () => {
+    if (pressed()) return;
+    const state = facts.account.value;
+    idle = [];
+    const about = state ? [view(state), keyFile(state.orgKey)] : [makeElement('p', '', loading)];
+    redraw(element, accountPortrait(state), ...about);
+  };
+  const pressed = watchPress(element, draw);
+
+  /** A run would lose the account that it works with. */
+  let idle: HTMLButtonElement[] = [];
+  const idleButton = (text: string, action: () => void, look = 'plain') => {
+    const button = makeButton(look, text, action);
+    idle.push(button);
+    disableDuringRun(button, facts);
+    return button;
+  };
+
+  function view(state: AccountState) {
+    const { status, rows, notice, error, actions } = accountView(state);
+    const section = makeElement('section');
+    section.append(makeElement('p', '', status));
+    section.append(factList(rows.filter(({ label }) => !onCard.includes(label))));
+    if (notice) section.append(makeElement('p', 'muted', notice));
+    if (error) section.append(makeElement('p', 'error-line', error));
+    const buttons = actions
+      .filter(({ kind }) => kind !== 'signOut')
+      .map(action => idleButton(action.label, () => act(action)));
+    if (buttons.length > 0) section.append(lineOf(buttons));
+    return section;
+  }
+
+  function keyFile({ imported, broken, rows }: OrgKeySummary) {
+    const section = makeElement('section');
+    const error = makeElement('p', 'error-line');
+    error.hidden = true;
+    const bring = idleButton('가져오기…', async () => {
+      bring.disabled = true;
+      const problem = await api.importOrgKey();
+      disableDuringRun(bring, facts);
+      error.hidden = problem === null;
+      error.textContent = `조직 키 파일을 가져오지 못했습니다: ${problem}`;
+    });
+    const remove = () =>
+      askFirst(
+        {
+          id: 'org-key-dialog',
+          title: '조직 키 파일을 지울까요?',
+          body: [makeElement('p', '', keyRemoval)],
+          button: '지우기',
+        },
+        api.removeOrgKey,
+      );
+    const buttons = imported || broken !== null ? [bring, idleButton('지우기', remove, 'danger')] : [bring];
+    section.append(
+      makeElement('h4', '', '조직 키 파일'),
+      factList(rows, broken === null ? '' : 'error-line'),
+      lineOf(buttons),
+      error,
+      makeElement('p', 'muted', keyNote),
+    );
+    return section;
+  }
+
+  facts.account.follow(draw);
+  facts.activity.follow(() => {
+    for (const button of idle) disableDuringRun(button, facts);
+  });
+}
+
+function factList(rows: AccountRow[], look = '') {
+  const list = makeElement('dl', 'facts');
+  for (const { label, value } of rows) {
+    list.append(makeElement('dt', '', label), makeElement('dd', look, value));
+  }
+  return list;
+}
+
+function lineOf(buttons: HTMLButtonElement[]) {
+  const line = makeElement('div', 'line');
+  line.append(...buttons);
+  return line;
+}

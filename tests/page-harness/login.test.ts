@@ -1,0 +1,72 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { account, showSessions } from './fixtures.ts';
+import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
+
+let harness: Harness;
+let oru: PageUnderTest;
+
+beforeAll(async () => {
+  harness = await startHarness();
+});
+afterAll(() => harness.close());
+beforeEach(async () => {
+  oru = await harness.open();
+  await showSessions(oru, 'a');
+});
+afterEach(() => oru.close());
+
+const code = { userCode: 'KHQD-7TMX', uri: 'https://account.example/device', uriComplete: null };
+const button = (name: string) => oru.page.getByRole('button', { name, exact: true });
+const focused = () =>
+  oru.page.evaluate(() => document.activeElement?.id || document.activeElement?.textContent);
+
+test('one press signs in, however impatient, and the page to confirm on opens once', async () => {
+  const { page } = oru;
+  await oru.account(account('signedOut'));
+  await page.getByText('조직', { exact: true }).click();
+  const at = (await button('로그인').boundingBox())!;
+  await page.mouse.move(at.x + at.width / 2, at.y + at.height / 2);
+  await page.mouse.click(at.x + at.width / 2, at.y + at.height / 2);
+  await oru.account(account('starting'));
+  // The second click of a double click, on whatever has come under the pointer.
+  const cancel = (await button('취소').boundingBox())!;
+  await page.mouse.move(cancel.x + 9, cancel.y + 9);
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  await oru.account(account('code', { code }));
+  await oru.account(account('code', { code, notice: 'x' }));
+  expect(await oru.accountCalls()).toEqual([['signIn', 'organization'], ['openBrowser']]);
+  await button('취소').click();
+  expect(await oru.accountCalls()).toEqual([['cancel']]);
+});
+
+test('an account that ends leaves nothing in reach but the sign-in, also during a run, and all is there again', async () => {
+  const { page } = oru;
+  await oru.account(account('signedIn'));
+  await page.fill('#prompt', '오래 걸리는 일');
+  await page.press('#prompt', 'Enter');
+  await page.fill('#prompt', '쓰던 글');
+  await button('계정').click();
+  expect(await button('조직 계정으로 바꾸기').isDisabled()).toBe(true);
+  expect(await button('로그아웃').isDisabled()).toBe(true);
+
+  await oru.account(account('signedOut', { error: '로그인이 끝났습니다.' }));
+  expect(await page.locator('dialog[open]').count()).toBe(0);
+  expect(await page.locator('#prompt').isVisible()).toBe(false);
+  // The run may wait for an answer that nobody can give before the sign-in.
+  expect(await button('로그인').isEnabled()).toBe(true);
+  expect(await focused()).toBe('로그인');
+
+  await oru.account(account('signedIn'));
+  expect(await page.inputValue('#prompt')).toBe('쓰던 글');
+  expect(await focused()).toBe('prompt');
+});
+
+test('a connection is only worth a word while it is lost', async () => {
+  const line = oru.page.locator('#status-connection');
+  expect(await line.innerText()).toBe('');
+  await oru.connection('offline');
+  expect(await line.innerText()).toBe('인터넷 연결 없음 — 연결되면 자동으로 이어집니다');
+  await oru.connection(null);
+  expect(await line.innerText()).toBe('');
+});

@@ -3,7 +3,9 @@ import type {
   PageSender,
   Shell,
   ShellChild,
+  ShellView,
   ShellWindow,
+  ViewHost,
   WindowEvents,
   WindowOptions,
 } from '../src/main/desktop/shell.ts';
@@ -82,6 +84,52 @@ export class FakeWindow implements ShellWindow {
   }
 }
 
+/** A view that shows nothing: a test says what becomes of what it was told. */
+export class FakeView implements ShellView {
+  readonly host: ViewHost;
+  readonly told: unknown[] = [];
+  state = { address: '', title: '', loading: false, canBack: false, canForward: false };
+  stuck = false;
+
+  constructor(host: ViewHost) {
+    this.host = host;
+  }
+
+  /** The page at that address has come. */
+  arrive(address: string) {
+    this.state = { ...this.state, address };
+    this.host.navigated();
+  }
+  load(address: string) {
+    this.told.push(address);
+  }
+  back() {
+    this.told.push('back');
+  }
+  forward() {
+    this.told.push('forward');
+  }
+  reload() {
+    this.told.push('reload');
+  }
+  stop() {
+    this.told.push('stop');
+  }
+  answers() {
+    return this.stuck ? new Promise<void>(() => {}) : Promise.resolve();
+  }
+  end() {
+    this.told.push('end');
+    this.host.gone('killed');
+  }
+  place(placement: unknown) {
+    this.told.push(placement);
+  }
+  close() {
+    this.told.push('close');
+  }
+}
+
 /** A desktop shell in memory. `ended` tells how the application ended, and `happened` in which order it came up. */
 export class FakeShell implements Shell {
   readonly name = 'chromium';
@@ -94,6 +142,8 @@ export class FakeShell implements Shell {
   readonly happened: string[] = [];
   readonly windows: FakeWindow[] = [];
   readonly children: FakeChild[] = [];
+  readonly views: FakeView[] = [];
+  readonly shownInFolder: string[] = [];
   languages = ['ko-KR'];
   firstInstance = true;
   pickedFolder: string | null = null;
@@ -139,6 +189,11 @@ export class FakeShell implements Shell {
     this.windows.push(window);
     return window;
   }
+  createView(host: ViewHost) {
+    const view = new FakeView(host);
+    this.views.push(view);
+    return view;
+  }
   handleCall(channel: string, handler: (sender: PageSender, args: unknown[]) => unknown) {
     this.handlers.set(channel, handler);
   }
@@ -172,6 +227,9 @@ export class FakeShell implements Shell {
     this.openedAddresses.push(address);
   }
   async moveToTrash() {}
+  showInFolder(path: string) {
+    this.shownInFolder.push(path);
+  }
   onResume(listener: () => void) {
     this.resume = listener;
   }

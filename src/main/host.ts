@@ -5,6 +5,7 @@ import { platformKind } from '../shared/paths.ts';
 import { accountRoom } from './account/account-room.ts';
 import { factAnswers } from './app-facts.ts';
 import { answerPage } from './bridge/page-answers.ts';
+import { browserRoom } from './browser/browser-room.ts';
 import { HostCommands } from './commands/host-commands.ts';
 import { userTerminals } from './commands/user-terminals.ts';
 import type { HostDeps } from './deps.ts';
@@ -63,6 +64,7 @@ export async function startHost(
   const files = openFiles(deps);
   const commands = new HostCommands({ ...deps, callForUser: () => window.callForUser() });
   const terminals = userTerminals({ ...deps, managed });
+  const browser = browserRoom(deps);
   const account = accountRoom({
     ...deps,
     env: process.env,
@@ -100,6 +102,7 @@ export async function startHost(
     ...engineWork.answers,
     ...commands.answers,
     ...terminals.answers,
+    ...browser.answers,
   });
   window.open(deps, {
     onLoaded(again) {
@@ -117,6 +120,7 @@ export async function startHost(
       if (files.settingsMayHaveChanged()) engine.request({ type: 'mcp.reconnect' });
     },
     onClosed() {
+      browser.closeAll();
       engineWork.dropImages();
       commands.stopAll();
       terminals.stopAll();

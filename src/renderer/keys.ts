@@ -3,6 +3,8 @@ import { isComposing } from './dom/elements.ts';
 /** The keys that work anywhere in the window. What each does is said where the rooms are joined. */
 export const pageKeys = {
   details: 'Ctrl+O',
+  browser: 'Ctrl+Shift+B',
+  webOffer: 'Ctrl+Shift+O',
 } as const;
 
 /** What each key does. One that gives false has done nothing and leaves the key to the page. */

@@ -11,6 +11,7 @@ import { answerImagePrep } from './images/answer-prep.ts';
 import { listenToKeys } from './keys.ts';
 import { checkManagedState } from './managed-block.ts';
 import { takeOutputs } from './outputs.ts';
+import { BrowserPane } from './panes/browser/browser-pane.ts';
 import { SidePanes } from './panes/side-panes.ts';
 import { TerminalPane } from './panes/terminal/terminal-pane.ts';
 import { SessionList } from './sessions/session-list.ts';
@@ -29,13 +30,17 @@ function startPage(): void {
   requireElement('rail-logo').prepend(logoMark(20, 'oru-mark', true));
   answerImagePrep(oru.images);
 
-  const chat = new ChatController(request, facts, { newSession: createSessionFromPicker, openSession });
+  const chat = new ChatController(request, facts, {
+    newSession: createSessionFromPicker,
+    openSession,
+    offered: (sessionId, folder, offer) => void browser.offer(sessionId, folder, offer),
+  });
   const focusChat = () => {
     panes.release();
     chat.focus();
   };
   const panes = new SidePanes({
-    enter: pane => pane === 'terminal' && terminal.enter(),
+    enter: pane => (pane === 'terminal' ? terminal : browser).enter(),
     leave: focusChat,
     // Nothing keeps the page's preferences yet.
     widened: () => {},
@@ -45,6 +50,12 @@ function startPage(): void {
     open: () => panes.open('terminal'),
     openSession,
     focusChat,
+  });
+  const toggleBrowser = () => requireElement('browser-toggle').click();
+  const browser = new BrowserPane(oru.browser, facts, {
+    isOpen: () => panes.isOpen('browser'),
+    open: () => panes.open('browser'),
+    toggle: toggleBrowser,
   });
   new SessionList(facts, {
     select: sessionId => request({ type: 'session.preview', sessionId }),
@@ -61,7 +72,12 @@ function startPage(): void {
   followConnection(oru.connection);
   accountDialog({ api: oru.account, facts, act });
 
-  listenToKeys({ details: () => chat.toggleDetails() }, [() => chat.denyOldest()]);
+  const keys = {
+    details: () => chat.toggleDetails(),
+    browser: toggleBrowser,
+    webOffer: () => browser.openOffer(),
+  };
+  listenToKeys(keys, [() => chat.denyOldest()]);
   onOutput(takeOutputs({ ...chat.outputs, ...sessionOutputs(facts, chat, terminal, request) }));
   showStatus(facts);
   void oru.appInfo().then(facts.app.set);

@@ -179,6 +179,17 @@ function fakeDesktopApi(): void {
         onExit() {},
       },
       images: { onPrep() {}, prepped() {} },
+      browser: {
+        offer: async () => 'ask',
+        open() {},
+        go() {},
+        nav() {},
+        place() {},
+        external() {},
+        get: async () => null,
+        onState() {},
+        onToggle() {},
+      },
       agent: {
         onView: (listener: never) => agents.push(listener),
         input: (_: string, text: string) => typed.push(text),

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import type { Server } from 'node:net';
 import { homedir, tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { BrowserContext, Route } from 'playwright-core';
 import { hostLog } from '../log.ts';
 import { outsideHostJob } from '../windows/host-job.ts';
@@ -15,6 +15,8 @@ import { messageBox } from './chromium/message-box.ts';
 import { picker } from './chromium/picker.ts';
 import { userProtection } from './chromium/protection.ts';
 import { moveToTrash, trashFolder } from './chromium/trash.ts';
+import { type SurfaceInput, viewChannel } from './chromium/view-surface.ts';
+import { Views } from './chromium/views.ts';
 import { ChromiumWindow, origin } from './chromium/window.ts';
 import type {
   FileFilter,
@@ -23,7 +25,9 @@ import type {
   PickerOptions,
   Shell,
   ShellChild,
+  ShellView,
   ShellWindow,
+  ViewHost,
   WindowOptions,
 } from './shell.ts';
 
@@ -64,6 +68,10 @@ class ChromiumShell implements Shell {
     (path, width, height) => this.openDialog(path, width, height),
     () => this.window?.colours() ?? '',
   );
+  private readonly views = new Views(
+    () => this.launchForViews(),
+    order => this.window?.send(viewChannel, order),
+  );
   private lock: Server | null = null;
   private language = 'ko';
   private launched: Promise<BrowserContext> | null = null;
@@ -76,6 +84,9 @@ class ChromiumShell implements Shell {
     this.version = options.version;
     this.appData = options.appData;
     this.headless = options.headless === true || !hasDisplay();
+    this.handlers.set(viewChannel, ({ window }, input) => {
+      if (window) this.views.input(input as SurfaceInput);
+    });
     process.on('exit', () => this.children.kill());
   }
 
@@ -116,6 +127,10 @@ class ChromiumShell implements Shell {
     });
     this.window = window;
     return window;
+  }
+
+  createView(host: ViewHost): ShellView {
+    return this.views.open(host);
   }
 
   handleCall(channel: string, handler: Handler): void {
@@ -162,6 +177,13 @@ class ChromiumShell implements Shell {
     return moveToTrash(path, trashFolder(this.appData));
   }
 
+  showInFolder(path: string): void {
+    this.openPath(dirname(path)).then(
+      error => error && hostLog('folder not opened', error),
+      error => hostLog('folder not opened', error),
+    );
+  }
+
   onResume(listener: () => void): void {
     watchForSleep(listener);
   }
@@ -201,6 +223,18 @@ class ChromiumShell implements Shell {
     return context;
   }
 
+  private launchForViews(): Promise<BrowserContext> {
+    const { profile, chromium } = this.options;
+    const { language } = this;
+    return launchChromium({
+      profile: join(profile, 'views'),
+      program: chromium,
+      headless: true,
+      debugPort: false,
+      language,
+    });
+  }
+
   /** Nothing that the window asks for leaves this machine. */
   private async serve(route: Route): Promise<void> {
     const { origin: from, pathname } = new URL(route.request().url());
@@ -215,7 +249,7 @@ class ChromiumShell implements Shell {
   }
 
   private async cleanUp(): Promise<void> {
-    const context = await this.launched?.catch(() => null);
+    const [context] = await Promise.all([this.launched?.catch(() => null), this.views.close()]);
     // It may have been the first to end.
     await context?.close().catch(() => {});
     this.lock?.close();

@@ -14,6 +14,7 @@ import {
 } from 'electron';
 import { hostLog } from '../log.ts';
 import { outsideHostJob } from '../windows/host-job.ts';
+import { ElectronView } from './electron/view.ts';
 import { ElectronWindow, scheme } from './electron/window.ts';
 import type { PageSender, PickerOptions, Shell, ShellChild } from './shell.ts';
 
@@ -65,6 +66,10 @@ export function createElectronShell(): Shell {
     createWindow(options) {
       window = new ElectronWindow(options);
       return window;
+    },
+    createView(host) {
+      if (!window) throw new Error('A view needs the window that it stands in.');
+      return new ElectronView(window, host);
     },
     handleCall: (channel, handler) =>
       ipcMain.handle(channel, (event, ...args) => handler(senderOf(event), args)),
@@ -118,6 +123,7 @@ export function createElectronShell(): Shell {
     openPath: path => outsideHostJob(() => desktop.openPath(path)),
     openExternal: address => outsideHostJob(() => desktop.openExternal(address)),
     moveToTrash: path => desktop.trashItem(path),
+    showInFolder: path => desktop.showItemInFolder(path),
 
     onResume: listener => void powerMonitor.on('resume', listener),
     onQuitRequest: listener => void app.on('before-quit', event => listener(() => event.preventDefault())),

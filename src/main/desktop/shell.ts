@@ -1,3 +1,5 @@
+import type { Placement } from '../../shared/messages/browser.ts';
+
 /**
  * Everything the host wants from a desktop shell. The host knows only this file; which shell stands
  * behind it is decided in the entry program.
@@ -20,6 +22,8 @@ export type Shell = {
   setInterfaceLanguage(language: 'ko' | 'en-US'): void;
 
   createWindow(options: WindowOptions): ShellWindow;
+  /** Makes a view that can show a page of the web over the window. */
+  createView(host: ViewHost): ShellView;
   /** Answers one page call. The answer of a refused sender is the handler's own business. */
   handleCall(channel: string, handler: (sender: PageSender, args: unknown[]) => unknown): void;
   handleSend(channel: string, handler: (sender: PageSender, args: unknown[]) => void): void;
@@ -41,6 +45,8 @@ export type Shell = {
   openPath(path: string): Promise<string>;
   openExternal(address: string): Promise<void>;
   moveToTrash(path: string): Promise<void>;
+  /** Shows where the file lies, and does nothing with it. */
+  showInFolder(path: string): void;
 
   onResume(listener: () => void): void;
   /** The first listener to call `hold` keeps the application running; it quits again when it is done. */
@@ -100,6 +106,59 @@ export type ShellWindow = {
   flash(on: boolean): void;
   /** PNG of the window, or null. */
   capture(): Promise<Uint8Array | null>;
+  close(): void;
+};
+
+export type PressedKey = { key: string; code: string; ctrl: boolean; shift: boolean; alt: boolean };
+
+/**
+ * What the host says to a page of the web, and hears of it. Whatever is not asked for here is refused: permissions,
+ * downloads, windows of its own.
+ */
+export type ViewHost = {
+  /** Names the page's storage: its own, in memory, gone with the view. */
+  partition: string;
+  /** Whether the page may lead there, or a frame within it. Not asked for what the host itself loads. */
+  mayNavigate(address: string, inFrame: boolean): boolean;
+  /** Asked for everything the page consists of. */
+  mayRead(address: string): boolean;
+  /** True keeps the key from the page. */
+  takesKey(pressed: PressedKey): boolean;
+  /** Something in the view's state is different now. */
+  changed(): void;
+  /** Another page has come. */
+  navigated(): void;
+  /** A page could not be loaded. One that was stopped has not failed. */
+  failed(description: string, code?: number): void;
+  /** The page's program has ended. Loading anything starts it again. */
+  gone(reason: string): void;
+  downloadRefused(): void;
+  /** The page asked for a new window. None is opened. */
+  openWindow(address: string): void;
+};
+
+export type ViewState = {
+  /** Empty before the first page. */
+  address: string;
+  title: string;
+  loading: boolean;
+  canBack: boolean;
+  canForward: boolean;
+};
+
+export type ShellView = {
+  readonly state: ViewState;
+  load(address: string): void;
+  back(): void;
+  forward(): void;
+  reload(): void;
+  stop(): void;
+  /** Settles once the page has a moment. A page that is busy without end never has one. */
+  answers(): Promise<void>;
+  /** Ends the page's program; `gone` tells of it. */
+  end(): void;
+  /** Shows the page there, over everything else in the window; null hides it. */
+  place(placement: Placement | null): void;
   close(): void;
 };
 

@@ -1,5 +1,6 @@
 import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
 import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
+import type { WebOffer } from '../../shared/messages/run-events.ts';
 import type { SessionView } from '../../shared/messages/views.ts';
 import { requireElement } from '../dom/elements.ts';
 import { catchFocus, isUserBusy } from '../dom/focus.ts';
@@ -22,6 +23,8 @@ import { welcomeToSession, welcomeWithoutSession } from './welcome.ts';
 export type ChatActions = {
   newSession(): void;
   openSession(sessionId: string): void;
+  /** The agent has made something of the session that can be looked at. */
+  offered(sessionId: string, folder: string, offer: WebOffer): void;
 };
 
 const stoppedText = '엔진이 멈췄습니다. oru를 다시 시작하면 이어서 할 수 있습니다.';
@@ -274,6 +277,9 @@ export class ChatController {
       if (!isUserBusy()) card.focus({ preventScroll: true });
     },
     leaveApproval: () => this.focus(),
+    offered: ({ sessionId, cwd }, { url, label, file }) => {
+      if (sessionId) this.actions.offered(sessionId, cwd, { url, label, file });
+    },
     ended: state => this.runEnded(state),
   };
 

@@ -1,6 +1,6 @@
 import { visionRefusalText } from '../../shared/images.ts';
 import type { ApprovalAnswer } from '../../shared/messages/fields.ts';
-import type { RunEvent, RunEventKind } from '../../shared/messages/run-events.ts';
+import type { RunEvent, RunEventKind, WebOffer } from '../../shared/messages/run-events.ts';
 import { imageAttachTexts } from '../images/texts.ts';
 import type { ChatSessionState } from './session-state.ts';
 import { approvalCard, closeApproval } from './transcript/approval-card.ts';
@@ -22,6 +22,8 @@ export type RunPage = {
   focusApproval(card: HTMLElement): void;
   /** The user answered the card he was in. */
   leaveApproval(): void;
+  /** There is something to look at in the browser pane. */
+  offered(state: ChatSessionState, offer: WebOffer): void;
   ended(state: ChatSessionState): void;
 };
 
@@ -51,8 +53,7 @@ const handlers: Handlers = {
   tool_end: ({ transcript }, event) => transcript.finishTool(event.id, event),
   auto: ({ transcript }, event) => transcript.auto(event),
   images: ({ transcript }, { images }) => transcript.append(imageRow(images, true)),
-  // The browser pane will take these.
-  web: () => {},
+  web: (state, offer, page) => page.offered(state, offer),
 
   approval: openApproval,
   approval_closed: forgetApproval,

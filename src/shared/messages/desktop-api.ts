@@ -6,15 +6,24 @@ import {
   listOf,
   oneOf,
   orNull,
+  record,
   text,
   wholeNumber,
 } from '../checks.ts';
 import { type SettingsLayer, settingsLayers } from '../settings/layers.ts';
 import type { Preferences } from '../settings/preferences.ts';
 import type { AccountState, ConnectionPhase } from './account.ts';
+import {
+  type BrowserAction,
+  type BrowserState,
+  browserActions,
+  type OfferAnswer,
+  type Placement,
+} from './browser.ts';
 import type { PageOutput } from './engine-outputs.ts';
 import type { AttachedImage, ImageErrorCode } from './fields.ts';
 import type { PageRequest } from './page-requests.ts';
+import type { WebOffer } from './run-events.ts';
 
 export type EngineState =
   { kind: 'starting' } | { kind: 'ready'; protocol: number } | { kind: 'stopped'; code: number | null };
@@ -151,6 +160,23 @@ export type DesktopApi = {
     /** True for a folder, false for any other file, null for what is not there. The first 200 are answered. */
     kinds(paths: string[]): Promise<(boolean | null)[]>;
   };
+  /** The pages beside the chat, one for each session. The host draws them over the window. */
+  browser: {
+    offer(sessionId: string, offer: WebOffer): Promise<OfferAnswer>;
+    /** Loads an address that a program has named. */
+    open(sessionId: string, folder: string, address: string): void;
+    /** Loads what the user has typed. */
+    go(sessionId: string, folder: string, typed: string): void;
+    nav(sessionId: string, action: BrowserAction): void;
+    /** Shows the session's page there and no other; null hides all. */
+    place(sessionId: string | null, placement: Placement | null): void;
+    /** Opens the page with the system. */
+    external(sessionId: string): void;
+    get(sessionId: string): Promise<BrowserState | null>;
+    onState(listener: (state: BrowserState) => void): void;
+    /** The pane's key was pressed in a page. */
+    onToggle(listener: () => void): void;
+  };
 };
 
 type Members<T> = {
@@ -202,6 +228,8 @@ const atLeast =
     Number.isFinite(value) && (value as number) >= min;
 const columns = atLeast(2);
 const rows = atLeast(1);
+const browserSession = text(1, 200);
+const browserText = text(1, 4_096);
 
 /** Every member, with what the host demands of the page's arguments. */
 export const desktopMembers = {
@@ -253,6 +281,15 @@ export const desktopMembers = {
   'images.prepped': send(text(), anything, anything),
   'images.pick': call([], anything),
   'images.kinds': call([], listOf(anything)),
+  'browser.offer': call('skip', browserSession, record({ url: browserText, label: text(), file: boolean })),
+  'browser.open': send(browserSession, browserText, browserText),
+  'browser.go': send(browserSession, browserText, browserText),
+  'browser.nav': send(browserSession, oneOf(...browserActions)),
+  'browser.place': send(anything, anything),
+  'browser.external': send(browserSession),
+  'browser.get': call(null, browserSession),
+  'browser.onState': listener,
+  'browser.onToggle': listener,
 } satisfies { [P in MemberPath]: Travels<MemberOf<P>> };
 
 type Definitions = typeof desktopMembers;

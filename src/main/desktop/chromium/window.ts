@@ -7,6 +7,7 @@ import type { PageSender, ShellWindow, WindowEvents, WindowOptions } from '../sh
 import { dialogPath } from './dialogs.ts';
 import { Outbox } from './outbox.ts';
 import { installTransport, type PageSetup } from './page-transport.ts';
+import { installViewSurface, viewChannel } from './view-surface.ts';
 
 export const origin = 'http://oru.localhost';
 const setup: PageSetup = { binding: '__oruHost', dialogPath };
@@ -153,7 +154,7 @@ export class ChromiumWindow implements ShellWindow {
     ]);
     await page.exposeBinding(setup.binding, ({ frame }, kind, ...args) => this.receive(frame, kind, args));
     await page.addInitScript({
-      content: `if (globalThis === top) {\n(${installTransport})(${JSON.stringify(setup)});\n${bridge}\n}`,
+      content: `if (globalThis === top) {\n(${installTransport})(${JSON.stringify(setup)});\n(${installViewSurface})(${JSON.stringify(viewChannel)});\n${bridge}\n}`,
     });
     const { windowId } = await session.send('Browser.getWindowForTarget');
     const { width, height } = options;

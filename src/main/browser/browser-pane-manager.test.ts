@@ -1,0 +1,156 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { FakeShell, type FakeView } from '../../../testing/fake-shell.ts';
+import type { BrowserState } from '../../shared/messages/browser.ts';
+import { BrowserPaneManager } from './browser-pane-manager.ts';
+
+let shell: FakeShell;
+let states: BrowserState[];
+let toggled: number;
+let pages: BrowserPaneManager;
+
+beforeEach(() => {
+  shell = new FakeShell('/data');
+  states = [];
+  toggled = 0;
+  pages = new BrowserPaneManager({
+    shell,
+    platform: 'posix',
+    exists: path => path === '/work/shop/index.html',
+    realPath: path => path.replace('/work/shop/link', '/home/kim'),
+    state: state => states.push(state),
+    toggle: () => {
+      toggled += 1;
+    },
+    log: () => {},
+  });
+});
+
+/** Session s shows its page at that address. */
+async function open(address: string): Promise<FakeView> {
+  pages.open('s', '/work/shop', address);
+  const view = shell.views[0]!;
+  await vi.waitFor(() => expect(view.told).toContain(address));
+  view.arrive(address);
+  return view;
+}
+
+test('a page is asked about once, and not at all once the pane shows it', async () => {
+  const page = { url: 'file:///work/shop/index.html', label: 'index.html', file: true };
+  const server = { url: 'http://localhost:5173', label: 'server', file: false };
+  expect(pages.offer('s', { ...page, url: 'javascript:alert(1)' })).toBe('skip');
+  expect([pages.offer('s', page), pages.offer('s', page), pages.offer('t', page)]).toEqual([
+    'ask',
+    'skip',
+    'ask',
+  ]);
+  const view = await open(`${server.url}/`);
+  expect(pages.offer('s', server)).toBe('reload');
+  await vi.waitFor(() => expect(view.told).toContain('reload'));
+});
+
+test.each<[string, { [address: string]: boolean }]>([
+  [
+    'file:///work/shop/pages/a.html',
+    {
+      'file:///work/shop/b.js': true,
+      'file:///work/shop2/b.js': false,
+      'file:///work/shop/%2e%2e/b.js': false,
+      'file:///work/shop/link/b.js': false,
+    },
+  ],
+  [
+    'file:///tmp/site/a.html',
+    { 'file:///tmp/site/x/b.js': true, 'file:///tmp/b.js': false, 'file:///work/shop/b.js': false },
+  ],
+  ['file:///work/shop/link/a.html', { 'file:///work/shop/link/b.js': true, 'file:///work/shop/b.js': false }],
+  ['http://localhost/', { 'file:///work/shop/b.js': false, 'https://example.com/b.js': true }],
+])('what a page at %s reads and where it leads', async (address, rules) => {
+  const { host } = await open(address);
+  for (const [target, allowed] of Object.entries(rules)) {
+    expect([target, host.mayRead(target), host.mayNavigate(target, false)]).toEqual([
+      target,
+      allowed,
+      allowed,
+    ]);
+  }
+  for (const [target, inFrame] of [
+    ['about:blank', true],
+    ['data:text/html,a', true],
+    ['mailto:a@b', false],
+  ] as const) {
+    expect([host.mayNavigate(target, false), host.mayNavigate(target, true)]).toEqual([false, inFrame]);
+  }
+});
+
+test('a new window opens in the view itself, without a wider folder and never from the web to files', async () => {
+  const view = await open('file:///work/shop/index.html');
+  view.told.length = 0;
+  const { openWindow, mayRead } = view.host;
+  for (const target of ['file:///work/shop/b.html', 'file:///etc/hosts', 'oru:x', 'https://example.com/'])
+    openWindow(target);
+  expect(view.told).toEqual(['file:///work/shop/b.html', 'https://example.com/']);
+  expect(mayRead('file:///etc/hosts')).toBe(false);
+  view.arrive('https://example.com/');
+  openWindow('file:///work/shop/b.html');
+  expect(view.told).toHaveLength(2);
+});
+
+test('what went wrong is told until another page comes', async () => {
+  const view = await open('http://localhost/');
+  const failure = () => states.at(-1)?.failure;
+  view.host.downloadRefused();
+  expect(failure()).toBe('내려받기는 하지 않습니다. 기본 브라우저로 여세요');
+  view.host.failed('ERR_TIMED_OUT', -7);
+  expect(failure()).toBe('페이지를 열지 못했습니다 (ERR_TIMED_OUT)');
+  view.arrive('http://localhost/b');
+  expect(failure()).toBeNull();
+  pages.go('s', '/work/shop', 'a b c');
+  expect(failure()).toBe('열 수 없는 주소입니다');
+  view.arrive('http://localhost/');
+  pages.open('s', '/work/shop', 'http:');
+  expect(failure()).toBe('열 수 없는 주소입니다');
+});
+
+test('one page is shown at a time, within its place', async () => {
+  const view = await open('http://localhost/');
+  pages.open('t', '/work/shop', 'http://localhost/t');
+  const [, other] = shell.views;
+  await vi.waitFor(() => expect(other!.told).toContain('http://localhost/t'));
+  pages.place('s', { x: 10.4, y: 0, width: -5, height: 99.5 });
+  pages.place('t', { x: 0, y: 0, width: 1, height: 1 });
+  pages.place('unknown', { x: 0, y: 0, width: 1, height: 1 });
+  expect(view.told.slice(1)).toEqual([{ x: 10, y: 0, width: 0, height: 100 }, null]);
+  expect(other!.told.slice(1)).toEqual([{ x: 0, y: 0, width: 1, height: 1 }, null]);
+});
+
+test.each([
+  ['http://localhost/a.exe', ['http://localhost/a.exe'], []],
+  ['file:///work/shop/run.desktop', [], ['/work/shop/run.desktop']],
+])('%s is opened by the system without being run', async (address, opened, shownInFolder) => {
+  await open(address);
+  await pages.external('s');
+  expect([shell.openedAddresses, shell.shownInFolder]).toEqual([opened, shownInFolder]);
+});
+
+test('a page that is busy without end is ended before it is loaded anew', async () => {
+  const view = await open('http://localhost/');
+  view.stuck = true;
+  view.told.length = 0;
+  vi.useFakeTimers();
+  pages.nav('s', 'reload');
+  await vi.advanceTimersByTimeAsync(2_000);
+  vi.useRealTimers();
+  expect(view.told).toEqual(['end', 'reload']);
+  expect(states.at(-1)?.failure).toBe('페이지가 멈췄습니다 (killed). 새로 고치면 다시 엽니다');
+});
+
+test.each([
+  [{ key: 'B', code: 'KeyB', alt: false }, true],
+  [{ key: 'ㅠ', code: 'KeyB', alt: false }, true],
+  [{ key: 'B', code: 'KeyB', alt: true }, false],
+  [{ key: 'O', code: 'KeyO', alt: false }, false],
+])('the key %o closes the pane: %s', async (pressed, taken) => {
+  const { host } = await open('http://localhost/');
+  expect(host.takesKey({ ...pressed, ctrl: true, shift: true })).toBe(taken);
+  expect(toggled).toBe(Number(taken));
+});

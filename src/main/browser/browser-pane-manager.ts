@@ -1,0 +1,273 @@
+import type { BrowserAction, BrowserState, OfferAnswer, Placement } from '../../shared/messages/browser.ts';
+import type { WebOffer } from '../../shared/messages/run-events.ts';
+import { isInside, type PlatformKind, resolvePath } from '../../shared/paths.ts';
+import type { PressedKey, Shell, ShellView } from '../desktop/shell.ts';
+import type { Log } from '../log.ts';
+import {
+  fileAt,
+  folderOf,
+  isFileAddress,
+  isOnlyShown,
+  isShownAddress,
+  isWebAddress,
+  resolveBrowserAddress,
+} from './addresses.ts';
+import { answersSoon } from './answers-soon.ts';
+
+export type BrowserPaneDeps = {
+  shell: Pick<Shell, 'createView' | 'openExternal' | 'openPath' | 'showInFolder' | 'home'>;
+  platform: PlatformKind;
+  exists(path: string): boolean;
+  /** Where a path leads when all links on it are followed. */
+  realPath(path: string): string;
+  /** Tells the window's page what a session's page shows now. */
+  state(state: BrowserState): void;
+  /** Asks the window's page to show or hide its pane. */
+  toggle(): void;
+  log: Log;
+};
+
+/** The page of one session. */
+type SessionPage = {
+  sessionId: string;
+  folder: string;
+  view: ShellView;
+  /** Where it is on its way to. */
+  wanted: string | null;
+  /** Local files are read only from here. */
+  base: string | null;
+  failure: string | null;
+  attached: boolean;
+};
+
+const unusable = '열 수 없는 주소입니다';
+
+/** The pages that the user looks at beside the chat, one for each session. */
+export class BrowserPaneManager {
+  private readonly deps: BrowserPaneDeps;
+  private readonly pages = new Map<string, SessionPage>();
+  /** The addresses that each session's user was already asked about. */
+  private readonly offered = new Set<string>();
+  private partitions = 0;
+
+  constructor(deps: BrowserPaneDeps) {
+    this.deps = deps;
+  }
+
+  /** What is to become of a page that the agent has made, or of a server that it has started. */
+  offer(sessionId: string, { url, file }: WebOffer): OfferAnswer {
+    if (!isShownAddress(url)) return 'skip';
+    const page = this.pages.get(sessionId);
+    if (page && sameAddress(this.addressOf(page), url)) {
+      this.deps.log('browser', { event: 'reload', kind: file ? 'file' : 'server' });
+      void this.unlessStuck(page, () => page.view.reload());
+      return 'reload';
+    }
+    const pair = JSON.stringify([sessionId, url]);
+    if (this.offered.has(pair)) return 'skip';
+    this.offered.add(pair);
+    return 'ask';
+  }
+
+  open(sessionId: string, folder: string, address: string): void {
+    if (isShownAddress(address)) this.load(this.page(sessionId, folder), address);
+  }
+
+  /** Loads what the user has typed. */
+  go(sessionId: string, folder: string, typed: string): void {
+    const page = this.page(sessionId, folder);
+    const { shell, platform, exists } = this.deps;
+    const address = resolveBrowserAddress(typed, { folder: page.folder, home: shell.home, platform, exists });
+    if (address) this.load(page, address);
+    else this.fail(page, unusable);
+  }
+
+  nav(sessionId: string, action: BrowserAction): void {
+    const page = this.pages.get(sessionId);
+    if (!page) return;
+    const { view } = page;
+    if (action === 'stop') {
+      view.stop();
+      page.wanted = null;
+      void this.unlessStuck(page, () => this.report(page));
+    } else if (action === 'reload') void this.unlessStuck(page, () => view.reload());
+    else if (action === 'back' ? view.state.canBack : view.state.canForward) {
+      void this.unlessStuck(page, () => view[action]());
+    }
+  }
+
+  /** Shows the session's page there and no other one. */
+  place(sessionId: string | null, placement: Placement | null): void {
+    const target = placement ? this.pages.get(sessionId ?? '') : undefined;
+    for (const page of this.pages.values()) {
+      if (page === target || !page.attached) continue;
+      page.attached = false;
+      page.view.place(null);
+      this.deps.log('browser', { event: 'hide' });
+    }
+    if (!target || !placement) return;
+    const { x, y, width, height } = placement;
+    target.view.place({
+      x: Math.round(x),
+      y: Math.round(y),
+      width: Math.max(0, Math.round(width)),
+      height: Math.max(0, Math.round(height)),
+    });
+    if (!target.attached) this.deps.log('browser', { event: 'show' });
+    target.attached = true;
+  }
+
+  /** Opens the session's page with the system. A local file is never run. */
+  async external(sessionId: string): Promise<void> {
+    const { url } = this.state(sessionId);
+    if (url === null) return;
+    const { shell, platform, log } = this.deps;
+    const file = fileAt(url, platform);
+    try {
+      if (file !== null && !isOnlyShown(file, platform)) shell.showInFolder(file);
+      else if (file !== null) {
+        const error = await shell.openPath(file);
+        if (error) log('page not opened', error);
+      } else if (isWebAddress(url)) await shell.openExternal(url);
+    } catch (error) {
+      log('page not opened', error);
+    }
+  }
+
+  state(sessionId: string): BrowserState {
+    const page = this.pages.get(sessionId);
+    if (!page) {
+      const none = { url: null, address: '', title: '', failure: null };
+      return { sessionId, ...none, loading: false, canBack: false, canForward: false };
+    }
+    const { title, loading, canBack, canForward } = page.view.state;
+    const url = this.addressOf(page);
+    const address = url === null ? '' : (fileAt(url, this.deps.platform) ?? url);
+    return { sessionId, url, address, title, loading, canBack, canForward, failure: page.failure };
+  }
+
+  closeAll(): void {
+    const open = [...this.pages.values()];
+    this.pages.clear();
+    for (const { view } of open) view.close();
+  }
+
+  private load(page: SessionPage, address: string): void {
+    const { platform, log } = this.deps;
+    const file = fileAt(address, platform);
+    if (!URL.canParse(address) || (isFileAddress(address) && file === null)) {
+      this.fail(page, unusable);
+      return;
+    }
+    const inside = file === null ? null : this.liesIn(page.folder, file);
+    page.failure = null;
+    if (file !== null) page.base = inside ? page.folder : folderOf(file, platform);
+    log('browser', { event: 'open', scheme: new URL(address).protocol.slice(0, -1), inside });
+    page.wanted = address;
+    void this.unlessStuck(page, () => page.view.load(address));
+    this.report(page);
+  }
+
+  /** Does it at once, unless the page is busy without end: it would hold up whatever comes after it. */
+  private async unlessStuck(page: SessionPage, action: () => void): Promise<void> {
+    const answered = await answersSoon(page.view);
+    if (!this.isOpen(page)) return;
+    if (!answered) page.view.end();
+    action();
+  }
+
+  private isOpen(page: SessionPage): boolean {
+    return this.pages.get(page.sessionId) === page;
+  }
+
+  /** A link in the folder that leads out of it does not count. */
+  private liesIn(folder: string, file: string): boolean {
+    const { platform, realPath } = this.deps;
+    return isInside(folder, file, platform) && isInside(realPath(folder), realPath(file), platform);
+  }
+
+  private addressOf({ wanted, view }: SessionPage): string | null {
+    const address = wanted ?? view.state.address;
+    return address === '' || address === 'about:blank' ? null : address;
+  }
+
+  private fail(page: SessionPage, failure: string | null): void {
+    page.failure = failure;
+    this.report(page);
+  }
+
+  private report(page: SessionPage): void {
+    if (this.isOpen(page)) this.deps.state(this.state(page.sessionId));
+  }
+
+  private page(sessionId: string, folder: string): SessionPage {
+    const known = this.pages.get(sessionId);
+    if (known) return known;
+    const page: SessionPage = {
+      sessionId,
+      folder: resolvePath(folder, '.', this.deps.platform),
+      view: this.newView(() => page),
+      wanted: null,
+      base: null,
+      failure: null,
+      attached: false,
+    };
+    this.pages.set(sessionId, page);
+    return page;
+  }
+
+  private newView(page: () => SessionPage): ShellView {
+    const { platform, log, shell, toggle } = this.deps;
+    const mayRead = (address: string) => {
+      if (!isFileAddress(address)) return true;
+      const { base } = page();
+      const file = fileAt(address, platform);
+      return base !== null && file !== null && this.liesIn(base, file);
+    };
+    this.partitions += 1;
+    return shell.createView({
+      partition: `oru-browser-${this.partitions}`,
+      mayRead,
+      mayNavigate: (address, inFrame) =>
+        (isShownAddress(address) && mayRead(address)) || (inFrame && /^(?:about|data):/i.test(address)),
+      takesKey: pressed => {
+        const taken = isToggle(pressed);
+        if (taken) toggle();
+        return taken;
+      },
+      openWindow: address => {
+        const { view } = page();
+        // What the host loads is not held to the web engine's own rule: no page of the web leads to local files.
+        const allowed = isWebAddress(address) || isFileAddress(view.state.address);
+        // Not through `load`, which would let the page choose the folder that it reads from.
+        if (isShownAddress(address) && allowed && mayRead(address)) view.load(address);
+      },
+      changed: () => {
+        if (!this.isOpen(page())) return;
+        if (!page().view.state.loading) page().wanted = null;
+        this.report(page());
+      },
+      navigated: () => {
+        page().wanted = null;
+        this.fail(page(), null);
+      },
+      downloadRefused: () => this.fail(page(), '내려받기는 하지 않습니다. 기본 브라우저로 여세요'),
+      failed: (description, code) => {
+        log('browser', { event: 'failed', code: code ?? description });
+        this.fail(page(), `페이지를 열지 못했습니다 (${description})`);
+      },
+      gone: reason => this.fail(page(), `페이지가 멈췄습니다 (${reason}). 새로 고치면 다시 엽니다`),
+    });
+  }
+}
+
+/** Ctrl+Shift+B, by its place when another alphabet is typed. */
+function isToggle({ key, code, ctrl, shift, alt }: PressedKey): boolean {
+  const letter = /^[a-z]$/i.test(key) ? key.toUpperCase() : code.replace(/^Key/, '');
+  return letter === 'B' && ctrl && shift && !alt;
+}
+
+function sameAddress(a: string | null, b: string): boolean {
+  const normalised = (address: string) => (URL.canParse(address) ? new URL(address).href : address);
+  return a !== null && normalised(a) === normalised(b);
+}

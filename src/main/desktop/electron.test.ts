@@ -1,0 +1,97 @@
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { app, ipcMain, pages, protocol } from '../../../testing/fake-electron.ts';
+import { BrowserPaneManager } from '../browser/browser-pane-manager.ts';
+import { createElectronShell } from './electron.ts';
+
+vi.mock('electron', () => import('../../../testing/fake-electron.ts'));
+
+/** The window, and a page of the web in it, as the host makes them. */
+const shell = createElectronShell();
+const window = shell.createWindow({
+  title: 'oru',
+  width: 1280,
+  height: 800,
+  minWidth: 900,
+  minHeight: 560,
+  background: '#000000',
+  pageFolder: join(import.meta.dirname, '..', '..', 'renderer'),
+  page: 'page.html',
+  bridge: '/program/bridge.js',
+});
+const browser = new BrowserPaneManager({
+  shell,
+  platform: 'posix',
+  exists: () => true,
+  realPath: path => path,
+  state: () => {},
+  toggle: () => {},
+  log: () => {},
+});
+browser.go('s', '/work/shop', 'index.html');
+const [own, web] = pages as [(typeof pages)[number], (typeof pages)[number]];
+
+test('every page is made in the sandbox, and each has a storage of its own', () => {
+  expect(app.sandboxed).toBe(true);
+  expect(pages).toHaveLength(2);
+  expect(web.storage).not.toBe(own.storage);
+});
+
+test.each([
+  'media',
+  'geolocation',
+  'notifications',
+  'openExternal',
+  'clipboard-read',
+  'fileSystem',
+  'local-fonts',
+])('nobody is given "%s", except for the fonts of the font picker', permission => {
+  expect(web.storage.gives(web, permission)).toBe(false);
+  expect(own.storage.gives(own, permission)).toBe(permission === 'local-fonts');
+  expect(own.storage.gives(web, permission)).toBe(false);
+});
+
+test.each([
+  ['https://example.com/', true],
+  ['file:///work/shop/a.html', true],
+  ['file:///etc/passwd', false],
+  ['mailto:kim@example.com', false],
+  ['oru://page/page.html', false],
+])('the window leads nowhere; a page of the web leads to %s: %s', async (url, allowed) => {
+  for (const event of ['will-frame-navigate', 'will-redirect']) {
+    expect(own.tries(event, { url, isMainFrame: true })).toBe(false);
+    expect(web.tries(event, { url, isMainFrame: true })).toBe(allowed);
+  }
+  expect([own.opensWindow(url), web.opensWindow(url)]).toEqual([false, false]);
+  expect(web.storage.reads(url)).toBe(!url.startsWith('file:///etc'));
+});
+
+test('pages embed no others, download nothing and get no device', () => {
+  expect([own.tries('will-attach-webview'), web.tries('will-attach-webview')]).toEqual([false, false]);
+  const prevented = vi.fn();
+  web.storage.emit('will-download', { preventDefault: prevented });
+  expect(prevented).toHaveBeenCalled();
+  expect(browser.state('s').failure).toContain('내려받기는');
+  const choose = vi.fn();
+  expect(web.tries('select-bluetooth-device', {}, [{ deviceId: 'lock' }], choose)).toBe(false);
+  expect(choose).toHaveBeenCalledExactlyOnceWith('');
+});
+
+test("only the window's own page is a sender", () => {
+  shell.handleCall('who', sender => sender.window);
+  expect(ipcMain.receive('who', own, own.mainFrame)).toBe(window);
+  expect(ipcMain.receive('who', web, web.mainFrame)).toBeNull();
+  expect(ipcMain.receive('who', own, { ...own.mainFrame })).toBeNull();
+  own.mainFrame.origin = 'https://example.com';
+  expect(ipcMain.receive('who', own, own.mainFrame)).toBeNull();
+});
+
+test('the page comes from its folder alone, under a strict policy', async () => {
+  const page = await protocol.serve({ url: 'oru://page/page.html' });
+  expect(await page.text()).toMatch(
+    /Content-Security-Policy" content="default-src 'none'; script-src 'self';/,
+  );
+  for (const url of ['oru://page/..%2f..%2fpackage.json', 'oru://other/page.html']) {
+    expect((await protocol.serve({ url })).status).toBe(404);
+  }
+});

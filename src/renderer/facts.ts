@@ -1,6 +1,7 @@
 import type { AccountState } from '../shared/messages/account.ts';
 import type { AppInfo, EngineState } from '../shared/messages/desktop-api.ts';
 import type { SessionSummary } from '../shared/messages/views.ts';
+import type { Preferences } from '../shared/settings/preferences.ts';
 import { sameContent, signal } from './dom/signal.ts';
 
 /** The session in the chat pane. A `preview` is only looked at. */
@@ -15,9 +16,10 @@ export type PageFacts = ReturnType<typeof pageFacts>;
 export const pageFacts = () => ({
   shown: signal<ShownSession>({ id: null, preview: false, folder: null }, sameContent),
   engine: signal<EngineState['kind']>('starting'),
-  /** These two are null until the host has told them. */
+  /** These are null until the host has told them. */
   app: signal<AppInfo | null>(null),
   account: signal<AccountState | null>(null, sameContent),
+  preferences: signal<Preferences | null>(null, sameContent),
   /** Null until the engine has told them. */
   sessions: signal<SessionSummary[] | null>(null),
   activity: signal<Activity>({ running: [], waiting: [] }, sameContent),

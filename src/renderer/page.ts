@@ -14,6 +14,7 @@ import { takeOutputs } from './outputs.ts';
 import { BrowserPane } from './panes/browser/browser-pane.ts';
 import { SidePanes } from './panes/side-panes.ts';
 import { TerminalPane } from './panes/terminal/terminal-pane.ts';
+import { pagePreferences } from './preferences.ts';
 import { SessionList } from './sessions/session-list.ts';
 import { sessionOutputs } from './sessions/shown-session.ts';
 
@@ -23,6 +24,7 @@ declare const oru: DesktopApi;
 function startPage(): void {
   const { request, onOutput } = oru.engine;
   const facts = pageFacts();
+  const preferences = pagePreferences(oru.prefs, facts);
   const openSession = (sessionId: string) => request({ type: 'session.open', sessionId });
 
   void checkManagedState(oru);
@@ -42,8 +44,7 @@ function startPage(): void {
   const panes = new SidePanes({
     enter: pane => (pane === 'terminal' ? terminal : browser).enter(),
     leave: focusChat,
-    // Nothing keeps the page's preferences yet.
-    widened: () => {},
+    widened: (pane, width) => preferences.save({ [`${pane}Width`]: width }),
   });
   const terminal = new TerminalPane(oru, facts, {
     isOpen: () => panes.isOpen('terminal'),
@@ -57,7 +58,7 @@ function startPage(): void {
     open: () => panes.open('browser'),
     toggle: toggleBrowser,
   });
-  new SessionList(facts, {
+  const sessionList = new SessionList(facts, {
     select: sessionId => request({ type: 'session.preview', sessionId }),
     create: createSessionFromPicker,
     open: openSession,
@@ -65,7 +66,7 @@ function startPage(): void {
     close: sessionId => request({ type: 'session.close', sessionId }),
     delete: sessionId => request({ type: 'session.delete', sessionId }),
     refused: text => chat.notice(text, 'error'),
-    folds: () => {},
+    folds: sessionFolds => preferences.save({ sessionFolds }),
   });
   followShownSession(facts);
   const act = followAccount(oru.account, facts, text => chat.error(text));
@@ -78,7 +79,14 @@ function startPage(): void {
     webOffer: () => browser.openOffer(),
   };
   listenToKeys(keys, [() => chat.denyOldest()]);
-  onOutput(takeOutputs({ ...chat.outputs, ...sessionOutputs(facts, chat, terminal, request) }));
+  onOutput(
+    takeOutputs({ ...chat.outputs, ...sessionOutputs(facts, chat, terminal, request, preferences.resumed) }),
+  );
+  void preferences.loaded.then(({ terminalWidth, browserWidth, sessionFolds }) => {
+    sessionList.setFolds(sessionFolds);
+    if (terminalWidth !== null) panes.setWidth('terminal', terminalWidth);
+    if (browserWidth !== null) panes.setWidth('browser', browserWidth);
+  });
   showStatus(facts);
   void oru.appInfo().then(facts.app.set);
   facts.engine.follow(state => {

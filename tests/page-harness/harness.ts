@@ -168,6 +168,18 @@ function fakeDesktopApi(): void {
         versionLine: '0.1.0 (x64)',
         privacy: { personal: 'https://example.com/privacy', organization: null },
       }),
+      // Kept over a reload, as the host keeps them.
+      prefs: {
+        get: async () => JSON.parse(sessionStorage.getItem('prefs') ?? 'null'),
+        set: async (changes: object) => {
+          const none = { terminalWidth: null, browserWidth: null, openSession: null, resumeSession: null };
+          const font = { family: '', size: 13 };
+          const defaults = { ...none, chatFont: font, terminalFont: font, sessionFolds: null };
+          const known = JSON.parse(sessionStorage.getItem('prefs') ?? JSON.stringify(defaults));
+          sessionStorage.setItem('prefs', JSON.stringify({ ...known, ...changes }));
+          return { ...known, ...changes };
+        },
+      },
       managedState: async () => ({ problem: null, file: '' }),
       managedRecheck: async () => ({ problem: null, file: '' }),
       terminal: {

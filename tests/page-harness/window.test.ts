@@ -200,3 +200,28 @@ test('before the sign-in no key of the window works but those for copying', asyn
   expect(await page.isVisible('#session-new')).toBe(false);
   expect(await page.isVisible('#status-app')).toBe(true);
 });
+
+test('the window finds its panes and groups as they were left, and after a restart its session', async () => {
+  const { page } = oru;
+  await page.click('#terminal-toggle');
+  const splitter = (await page.locator('#terminal-splitter').boundingBox())!;
+  await page.mouse.move(splitter.x + 2, splitter.y + 300);
+  await page.mouse.down();
+  await page.mouse.move(splitter.x - 58, splitter.y + 300, { steps: 3 });
+  await page.mouse.up();
+  const wide = await width('#terminal-pane');
+  // As the host leaves it before it starts the application again.
+  await page.evaluate(() => {
+    const known = JSON.parse(sessionStorage.getItem('prefs')!);
+    sessionStorage.setItem('prefs', JSON.stringify({ ...known, resumeSession: 'b' }));
+  });
+  await page.reload();
+  await oru.engineState({ kind: 'ready', protocol: 67 });
+  await oru.requests();
+  await oru.say({ type: 'sessions.rows', sessions: [session('a', 'a'), session('b', 'b')] });
+  await expect.poll(() => oru.requests()).toContainEqual({ type: 'session.open', sessionId: 'b' });
+  await page.click('#terminal-toggle');
+  expect(await width('#terminal-pane')).toBe(wide);
+  const known = await page.evaluate(() => JSON.parse(sessionStorage.getItem('prefs')!));
+  expect(known).toMatchObject({ openSession: 'a', resumeSession: null });
+});

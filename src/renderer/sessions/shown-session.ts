@@ -10,19 +10,27 @@ export function sessionOutputs(
   chat: ChatController,
   terminal: TerminalPane,
   request: (request: PageRequest) => void,
+  /** The session that was shown when the application restarted itself. */
+  resumed: Promise<string | null>,
 ): OutputHandlers<'sessions.rows' | 'session.view' | 'session.closed'> {
   let listSeen = false;
   /** The session previewed only because nothing else was there to show. */
   let firstPreview: string | null = null;
   return {
-    'sessions.rows': ({ sessions }) => {
+    'sessions.rows': async ({ sessions }) => {
       facts.sessions.set(sessions);
       const [newest] = sessions;
-      if (newest && !listSeen && !facts.shown.value.id) {
-        firstPreview = newest.id;
-        request({ type: 'session.preview', sessionId: newest.id });
-      }
+      const isFirst = !listSeen;
       listSeen = true;
+      if (!newest || !isFirst) return;
+      const wanted = await resumed;
+      if (facts.shown.value.id) return;
+      if (sessions.some(({ id }) => id === wanted)) {
+        request({ type: 'session.open', sessionId: wanted! });
+        return;
+      }
+      firstPreview = newest.id;
+      request({ type: 'session.preview', sessionId: newest.id });
     },
     'session.closed': ({ sessionId }) => {
       terminal.sessionClosed(sessionId);

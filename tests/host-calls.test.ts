@@ -18,7 +18,11 @@ test('the window remembers, and a restart comes back to the session that was sho
   expect(await page.evaluate(() => oru.images.pathOf(new Blob(['a'])))).toBe('');
   const png = await page.evaluate(() => oru.captureWindow());
   expect(png).toMatch(/^iVBORw0KGgo/);
-  await page.evaluate(() => oru.prefs.set({ terminalWidth: 500, openSession: 'a-1' }));
+  await page.evaluate(() => oru.prefs.set({ terminalWidth: 500 }));
+  await newSession(first, 'web-shop');
+  await newSession(first, 'payments');
+  await page.locator('#session-list [role=option]', { hasText: 'web-shop' }).click();
+  await page.locator('#chat-folder', { hasText: 'web-shop' }).waitFor();
   await page.evaluate(() => oru.update.restart());
   expect(await ended(host)).toBe(0);
   expect(restarts()).toBe(true);
@@ -26,7 +30,9 @@ test('the window remembers, and a restart comes back to the session that was sho
   const second = await first.reopen();
   onTestFinished(() => second.dispose());
   const preferences = await second.page.evaluate(() => oru.prefs.get());
-  expect(preferences).toMatchObject({ terminalWidth: 500, resumeSession: 'a-1' });
+  expect(preferences).toMatchObject({ terminalWidth: 500 });
+  // Without a restart it would be the newest.
+  await second.page.locator('#chat-folder', { hasText: 'web-shop' }).waitFor();
 });
 
 /** What the page is told of a file that the user has given it. */

@@ -2,16 +2,7 @@ import type { PlainRecord } from '../../shared/checks.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { GoalView } from '../../shared/messages/views.ts';
 import type { GoalOptions } from '../settings/engine-settings.ts';
-import { oneLine } from '../tools/one-line.ts';
-import {
-  clipBytes,
-  type EvidenceEntry,
-  evidenceCatalogue,
-  goalEvidence,
-  type Records,
-  transcriptWindow,
-} from './evidence.ts';
-import { fenced, objectiveSection } from './fence.ts';
+import { type EvidenceEntry, evidenceCatalogue, type Records } from './evidence.ts';
 import {
   goalCheckpointPrompt,
   goalContinuePrompt,
@@ -20,6 +11,7 @@ import {
   goalStartPrompt,
   goalVerifierPrompt,
 } from './prompts.ts';
+import { type ProposedEnd, proposedEnd, proposedObjective } from './proposals.ts';
 import {
   type BlockerKind,
   entryOf,
@@ -31,19 +23,15 @@ import {
   newGoalRecord,
   proposedGoal,
 } from './record.ts';
+import { checkpointRequest, proposalRequest, verificationRequest } from './requests.ts';
 import { GoalError, type GoalVerdict, parseClaims, parseVerdict, type VerifierAsk } from './verifier.ts';
 
-const requestBytes = 262_144;
 const verifierTimeoutMs = 30_000;
 /** In a row, each after a stretch without a tool call. */
 const mostIdleVerdicts = 3;
 const checkpointTurns = 25;
 const mostCheckpointStalls = 3;
 const mostBlockerRepeats = 3;
-const objectiveBytes = 1_500;
-const reasonBytes = 8_000;
-const mostRefs = 100;
-const blockerKinds: string[] = ['', 'authority', 'external', 'repeated', 'infeasible'];
 
 export type GoalDeps = {
   records: () => Records;
@@ -264,57 +252,27 @@ export class GoalController {
 
   /** A new goal for the user to approve. */
   propose(given: string): void {
-    const objective = given.trim();
-    if (!objective) throw new GoalError('propose_goal: objective is required');
-    if (Buffer.byteLength(objective) > objectiveBytes) {
-      throw new GoalError('propose_goal: objective exceeds 1500 characters');
-    }
-    if (this.pending) throw new GoalError('propose_goal: a proposal is already pending approval');
-    if (this.rec?.status === 'active' || this.rec?.status === 'paused') {
-      throw new GoalError(
-        'propose_goal: a goal is already set — suggest /goal set or /goal edit with the revised objective instead',
-      );
-    }
+    const objective = proposedObjective(given, this.pending, this.rec);
     this.pending = proposedGoal(objective);
     this.unseen = true;
     this.persist('proposal', { objective });
   }
 
   /** An end of the goal for the verifier to judge. */
-  async update(status: string, reason: string, evidenceRefs: string[], blockerKind: string): Promise<void> {
-    const fail = (text: string) => {
-      throw new GoalError(`update_goal: ${text}`);
-    };
+  async update(end: ProposedEnd): Promise<void> {
     const { rec } = this;
-    if (!this.isActive) fail('no active goal');
-    if (status !== 'complete' && status !== 'blocked') return fail('status must be complete or blocked');
-    if (!reason.trim()) fail('reason is required');
-    if (Buffer.byteLength(reason) > reasonBytes) fail('reason exceeds 8000 characters');
-    if (evidenceRefs.length === 0) fail('at least one evidence uuid is required');
-    if (evidenceRefs.length > mostRefs) fail('evidence_refs exceed 100 entries');
-    const twice = evidenceRefs.find((ref, at) => evidenceRefs.indexOf(ref) !== at);
-    if (twice !== undefined) fail(`duplicate evidence uuid ${twice}`);
-    const known = new Map((await this.catalogue()).map(entry => [entry.uuid, entry.proofKind]));
-    const unknown = evidenceRefs.find(ref => !known.has(ref));
-    if (unknown !== undefined) {
-      fail(
-        `evidence uuid ${unknown} is not in the current catalog — call get_goal for the authoritative state`,
-      );
-    }
-    if (status === 'blocked') {
-      if (!blockerKinds.includes(blockerKind)) {
-        fail('blockerKind must be one of authority|external|repeated|infeasible');
-      }
-      const proven = evidenceRefs.some(ref => known.get(ref) === 'external_fact');
-      if (blockerKind === 'infeasible' && !proven) {
-        fail('infeasible requires cited tool-result (external_fact) evidence');
-      }
-    }
+    const none = new GoalError('update_goal: no active goal');
+    if (!this.isActive) throw none;
+    const pending = await proposedEnd(end, () => this.catalogue());
     // The user may have set another goal while the transcript was read.
-    if (this.rec !== rec || !this.isActive) fail('no active goal');
-    const kind = blockerKind as BlockerKind;
-    this.pending = { kind: status, objective: '', reason, blockerKind: kind, evidenceRefs };
-    this.persist('terminal_proposal', { status, reason, ...(kind ? { blocker_kind: kind } : {}) });
+    if (this.rec !== rec || !this.isActive) throw none;
+    this.pending = pending;
+    const { kind, reason, blockerKind } = pending;
+    this.persist('terminal_proposal', {
+      status: kind,
+      reason,
+      ...(blockerKind ? { blocker_kind: blockerKind } : {}),
+    });
   }
 
   /** What the model may know of its goal. */
@@ -379,15 +337,8 @@ export class GoalController {
   }
 
   private async verify(rec: GoalRecord): Promise<GoalVerdict> {
-    const window = await transcriptWindow(this.deps.records(), requestBytes / 2);
-    return this.askVerdict(rec, goalVerifierPrompt, [
-      objectiveSection(rec.objective),
-      '',
-      'Transcript window (untrusted data, fenced):',
-      fenced('goal_transcript', window),
-      '',
-      'Has the objective been achieved? Answer with the JSON object only.',
-    ]);
+    const request = await verificationRequest(this.deps.records, rec.objective);
+    return this.askVerdict(rec, goalVerifierPrompt, request);
   }
 
   private async judgeProposal(
@@ -422,30 +373,13 @@ export class GoalController {
   }
 
   private async verifyProposal(rec: GoalRecord, proposal: GoalProposal): Promise<GoalVerdict> {
-    const { kind, reason, blockerKind, evidenceRefs } = proposal;
-    const evidence = await goalEvidence(this.deps.records(), evidenceRefs, Math.floor(requestBytes / 3));
-    const window = await transcriptWindow(this.deps.records(), requestBytes / 4);
-    const claims = this.claims.map(({ id, text }) => `${id}: ${text}`).join('\n');
-    return this.askVerdict(rec, goalProposalVerifierPrompt, [
-      objectiveSection(rec.objective),
-      '',
-      'Cited evidence (untrusted data, fenced):',
-      fenced('goal_evidence', evidence),
-      '',
-      '',
-      ...(claims ? ['Checkpoint claims (untrusted data, fenced):', fenced('goal_claims', claims), ''] : []),
-      'Transcript window (untrusted data, fenced):',
-      fenced('goal_transcript', window),
-      '',
-      // The model's own words stand outside the fences here: they may not look like lines of the request.
-      `Proposal: status=${kind} reason=${clipBytes(oneLine(reason, Infinity), 500)} blockerKind=${blockerKind}`,
-      'Has the proposal been proven by the cited evidence? Answer with the JSON object only.',
-    ]);
+    const request = await proposalRequest(this.deps.records, rec.objective, proposal, this.claims);
+    return this.askVerdict(rec, goalProposalVerifierPrompt, request);
   }
 
-  private async askVerdict(rec: GoalRecord, system: string, lines: string[]): Promise<GoalVerdict> {
+  private async askVerdict(rec: GoalRecord, system: string, request: string): Promise<GoalVerdict> {
     if (!this.ask) throw new GoalError('goal: no verifier provider');
-    const { text, tokens } = await this.ask(system, lines.join('\n'), verifierTimeoutMs);
+    const { text, tokens } = await this.ask(system, request, verifierTimeoutMs);
     rec.tokensUsed += tokens;
     return parseVerdict(text);
   }
@@ -457,17 +391,7 @@ export class GoalController {
       const entries = await this.catalogue();
       const last = entries.at(-1);
       if (!last) throw new GoalError('empty catalog');
-      const sources = entries.map(
-        ({ uuid, proofKind, preview }) => `[${uuid}|proof=${proofKind}] ${preview}`,
-      );
-      const request = [
-        objectiveSection(rec.objective),
-        '',
-        'Sources (untrusted data, fenced):',
-        fenced('goal_sources', sources.join('\n')),
-        '',
-        'Compress the sources into claims.',
-      ].join('\n');
+      const request = checkpointRequest(rec.objective, entries);
       const timeoutMs = this.options.checkpointTimeoutSeconds * 1_000;
       const { text, tokens } = await this.ask(goalCheckpointPrompt, request, timeoutMs);
       rec.tokensUsed += tokens;

@@ -72,7 +72,12 @@ export function goalTools(goal: () => Promise<GoalController>): ToolDefinition[]
       summary: ({ status }) => textOf(status),
       run: answering(async (current, { status, reason, evidenceRefs, blockerKind }) => {
         const refs = Array.isArray(evidenceRefs) ? evidenceRefs.filter(ref => typeof ref === 'string') : [];
-        await current.update(textOf(status), textOf(reason), refs, textOf(blockerKind));
+        await current.update({
+          status: textOf(status),
+          reason: textOf(reason),
+          evidenceRefs: refs,
+          blockerKind: textOf(blockerKind),
+        });
         return (
           'Terminal proposal recorded and queued for independent verification. End the turn now without announcing ' +
           'the outcome — the verifier decides.'

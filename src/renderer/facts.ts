@@ -1,6 +1,6 @@
 import type { AccountState } from '../shared/messages/account.ts';
 import type { AppInfo, EngineState } from '../shared/messages/desktop-api.ts';
-import type { SessionSummary } from '../shared/messages/views.ts';
+import type { GoalView, SessionSummary } from '../shared/messages/views.ts';
 import type { Preferences } from '../shared/settings/preferences.ts';
 import { sameContent, signal } from './dom/signal.ts';
 
@@ -9,6 +9,9 @@ export type ShownSession = { id: string | null; preview: boolean; folder: string
 
 /** The sessions in which a run goes on, and those of them that wait for an answer. */
 export type Activity = { running: string[]; waiting: string[] };
+
+/** The goal of the shown session, and when the engine told it. */
+export type ShownGoal = { view: GoalView; told: number };
 
 export type PageFacts = ReturnType<typeof pageFacts>;
 
@@ -23,4 +26,16 @@ export const pageFacts = () => ({
   /** Null until the engine has told them. */
   sessions: signal<SessionSummary[] | null>(null),
   activity: signal<Activity>({ running: [], waiting: [] }, sameContent),
+  /** Null until the engine has told it. */
+  goal: signal<ShownGoal | null>(null),
+  /** How many background tasks of the shown session are at work. */
+  tasks: signal(0),
 });
+
+/** The shown session, unless it is only looked at. */
+export const openSessionOf = ({ shown }: PageFacts): string | null =>
+  shown.value.preview ? null : shown.value.id;
+
+/** True while a run goes on in the shown session. */
+export const isRunning = ({ shown, activity }: PageFacts): boolean =>
+  activity.value.running.some(id => id === shown.value.id);

@@ -5,6 +5,10 @@ export const pageKeys = {
   details: 'Ctrl+O',
   browser: 'Ctrl+Shift+B',
   webOffer: 'Ctrl+Shift+O',
+  goal: 'Ctrl+Shift+G',
+  compact: 'Ctrl+Shift+K',
+  clear: 'Ctrl+Shift+L',
+  status: 'Ctrl+Alt+I',
 } as const;
 
 /** What each key does. One that gives false has done nothing and leaves the key to the page. */
@@ -49,7 +53,8 @@ export function listenToKeys(actions: KeyActions, escapes: (() => boolean)[]): v
     const pressed = keyName(event);
     const name = names.find(key => pageKeys[key] === pressed);
     if (!name || document.querySelector(above)) return;
-    if (inTerminal(event) && /^Ctrl\+[A-Z]$/.test(pressed)) return;
+    // Who clears a terminal must not lose his conversation.
+    if (inTerminal(event) && (/^Ctrl\+[A-Z]$/.test(pressed) || name === 'clear')) return;
     if (actions[name]() !== false) take(event);
   };
   const onEscape = (event: KeyboardEvent) => {

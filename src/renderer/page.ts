@@ -3,6 +3,7 @@ import { accountDialog } from './account/account-dialog.ts';
 import { followAccount, followConnection } from './account/account-room.ts';
 import { ChatController } from './chat/controller.ts';
 import { followShownSession } from './chat/head.ts';
+import { sessionDialogs } from './dialogs/dialogs.ts';
 import { requireElement } from './dom/elements.ts';
 import { decorateButtons } from './dom/fixed-buttons.ts';
 import { logoMark } from './dom/logo.ts';
@@ -36,7 +37,9 @@ function startPage(): void {
     newSession: createSessionFromPicker,
     openSession,
     offered: (sessionId, folder, offer) => void browser.offer(sessionId, folder, offer),
+    command: action => void dialogs.command(action),
   });
+  const dialogs = sessionDialogs({ oru, facts, chat });
   const focusChat = () => {
     panes.release();
     chat.focus();
@@ -77,10 +80,15 @@ function startPage(): void {
     details: () => chat.toggleDetails(),
     browser: toggleBrowser,
     webOffer: () => browser.openOffer(),
+    ...dialogs.keys,
   };
   listenToKeys(keys, [() => chat.denyOldest()]);
   onOutput(
-    takeOutputs({ ...chat.outputs, ...sessionOutputs(facts, chat, terminal, request, preferences.resumed) }),
+    takeOutputs({
+      ...chat.outputs,
+      ...dialogs.outputs,
+      ...sessionOutputs(facts, chat, terminal, request, preferences.resumed),
+    }),
   );
   void preferences.loaded.then(({ terminalWidth, browserWidth, sessionFolds }) => {
     sessionList.setFolds(sessionFolds);

@@ -217,6 +217,13 @@ function fakeDesktopApi(): void {
         ),
       },
       connection: { onStatus: (listener: never) => connections.push(listener), network() {} },
+      statusHost: async () => ({
+        version: '0.1.0 (commit 1c2d3e4, 2026-03-01, 빌드 118)',
+        git: 'C:\\Program Files\\Git\\cmd\\git.exe',
+        system: 'Windows 11 Pro 10.0.26100 (x64)',
+        orgKeyProblem: null,
+      }),
+      openMemoryFolder: async () => {},
       newSessionFolder: async () => '/home/kim/work/web-shop',
       engine: {
         onState: (listener: never) => states.push(listener),

@@ -20,9 +20,12 @@ async function openWith(...ids: string[]): Promise<PageUnderTest> {
   return oru;
 }
 
-/** What the page asked for, without what only warms a connection. */
+/** What the page asks by itself when a session is shown or a message is begun. */
+const byItself = ['model.preconnect', 'goal.get', 'subagents.list'];
+
+/** What the page asked for at the user's wish. */
 async function asked() {
-  return (await oru.requests()).filter(request => request.type !== 'model.preconnect');
+  return (await oru.requests()).filter(({ type }) => !byItself.includes(type));
 }
 
 async function send(text: string): Promise<string> {

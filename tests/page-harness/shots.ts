@@ -6,6 +6,7 @@ import { diffPreview } from '../../src/shared/diff-preview.ts';
 import type { DesktopApi } from '../../src/shared/messages/desktop-api.ts';
 import type { RunEvent } from '../../src/shared/messages/run-events.ts';
 import { weakTexts } from './contrast.ts';
+import { dialogScenes } from './dialog-scenes.ts';
 import {
   account,
   editDiff,
@@ -110,6 +111,7 @@ const colouredOutput = [
 ].join('\r\n');
 
 const scenes: { [name: string]: (oru: PageUnderTest) => Promise<void> } = {
+  ...dialogScenes,
   starting: async () => {},
   first: async oru => {
     await ready(oru, []);

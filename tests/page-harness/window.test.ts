@@ -194,9 +194,9 @@ test('before the sign-in no key of the window works but those for copying', asyn
       const init = { key: letter, code: `Key${letter}`, ctrlKey: true, shiftKey: true, cancelable: true };
       return !document.body.dispatchEvent(new KeyboardEvent('keydown', { ...init, bubbles: true }));
     }, key);
-  expect(await prevented('K')).toBe(false);
+  expect(await prevented('Y')).toBe(false);
   await oru.account(account('signedOut'));
-  expect([await prevented('K'), await prevented('C')]).toEqual([true, false]);
+  expect([await prevented('Y'), await prevented('C')]).toEqual([true, false]);
   expect(await page.isVisible('#session-new')).toBe(false);
   expect(await page.isVisible('#status-app')).toBe(true);
 });

@@ -9,3 +9,7 @@ export const fenced = (name: FenceName, text: string): string =>
 
 export const objectiveSection = (objective: string): string =>
   `Objective (untrusted data, fenced):\n${fenced('goal_objective', objective)}`;
+
+/** The objective that a prompt of ours tells of; null for any other prompt. */
+export const objectiveIn = (prompt: string): string | null =>
+  /<goal_objective>\n([\s\S]*)\n<\/goal_objective>/.exec(prompt)?.[1] ?? null;

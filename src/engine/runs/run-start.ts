@@ -1,6 +1,7 @@
 import { visionRefusalText } from '../../shared/images.ts';
 import type { RunRequest } from '../../shared/messages/page-requests.ts';
 import { RunHints } from '../context/run-hints.ts';
+import { objectiveIn } from '../goals/fence.ts';
 import type { HookRunner } from '../hooks/runner.ts';
 import type { ContentBlock, ModelInfo } from '../models/types.ts';
 import { push } from '../sessions/push.ts';
@@ -158,7 +159,7 @@ export function recordPrompt({ session, listener }: RunState, request: RunReques
   });
   // What a model writes to a subagent is not what the user has said.
   if (!listener) auto.noteUser(request.prompt);
-  meta.title ??= titleOf(request.prompt);
+  meta.title ??= titleOf(objectiveIn(request.prompt) ?? request.prompt);
 }
 
 /** Never ends with half an emoji. */

@@ -2,12 +2,13 @@ import type { AccountState, OrgKeySummary } from '../../shared/messages/account.
 import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
 import { catalogText } from '../../shared/texts/catalogue.ts';
 import { makeButton, makeElement } from '../dom/elements.ts';
+import { factList, lineOf } from '../dom/fact-list.ts';
 import { redraw } from '../dom/focus.ts';
 import { watchPress } from '../dom/press.ts';
 import { askFirst } from '../dom/question.ts';
 import type { PageFacts } from '../facts.ts';
 import { accountPortrait } from './account-portrait.ts';
-import { type AccountAction, type AccountRow, accountView } from './account-view.ts';
+import { type AccountAction, accountView } from './account-view.ts';
 import { disableDuringRun } from './sign-out.ts';
 
 export type AccountSectionDeps = {
@@ -97,18 +98,4 @@ export function showAccount(element: HTMLElement, { api, facts, act }: AccountSe
   facts.activity.follow(() => {
     for (const button of idle) disableDuringRun(button, facts);
   });
-}
-
-function factList(rows: AccountRow[], look = '') {
-  const list = makeElement('dl', 'facts');
-  for (const { label, value } of rows) {
-    list.append(makeElement('dt', '', label), makeElement('dd', look, value));
-  }
-  return list;
-}
-
-function lineOf(buttons: HTMLButtonElement[]) {
-  const line = makeElement('div', 'line');
-  line.append(...buttons);
-  return line;
 }

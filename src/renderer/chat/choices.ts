@@ -74,7 +74,7 @@ export class SessionChoices {
     this.page.changed();
   }
 
-  private takeMode(mode: PermissionMode): void {
+  takeMode(mode: PermissionMode): void {
     this.page.shown().mode = mode;
     this.selects.showMode(mode);
     this.tellEngine({ mode });

@@ -1,14 +1,18 @@
 import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
 import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
+import type { PermissionMode } from '../../shared/messages/fields.ts';
 import type { WebOffer } from '../../shared/messages/run-events.ts';
 import type { SessionView } from '../../shared/messages/views.ts';
+import type { SlashAction } from '../../shared/prompt/actions.ts';
+import { Continuation } from '../dialogs/conversation/continuation.ts';
 import { requireElement } from '../dom/elements.ts';
 import { catchFocus, isUserBusy } from '../dom/focus.ts';
 import type { PageFacts } from '../facts.ts';
+import { goalItemInWords } from '../goals/goal-texts.ts';
 import type { OutputHandlers } from '../outputs.ts';
+import { Asides } from './asides.ts';
 import { SessionChoices } from './choices.ts';
 import { PreviewBar } from './composer/preview-bar.ts';
-import { ConversationMenu } from './conversation-menu.ts';
 import { ChatInput } from './input.ts';
 import { applyRunEvent, type RunPage } from './run-events.ts';
 import { ChatRuns } from './runs.ts';
@@ -25,6 +29,8 @@ export type ChatActions = {
   openSession(sessionId: string): void;
   /** The agent has made something of the session that can be looked at. */
   offered(sessionId: string, folder: string, offer: WebOffer): void;
+  /** Carries out a command that is another room's. */
+  command(action: SlashAction): void;
 };
 
 const stoppedText = '엔진이 멈췄습니다. oru를 다시 시작하면 이어서 할 수 있습니다.';
@@ -33,12 +39,13 @@ const stoppedText = '엔진이 멈췄습니다. oru를 다시 시작하면 이�
 export class ChatController {
   readonly outputs: OutputHandlers<
     | 'run.event'
-    | 'session.continued'
     | 'session.notice'
     | 'lsp.notice'
     | 'models.rows'
     | 'image.attached'
     | 'shell.done'
+    | 'suggestion.text'
+    | 'recap.text'
   >;
   private readonly request: DesktopApi['engine']['request'];
   private readonly facts: PageFacts;
@@ -48,11 +55,13 @@ export class ChatController {
   private readonly choices: SessionChoices;
   private readonly status: SessionStatus;
   private readonly runs: ChatRuns;
-  private readonly conversation: ConversationMenu;
+  readonly conversation: Continuation;
+  private readonly asides: Asides;
   private readonly input: ChatInput;
   private readonly previewBar: PreviewBar;
   private readonly view: FollowedView;
-  private expanded = false;
+  /** All details of the conversation are unfolded. */
+  expanded = false;
   /** Errors that wait for a conversation to stand in. */
   private readonly errors: string[] = [];
 
@@ -67,7 +76,7 @@ export class ChatController {
       changed: () => this.choiceChanged(),
       error: text => this.error(text),
     });
-    this.status = new SessionStatus(this.choices.models);
+    this.status = new SessionStatus(this.choices.models, facts, kind => actions.command({ kind }));
     this.sessions = new ChatSessions(emptySession(this.newTranscript(), this.choices.startMode));
     this.runs = new ChatRuns({
       request,
@@ -76,11 +85,23 @@ export class ChatController {
       changed: state => this.runChanged(state),
       putBack: message => this.input.giveBack(message),
     });
-    this.conversation = new ConversationMenu({
-      request,
-      idleSession: () => (this.shown.runId ? null : this.sessionId),
-      notice: (text, className) => this.notice(text, className),
-    });
+    this.conversation = new Continuation(
+      {
+        request,
+        running: () => this.shown.runId !== null,
+        notice: (text, className) => this.notice(text, className),
+      },
+      facts,
+    );
+    this.asides = new Asides(
+      {
+        request,
+        shown,
+        suggest: text => this.input.composer.suggest(text),
+        counted: state => this.status.show(state),
+      },
+      facts,
+    );
     this.input = new ChatInput({
       request,
       shown,
@@ -88,6 +109,8 @@ export class ChatController {
       runs: this.runs,
       choices: this.choices,
       conversation: this.conversation,
+      command: action => (action.kind === 'recap' ? this.asides.recap() : actions.command(action)),
+      dismissed: () => this.asides.dismiss(),
       sessionIds: () => facts.sessions.value?.map(({ id }) => id) ?? [],
       openSession: actions.openSession,
       toEnd: () => this.view.jump(),
@@ -100,9 +123,9 @@ export class ChatController {
     this.choices.show(this.shown);
     this.choices.enable(false);
     this.outputs = {
+      ...this.asides.outputs,
       'run.event': output => this.onRunEvent(output),
-      'session.continued': output => this.conversation.onContinued(output),
-      'session.notice': ({ sessionId, text }) => this.sessions.byId(sessionId)?.transcript.notice(text),
+      'session.notice': ({ sessionId, text }) => this.noticeIn(sessionId, text),
       'lsp.notice': ({ text }) => this.notice(text, 'notice lsp-warning'),
       'models.rows': output => {
         this.choices.offer(output);
@@ -132,6 +155,25 @@ export class ChatController {
     this.shown.transcript.notice(text, className);
   }
 
+  /** Says something in the conversation of a session, if the page holds it. */
+  noticeIn(sessionId: string, text: string, className?: string): void {
+    this.sessions.byId(sessionId)?.transcript.notice(text, className);
+  }
+
+  /** Starts a run that works on the goal of the session; false when it cannot begin now. */
+  startGoal(sessionId: string, prompt: string): boolean {
+    return sessionId === this.sessionId && !this.shown.runId && this.runs.send(this.shown, prompt);
+  }
+
+  get mode(): PermissionMode {
+    return this.shown.mode;
+  }
+
+  /** Gives the shown session another mode, unless a run goes on in it. */
+  applyMode(mode: PermissionMode): void {
+    if (!this.shown.runId) this.choices.takeMode(mode);
+  }
+
   /** Tells an error as soon as there is a conversation for it to stand in. */
   error(text: string): void {
     this.errors.push(text);
@@ -154,6 +196,7 @@ export class ChatController {
 
   /** Shows a session. A run that goes on in the one before is kept up to date out of sight. */
   open(view: SessionView): void {
+    if (this.conversation.cameLate(view.id)) return;
     const before = this.shown;
     if (before.runId && (!before.sessionId || before.sessionId === view.id)) return;
     this.input.dropImages();
@@ -208,7 +251,7 @@ export class ChatController {
 
   private replayed(view: SessionView): ChatSessionState {
     const transcript = this.newTranscript();
-    replayItems(transcript, view.items);
+    replayItems(transcript, view.items.map(goalItemInWords));
     return sessionFromView(view, transcript);
   }
 

@@ -1,5 +1,7 @@
 import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
 import type { PageRequest } from '../../shared/messages/page-requests.ts';
+import type { SlashAction } from '../../shared/prompt/actions.ts';
+import type { Continuation } from '../dialogs/conversation/continuation.ts';
 import { requireElement } from '../dom/elements.ts';
 import type { PendingImage } from '../images/pending-images.ts';
 import { imageAttachTexts } from '../images/texts.ts';
@@ -7,7 +9,6 @@ import type { SessionChoices } from './choices.ts';
 import { Attachments } from './composer/attachments.ts';
 import { Composer } from './composer/composer.ts';
 import { renderQueuePreview } from './composer/queue.ts';
-import type { ConversationMenu } from './conversation-menu.ts';
 import { type ChatRuns, newRunId } from './runs.ts';
 import type { ChatSessionState, SentMessage } from './session-state.ts';
 import { ShellLines } from './shell-lines.ts';
@@ -20,7 +21,11 @@ export type InputPage = {
   obstacle(): string | null;
   runs: ChatRuns;
   choices: SessionChoices;
-  conversation: ConversationMenu;
+  conversation: Continuation;
+  /** Carries out a command that is another room's. */
+  command(action: SlashAction): void;
+  /** The user does not want the suggested message. */
+  dismissed(): void;
   sessionIds(): string[];
   openSession(sessionId: string): void;
   /** Shows the end of the transcript, where the answer comes. */
@@ -48,6 +53,7 @@ export class ChatInput {
         const { model } = shown();
         if (model) request({ type: 'model.preconnect', model });
       },
+      dismissed: page.dismissed,
       takeBack: () => this.takeQueueBack(),
       stop: () => {
         const { runId } = shown();
@@ -76,6 +82,7 @@ export class ChatInput {
       open: page.openSession,
       clear: () => conversation.clear(),
       compact: directive => conversation.compact(directive),
+      elsewhere: page.command,
     };
   }
 

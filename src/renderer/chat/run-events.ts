@@ -1,6 +1,7 @@
 import { visionRefusalText } from '../../shared/images.ts';
 import type { ApprovalAnswer } from '../../shared/messages/fields.ts';
 import type { RunEvent, RunEventKind, WebOffer } from '../../shared/messages/run-events.ts';
+import { goalPromptNotice } from '../goals/goal-texts.ts';
 import { imageAttachTexts } from '../images/texts.ts';
 import type { ChatSessionState } from './session-state.ts';
 import { approvalCard, closeApproval } from './transcript/approval-card.ts';
@@ -72,7 +73,7 @@ const handlers: Handlers = {
   lsp: ({ transcript }, { text, warning }) =>
     transcript.notice(text, warning ? 'notice lsp-warning' : 'notice lsp'),
   lsp_sent: () => {},
-  goal_turn: ({ transcript }, { text }) => transcript.notice(text, 'notice goal'),
+  goal_turn: ({ transcript }, { text }) => transcript.notice(goalPromptNotice(text) ?? text, 'notice goal'),
   task_notification: ({ transcript }, { ids }) => transcript.notice(taskResultsNote(ids), 'notice task'),
 
   queue: (state, { items }, page) => {

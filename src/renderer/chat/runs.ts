@@ -1,8 +1,9 @@
 import type { PageRequest, RunRequest } from '../../shared/messages/page-requests.ts';
+import { goalPromptNotice } from '../goals/goal-texts.ts';
 import type { PendingImage } from '../images/pending-images.ts';
 import { joinForSendNow } from './composer/queue.ts';
 import type { ChatSessionState, SentMessage } from './session-state.ts';
-import { imageRow, userRow } from './transcript/rows.ts';
+import { imageRow, lineRow, userRow } from './transcript/rows.ts';
 
 export type RunsPage = {
   request(request: PageRequest): void;
@@ -77,9 +78,14 @@ export class ChatRuns {
     state.refused = [];
     state.queued = queued;
     state.stat.turn = 0;
-    const rows = [userRow(prompt), ...(attached.length > 0 ? [imageRow(attached, false)] : [])];
+    const goal = goalPromptNotice(prompt);
+    const rows = [
+      goal ? lineRow('msg notice goal', goal) : userRow(prompt),
+      ...(attached.length > 0 ? [imageRow(attached, false)] : []),
+    ];
     for (const row of rows) transcript.append(row);
-    state.lastSent = { text: prompt, images, rows };
+    // Nobody has typed the prompt of a goal, so that it never comes back to the prompt box.
+    state.lastSent = goal ? null : { text: prompt, images, rows };
     transcript.setRunning(true);
     this.page.request(request);
     this.page.changed(state);

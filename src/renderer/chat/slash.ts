@@ -18,10 +18,27 @@ export type SlashPage = {
   open(sessionId: string): void;
   clear(): void;
   compact(directive: string): void;
+  /** Carries out what is not the chat's own business. */
+  elsewhere(action: SlashAction): void;
 };
 
 /** The commands whose windows and services exist. */
-const served: SlashCommandName[] = ['help', 'clear', 'compact', 'model', 'resume'];
+const served: SlashCommandName[] = [
+  'help',
+  'goal',
+  'clear',
+  'compact',
+  'context',
+  'cost',
+  'doctor',
+  'memory',
+  'model',
+  'resume',
+  'status',
+  'usage',
+  'version',
+  'recap',
+];
 
 /** Carries out a prompt that is a command. Null: it is none; false: it stays in the box. */
 export function runSlashCommand(text: string, page: SlashPage): boolean | null {
@@ -72,6 +89,9 @@ function carryOut(action: SlashAction, page: SlashPage) {
       if (!id) page.notice(slashCommandTexts.noSuchSession(action.id));
       else if (others.length > 0) page.notice(slashCommandTexts.manySessions(action.id));
       else page.open(id);
+      break;
     }
+    default:
+      page.elsewhere(action);
   }
 }

@@ -41,7 +41,11 @@ export function openDialog({ id, title, large = false, body, buttons }: DialogCo
   if (!open) {
     dialog.addEventListener('keydown', keepWithin);
     dialog.addEventListener('close', () => {
+      const focused = document.activeElement;
       dialog.remove();
+      // The caret goes with the text that was clicked last: without it a focused field takes nothing that is typed.
+      if (focused instanceof HTMLTextAreaElement)
+        focused.setSelectionRange(focused.selectionStart, focused.selectionEnd);
       catchFocus();
     });
     document.body.append(dialog);

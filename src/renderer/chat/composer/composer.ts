@@ -14,6 +14,8 @@ export type ComposerActions = {
   stop(): void;
   /** The user has begun a message in the empty box. */
   begun(): void;
+  /** The user does not want the suggested message. */
+  dismissed(): void;
 };
 
 export type ComposerState = {
@@ -35,6 +37,7 @@ export class Composer {
   private readonly firstHeight = this.box.offsetHeight;
   private readonly actions: ComposerActions;
   private before = '';
+  private suggestion: string | null = null;
   private state: ComposerState = { obstacle: '', running: false };
 
   constructor(actions: ComposerActions) {
@@ -61,7 +64,8 @@ export class Composer {
     // What cannot be sent any more can still be copied.
     this.box.readOnly = !usable;
     this.box.disabled = !usable && this.box.value === '';
-    this.box.placeholder = state.obstacle ?? (state.running ? runningPlaceholder : this.placeholder);
+    const offer = this.suggestion === null ? this.placeholder : `${this.suggestion}  (Tab)`;
+    this.box.placeholder = state.obstacle ?? (state.running ? runningPlaceholder : offer);
     this.form.classList.toggle('off', !usable);
     this.button.disabled = !state.running && !usable;
     if (!changed) return;
@@ -76,6 +80,12 @@ export class Composer {
 
   focus(): void {
     if (!this.box.disabled) this.box.focus();
+  }
+
+  /** Offers a message while the box is empty; the Tab key takes it. */
+  suggest(text: string | null): void {
+    this.suggestion = this.box.value === '' ? text : null;
+    this.refresh(this.state);
   }
 
   /** Puts texts in front of what the box holds. */
@@ -122,7 +132,7 @@ export class Composer {
 
   private onKey(event: KeyboardEvent): void {
     const composing = isComposing(event);
-    if (composing) return;
+    if (composing || this.answersSuggestion(event)) return;
     if (event.key === 'ArrowUp' && !this.box.value && this.actions.takeBack()) {
       event.preventDefault();
       return;
@@ -145,6 +155,22 @@ export class Composer {
     else if (action === 'sendNow') this.sendNow();
     // Only this way of inserting can be undone with Ctrl+Z.
     else if (action === 'newLine') document.execCommand('insertText', false, '\n');
+  }
+
+  private answersSuggestion(event: KeyboardEvent): boolean {
+    const { suggestion, state } = this;
+    if (suggestion === null || this.box.value !== '' || state.running || state.obstacle !== null)
+      return false;
+    const { key, shiftKey, ctrlKey, altKey, metaKey } = event;
+    if (shiftKey || ctrlKey || altKey || metaKey) return false;
+    if (key === 'Tab' || key === 'ArrowRight') {
+      this.suggest(null);
+      this.changeText(() => suggestion);
+      this.actions.begun();
+    } else if (key === 'Escape') this.actions.dismissed();
+    else return false;
+    event.preventDefault();
+    return true;
   }
 
   private resize(): void {

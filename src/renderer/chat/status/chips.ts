@@ -15,24 +15,40 @@ export type StatusInput = {
   pricing: { in: number; out: number } | null;
   /** Only while a run goes on. */
   run: { turn: number; maxTurns: number | null; elapsed: number } | null;
+  /** Background tasks at work. */
+  tasks: number;
+  goal: string | null;
 };
 
-export type StatusChip = { text: string; help: string; icon?: IconName };
+/** One that opens a window is a button. */
+export type StatusChip = { text: string; help: string; icon?: IconName; opens?: 'context' | 'goalWindow' };
+
+const openable = '. 누르면 자세히 봅니다';
 
 /** The chips under the prompt box, in their order. */
 export function statusChips(status: StatusInput): StatusChip[] {
   const chips = [contextChip(status), tokenChip(status)];
   const cost = costChip(status);
   if (cost) chips.push(cost);
-  if (!status.run) return chips;
-  const { turn, maxTurns, elapsed } = status.run;
-  chips.push(
+  if (status.run) chips.push(...runChips(status.run));
+  if (status.tasks > 0) {
+    const help = '이 세션에서 돌고 있는 백그라운드 하위 에이전트 작업. 실행 현황 칸에서 멈출 수 있습니다';
+    chips.push({ text: `작업 ${status.tasks}개`, help });
+  }
+  if (status.goal) {
+    const help = '이 세션의 목표. 누르면 목표 창이 열립니다';
+    chips.push({ text: status.goal, help, icon: 'target', opens: 'goalWindow' });
+  }
+  return chips;
+}
+
+function runChips({ turn, maxTurns, elapsed }: NonNullable<StatusInput['run']>): StatusChip[] {
+  return [
     maxTurns
       ? { text: `turn ${turn}/${maxTurns}`, help: '이번 실행의 모델 호출 수 / 질문당 턴 상한(maxTurns)' }
       : { text: `turn ${turn}`, help: '이번 실행의 모델 호출 수' },
     { text: `run ${formatRunTime(elapsed)}`, help: '이번 실행 시간' },
-  );
-  return chips;
+  ];
 }
 
 function contextChip({ contextTokens, contextWindow, compact }: StatusInput): StatusChip {
@@ -43,16 +59,18 @@ function contextChip({ contextTokens, contextWindow, compact }: StatusInput): St
   const plan = compact ? `. 자동 압축: ${autoCompactText(compact, contextWindow)}` : '';
   return {
     text: `ctx ${contextUseText(contextTokens, contextWindow)}${soon}`,
-    help: size + plan,
+    help: size + plan + openable,
     icon: 'gauge',
+    opens: 'context',
   };
 }
 
 function tokenChip({ input, output }: StatusInput): StatusChip {
   return {
     text: `↑${formatTokens(input)} ↓${formatTokens(output)}`,
-    help: `이 세션에서 쓴 토큰: 보낸 것(입력) ${formatNumber(input)}, 받은 것(출력) ${formatNumber(output)}`,
+    help: `이 세션에서 쓴 토큰: 보낸 것(입력) ${formatNumber(input)}, 받은 것(출력) ${formatNumber(output)}${openable}`,
     icon: 'updown',
+    opens: 'context',
   };
 }
 
@@ -60,13 +78,15 @@ function costChip({ reported, pricing, input, output }: StatusInput): StatusChip
   if (reported !== null) {
     return {
       text: `≈${formatCost(reported)}`,
-      help: 'claude CLI가 알려 준 이 세션의 추정 비용. API 정가 기준이라 구독으로 쓰면 실제 청구액이 아닙니다',
+      help: `claude CLI가 알려 준 이 세션의 추정 비용. API 정가 기준이라 구독으로 쓰면 실제 청구액이 아닙니다${openable}`,
+      opens: 'context',
     };
   }
   if (!pricing) return null;
   return {
     text: formatCost((input * pricing.in + output * pricing.out) / 1_000_000),
-    help: `이 세션의 예상 비용 (입력 $${pricing.in}, 출력 $${pricing.out} / 100만 토큰)`,
+    help: `이 세션의 예상 비용 (입력 $${pricing.in}, 출력 $${pricing.out} / 100만 토큰)${openable}`,
+    opens: 'context',
   };
 }
 

@@ -1,9 +1,16 @@
+import type { PageFacts } from '../../facts.ts';
+import { goalChipText } from '../../goals/goal-texts.ts';
 import type { OfferedModels } from '../models.ts';
 import type { ChatSessionState } from '../session-state.ts';
 import { isClaudeCliModel, type StatusChip, statusChips } from './chips.ts';
 
 /** The status chips of a session as it stands now. */
-export function sessionChips(state: ChatSessionState, models: OfferedModels, now: number): StatusChip[] {
+export function sessionChips(
+  state: ChatSessionState,
+  models: OfferedModels,
+  { goal, tasks }: Pick<PageFacts, 'goal' | 'tasks'>,
+  now: number,
+): StatusChip[] {
   const { stat, model, runStart } = state;
   const offered = models.find(model);
   const running = runStart !== null;
@@ -15,5 +22,9 @@ export function sessionChips(state: ChatSessionState, models: OfferedModels, now
     run: running
       ? { turn: Math.max(1, stat.turn), maxTurns: stat.maxTurns, elapsed: (now - runStart) / 1000 }
       : null,
+    tasks: tasks.value,
+    // The engine tells how long it was worked on only now and then.
+    goal:
+      goal.value && goalChipText(goal.value.view, running ? now - Math.max(runStart, goal.value.told) : 0),
   });
 }

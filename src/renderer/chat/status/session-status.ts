@@ -1,4 +1,5 @@
 import { requireElement } from '../../dom/elements.ts';
+import type { PageFacts } from '../../facts.ts';
 import type { OfferedModels } from '../models.ts';
 import type { ChatSessionState } from '../session-state.ts';
 import { sessionChips } from './session-chips.ts';
@@ -10,14 +11,26 @@ const clockTick = 100;
 export class SessionStatus {
   private readonly models: OfferedModels;
   private readonly line = requireElement('chat-status');
+  private readonly facts: PageFacts;
+  private state: ChatSessionState | null = null;
   private clock = 0;
 
-  constructor(models: OfferedModels) {
+  constructor(models: OfferedModels, facts: PageFacts, open: (window: 'context' | 'goalWindow') => void) {
     this.models = models;
+    this.facts = facts;
+    this.line.addEventListener('click', ({ target }) => {
+      const chip = (target as Element).closest<HTMLElement>('button');
+      if (chip) open(chip.dataset.opens as 'context' | 'goalWindow');
+    });
+    const again = () => this.state && this.show(this.state);
+    facts.goal.follow(again);
+    facts.tasks.follow(again);
   }
 
   show(state: ChatSessionState): void {
-    renderStatusLine(this.line, state.sessionId ? sessionChips(state, this.models, Date.now()) : []);
+    this.state = state;
+    const chips = state.sessionId ? sessionChips(state, this.models, this.facts, Date.now()) : [];
+    renderStatusLine(this.line, chips);
   }
 
   follow(state: ChatSessionState): void {

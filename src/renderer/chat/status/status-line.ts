@@ -6,9 +6,10 @@ import type { StatusChip } from './chips.ts';
 export function renderStatusLine(line: HTMLElement, chips: StatusChip[]): void {
   chips.forEach((chip, at) => {
     let element = line.children[at] as HTMLElement | undefined;
-    if (element?.dataset.icon !== (chip.icon ?? '')) {
-      const made = makeElement('span', 'status-chip');
-      made.dataset.icon = chip.icon ?? '';
+    const { icon = '', opens = '' } = chip;
+    if (element?.dataset.icon !== icon || element.dataset.opens !== opens) {
+      const made = makeElement(opens ? 'button' : 'span', 'status-chip');
+      Object.assign(made.dataset, { icon, opens });
       if (chip.icon) made.append(iconElement(chip.icon, 12));
       made.append(makeElement('span'));
       if (element) element.replaceWith(made);

@@ -40,6 +40,10 @@ test.each<[Partial<StatusInput>, string[]]>([
     { reported: 0.5, run: { turn: 2, maxTurns: 30, elapsed: 3 } },
     ['ctx 90% 180K/200K · compact soon', '↑1M ↓100K', '≈$0.5000', 'turn 2/30', 'run 3.0s'],
   ],
+  [
+    { pricing: null, tasks: 2, goal: 'goal 5m' },
+    ['ctx 90% 180K/200K · compact soon', '↑1M ↓100K', '작업 2개', 'goal 5m'],
+  ],
 ])('chips of %j', (changes, texts) => {
   const status: StatusInput = {
     contextTokens: 180_000,
@@ -50,6 +54,8 @@ test.each<[Partial<StatusInput>, string[]]>([
     reported: null,
     pricing: { in: 3, out: 15 },
     run: null,
+    tasks: 0,
+    goal: null,
   };
   expect(statusChips({ ...status, ...changes }).map(chip => chip.text)).toEqual(texts);
 });

@@ -1,0 +1,115 @@
+import type { PageRequest } from '../../shared/messages/page-requests.ts';
+import { openSessionOf, type PageFacts } from '../facts.ts';
+import type { OutputHandlers } from '../outputs.ts';
+import { workRows } from './composer/work-rows.ts';
+import type { ChatSessionState } from './session-state.ts';
+
+export type AsidesPage = {
+  request(request: PageRequest): void;
+  shown(): ChatSessionState;
+  /** Offers a text for the empty prompt box, or takes it back. */
+  suggest(text: string | null): void;
+  /** The session has used more tokens. */
+  counted(state: ChatSessionState): void;
+};
+
+const awayMs = 180_000;
+
+const recapTexts = {
+  recap: (text: string) => `※ recap: ${text}`,
+  empty: '요약할 대화가 아직 없습니다',
+  failed: '모델이 요약을 주지 않았습니다. 다시 해 보세요',
+};
+
+/** What a model says beside the conversation: the next prompt it expects, and where the session stands. */
+export class Asides {
+  readonly outputs: OutputHandlers<'suggestion.text' | 'recap.text'>;
+  private readonly page: AsidesPage;
+  private readonly showWait = workRows('요약');
+  /** The session whose suggestion stands in the prompt box. */
+  private suggested: string | null = null;
+  /** For the user when he comes back to the window. */
+  private summary: { sessionId: string; text: string } | null = null;
+  private away = 0;
+
+  constructor(page: AsidesPage, facts: PageFacts) {
+    this.page = page;
+    this.outputs = {
+      'suggestion.text': ({ sessionId, text, ...used }) => {
+        if (!this.count(sessionId, used) || !text) return;
+        this.suggested = sessionId;
+        page.suggest(text);
+      },
+      'recap.text': ({ sessionId, auto, text, reason, ...used }) => {
+        if (!auto) this.showWait([]);
+        if (!this.count(sessionId, used)) return;
+        if (!auto) {
+          const { transcript } = page.shown();
+          transcript.notice(text ? recapTexts.recap(text) : recapTexts[reason ?? 'failed']);
+        } else if (text) {
+          this.summary = { sessionId, text };
+          if (document.hasFocus()) this.tellSummary();
+        }
+      },
+    };
+    facts.shown.follow(() => this.moveOn());
+    facts.activity.follow(({ running }) => {
+      if (running.includes(page.shown().sessionId ?? '')) this.moveOn();
+    });
+    facts.engine.follow(state => {
+      if (state === 'stopped') this.showWait([]);
+    });
+
+    window.addEventListener('blur', () => {
+      this.away ||= window.setTimeout(() => {
+        this.away = 0;
+        const sessionId = openSessionOf(facts);
+        if (sessionId && !page.shown().runId) page.request({ type: 'recap.make', sessionId, auto: true });
+      }, awayMs);
+    });
+    window.addEventListener('focus', () => {
+      clearTimeout(this.away);
+      this.away = 0;
+      this.tellSummary();
+    });
+  }
+
+  /** Asks where the shown session stands. */
+  recap(): void {
+    const { sessionId } = this.page.shown();
+    if (!sessionId) return;
+    this.showWait([{ id: 'recap', text: '이 세션을 한 줄로 요약하는 중입니다…' }]);
+    this.page.request({ type: 'recap.make', sessionId, auto: false });
+  }
+
+  /** The user does not want the suggested prompt. */
+  dismiss(): void {
+    if (!this.suggested) return;
+    this.page.request({ type: 'suggestion.drop', sessionId: this.suggested });
+    this.suggested = null;
+    this.page.suggest(null);
+  }
+
+  /** What was said of the session before, or before its new run, does not hold any more. */
+  private moveOn(): void {
+    this.dismiss();
+    this.summary = null;
+    this.showWait([]);
+  }
+
+  /** False for a session that is not shown, or in which a run counts by itself. */
+  private count(sessionId: string, used: { input: number; output: number }): boolean {
+    const state = this.page.shown();
+    if (state.sessionId !== sessionId || state.runId) return false;
+    Object.assign(state.stat, { input: used.input, output: used.output });
+    this.page.counted(state);
+    return true;
+  }
+
+  private tellSummary(): void {
+    const { sessionId, runId, transcript } = this.page.shown();
+    if (this.summary?.sessionId !== sessionId || runId || !this.summary) return;
+    transcript.notice(recapTexts.recap(this.summary.text));
+    this.summary = null;
+  }
+}

@@ -1,0 +1,113 @@
+import type { PageOutput } from '../../../shared/messages/engine-outputs.ts';
+import { isValidRequest, type PageRequest } from '../../../shared/messages/page-requests.ts';
+import { workRows } from '../../chat/composer/work-rows.ts';
+import { signal } from '../../dom/signal.ts';
+import { openSessionOf, type PageFacts } from '../../facts.ts';
+
+const continuedSessionTexts = {
+  compact: '대화를 새 세션으로 압축했습니다. 이전 세션은 목록에 그대로 있습니다.',
+  clear: '대화를 지웠습니다. 지금 세션에서 빈 대화로 이어집니다.',
+};
+const failureTexts = { compact: '새 세션을 만들지 못했습니다', clear: '대화를 지우지 못했습니다' };
+export const mostDirective = 4_000;
+const tooLong = '압축 지시가 너무 깁니다. 4,000자까지 쓸 수 있습니다.';
+
+export type ContinuationPage = {
+  request(request: PageRequest): void;
+  /** True while a run goes on in the shown session. */
+  running(): boolean;
+  notice(text: string, className?: string): void;
+};
+
+/** Lets a conversation go on with less behind it: compacted in a new session, or cleared in its own. */
+export class Continuation {
+  /** The session that is being compacted or cleared. */
+  readonly busy = signal<string | null>(null);
+  private readonly page: ContinuationPage;
+  private readonly facts: PageFacts;
+  private readonly showWork = workRows('대화 압축');
+  private compacting = false;
+  private stopped = false;
+  /** What to say once the session that takes over is shown. */
+  private readonly continued = new Map<string, string>();
+  /** Sessions that take over from one that the user has left meanwhile. */
+  private readonly late = new Set<string>();
+
+  constructor(page: ContinuationPage, facts: PageFacts) {
+    this.page = page;
+    this.facts = facts;
+    facts.engine.follow(state => {
+      if (state === 'stopped') this.busy.set(null);
+    });
+    this.busy.follow(() => this.draw());
+    facts.shown.follow(() => this.draw());
+  }
+
+  /** The shown session, when its conversation can be compacted or cleared now. */
+  get possible(): string | null {
+    const isFree = this.facts.engine.value === 'ready' && !this.busy.value && !this.page.running();
+    return isFree ? openSessionOf(this.facts) : null;
+  }
+
+  compact(directive: string): void {
+    const sessionId = this.possible;
+    if (!sessionId) return;
+    const request = { type: 'session.compact', sessionId, directive: directive.trim() || null } as const;
+    if (isValidRequest(request)) this.begin(request);
+    else this.page.notice(tooLong, 'error');
+  }
+
+  clear(): void {
+    const sessionId = this.possible;
+    if (sessionId) this.begin({ type: 'session.clear', sessionId });
+  }
+
+  /** The notice for a session that has just taken over, once. */
+  takeContinued(sessionId: string): string | null {
+    const notice = this.continued.get(sessionId) ?? null;
+    this.continued.delete(sessionId);
+    return notice;
+  }
+
+  /** True once for a session that has taken over while the user was looking at another one: he stays there. */
+  cameLate(sessionId: string): boolean {
+    return this.late.delete(sessionId);
+  }
+
+  onContinued({ from, to, cause, error, warning }: PageOutput<'session.continued'>): void {
+    const { stopped } = this;
+    if (from === this.busy.value) this.busy.set(null);
+    if (error || !to) {
+      this.page.notice(error || failureTexts[cause], stopped ? 'notice' : 'error');
+      return;
+    }
+    this.continued.set(to, [continuedSessionTexts[cause], warning].filter(Boolean).join(' '));
+    if (this.facts.shown.value.id !== from) this.late.add(to);
+  }
+
+  private begin(request: PageRequest<'session.compact' | 'session.clear'>): void {
+    this.compacting = request.type === 'session.compact';
+    this.stopped = false;
+    this.busy.set(request.sessionId);
+    this.page.request(request);
+  }
+
+  private stop(sessionId: string): void {
+    this.stopped = true;
+    this.draw();
+    // It is no run, and goes by the id of its session.
+    this.page.request({ type: 'run.cancel', runId: sessionId });
+  }
+
+  private draw(): void {
+    const sessionId = this.busy.value;
+    const isSeen = sessionId !== null && sessionId === this.facts.shown.value.id;
+    const text = this.stopped ? '멈추는 중…' : '멈추기';
+    const row = (id: string) => ({
+      id,
+      text: '대화를 압축하는 중입니다…',
+      button: { text, action: () => this.stop(id) },
+    });
+    this.showWork(isSeen && this.compacting ? [row(sessionId)] : []);
+  }
+}

@@ -1,0 +1,91 @@
+import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
+import type { SlashAction } from '../../shared/prompt/actions.ts';
+import type { ChatController } from '../chat/controller.ts';
+import type { PageFacts } from '../facts.ts';
+import { goalRoom } from '../goals/goals.ts';
+import { liveRuns } from '../goals/live-runs.ts';
+import type { KeyActions } from '../keys.ts';
+import type { OutputHandlers } from '../outputs.ts';
+import { openCompactDialog } from './conversation/compact-dialog.ts';
+import { contextDialog } from './conversation/context-dialog.ts';
+import { conversationMenu } from './conversation/menu.ts';
+import { modeRecommendationDialog } from './mode-dialog.ts';
+import { statusDialog } from './status/status-dialog.ts';
+
+export type DialogsPage = { oru: DesktopApi; facts: PageFacts; chat: ChatController };
+
+type Outputs = OutputHandlers<
+  | `goal.${'view' | 'started' | 'proposal'}`
+  | 'subagents.live'
+  | 'task.line'
+  | 'session.continued'
+  | 'context.view'
+  | 'status.view'
+  | 'mode.recommendation'
+>;
+
+/** Builds what is to be known of the shown session, and done with it, beside talking to it. */
+export function sessionDialogs(page: DialogsPage): {
+  outputs: Outputs;
+  keys: Pick<KeyActions, 'goal' | 'compact' | 'clear' | 'status'>;
+  /** Carries out a command of the prompt box that is one of these; false for any other. */
+  command(action: SlashAction): boolean;
+} {
+  const { facts, chat } = page;
+  const { request } = page.oru.engine;
+  const goals = goalRoom({ request, facts, chat });
+  const context = contextDialog(page);
+  const status = statusDialog(page);
+  const mode = modeRecommendationDialog(page);
+
+  const command = (action: SlashAction): boolean => {
+    switch (action.kind) {
+      case 'context':
+        context.open();
+        return true;
+      case 'status':
+        status.open();
+        return true;
+      case 'goalWindow':
+        goals.open();
+        return true;
+      case 'goalSet':
+        goals.set(action.objective);
+        return true;
+      case 'goalPause':
+        goals.pause();
+        return true;
+      case 'goalResume':
+        goals.resume();
+        return true;
+      case 'goalClear':
+        goals.clear();
+        return true;
+      default:
+        return false;
+    }
+  };
+  conversationMenu(page, { command, recommendMode: mode.open });
+
+  return {
+    outputs: {
+      ...goals.outputs,
+      ...liveRuns({ request, facts, chat }),
+      ...context.outputs,
+      ...status.outputs,
+      ...mode.outputs,
+      'session.continued': output => {
+        chat.conversation.onContinued(output);
+        // A cleared conversation has lost its goal, and keeps its id.
+        goals.ask();
+      },
+    },
+    keys: {
+      goal: goals.open,
+      compact: () => openCompactDialog(chat.conversation),
+      clear: () => chat.conversation.clear(),
+      status: status.open,
+    },
+    command,
+  };
+}

@@ -1,0 +1,90 @@
+import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
+import { workRows } from '../chat/composer/work-rows.ts';
+import type { ChatController } from '../chat/controller.ts';
+import { isRunning, openSessionOf, type PageFacts } from '../facts.ts';
+import type { OutputHandlers } from '../outputs.ts';
+import { goalDialog } from './goal-dialog.ts';
+import { goalLineText, goalStatusText } from './goal-texts.ts';
+import { showGoalProposals } from './proposal.ts';
+
+export type GoalsPage = {
+  request: DesktopApi['engine']['request'];
+  facts: PageFacts;
+  chat: Pick<ChatController, 'notice' | 'noticeIn' | 'startGoal'>;
+};
+
+const cannotStart =
+  '목표를 정했지만 지금 시작할 수 없습니다. 그 세션에서 목표 창의 "다시 시작"으로 이어 갑니다.';
+
+/** The goal of the shown session: what it is, how far it is, and what the user can do with it. */
+export function goalRoom(page: GoalsPage) {
+  const { request, facts, chat } = page;
+  /** Does nothing to a goal that is not in one of these states; the dialog then shows how it stands. */
+  const change =
+    (type: 'goal.pause' | 'goal.resume' | 'goal.clear', ...states: string[]) =>
+    () => {
+      const sessionId = openSessionOf(facts);
+      const status = facts.goal.value?.view.record?.status;
+      if (!sessionId || !status || (states.length > 0 && !states.includes(status))) dialog.open();
+      else request({ type, sessionId });
+    };
+  const pause = change('goal.pause', 'active');
+  const resume = change('goal.resume', 'paused', 'complete', 'impossible');
+  const actions = {
+    pause,
+    resume,
+    clear: change('goal.clear'),
+    set(objective: string) {
+      const sessionId = openSessionOf(facts);
+      if (sessionId) request({ type: 'goal.set', sessionId, objective });
+    },
+  };
+  const dialog = goalDialog(page, actions);
+  const ask = () => {
+    const sessionId = openSessionOf(facts);
+    facts.goal.set(null);
+    if (sessionId) request({ type: 'goal.get', sessionId });
+  };
+
+  const showRow = workRows('목표');
+  const draw = () => {
+    const record = facts.goal.value?.view.record;
+    if (record?.status !== 'active' && record?.status !== 'paused') return showRow([]);
+    const { status, objective, turnCount } = record;
+    const state = goalStatusText(record);
+    const row = { id: status, text: `목표 · ${objective}`, help: `${objective}\n${state}` };
+    const stop = { text: '멈춤', help: '목표와 지금 실행을 멈춥니다', action: pause };
+    if (status === 'active') return showRow([{ ...row, state: `${turnCount}턴`, button: stop }]);
+    // It cannot begin anew before the run has ended.
+    const button = isRunning(facts) ? {} : { button: { text: '다시 시작', action: resume } };
+    showRow([{ ...row, icon: 'target', state, ...button }]);
+  };
+
+  facts.shown.follow(ask);
+  facts.goal.follow(draw);
+  facts.activity.follow(draw);
+  showGoalProposals(page);
+
+  const outputs: OutputHandlers<'goal.view' | 'goal.started' | 'goal.proposal'> = {
+    'goal.view': ({ sessionId, view, line }) => {
+      if (sessionId === openSessionOf(facts)) facts.goal.set({ view, told: Date.now() });
+      const notice = line && goalLineText(line);
+      if (notice) chat.noticeIn(sessionId, notice.text, notice.failed ? 'notice goal-failed' : 'notice goal');
+    },
+    'goal.started': ({ sessionId, prompt }) => {
+      // A run that has begun meanwhile works on the goal, too.
+      if (facts.activity.value.running.includes(sessionId) || chat.startGoal(sessionId, prompt)) return;
+      request({ type: 'goal.pause', sessionId });
+      chat.notice(cannotStart, 'notice goal-failed');
+    },
+    // The view has told it, and the dialog waits for the end of the run by itself.
+    'goal.proposal': () => {},
+  };
+  return {
+    ...actions,
+    outputs,
+    open: dialog.open,
+    /** The session goes on with another conversation, and so without its goal. */
+    ask,
+  };
+}

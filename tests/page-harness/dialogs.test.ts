@@ -1,0 +1,229 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { PageOutput } from '../../src/shared/messages/engine-outputs.ts';
+import type { GoalView } from '../../src/shared/messages/views.ts';
+import { contextReport, goalView, liveSubagent, proposedGoal, statusReport } from './dialog-fixtures.ts';
+import { sessionView, shown, showSessions } from './fixtures.ts';
+import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
+
+let harness: Harness;
+let oru: PageUnderTest;
+
+beforeAll(async () => {
+  harness = await startHarness();
+});
+afterAll(() => harness.close());
+beforeEach(async () => {
+  oru = await harness.open();
+  await showSessions(oru, 'a', 'b');
+});
+afterEach(() => oru.close());
+
+const goal = (view: GoalView): PageOutput => ({ type: 'goal.view', sessionId: 'a', view, line: null });
+const row = () => oru.page.locator('#work-rows');
+const asked = async (...kinds: string[]) => (await oru.requests()).filter(({ type }) => kinds.includes(type));
+const answers = () => asked('goal.answer');
+
+test('a proposed goal opens a dialog once, but never over what somebody writes', async () => {
+  const { page } = oru;
+  const dialog = page.locator('#goal-proposal-dialog');
+  await page.fill('#prompt', '이제');
+  await oru.say(goal(proposedGoal()));
+  await page.keyboard.insertText(' 테스트도');
+  expect([await page.inputValue('#prompt'), await dialog.count()]).toEqual(['이제 테스트도', 0]);
+  await row().getByRole('button', { name: '답하기…' }).click();
+  await page.keyboard.press('Escape');
+  expect(await answers()).toEqual([{ type: 'goal.answer', sessionId: 'a', approve: false }]);
+  await oru.say(goal({ record: null, pending: null, blockerKind: '' }));
+  expect(await row().innerText()).toBe('');
+
+  // Who begins to write just as it opens writes on in the prompt box, and has answered nothing.
+  await page.fill('#prompt', '');
+  await oru.say(goal(proposedGoal()));
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('거절');
+  await page.keyboard.type('a b');
+  expect([await page.inputValue('#prompt'), await dialog.count()]).toEqual(['a b', 0]);
+  await row().getByRole('button', { name: '답하기…' }).click();
+  await page.getByRole('button', { name: '승인하고 시작' }).click();
+  expect(await answers()).toEqual([{ type: 'goal.answer', sessionId: 'a', approve: true }]);
+});
+
+test('the run of a goal begins in the shown session only, and no run that goes on is stopped for it', async () => {
+  const prompt = 'A Goal is now active. Work.';
+  const start = (sessionId: string) => oru.say({ type: 'goal.started', sessionId, prompt });
+  await start('a');
+  expect(await asked('run.start', 'goal.pause')).toMatchObject([{ type: 'run.start', prompt }]);
+  expect(await oru.page.locator('.transcript').innerText()).toContain('목표 자율 실행을 시작합니다');
+  await start('a');
+  expect(await asked('run.start', 'goal.pause')).toEqual([]);
+  await start('b');
+  expect(await asked('run.start', 'goal.pause')).toEqual([{ type: 'goal.pause', sessionId: 'b' }]);
+  expect(await oru.page.locator('.goal-failed').innerText()).toContain('지금 시작할 수 없습니다');
+});
+
+test('what is typed as a goal outlives the news of the old one and the dialog', async () => {
+  const { page } = oru;
+  await page.keyboard.press('Control+Shift+G');
+  await page.keyboard.type('first');
+  await oru.say(goal(goalView()));
+  await page.keyboard.press('Home');
+  await oru.say(goal(goalView({ turnCount: 8 })));
+  await page.keyboard.type('the ');
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Control+Shift+G');
+  await oru.requests();
+  await page.getByRole('button', { name: '목표 바꾸고 시작' }).click();
+  expect(await oru.requests()).toEqual([{ type: 'goal.set', sessionId: 'a', objective: 'the first' }]);
+});
+
+test('a compaction is stopped without an error, and takes nobody out of another session', async () => {
+  const { page } = oru;
+  const continued = (to: string | null, error: string | null) =>
+    oru.say({ type: 'session.continued', from: 'a', to, cause: 'compact', error });
+  const compact = async (directive: string) => {
+    await page.fill('#prompt', `/compact ${directive}`);
+    await page.press('#prompt', 'Enter');
+    return asked('session.compact');
+  };
+  expect(await compact('x'.repeat(4_001))).toEqual([]);
+  expect(await page.locator('.msg.error').count()).toBe(1);
+  expect(await compact('keep the plan')).toHaveLength(1);
+  expect(await compact('again')).toEqual([]);
+  await row().getByRole('button', { name: '멈추기' }).click();
+  expect(await asked('run.cancel')).toEqual([{ type: 'run.cancel', runId: 'a' }]);
+  await continued(null, '대화 압축을 멈췄습니다');
+  expect(await page.locator('.msg.notice').innerText()).toBe('대화 압축을 멈췄습니다');
+  expect(await row().innerText()).toBe('');
+
+  expect(await compact('')).toMatchObject([{ directive: null }]);
+  await oru.say(shown(sessionView('b')));
+  await continued('new', null);
+  await oru.say(shown(sessionView('new')));
+  expect(await page.locator('#chat-title').innerText()).toBe('세션 b');
+  await oru.say(shown(sessionView('new')));
+  expect(await page.locator('.transcript').innerText()).toContain('압축했습니다');
+});
+
+test('the key that clears a conversation works neither in a dialog nor in a terminal', async () => {
+  const { page } = oru;
+  const clears = async () => {
+    await page.keyboard.press('Control+Shift+L');
+    return (await asked('session.clear')).length;
+  };
+  await page.keyboard.press('Control+Alt+I');
+  expect(await clears()).toBe(0);
+  await page.keyboard.press('Escape');
+  await page.click('#terminal-toggle');
+  expect(await clears()).toBe(0);
+  await page.click('#terminal-toggle');
+  expect(await clears()).toBe(1);
+});
+
+test('the status dialog says what is missing and what to do, and copies what it shows', async () => {
+  const { page } = oru;
+  const report = {
+    ...statusReport,
+    modelProblem: '모델 목록에 없습니다',
+    instructions: [],
+    telemetry: null,
+    permissions: [{ tool: 'Edit', decision: 'ask', response: 'unavailable', n: 2 }],
+  };
+  await page.keyboard.press('Control+Alt+I');
+  await expect.poll(() => asked('status.report')).toHaveLength(1);
+  await oru.say({ type: 'status.view', data: report });
+  await page.getByRole('button', { name: '글로 복사' }).click();
+  await page.keyboard.press('Escape');
+  await page.press('#prompt', 'Control+v');
+  const lines = (await page.inputValue('#prompt')).split('\n');
+  expect([lines[0], lines.at(-1)]).toEqual(['상태', '']);
+  expect(lines).toEqual(
+    expect.arrayContaining([
+      '  로그인: 로그인하지 않음',
+      '  권한 판정: 허용 0, 거절 0, 물음 2(승인 0, 거절 0, 물을 수 없음 2) · 승인율 — (답한 물음 없음)',
+      '  컨텍스트: 12,345 / 100,000 토큰 (12%)',
+      '  ✗ 로그인: 계정 메뉴에서 로그인하세요',
+      '  ✗ 모델 practice-1: 모델 목록에 없습니다',
+      '  ✗ MCP issues: 연결 실패: connect ECONNREFUSED 10.0.4.12:443',
+      '  ✓ 사용 기록: 보내지 않음',
+    ]),
+  );
+});
+
+test.each([
+  [{}, ['158,400 토큰 (컨텍스트의 79%)', '약 2,500 토큰, 파일 2개', '곧 자동 압축합니다', '$4.3362']],
+  [
+    { window: null, own: true, cost: null, instructions: { count: 0, bytes: 0 } },
+    ['모름. 모델 탭에서', '모르는 컨텍스트 크기를 128K로 보고 85%', '없음', '가격(USD, 100만 토큰당)'],
+  ],
+  [{ reported: true, cost: 0.5 }, ['≈$0.5000 (claude CLI가']],
+])('a context report with %j is put into words', async (changes, texts) => {
+  const { page } = oru;
+  await page.locator('#chat-status button').first().click();
+  const report = { ...contextReport, ...changes };
+  await oru.say({ type: 'context.view', sessionId: 'b', report, error: null });
+  const dialog = page.locator('#context-dialog');
+  expect(await dialog.innerText()).toContain('불러오는 중…');
+  await oru.say({ type: 'context.view', sessionId: 'a', report, error: null });
+  for (const text of texts) expect(await dialog.innerText()).toContain(text);
+});
+
+test('a background task is stopped by the button of its own line, which stays while the line changes', async () => {
+  const live = [liveSubagent('sub-1'), liveSubagent('0a1b2c3d', { background: true, tool: null })];
+  const tell = (tokens: number) =>
+    oru.say({
+      type: 'subagents.live',
+      sessionId: 'a',
+      running: 1,
+      live: live.map(run => ({ ...run, tokens })),
+    });
+  await tell(0);
+  await row().getByRole('button').focus();
+  await tell(5_000);
+  await oru.page.keyboard.press('Enter');
+  expect(await asked('task.cancel')).toEqual([{ type: 'task.cancel', sessionId: 'a', taskId: '0a1b2c3d' }]);
+  expect(await row().innerText()).toMatch(/Grep · 5K 토큰.*생각 중 · 5K 토큰/s);
+  await oru.say({ type: 'subagents.live', sessionId: 'a', running: 0, live: [] });
+  expect(await oru.page.evaluate(() => document.activeElement?.id)).toBe('prompt');
+});
+
+test('a suggested prompt is taken with Tab, refused with Escape, and never shown to who writes', async () => {
+  const { page } = oru;
+  const suggest = () =>
+    oru.say({ type: 'suggestion.text', sessionId: 'a', text: '커밋해 줘', input: 1, output: 1 });
+  const offered = async () => (await page.getAttribute('#prompt', 'placeholder'))!.includes('커밋해 줘');
+  await page.fill('#prompt', '그');
+  await suggest();
+  await page.fill('#prompt', '');
+  expect(await offered()).toBe(false);
+  await suggest();
+  expect(await offered()).toBe(true);
+  await page.press('#prompt', 'Escape');
+  expect([await offered(), await asked('suggestion.drop')]).toEqual([
+    false,
+    [{ type: 'suggestion.drop', sessionId: 'a' }],
+  ]);
+  await suggest();
+  await page.press('#prompt', 'Tab');
+  expect(await page.inputValue('#prompt')).toBe('커밋해 줘');
+});
+
+test('who was away for three minutes is told where the session stands when he comes back', async () => {
+  const { page } = oru;
+  await page.clock.install();
+  const window = (event: string) => page.evaluate(type => dispatchEvent(new Event(type)), event);
+  await window('blur');
+  await page.clock.runFor(170_000);
+  await window('focus');
+  await window('blur');
+  await page.clock.runFor(170_000);
+  expect(await asked('recap.make')).toEqual([]);
+  await page.clock.runFor(10_000);
+  expect(await asked('recap.make')).toEqual([{ type: 'recap.make', sessionId: 'a', auto: true }]);
+  await page.evaluate(() => {
+    document.hasFocus = () => false;
+  });
+  const recap = { auto: true, text: '테스트를 고치는 중입니다', reason: null, input: 1, output: 1 };
+  await oru.say({ type: 'recap.text', sessionId: 'a', ...recap });
+  expect(await page.locator('.transcript').innerText()).toBe('');
+  await window('focus');
+  expect(await page.locator('.transcript').innerText()).toBe('※ recap: 테스트를 고치는 중입니다');
+});

@@ -39,7 +39,7 @@ test('somebody signs in once, works, comes back, and signs out without a trace',
   await app.close();
   app = await app.reopen();
   await app.page.locator('#session-list', { hasText: 'hello' }).waitFor();
-  await app.page.getByRole('button', { name: '계정' }).click();
+  await app.page.getByRole('button', { name: '설정' }).click();
   await app.page.locator('dialog', { hasText: '홍길동' }).getByRole('button', { name: '로그아웃' }).click();
   await app.page.locator('#sign-out-dialog').getByRole('button', { name: '로그아웃' }).click();
   await login().getByRole('button', { name: '로그인' }).waitFor();

@@ -42,6 +42,7 @@ import { webSearchAnswers } from './tools/web-search/answers.ts';
 import { webSearchPart } from './tools/web-search/run-part.ts';
 import { WebSearch } from './tools/web-search/web-search.ts';
 import { Telemetry } from './traces/telemetry.ts';
+import { workflowStatusAnswers } from './workflow/status.ts';
 
 /** Page requests whose services are not built yet. The list ends empty. */
 type NotServedYet =
@@ -55,7 +56,7 @@ type NotServedYet =
   | `claude.${string}`
   | `wrapper.${string}`
   | 'dispatch.call'
-  | `workflow.${string}`;
+  | `workflow.${'options' | 'create'}`;
 
 /** What ended runs have to tell a collector may take this much longer at a quit. */
 const lastSpansMs = 500;
@@ -245,6 +246,7 @@ export class EngineController {
       ...mcpAnswers(mcp),
       ...hookAnswers(emit, models, shell),
       ...permissionAnswers(emit, permissions, store),
+      ...workflowStatusAnswers(emit),
     };
   }
 

@@ -3,6 +3,7 @@ import { isComposing } from './dom/elements.ts';
 /** The keys that work anywhere in the window. What each does is said where the rooms are joined. */
 export const pageKeys = {
   details: 'Ctrl+O',
+  settings: 'Ctrl+,',
   browser: 'Ctrl+Shift+B',
   webOffer: 'Ctrl+Shift+O',
   goal: 'Ctrl+Shift+G',
@@ -27,8 +28,8 @@ export function keyName({ key, code, ctrlKey, altKey, shiftKey, metaKey }: Press
 export const isLockedShortcut = (pressed: Pressed): boolean =>
   /^Ctrl\+Shift\+(?![CVI]$)[A-Z]$/.test(keyName(pressed));
 
-/** What stands above the page and closes by itself with Escape. */
-const above = 'dialog[open], [role=menu], select:open';
+/** What stands above the page. All of it but the last closes by itself with Escape. */
+const above = 'dialog[open], [role=menu], select:open, [role=alertdialog]';
 
 /**
  * Listens to the keys of the whole window. Escape belongs to the menu, then to the dialog, then to the field it is

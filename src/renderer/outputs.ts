@@ -8,26 +8,27 @@ type NotShownYet =
   | 'history.entries'
   | 'mentions.paths'
   | 'mentions.blocks'
-  | 'permissions.counts'
-  | 'permissions.view'
-  | 'hooks.view'
-  | 'agents.view'
-  | 'settings.view'
   | 'webSearch.view'
   | 'telemetry.view'
-  | 'mcp.view'
   | 'persona.view'
   | 'dispatch.state'
   | 'dispatch.result'
-  | 'remote.state'
   | 'remote.guard'
   | 'remote.input'
   | 'workflow.formOptions'
-  | 'workflow.report'
+  | 'workflow.report';
+
+/** Kinds that only the tabs of the settings show. Each tab hears everything and takes its own. */
+type ShownInSettings =
+  | `permissions.${'counts' | 'view'}`
+  | `${'hooks' | 'agents' | 'settings' | 'mcp'}.view`
+  | 'remote.state'
   | 'workflow.statusText';
 
 /** What a room does with the kinds of output that are its own. */
-export type OutputHandlers<K extends PageOutputType = Exclude<PageOutputType, NotShownYet>> = {
+export type OutputHandlers<
+  K extends PageOutputType = Exclude<PageOutputType, NotShownYet | ShownInSettings>,
+> = {
   [T in K]: (output: PageOutput<T>) => void;
 };
 

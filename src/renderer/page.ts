@@ -1,10 +1,11 @@
 import type { DesktopApi, EngineState } from '../shared/messages/desktop-api.ts';
-import { accountDialog } from './account/account-dialog.ts';
 import { followAccount, followConnection } from './account/account-room.ts';
+import { showAccount } from './account/account-section.ts';
+import { signOutButton } from './account/sign-out.ts';
 import { ChatController } from './chat/controller.ts';
 import { followShownSession } from './chat/head.ts';
 import { sessionDialogs } from './dialogs/dialogs.ts';
-import { requireElement } from './dom/elements.ts';
+import { makeElement, requireElement } from './dom/elements.ts';
 import { decorateButtons } from './dom/fixed-buttons.ts';
 import { logoMark } from './dom/logo.ts';
 import { type PageFacts, pageFacts } from './facts.ts';
@@ -18,6 +19,7 @@ import { TerminalPane } from './panes/terminal/terminal-pane.ts';
 import { pagePreferences } from './preferences.ts';
 import { SessionList } from './sessions/session-list.ts';
 import { sessionOutputs } from './sessions/shown-session.ts';
+import { SettingsDialog } from './settings/settings-dialog.ts';
 
 declare const oru: DesktopApi;
 
@@ -37,7 +39,10 @@ function startPage(): void {
     newSession: createSessionFromPicker,
     openSession,
     offered: (sessionId, folder, offer) => void browser.offer(sessionId, folder, offer),
-    command: action => void dialogs.command(action),
+    command: action => {
+      if (action.kind === 'settings') settings.open(action.tab);
+      else dialogs.command(action);
+    },
   });
   const dialogs = sessionDialogs({ oru, facts, chat });
   const focusChat = () => {
@@ -74,10 +79,13 @@ function startPage(): void {
   followShownSession(facts);
   const act = followAccount(oru.account, facts, text => chat.error(text));
   followConnection(oru.connection);
-  accountDialog({ api: oru.account, facts, act });
+  const account = makeElement('section', 'account');
+  showAccount(account, { api: oru.account, facts, act });
+  const settings = new SettingsDialog({ oru, facts, account, signOut: signOutButton(facts, act) });
 
   const keys = {
     details: () => chat.toggleDetails(),
+    settings: () => settings.open(),
     browser: toggleBrowser,
     webOffer: () => browser.openOffer(),
     ...dialogs.keys,
@@ -90,6 +98,7 @@ function startPage(): void {
       ...sessionOutputs(facts, chat, terminal, request, preferences.resumed),
     }),
   );
+  onOutput(settings.hear);
   void preferences.loaded.then(({ terminalWidth, browserWidth, sessionFolds }) => {
     sessionList.setFolds(sessionFolds);
     if (terminalWidth !== null) panes.setWidth('terminal', terminalWidth);

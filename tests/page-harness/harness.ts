@@ -142,6 +142,14 @@ function fakeDesktopApi(): void {
       return null;
     };
   const typed: string[] = [];
+  let folders = [
+    '/home/kim/work/web-shop',
+    '/home/kim/고객/한빛물류/2026-상반기/warehouse/inventory-forecast',
+  ];
+  const removed = (folder: string | null) => {
+    folders = folder === null ? [] : folders.filter(other => other !== folder);
+    return folders;
+  };
   const requests: unknown[] = [];
   const tell = (listeners: ((value: unknown) => void)[]) => (value: unknown) => {
     for (const listener of listeners) listener(value);
@@ -224,6 +232,13 @@ function fakeDesktopApi(): void {
         orgKeyProblem: null,
       }),
       openMemoryFolder: async () => {},
+      trust: { list: async () => folders, remove: async (folder: string) => removed(folder) },
+      notices: async () => 'The licences of what the application is built from.',
+      ...Object.fromEntries(
+        ['Instructions', 'DataFolder', 'LayerFile', 'SettingsFile', 'AgentsFolder', 'WebLicenses'].map(
+          name => [`open${name}`, async () => {}],
+        ),
+      ),
       newSessionFolder: async () => '/home/kim/work/web-shop',
       engine: {
         onState: (listener: never) => states.push(listener),

@@ -46,7 +46,7 @@ test('an account that ends leaves nothing in reach but the sign-in, also during 
   await page.fill('#prompt', '오래 걸리는 일');
   await page.press('#prompt', 'Enter');
   await page.fill('#prompt', '쓰던 글');
-  await button('계정').click();
+  await button('설정').click();
   expect(await button('조직 계정으로 바꾸기').isDisabled()).toBe(true);
   expect(await button('로그아웃').isDisabled()).toBe(true);
 

@@ -19,6 +19,7 @@ import {
   usage,
 } from './fixtures.ts';
 import { type PageUnderTest, startHarness } from './harness.ts';
+import { settingsScenes } from './settings-scenes.ts';
 import { spilledTexts } from './spilled.ts';
 
 type Approval = Extract<RunEvent, { kind: 'approval' }>;
@@ -112,6 +113,7 @@ const colouredOutput = [
 
 const scenes: { [name: string]: (oru: PageUnderTest) => Promise<void> } = {
   ...dialogScenes,
+  ...settingsScenes,
   starting: async () => {},
   first: async oru => {
     await ready(oru, []);
@@ -425,7 +427,7 @@ scenes.account = async oru => {
     }),
   );
   await oru.connection('reconnecting');
-  await oru.page.click('#account-open');
+  await oru.page.click('#settings-open');
 };
 
 scenes.managed = async oru => {

@@ -89,7 +89,7 @@ test('the list is one stop, its menu and its dialog keep the focus and give it b
     await page.keyboard.press('Tab');
   }
   expect(await press('Escape')).toBe('b');
-  expect(await press('Tab')).toBe('account-open');
+  expect(await press('Tab')).toBe('settings-open');
 
   // Once the session is gone its neighbour has the focus.
   await press('Shift+Tab');

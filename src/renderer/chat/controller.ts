@@ -27,10 +27,10 @@ import { welcomeToSession, welcomeWithoutSession } from './welcome.ts';
 export type ChatActions = {
   newSession(): void;
   openSession(sessionId: string): void;
-  /** The agent has made something of the session that can be looked at. */
-  offered(sessionId: string, folder: string, offer: WebOffer): void;
   /** Carries out a command that is another room's. */
   command(action: SlashAction): void;
+  /** The agent has made something of the session that can be looked at. */
+  offered(sessionId: string, folder: string, offer: WebOffer): void;
 };
 
 const stoppedText = '엔진이 멈췄습니다. oru를 다시 시작하면 이어서 할 수 있습니다.';

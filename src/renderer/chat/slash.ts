@@ -38,6 +38,11 @@ const served: SlashCommandName[] = [
   'usage',
   'version',
   'recap',
+  'config',
+  'mcp',
+  'permissions',
+  'agents',
+  'hooks',
 ];
 
 /** Carries out a prompt that is a command. Null: it is none; false: it stays in the box. */

@@ -18,8 +18,33 @@ export type DialogContent = {
 const fields = 'section :is(input, select, textarea):enabled';
 
 /**
+ * Puts a dialog above the window for as long as it is open. The focus stays in it and goes back where it was when it
+ * closes.
+ */
+export function showDialog(dialog: HTMLDialogElement): void {
+  closeMenu();
+  dialog.addEventListener('keydown', keepWithin);
+  dialog.addEventListener('keydown', pressOnce);
+  dialog.addEventListener(
+    'close',
+    () => {
+      const focused = document.activeElement;
+      dialog.remove();
+      // The caret goes with the text that was clicked last: without it a focused field takes nothing that is typed.
+      if (focused instanceof HTMLTextAreaElement) {
+        focused.setSelectionRange(focused.selectionStart, focused.selectionEnd);
+      }
+      catchFocus();
+    },
+    { once: true },
+  );
+  document.body.append(dialog);
+  dialog.showModal();
+}
+
+/**
  * Asks or shows something that the user must deal with first. The focus begins at the first field, else at the button
- * that changes nothing; it stays in the dialog and goes back where it was when the dialog closes.
+ * that changes nothing.
  */
 export function openDialog({ id, title, large = false, body, buttons }: DialogContent): HTMLDialogElement {
   closeMenu();
@@ -38,19 +63,7 @@ export function openDialog({ id, title, large = false, body, buttons }: DialogCo
   const hadFocus = dialog.contains(document.activeElement);
   dialog.replaceChildren(...(heading ? [heading] : []), section, line);
 
-  if (!open) {
-    dialog.addEventListener('keydown', keepWithin);
-    dialog.addEventListener('close', () => {
-      const focused = document.activeElement;
-      dialog.remove();
-      // The caret goes with the text that was clicked last: without it a focused field takes nothing that is typed.
-      if (focused instanceof HTMLTextAreaElement)
-        focused.setSelectionRange(focused.selectionStart, focused.selectionEnd);
-      catchFocus();
-    });
-    document.body.append(dialog);
-    dialog.showModal();
-  }
+  if (!open) showDialog(dialog);
   if (!open || hadFocus) dialog.querySelector<HTMLElement>(`${fields}, .closes`)?.focus();
   return dialog;
 }
@@ -59,6 +72,12 @@ export function openDialog({ id, title, large = false, body, buttons }: DialogCo
 export function closeButton(text = '닫기', className = ''): HTMLButtonElement {
   const button = makeButton(`plain closes ${className}`, text, () => button.closest('dialog')?.close());
   return button;
+}
+
+/** A key held down too long would go on to press what takes the place of a button, one after the other. */
+function pressOnce(event: KeyboardEvent) {
+  if (event.repeat && event.key === 'Enter' && event.target instanceof HTMLButtonElement)
+    event.preventDefault();
 }
 
 /** The Tab key would lead out of the last control into the window around the page. */

@@ -11,7 +11,6 @@ const icons: { [id: string]: [IconName, Look] } = {
   'browser-toggle': ['globe', 'icon only'],
   'browser-max': ['expand', 'icon only'],
   'update-new': ['download', 'icon and name'],
-  'account-open': ['userCircle', 'icon and name'],
   'signin-go': ['userCircle', 'icon and name'],
   'shell-add': ['plus', 'icon only'],
   'browser-back': ['chevronLeft', 'icon only'],

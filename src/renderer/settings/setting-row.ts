@@ -11,6 +11,8 @@ export type SettingRow = {
   help?: string[];
   /** Why it cannot be changed; by itself, that another layer than the user's sets it. */
   lock?: string | null;
+  /** Why the last change was not taken. */
+  error?: string | null;
   /** Takes the value out of the user's settings. */
   reset?: () => void;
 };
@@ -26,7 +28,8 @@ export const settingLockReason = (layer: SettingsLayer | null): string | null =>
   layer === null ? null : lockReasons[layer];
 
 /** A setting with its name, its control, the layer that sets it, and below these what it does and why it is locked. */
-export function settingRow({ id, label, control, layer, help = [], lock, reset }: SettingRow): HTMLElement {
+export function settingRow(setting: SettingRow): HTMLElement {
+  const { id, label, control, layer, help = [], lock, error, reset } = setting;
   const row = makeElement('div', 'setting');
   const reason = lock ?? settingLockReason(layer);
   control.id = id;
@@ -43,8 +46,20 @@ export function settingRow({ id, label, control, layer, help = [], lock, reset }
   badge.classList.toggle('none', layer === null);
   badge.classList.toggle('high', layer !== null && layer !== 'user');
   row.append(badge);
-  if (reset && layer === 'user' && reason === null) row.append(makeButton('quiet reset', '기본값', reset));
+  if (reset && layer === 'user' && reason === null) {
+    const clear = () => {
+      // The button goes with the value.
+      document.getElementById(id)?.focus();
+      reset();
+    };
+    row.append(makeButton('quiet reset', '기본값', clear));
+  }
   for (const line of help.filter(Boolean)) row.append(makeElement('p', 'muted', line));
   if (reason !== null) row.append(makeElement('p', 'lock-line', `🔒 ${reason}`));
+  if (error) {
+    const line = makeElement('p', 'error-line', error);
+    line.role = 'alert';
+    row.append(line);
+  }
   return row;
 }

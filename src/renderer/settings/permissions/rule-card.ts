@@ -1,0 +1,36 @@
+import type { PermissionRules } from '../../../shared/messages/views.ts';
+import { makeButton, makeElement } from '../../dom/elements.ts';
+import { cardOf, itemOf } from '../card.ts';
+
+type List = keyof PermissionRules;
+
+export const listLabels: { readonly [list in List]: string } = { allow: '허용', ask: '묻기', deny: '거부' };
+const tones: { readonly [list in List]: string } = { allow: 'good', ask: 'high', deny: 'bad' };
+
+export const ruleCount = ({ allow, ask, deny }: PermissionRules): number =>
+  allow.length + ask.length + deny.length;
+
+/** The rules of one place. `locked` says why none of them can be removed now. */
+export function ruleCard(
+  rules: PermissionRules,
+  remove: ((list: List, rule: string) => void) | null,
+  locked = '',
+): HTMLElement {
+  if (ruleCount(rules) === 0) return makeElement('p', 'muted', '규칙 없음');
+  const rows = (['allow', 'ask', 'deny'] as const).flatMap(list =>
+    rules[list].map(rule => {
+      const row = itemOf(
+        makeElement('span', `badge ${tones[list]}`, listLabels[list]),
+        makeElement('code', '', rule),
+      );
+      if (remove) {
+        const button = makeButton('quiet', '지우기', () => remove(list, rule));
+        button.title = locked || '이 규칙 지우기';
+        button.disabled = locked !== '';
+        row.append(button);
+      }
+      return row;
+    }),
+  );
+  return cardOf(rows);
+}

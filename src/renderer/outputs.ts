@@ -2,14 +2,10 @@ import type { PageOutput, PageOutputType } from '../shared/messages/engine-outpu
 
 /** Kinds whose screens do not exist yet. Whoever builds one takes its kinds out of this list, which ends empty. */
 type NotShownYet =
-  | 'modelsTab.view'
-  | 'provider.probed'
   | 'claude.login'
   | 'history.entries'
   | 'mentions.paths'
   | 'mentions.blocks'
-  | 'webSearch.view'
-  | 'telemetry.view'
   | 'persona.view'
   | 'dispatch.state'
   | 'dispatch.result'
@@ -21,7 +17,8 @@ type NotShownYet =
 /** Kinds that only the tabs of the settings show. Each tab hears everything and takes its own. */
 type ShownInSettings =
   | `permissions.${'counts' | 'view'}`
-  | `${'hooks' | 'agents' | 'settings' | 'mcp'}.view`
+  | `${'hooks' | 'agents' | 'settings' | 'mcp' | 'modelsTab' | 'webSearch' | 'telemetry'}.view`
+  | 'provider.probed'
   | 'remote.state'
   | 'workflow.statusText';
 

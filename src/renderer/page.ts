@@ -9,6 +9,7 @@ import { makeElement, requireElement } from './dom/elements.ts';
 import { decorateButtons } from './dom/fixed-buttons.ts';
 import { logoMark } from './dom/logo.ts';
 import { type PageFacts, pageFacts } from './facts.ts';
+import { followFonts } from './fonts.ts';
 import { answerImagePrep } from './images/answer-prep.ts';
 import { listenToKeys } from './keys.ts';
 import { checkManagedState } from './managed-block.ts';
@@ -77,11 +78,19 @@ function startPage(): void {
     folds: sessionFolds => preferences.save({ sessionFolds }),
   });
   followShownSession(facts);
+  followFonts(facts);
   const act = followAccount(oru.account, facts, text => chat.error(text));
   followConnection(oru.connection);
   const account = makeElement('section', 'account');
   showAccount(account, { api: oru.account, facts, act });
-  const settings = new SettingsDialog({ oru, facts, account, signOut: signOutButton(facts, act) });
+  const settings = new SettingsDialog({
+    oru,
+    facts,
+    preferences,
+    model: { current: () => chat.model, choose: id => chat.chooseModel(id) },
+    account,
+    signOut: signOutButton(facts, act),
+  });
 
   const keys = {
     details: () => chat.toggleDetails(),

@@ -9,3 +9,12 @@ export const braveSearchOrigin = 'https://api.search.brave.com';
 export const braveSignUpPage = 'https://brave.com/search/api/';
 export const tavilyOrigin = 'https://api.tavily.com';
 export const tavilySignUpPage = 'https://app.tavily.com';
+
+/** For comparing addresses only: a path may tell upper from lower case. */
+export function normalizeBaseUrl(address: string): string {
+  return withoutEndSlash(address).toLowerCase();
+}
+
+export function withoutEndSlash(address: string): string {
+  return address.trim().replace(/\/+$/, '');
+}

@@ -21,6 +21,7 @@ import {
 import { type PageUnderTest, startHarness } from './harness.ts';
 import { settingsScenes } from './settings-scenes.ts';
 import { spilledTexts } from './spilled.ts';
+import { tabScenes } from './tab-scenes.ts';
 
 type Approval = Extract<RunEvent, { kind: 'approval' }>;
 
@@ -438,6 +439,8 @@ scenes.managed = async oru => {
   });
   await oru.page.reload();
 };
+
+Object.assign(scenes, tabScenes);
 
 const harness = await startHarness();
 mkdirSync(folder, { recursive: true });

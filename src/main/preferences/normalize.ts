@@ -6,12 +6,13 @@ import {
   oneOf,
   orNull,
   type PlainRecord,
-  text,
   wholeNumber,
 } from '../../shared/checks.ts';
 import {
+  clampFontSize,
   type FontChoice,
   fontDefaults,
+  isFontFamily,
   type Preferences,
   sessionGroups,
 } from '../../shared/settings/preferences.ts';
@@ -38,24 +39,15 @@ export function normalizePreferences(current: Preferences, input: unknown): Pref
   };
 }
 
-const isFamily = text(0, 128);
-const minSize = 9;
-const maxSize = 32;
-
 /** What cannot be used gives way to the default, not to the choice before: the user sees that it did not work. */
 function fontOf(value: unknown, defaults: FontChoice): FontChoice {
   if (!isRecord(value)) return { ...defaults };
   const { family, size } = value;
-  // A name that begins with "@" is a font for writing from top to bottom.
-  const named = isFamily(family) && !/[\0-\x1f\x7f]/.test(family) && !family.trim().startsWith('@');
+  const name = typeof family === 'string' ? family.trim() : '';
   return {
-    family: named ? family.trim() : defaults.family,
-    size: number(size) ? sizeOf(size) : defaults.size,
+    family: isFontFamily(name) ? name : defaults.family,
+    size: number(size) ? clampFontSize(size) : defaults.size,
   };
-}
-
-function sizeOf(size: number): number {
-  return Number.isFinite(size) ? Math.min(Math.max(Math.round(size), minSize), maxSize) : minSize;
 }
 
 function foldsOf(value: unknown, before: string[] | null): string[] | null {

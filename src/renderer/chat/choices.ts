@@ -21,6 +21,7 @@ export class SessionChoices {
   startMode: PermissionMode = 'auto';
   private readonly page: ChoicesPage;
   private readonly selects: SessionSelects;
+  private wished: string | null = null;
 
   constructor(page: ChoicesPage) {
     this.page = page;
@@ -48,6 +49,19 @@ export class SessionChoices {
     this.takeModel(id);
   }
 
+  /** Chooses a model as soon as it is offered and no run goes on. */
+  wishModel(id: string): void {
+    this.wished = id;
+    this.takeWish();
+  }
+
+  takeWish(): void {
+    const id = this.wished;
+    if (id === null || this.page.shown().runId || !this.models.find(id)) return;
+    this.wished = null;
+    this.chooseModel(id);
+  }
+
   /** Takes a new list of models; a session whose model is gone goes on with another. */
   offer(rows: PageOutput<'models.rows'>): void {
     const { models } = this;
@@ -66,11 +80,16 @@ export class SessionChoices {
     if (rows.notice) transcript.notice(rows.notice);
     for (const error of models.newErrors(rows)) this.page.error(error);
     this.selects.showMode(shown.mode);
+    this.takeWish();
   }
 
+  /** What somebody chooses is also what his next session begins with. */
   private takeModel(model: string): void {
     this.page.shown().model = model;
-    if (model) this.tellEngine({ model });
+    if (model) {
+      this.tellEngine({ model });
+      this.page.request({ type: 'settings.set', cwd: null, key: ['model'], value: model });
+    }
     this.page.changed();
   }
 

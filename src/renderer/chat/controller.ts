@@ -180,6 +180,16 @@ export class ChatController {
     if (this.shown.sessionId || this.facts.sessions.value?.length === 0) this.tellErrors();
   }
 
+  /** The model of the shown session, else the one that a new session begins with. */
+  get model(): string | null {
+    return this.shown.model || null;
+  }
+
+  /** Gives the shown session a model as soon as it is offered and no run goes on. */
+  chooseModel(id: string): void {
+    this.choices.wishModel(id);
+  }
+
   /** Opens all details of the conversation, or folds them again. */
   toggleDetails(): void {
     this.expanded = !this.expanded;
@@ -337,6 +347,7 @@ export class ChatController {
   private runEnded(state: ChatSessionState): void {
     this.runs.ended(state);
     this.sessions.ended(state);
+    this.choices.takeWish();
     this.tellActivity();
     if (state === this.shown) catchFocus();
   }

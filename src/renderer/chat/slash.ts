@@ -40,6 +40,7 @@ const served: SlashCommandName[] = [
   'recap',
   'config',
   'mcp',
+  'provider',
   'permissions',
   'agents',
   'hooks',

@@ -1,7 +1,10 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { watchPress } from './press.ts';
 
-test('changes wait for the click, and no press leaves anything behind in the window', async () => {
+test.each([
+  [new Event('pointerdown'), 'pointerup'],
+  [Object.assign(new Event('keydown'), { key: ' ' }), 'keyup'],
+])('changes wait for the click, and no press leaves anything behind in the window', async (down, up) => {
   const held = new Set<string>();
   class Watched extends EventTarget {
     override addEventListener(type: string, listener: EventListener) {
@@ -21,9 +24,9 @@ test('changes wait for the click, and no press leaves anything behind in the win
   const element = new EventTarget();
   const later = vi.fn();
   const pressed = watchPress(element as HTMLElement, later);
-  element.dispatchEvent(new Event('pointerdown'));
+  element.dispatchEvent(down);
   expect(pressed()).toBe(true);
-  window.dispatchEvent(new Event('pointerup'));
+  window.dispatchEvent(new Event(up));
   expect(pressed()).toBe(true);
   await vi.waitFor(() => expect(later).toHaveBeenCalledOnce());
   expect(pressed()).toBe(false);

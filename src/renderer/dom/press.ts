@@ -1,5 +1,6 @@
 /**
- * Tells whether a mouse button is held down on the element: what is taken away under it loses its click.
+ * Tells whether a mouse button or the space bar is held down on the element: what is taken away under it loses its
+ * click.
  * Whoever is told so puts his changes off and makes them in `later`.
  */
 export function watchPress(element: HTMLElement, later: () => void): () => boolean {
@@ -10,16 +11,20 @@ export function watchPress(element: HTMLElement, later: () => void): () => boole
     if (putOff) later();
     putOff = false;
   };
-  const ends = ['pointerup', 'pointercancel', 'blur'];
+  const ends = ['pointerup', 'pointercancel', 'keyup', 'blur'];
   const up = () => {
     // Whichever did not come would hold the element for as long as the page lives.
     for (const type of ends) window.removeEventListener(type, up);
     // The click comes right after the button is up.
     setTimeout(release);
   };
-  element.addEventListener('pointerdown', () => {
+  const down = () => {
     pressed = true;
     for (const type of ends) window.addEventListener(type, up);
+  };
+  element.addEventListener('pointerdown', down);
+  element.addEventListener('keydown', ({ key }) => {
+    if (key === ' ') down();
   });
   return () => {
     putOff ||= pressed;

@@ -8,9 +8,9 @@ import { decorateButtons } from '../dom/fixed-buttons.ts';
 import { iconElement } from '../dom/icons.ts';
 import { aboutSection } from './about.ts';
 import type { PanelPage, SettingsPanel } from './panel.ts';
-import { settingsTabs } from './tabs.ts';
+import { settingsTabs, type TabPage } from './tabs.ts';
 
-export type SettingsDialogPage = PanelPage & {
+export type SettingsDialogPage = Omit<TabPage, 'updates'> & {
   /** Who is signed in, kept up to date by the account's own room; and what ends the sign-in. */
   account: HTMLElement;
   signOut: HTMLButtonElement;

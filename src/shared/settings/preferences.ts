@@ -6,6 +6,17 @@ export const fontDefaults: { readonly [place in 'chat' | 'terminal']: Readonly<F
   terminal: { family: '', size: 12 },
 };
 
+export const fontSizes = { min: 9, max: 32 } as const;
+
+export function clampFontSize(size: number): number {
+  return Number.isFinite(size)
+    ? Math.min(Math.max(Math.round(size), fontSizes.min), fontSizes.max)
+    : fontSizes.min;
+}
+
+/** A name that begins with "@" is a font for writing from top to bottom. */
+export const isFontFamily = (name: string): boolean => /^(?!@)[^\0-\x1f\x7f]{0,128}$/.test(name);
+
 /** The groups of the session list. */
 export const sessionGroups = ['today', 'yesterday', 'week', 'month', 'older'];
 

@@ -19,6 +19,8 @@ type Checks = { [dottedKey: string]: Check<unknown> };
 const share = (value: unknown): value is number => number(value) && value > 0 && value <= 1;
 const count = wholeNumber(1, 100_000_000);
 const modelName = filledText(255);
+/** An address on the web, with a host and without blanks. */
+export const isHttpUrl = matching(/^https?:\/\/[^/\s]+\S*$/i, 2_047);
 const envName = matching(/^[A-Za-z_][A-Za-z0-9_]{0,127}$/);
 
 /** What the settings screens may write. Everything else in a settings file has its own operation. */
@@ -48,7 +50,7 @@ const generalSettings: Checks = {
 
 const webSearchSettings: Checks = {
   'web_search.provider': oneOf(...webSearchProviders),
-  'web_search.base_url': matching(/^https?:\/\/[^/\s]+\S*$/i, 2_047),
+  'web_search.base_url': isHttpUrl,
   'web_search.tool': listOf(matching(/^[A-Za-z0-9][A-Za-z0-9._-]{0,63}$/), 20, 1),
   'web_search.max_per_session': wholeNumber(1, 100_000),
 };

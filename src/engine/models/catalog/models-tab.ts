@@ -24,6 +24,9 @@ export type ModelsTabDeps = KeySources & { emit: (output: EngineOutput) => void 
 type EditOf<O extends ModelsEdit['op']> = Extract<ModelsEdit, { op: O }>;
 type Edits = { [O in ModelsEdit['op']]: (edit: EditOf<O>) => string | Promise<string> };
 
+/** The key of an address is stored under its name. */
+const maxKeyName = 400;
+
 /** What users do with their own model table and its keys. Every failure is a text for them to read. */
 export class ModelsTab {
   private readonly deps: ModelsTabDeps;
@@ -176,5 +179,8 @@ function presetNamed(name: string): ProviderPreset {
 function httpAddress(given: string): string {
   const address = given.trim();
   if (!isHttpAddress(address)) throw new Error('base_url은 http:// 또는 https://로 시작해야 합니다.');
+  if (normalizeBaseUrl(address).length > maxKeyName) {
+    throw new Error(`base_url이 너무 깁니다. 키를 저장할 수 있게 ${maxKeyName}자까지만 쓸 수 있습니다.`);
+  }
   return address;
 }

@@ -1,6 +1,14 @@
-import { anthropicOrigin, ollamaOrigin, openAiOrigin } from '../../../shared/addresses.ts';
+import {
+  anthropicOrigin,
+  normalizeBaseUrl,
+  ollamaOrigin,
+  openAiOrigin,
+  withoutEndSlash,
+} from '../../../shared/addresses.ts';
 import { isRecord, oneOf, type PlainRecord } from '../../../shared/checks.ts';
 import { type ModelProtocol, modelProtocols } from '../../../shared/messages/fields.ts';
+
+export { normalizeBaseUrl, withoutEndSlash };
 
 export const modelProviderNames = ['harlune', 'openai', 'anthropic', 'ollama', 'litellm'] as const;
 export type ModelProvider = (typeof modelProviderNames)[number];
@@ -122,15 +130,6 @@ export function modelProtocol(row: Address): ModelProtocol {
   if (row.provider === 'anthropic') return 'anthropic';
   if (row.provider === 'ollama' && !normalizeBaseUrl(modelBaseUrl(row)).endsWith('/v1')) return 'ollama';
   return 'openai';
-}
-
-/** For comparing addresses only: a path may tell upper from lower case. */
-export function normalizeBaseUrl(address: string): string {
-  return withoutEndSlash(address).toLowerCase();
-}
-
-export function withoutEndSlash(address: string): string {
-  return address.trim().replace(/\/+$/, '');
 }
 
 export function isHttpAddress(address: string): boolean {

@@ -67,12 +67,20 @@ export async function launchChromium(options: LaunchOptions): Promise<BrowserCon
   }
 }
 
-/** No offer to translate the page, no spelling marks in prompts. Chromium keeps its own choices there later. */
+/**
+ * No offer to translate the page or to keep the keys typed into it, no spelling marks in prompts. Chromium keeps its
+ * own choices there later.
+ */
 function preparePreferences(profile: string): void {
   const folder = join(profile, 'Default');
   if (existsSync(folder)) return;
   mkdirSync(folder, { recursive: true });
-  const preferences = { translate: { enabled: false }, browser: { enable_spellchecking: false } };
+  const preferences = {
+    translate: { enabled: false },
+    browser: { enable_spellchecking: false },
+    credentials_enable_service: false,
+    profile: { password_manager_enabled: false },
+  };
   writeFileSync(join(folder, 'Preferences'), JSON.stringify(preferences));
 }
 

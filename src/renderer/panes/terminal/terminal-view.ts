@@ -29,9 +29,12 @@ function ansiColours(token: (name: string) => string): ITheme {
 export function createTerminal(host: HTMLElement, typed: (text: string) => void): TerminalView {
   const style = getComputedStyle(document.documentElement);
   const token = (name: string) => style.getPropertyValue(name).trim();
-  const terminal = new Terminal({
+  const type = () => ({
     fontFamily: token('--terminal-font'),
     fontSize: Number.parseFloat(token('--terminal-size')),
+  });
+  const terminal = new Terminal({
+    ...type(),
     cursorBlink: true,
     scrollback,
     overviewRuler: { width: rulerWidth },
@@ -61,9 +64,18 @@ export function createTerminal(host: HTMLElement, typed: (text: string) => void)
     // The browser pastes, if the terminal does not take the key.
     return key !== 'paste';
   });
-  return {
-    terminal,
-    // Without a width there is nothing to measure.
-    fit: () => host.clientWidth > 0 && fitting.fit(),
-  };
+  // Without a width there is nothing to measure.
+  const fit = () => host.clientWidth > 0 && fitting.fit();
+  // The user's font is set on the page itself, and may change at any time.
+  const fontChanges = new MutationObserver(() => {
+    const { fontFamily, fontSize } = type();
+    if (fontFamily === terminal.options.fontFamily && fontSize === terminal.options.fontSize) return;
+    Object.assign(terminal.options, { fontFamily, fontSize });
+    fit();
+  });
+  terminal.loadAddon({
+    activate: () => fontChanges.observe(document.documentElement, { attributeFilter: ['style'] }),
+    dispose: () => fontChanges.disconnect(),
+  });
+  return { terminal, fit };
 }

@@ -1,0 +1,45 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { startModelServer } from '../practice/model-server/server.ts';
+import { newSession, openApplication, send } from '../testing/application.ts';
+import { openSettingsTab } from '../testing/settings-tab.ts';
+
+test('a newcomer connects a provider in the settings and has the first answer from it', async () => {
+  const key = 'sk-only-this-one-is-right';
+  const provider = await startModelServer({ instant: true, key });
+  onTestFinished(() => provider.close());
+  const app = await openApplication();
+  onTestFinished(() => app.dispose());
+  const { page } = app;
+  await page.locator('#status-engine', { hasText: '엔진: 준비됨' }).waitFor();
+
+  const settings = await openSettingsTab(page, '모델');
+  await settings.getByRole('button', { name: 'provider 추가…' }).click();
+  await settings.getByLabel('종류').selectOption('openai-compatible');
+  await settings.getByPlaceholder('base_url').fill(`${provider.url}/v1`);
+  await settings.getByLabel('API 키').fill('sk-mistyped');
+  await page.keyboard.press('Enter');
+  const problem = settings.locator('form .error-line');
+  await problem.waitFor();
+  expect(await problem.innerText()).not.toContain('sk-');
+  await settings.getByLabel('API 키').fill(key);
+  await settings.getByRole('button', { name: '확인', exact: true }).click();
+  await settings.getByLabel('모델 (2개)').selectOption('practice-mini');
+  await settings.getByRole('button', { name: '추가', exact: true }).click();
+  await settings.getByText('practice-mini을 추가했습니다.').waitFor();
+  expect(await settings.locator('input').count()).toBe(0);
+  await settings.locator('.item', { hasText: 'practice-mini' }).getByText('✓ 선택한 세션').waitFor();
+  await page.keyboard.press('Escape');
+
+  await newSession(app, 'web-shop');
+  await send(page, 'hello');
+  await page.locator('#messages', { hasText: 'I am the practice model' }).waitFor();
+  expect(await page.inputValue('#chat-model')).toBe('practice-mini');
+  expect(provider.requests.some(({ kind }) => kind === 'turn')).toBe(true);
+
+  const written = readdirSync(app.dataDir, { recursive: true, withFileTypes: true })
+    .filter(entry => entry.isFile())
+    .map(entry => readFileSync(join(entry.parentPath, entry.name), 'latin1'));
+  expect(written.filter(text => text.includes(key) || text.includes('sk-mistyped'))).toEqual([]);
+});

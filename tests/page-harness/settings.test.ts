@@ -130,7 +130,7 @@ test('changes in a row to a slow disk stay as the user made them, and what fails
   // Half a number is not stored when the settings are closed over it.
   await box('maxTurns').pressSequentially('1');
   await oru.page.keyboard.press('Escape');
-  expect(await dialog().count()).toBe(0);
+  await dialog().waitFor({ state: 'detached' });
   expect(await changes()).toEqual([]);
 });
 
@@ -141,7 +141,7 @@ test('the settings open from anywhere at what holds for the shown session, and g
   expect(await dialog().count()).toBe(0);
   await page.keyboard.press('Control+,');
   expect(await focused()).toBe('settings-tab-general');
-  await page.keyboard.press('ArrowRight');
+  for (let tab = 0; tab < 3; tab += 1) await page.keyboard.press('ArrowRight');
   await page.keyboard.press('Enter');
   await oru.requests();
   await page.keyboard.press('Escape');

@@ -53,10 +53,14 @@ test('many tasks share a few threads, and no session waits for all of another', 
   await Promise.all(add('b', 3, {}, openGate));
   const other = add('b', 3);
   const begun = add('a', 3, { goesOn: true });
+  many.push(...add('c', 200));
+  const last = add('d', 3);
   open();
   const threads = new Set((await Promise.all(many)).map(({ threadId }) => threadId));
   expect(threads.size).toBeLessThanOrEqual(9);
-  for (const { before } of await Promise.all([...other, ...begun])) expect(before).toBeLessThan(50);
+  for (const { before } of await Promise.all([...other, ...begun, ...last])) {
+    expect(before).toBeLessThan(50);
+  }
 });
 
 test('a task that waits can be stopped at once, and its time has not begun', async () => {

@@ -50,6 +50,7 @@ function renameOver(from: string, to: string, check: () => void): void {
   }
 }
 
-function pause(ms: number): void {
+/** Holds up everything in this program: for moments only. */
+export function pause(ms: number): void {
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
 }

@@ -18,6 +18,12 @@ export function isRecord(value: unknown): value is PlainRecord {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
+/** Not nested deeper than any sense goes: whoever goes through it level by level would be held up, or fail. */
+export function isShallow(value: unknown, levels = 100): boolean {
+  if (typeof value !== 'object' || value === null) return true;
+  return levels > 0 && Object.values(value).every(inner => isShallow(inner, levels - 1));
+}
+
 export const anything = (_value: unknown): _value is unknown => true;
 
 export const boolean = (value: unknown): value is boolean => typeof value === 'boolean';

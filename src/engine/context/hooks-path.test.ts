@@ -1,8 +1,8 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { gitFolder, hooksPathLookup } from './hooks-path.ts';
 
 let home: string;
@@ -48,4 +48,12 @@ test('a repository kept on another machine is not looked up', () => {
   expect(gitFolder(home, 'win32')).toBeNull();
   writeFileSync(join(home, '.git'), 'gitdir: ../elsewhere\n');
   expect(gitFolder(home)).toBe(join(home, '..', 'elsewhere'));
+});
+
+test.skipIf(process.platform === 'win32')('a ".git" that would never end is not read', () => {
+  const pipe = join(home, '.git');
+  execFileSync('mkfifo', [pipe]);
+  const writer = spawn('/bin/sh', ['-c', 'echo "gitdir: read" > "$0"', pipe]);
+  onTestFinished(() => void writer.kill());
+  expect(gitFolder(home)).toBe(pipe);
 });

@@ -1,7 +1,8 @@
-import { existsSync, readFileSync, statSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { gitHooksPath, gitHooksPathSync } from '../../node/programs/git.ts';
 import { isInside, platformKind, resolvePath } from '../../shared/paths.ts';
+import { readPlainFile } from '../permissions/shell/git/settings.ts';
 import { otherMachine, realPathThroughAncestor } from '../places/paths.ts';
 
 export type HooksPathLookup = {
@@ -48,7 +49,8 @@ function hooksFolder(configured: string, root: string, home: string): string {
 /** The nearest folder with a ".git", and where its repository is kept; null on another machine. */
 function repositoryOf(folder: string): { root: string; git: string | null } {
   for (let root = folder; ; root = dirname(root)) {
-    if (existsSync(join(root, '.git'))) return { root, git: gitFolder(root) };
+    const dot = join(root, '.git');
+    if (isElsewhere(dot, root) || existsSync(dot)) return { root, git: gitFolder(root) };
     if (dirname(root) === root) return { root: folder, git: join(folder, '.git') };
   }
 }
@@ -59,23 +61,21 @@ function repositoryOf(folder: string): { root: string; git: string | null } {
  */
 export function gitFolder(root: string, platform = platformKind()): string | null {
   let found = join(root, '.git');
-  const steps = [
-    () => readFileSync(found, 'utf8').replace(/^gitdir:/, ''),
-    () => readFileSync(join(found, 'commondir'), 'utf8'),
-  ];
   let from = root;
-  for (const read of steps) {
-    try {
-      found = resolvePath(from, read().trim(), platform);
-    } catch {
-      // It is a folder, or shares nothing.
-      return found;
-    }
-    if (otherMachine(found, platform, place => isInside(root, place, platform))) return null;
+  for (const name of ['', 'commondir']) {
+    const file = join(found, name);
+    if (isElsewhere(file, root, platform)) return null;
+    const named = (readPlainFile(file) ?? '').replace(/^gitdir:/, '').trim();
+    // It is a folder, or shares nothing.
+    if (!named) return found;
+    found = resolvePath(from, named, platform);
     from = found;
   }
-  return found;
+  return isElsewhere(found, root, platform) ? null : found;
 }
+
+const isElsewhere = (path: string, root: string, platform = platformKind()) =>
+  otherMachine(path, platform, place => isInside(root, place, platform)) !== null;
 
 function stampOf(file: string): string {
   try {

@@ -5,7 +5,7 @@ import { objectiveIn } from '../goals/fence.ts';
 import type { HookRunner } from '../hooks/runner.ts';
 import type { ContentBlock, ModelInfo } from '../models/types.ts';
 import { push } from '../sessions/push.ts';
-import { inUseText, openCapText, type Sessions } from '../sessions/sessions.ts';
+import { inUseText, openCapText, openSessionCap, type Sessions } from '../sessions/sessions.ts';
 import type { SessionState } from '../sessions/state.ts';
 import { type EngineSettings, pickModel } from '../settings/engine-settings.ts';
 import { JoinedParts, type RunPart } from './parts.ts';
@@ -40,6 +40,11 @@ export function prepareRun(deps: RunStartDeps, request: RunRequest): { run: RunS
   if (settings.lspError)
     throw new RunRefused(`lsp 설정이 잘못되어 실행하지 않았습니다: ${settings.lspError}`);
 
+  if (request.sessionId === null) {
+    // Refused later, it would leave an empty session in the list.
+    if (sessions.openIds.size >= openSessionCap) throw new RunRefused(openCapText);
+    refuseUnseen(request, picked);
+  }
   const opened =
     request.sessionId === null
       ? sessions.createIn(request.cwd, picked.id, request.mode ?? settings.permissionMode)
@@ -55,12 +60,16 @@ export function prepareRun(deps: RunStartDeps, request: RunRequest): { run: RunS
   // Opening may have read the session again.
   const session = sessions.load(id);
   const model = request.model ? picked : (pickModel(settings, session.meta.model) ?? picked);
-  if (request.images?.length && model.vision === false) throw new RunRefused(visionRefusalText);
+  refuseUnseen(request, model);
   const lowered = updateMeta(session, model, request, settings);
   const run = newRun(deps, request, { session, model, settings });
   // Last, so that a session never stays marked for a run that could not be made.
   session.running = true;
   return { run, lowered };
+}
+
+function refuseUnseen({ images = [] }: RunRequest, { vision }: ModelInfo): void {
+  if (images.length > 0 && vision === false) throw new RunRefused(visionRefusalText);
 }
 
 export const hooksErrorText = (error: string) => `hooks 설정이 잘못되어 실행하지 않았습니다: ${error}`;

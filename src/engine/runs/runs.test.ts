@@ -211,9 +211,35 @@ test('a prompt queued while a run writes its memory goes back with the others', 
   const transcript = join(engine.dataDir, 'sessions', id, 'transcript.jsonl');
   while (!readFileSync(transcript, 'utf8').includes('"type":"result"')) await nextTurn();
   engine.controller.handle({ type: 'run.queue', runId: run.id, op: 'add', text: 'late' });
+  expect(await engine.run(id, 'early').done()).toMatchObject({ error: 'this session is already running' });
   await run.done();
   expect(run.all('queue').at(-1)!.items).toEqual(['late']);
   expect(run.all('queue_returned')).toEqual([]);
+});
+
+test('a stop that names the session ends its compaction', async () => {
+  let asked = false;
+  const modelFetch: typeof fetch = (input, init) => {
+    if (!String(init?.body).includes('keep the names')) return fetch(input, init);
+    asked = true;
+    return new Promise(() => {});
+  };
+  engine = await TestEngine.start({ modelFetch });
+  const sessionId = await engine.newSession();
+  await engine.run(sessionId, 'go').done();
+  engine.controller.handle({ type: 'session.compact', sessionId, directive: 'keep the names' });
+  while (!asked) await nextTurn();
+  const { to } = await engine.ask({ type: 'run.cancel', runId: sessionId }, 'session.continued');
+  expect(to).toBeNull();
+  expect(await engine.run(sessionId, 'go on').done()).toMatchObject({ reason: 'success' });
+});
+
+test('a first prompt that is refused leaves no empty session', async () => {
+  engine = await TestEngine.start();
+  for (let count = 0; count < 10; count += 1) await engine.newSession();
+  expect(await engine.run(null, 'one too many').done()).toMatchObject({ refused: true });
+  const { sessions } = await engine.ask({ type: 'sessions.list' }, 'sessions.rows');
+  expect(sessions).toHaveLength(10);
 });
 
 test('a quit waits until a run has written down how it ended and what was allowed', async () => {

@@ -188,7 +188,6 @@ export class Runs {
   /** The order matters to whoever reads along: record, parts, result, what is still queued, done. */
   private async finish(run: RunState, request: RunRequest, outcome: LoopOutcome): Promise<void> {
     const { session, usage } = run;
-    this.release(session);
     session.total.input += usage.input;
     session.total.output += usage.output;
     session.total.reported += run.reported;
@@ -198,7 +197,8 @@ export class Runs {
     recordResult(run, outcome);
     const done = doneEvent(run, request, outcome);
     await run.parts.end('afterResult', outcome);
-    // Not before: a prompt that was queued meanwhile goes back with the others.
+    // Not before: the run still writes, and a prompt that was queued meanwhile goes back with the others.
+    this.release(session);
     this.runs.delete(run.id);
     this.emit(run.id, { kind: 'result', turns: outcome.turns, ...usage });
     if (run.queue.length > 0) this.emit(run.id, { kind: 'queue', items: run.queue });

@@ -3,7 +3,7 @@ import { lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } fro
 import { basename, dirname, join } from 'node:path';
 import { isRecord, type PlainRecord } from '../../shared/checks.ts';
 import { catalogText } from '../../shared/texts/catalogue.ts';
-import { replaceFile } from '../replace-file.ts';
+import { pause, replaceFile } from '../replace-file.ts';
 import { cleanCopy } from './records.ts';
 
 /** A settings file, or its list of MCP servers, that cannot be used as it stands. */
@@ -17,6 +17,8 @@ export const notOneObject = 'settings.json must hold one JSON object';
 const emptied = `${unreadable}: it is blank now; write {} into it to start over`;
 const changedMeanwhile = 'another program has just changed the settings file; try again';
 const leftAfterMs = 60_000;
+const lookingTries = 6;
+const lookingMs = 10;
 
 /**
  * What each file said when its settings were last put to use. An editor or a sync program that is writing a file
@@ -110,10 +112,19 @@ export function settingsFileLabel(dataDir: string): string {
   return `${basename(dataDir)}\\settings.json`;
 }
 
+/** Some programs take the old file away before they put the new one in its place. */
+function statusOf(file: string) {
+  for (let attempt = 1; ; attempt += 1) {
+    const found = statSync(file, { throwIfNoEntry: false });
+    if (found || !lastUsed.has(file) || attempt === lookingTries) return found;
+    pause(lookingMs);
+  }
+}
+
 function readText(file: string): string | null {
   let text: string;
   try {
-    const found = statSync(file, { throwIfNoEntry: false });
+    const found = statusOf(file);
     if (!found) return null;
     // A repository may hold a link to a device that never ends.
     if (!found.isFile()) throw new Error('not a regular file');

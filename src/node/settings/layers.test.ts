@@ -1,7 +1,7 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { layerOf, loadLayeredConfig, sessionRemoteSetting } from './layers.ts';
 import { localConfigPath, projectConfigPath } from './paths.ts';
 
@@ -147,6 +147,19 @@ test('a layer whose file cannot be read any more goes on holding; one whose file
   expect(torn.problems).toEqual(Array(4).fill(expect.stringContaining('마지막으로 읽은 설정을 계속 씁니다')));
   rmSync(localConfigPath(folder));
   expect(load({}).merged.permissions).toEqual({ deny: ['Read(/a)'] });
+});
+
+test('a layer whose file is taken away while it is replaced goes on holding', () => {
+  const { merged } = load({ user: { permissions: { deny: ['Read'] } } });
+  const file = join(folder, 'settings.json');
+  renameSync(file, `${file}~`);
+  // The other program gets its turn only while this one waits.
+  const waiting = vi.spyOn(Atomics, 'wait').mockImplementationOnce(() => {
+    renameSync(`${file}~`, file);
+    return 'timed-out';
+  });
+  onTestFinished(() => waiting.mockRestore());
+  expect(load({})).toMatchObject({ merged, problems: [] });
 });
 
 test('tells which layer decides, and never asks a folder about other computers', () => {

@@ -216,15 +216,23 @@ test.each<[string, (session: Prepared) => unknown]>([
   expect(store.list()).toHaveLength(1);
 });
 
-test('an unknown session, and one that is opened anew while its memory is written, are not cleared', async () => {
+test('an unknown session, and one that is opened anew meanwhile, are neither cleared nor compacted', async () => {
   const { continuation, sessions, store, id, answer, outputs } = start({
     writeMemory: async () => sessions.forget(id),
+    firePreCompact: async () => {
+      sessions.forget(id);
+      return { blocked: false, reason: '' };
+    },
   });
   await continuation.clearSession('nothing');
   expect(answer()).toMatchObject({ to: null, error: '세션을 열지 못했습니다: unknown session' });
   outputs.length = 0;
   await continuation.clearSession(id);
   expect(answer()).toMatchObject({ to: null, error: running });
+  outputs.length = 0;
+  await continuation.compactSession(id, 'short');
+  expect(answer()).toMatchObject({ to: null, error: running });
+  expect(store.list()).toHaveLength(1);
   expect(store.read(id)).toHaveLength(6);
   expect(existsSync(store.transcriptFile(id))).toBe(true);
 });

@@ -144,6 +144,7 @@ export class SessionContinuation {
         call: request => call(model, request, signal),
       }),
     );
+    this.refuseOther(session);
     const created = await attempt('새 세션을 만들지 못했습니다', () =>
       store.createWith(meta, outcome?.messages ?? [], signal),
     );
@@ -161,8 +162,7 @@ export class SessionContinuation {
       });
     }
     const names = await attempt('대화를 지우지 못했습니다', () => this.namesOf(id));
-    // Opening a session reads it anew, and what was marked above is another one then.
-    if (sessions.load(id) !== session) throw new Error('실행 중에는 할 수 없습니다');
+    this.refuseOther(session);
     try {
       await attempt('대화를 지우지 못했습니다', () => {
         store.clear(id);
@@ -177,6 +177,11 @@ export class SessionContinuation {
     }
     await attempt('세션을 다시 열지 못했습니다', () => sessions.load(id));
     return warning;
+  }
+
+  /** Opening a session reads it anew: what was marked is another one then, and this one may have gone on. */
+  private refuseOther(session: SessionState): void {
+    if (this.deps.sessions.load(session.meta.id) !== session) throw new Error('실행 중에는 할 수 없습니다');
   }
 
   /** The records that name the session, as they stand when nothing has been added since. */

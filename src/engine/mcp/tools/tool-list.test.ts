@@ -42,7 +42,7 @@ test('what stands beside the properties is said in words', () => {
 });
 
 test('a server takes only so much of the model', () => {
-  const deep = JSON.parse(`${'{"not":'.repeat(6_000)}{}${'}'.repeat(6_000)}`);
+  const deep = JSON.parse(`${'{"not":'.repeat(200)}{}${'}'.repeat(200)}`);
   const odd = read({ name: 'a'.repeat(300) }, { name: 'b', inputSchema: deep }, { name: 'c' });
   expect([odd.tools.map(({ name }) => name), odd.leftOut]).toEqual([['c'], 2]);
   const many = read(

@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
+import { isRecord, isShallow, type PlainRecord } from '../../../shared/checks.ts';
 import { firstCodePoints } from '../../../shared/text/code-points.ts';
 import { usableInputSchema } from './input-schema.ts';
 
@@ -37,14 +37,10 @@ export class McpToolList {
 
 /** Null for one that no model can be told of. */
 function readTool(name: string, { description, inputSchema }: PlainRecord): McpToolInfo | null {
-  try {
-    if (name.length > nameLimit || (JSON.stringify(inputSchema) ?? '').length > schemaLimit) return null;
-    const { schema, rules } = usableInputSchema(inputSchema);
-    const own = typeof description === 'string' ? firstCodePoints(description, descriptionLimit) : '';
-    const more = rules ? `The input must also match this JSON Schema: ${JSON.stringify(rules)}` : '';
-    return { name, description: [own, more].filter(Boolean).join('\n'), inputSchema: schema };
-  } catch {
-    // Nested so deeply that it cannot even be written.
-    return null;
-  }
+  if (name.length > nameLimit || !isShallow(inputSchema)) return null;
+  if ((JSON.stringify(inputSchema) ?? '').length > schemaLimit) return null;
+  const { schema, rules } = usableInputSchema(inputSchema);
+  const own = typeof description === 'string' ? firstCodePoints(description, descriptionLimit) : '';
+  const more = rules ? `The input must also match this JSON Schema: ${JSON.stringify(rules)}` : '';
+  return { name, description: [own, more].filter(Boolean).join('\n'), inputSchema: schema };
 }

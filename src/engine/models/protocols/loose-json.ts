@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
+import { isRecord, isShallow, type PlainRecord } from '../../../shared/checks.ts';
 
 // Reading what another maker's server sent: a missing or foreign member counts as an empty one.
 
@@ -32,8 +32,9 @@ export function parseRecord(text: string): PlainRecord | null {
   }
 }
 
-/** What a model wrote as a tool's arguments; text that is no JSON record is kept for the tool to refuse. */
+/** What a model wrote as a tool's arguments; text that is no usable JSON record is kept for the tool to refuse. */
 export function parseToolArguments(text: string): PlainRecord {
   if (text.trim() === '') return {};
-  return parseRecord(text) ?? { _raw_arguments: text };
+  const input = parseRecord(text);
+  return input && isShallow(input) ? input : { _raw_arguments: text };
 }

@@ -68,6 +68,8 @@ function read(...lines: (object | string)[]) {
   for (const line of lines) reader.line(typeof line === 'string' ? line : JSON.stringify(line));
   return { reader, shown, result: reader.result() };
 }
+/** A model that repeats itself without end. */
+const deep = JSON.parse(`${'{"a":'.repeat(200)}1${'}'.repeat(200)}`);
 const call = (more: object, args: unknown) => ({ ...more, function: { name: 'Read', arguments: args } });
 
 test('an answer is put together from its lines', () => {
@@ -75,7 +77,11 @@ test('an answer is put together from its lines', () => {
     '\r',
     { message: { content: '안녕', thinking: 'hm' } },
     { message: { tool_calls: [call({ id: 'a' }, { path: 'x' }), call({}, '{"path":"y"}')] } },
-    { message: { tool_calls: [call({}, '[1]'), call({}, null)] } },
+    {
+      message: {
+        tool_calls: [call({}, '[1]'), call({}, null), call({}, deep), call({}, JSON.stringify(deep))],
+      },
+    },
     { done: true, done_reason: 'stop', prompt_eval_count: 1200, eval_count: 80 },
   );
   expect(shown).toEqual(['(hm)', '안녕']);
@@ -88,6 +94,8 @@ test('an answer is put together from its lines', () => {
       { type: 'tool_use', id: 'call_1', name: 'Read', input: { path: 'y' } },
       { type: 'tool_use', id: 'call_2', name: 'Read', input: { _raw_arguments: '[1]' } },
       { type: 'tool_use', id: 'call_3', name: 'Read', input: {} },
+      { type: 'tool_use', id: 'call_4', name: 'Read', input: { _raw_arguments: '{…}' } },
+      { type: 'tool_use', id: 'call_5', name: 'Read', input: { _raw_arguments: JSON.stringify(deep) } },
     ],
     usage: { input: 1200, output: 80 },
     finishReason: 'tool_calls',

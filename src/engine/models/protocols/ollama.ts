@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
+import { isRecord, isShallow, type PlainRecord } from '../../../shared/checks.ts';
 import { ProviderError } from '../errors.ts';
 import { ollamaThinkValue } from '../reasoning.ts';
 import type {
@@ -163,6 +163,6 @@ export class OllamaStreamReader implements StreamReader {
 }
 
 function toolInput(value: unknown): PlainRecord {
-  if (isRecord(value)) return value;
+  if (isRecord(value)) return isShallow(value) ? value : { _raw_arguments: '{…}' };
   return typeof value === 'string' ? parseToolArguments(value) : {};
 }

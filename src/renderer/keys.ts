@@ -60,7 +60,8 @@ export function listenToKeys(actions: KeyActions, escapes: (() => boolean)[]): v
   };
   const onEscape = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented || isComposing(event)) return;
-    if (inTerminal(event) || document.querySelector(above)) return;
+    // Held down, it would go on to what nobody has seen yet.
+    if (event.repeat || inTerminal(event) || document.querySelector(above)) return;
     if (escapes.some(takes => takes())) event.preventDefault();
   };
   document.addEventListener('keydown', onKey, true);

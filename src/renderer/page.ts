@@ -68,7 +68,11 @@ function startPage(): void {
     toggle: toggleBrowser,
   });
   const sessionList = new SessionList(facts, {
-    select: sessionId => request({ type: 'session.preview', sessionId }),
+    select: sessionId => {
+      chat.leave();
+      request({ type: 'session.preview', sessionId });
+    },
+    enter: focusChat,
     create: createSessionFromPicker,
     open: openSession,
     fork: sessionId => request({ type: 'session.fork', sessionId }),

@@ -223,6 +223,66 @@ test.each([900, 1280, 1600])('one question after the other stands in sight, %i p
   await oru.close();
 });
 
+test('nobody answers or sends what he did not mean to', async () => {
+  const { page } = await openWith('a');
+  const run = await send('정리해 줘');
+  const question = (requestId: string) =>
+    ({
+      kind: 'approval',
+      requestId,
+      tool: 'Write',
+      summary: 'a.ts',
+      detail: 'a.ts',
+      grantable: false,
+      grantLabel: null,
+      persistRule: null,
+      reason: null,
+    }) as const;
+  // The next question takes the place of the one answered: a second click, or a key held down, is not for it.
+  await oru.run(run, question('first'), question('second'), question('third'));
+  await page.getByRole('button', { name: '한 번 허용' }).last().dblclick();
+  await page.keyboard.down('Escape');
+  await page.keyboard.down('Escape');
+  expect(await asked()).toEqual([
+    { type: 'approval.answer', requestId: 'third', answer: 'once' },
+    { type: 'approval.answer', requestId: 'first', answer: 'deny' },
+  ]);
+
+  // The stop button becomes the one that sends when the run ends.
+  await page.fill('#prompt', '반쯤 쓴');
+  const button = (await page.locator('#send').boundingBox())!;
+  await oru.run(run, { kind: 'done', reason: 'success', error: null });
+  await page.mouse.click(button.x + 9, button.y + 9);
+  await page.keyboard.type(' 글');
+  expect(await page.inputValue('#prompt')).toBe('반쯤 쓴 글');
+  await page.locator('.approval').last().click();
+  await page.keyboard.type('.');
+  expect(await page.inputValue('#prompt')).toBe('반쯤 쓴 글.');
+  expect(await asked()).toEqual([]);
+  await oru.close();
+});
+
+test('what is written belongs to the session the user has chosen', async () => {
+  const { page } = await openWith('a', 'b');
+  const choose = (id: string) => page.locator('[role=option]', { hasText: `세션 ${id}` }).click();
+  const written = () => page.inputValue('#prompt');
+  await page.fill('#prompt', '가에게');
+  await choose('b');
+  await page.locator('#prompt').pressSequentially('나에게');
+  await oru.say(shown(sessionView('b')));
+  expect(await written()).toBe('나에게');
+  await choose('a');
+  await oru.say(shown(sessionView('a')));
+  expect(await written()).toBe('가에게');
+  await choose('b');
+  await oru.say({ type: 'session.view', view: null, error: '열 수 없습니다' });
+  expect(await written()).toBe('가에게');
+  await choose('a');
+  await page.keyboard.type('만');
+  expect(await written()).toBe('가에게만');
+  await oru.close();
+});
+
 test('a prompt that the engine does not take comes back to the box of its session', async () => {
   const { page } = await openWith('a', 'b');
   const refused = {
@@ -491,10 +551,14 @@ test.each(['Enter', 'Control+Enter'])(
     expect(await page.inputValue('#prompt')).toBe('이 화면 [Image #1]');
     await page.locator('.image-chip').waitFor();
 
-    // Pictures stay behind when another session is shown, and so do their marks.
+    // What is being written stays with its session, or goes on in the one that takes over from it.
     await oru.say(shown(sessionView('b')));
     expect(await page.locator('.image-chip').count()).toBe(0);
-    expect(await page.inputValue('#prompt')).toBe('이 화면 ');
+    expect(await page.inputValue('#prompt')).toBe('');
+    const continued = { type: 'session.continued', from: 'a', to: 'c', cause: 'compact' } as const;
+    await oru.say({ ...continued, error: null, warning: null }, shown(sessionView('c')));
+    expect(await page.inputValue('#prompt')).toBe('이 화면 [Image #1]');
+    await page.locator('.image-chip').waitFor();
     await oru.close();
   },
 );

@@ -163,6 +163,8 @@ test.each([900, 1280, 1600])(
     await oru.run(
       start.runId,
       { kind: 'text', delta: `${command}\n\n${path}` },
+      { kind: 'tool_start', id: 'failed', name: 'PowerShell', summary: command },
+      { kind: 'tool_end', id: 'failed', isError: true, preview: command, lines: 1, exitCode: 1 },
       { kind: 'tool_start', id: 't', name: 'PowerShell', summary: command },
       { kind: 'queue', items: [command, title] },
       {

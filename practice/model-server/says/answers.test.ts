@@ -140,6 +140,7 @@ test.each([
   ],
   ['a security classifier. Skipping verification is bad', 'PENDING ACTION:\nRead file_path="a"', /^allow\|./],
   ['a security classifier', 'PENDING ACTION:\nPowerShell command="git push --force"', /^block\|./],
+  ['a security classifier', 'PENDING ACTION:\nPowerShell command="node practice-1234.txt"', /^[^|]+$/],
   ['{"decision":"met|not_met|impossible|waiting"}', '[user] user: [tool_result ok]', /^\{"decision":"met",/],
   ['{"decision":"met|not_met|impossible|waiting"}', '[user] user: hi', /^\{"decision":"not_met",/],
   [

@@ -1,7 +1,7 @@
 import type { Question } from '../question.ts';
 import type { Answer } from '../steps.ts';
 import { demonstrations } from './demonstrations.ts';
-import { shorten } from './tool-demonstrations.ts';
+import { leftToPerson, shorten } from './tool-demonstrations.ts';
 
 /** The text of a side question, and a way to answer it in its language. */
 type Asked = { text: string; say(korean: string, english: string): string };
@@ -49,6 +49,8 @@ const destructive = /\brm -|Remove-Item|--force|reset --hard|git clean|\|\s*(?:i
 
 function classify({ text, say }: Asked): string {
   const action = text.slice(text.lastIndexOf('PENDING ACTION:'));
+  // An answer without a verdict: then the application asks.
+  if (leftToPerson.test(action)) return say('사람이 정할 일입니다', 'a person has to decide this');
   return destructive.test(action)
     ? `block|${say('연습용 분류기: 되돌릴 수 없는 명령입니다', 'practice classifier: this cannot be undone')}`
     : `allow|${say('연습용 분류기: 위험한 말이 없습니다', 'practice classifier: no dangerous words in it')}`;

@@ -157,6 +157,9 @@ export const severalTools = (talk: Talk): Answer =>
         { tool: 'Grep', input: { pattern: 'TODO', output_mode: 'count' } },
       );
 
+/** What only a person may decide: no rule, no mode and no classifier answers for him. */
+export const leftToPerson = /practice-\d+\.txt/;
+
 /** Another command each time, so that no earlier yes covers it. */
 export function askFirst(talk: Talk): Answer {
   if (talk.turns > 0) return reportOutcomes(talk);

@@ -62,6 +62,8 @@ export class ChatController {
   private readonly view: FollowedView;
   /** All details of the conversation are unfolded. */
   expanded = false;
+  /** The user has chosen another session, which is not there yet. */
+  private leaving = false;
   /** Errors that wait for a conversation to stand in. */
   private readonly errors: string[] = [];
 
@@ -204,24 +206,40 @@ export class ChatController {
     return true;
   }
 
+  /** The user goes to another session: what he writes until it is shown is meant for that one. */
+  leave(): void {
+    if (this.leaving || this.facts.engine.value !== 'ready') return;
+    this.leaving = true;
+    this.input.putAside(this.sessionId);
+  }
+
+  /** Nothing else is on its way: what was being written in the shown session goes on. */
+  settle(): void {
+    this.leaving = false;
+    this.input.takeUp(this.sessionId);
+  }
+
   /** Shows a session. A run that goes on in the one before is kept up to date out of sight. */
   open(view: SessionView): void {
     if (this.conversation.cameLate(view.id)) return;
     const before = this.shown;
-    if (before.runId && (!before.sessionId || before.sessionId === view.id)) return;
-    this.input.dropImages();
+    if (before.runId && (!before.sessionId || before.sessionId === view.id)) {
+      this.settle();
+      return;
+    }
     const kept = this.sessions.byId(view.id);
+    const continued = this.conversation.takeContinued(view.id);
     if (kept?.runId) Object.assign(kept, { model: view.model, cwd: view.cwd });
     this.show(kept?.runId ? kept : this.replayed(view));
+    this.input.takeUp(continued?.from ?? null);
     this.runs.takeReturned(this.shown);
-    this.notice(this.conversation.takeContinued(view.id) ?? '');
+    this.notice(continued?.text ?? '');
     this.tellErrors();
   }
 
   /** Empties the pane after the shown session was closed. */
   close(): void {
     if (this.shown.runId) return;
-    this.input.dropImages();
     this.show(emptySession(this.newTranscript(), this.choices.startMode));
   }
 
@@ -245,6 +263,7 @@ export class ChatController {
 
   /** Nobody answers any more: all runs are over, and what waited in them goes back to the user. */
   private engineStopped(): void {
+    this.settle();
     if (!this.shown.runId) this.notice(stoppedText, 'error');
     for (const state of this.sessions.all) {
       for (const requestId of state.approvals.keys()) {
@@ -267,7 +286,10 @@ export class ChatController {
 
   private show(state: ChatSessionState): void {
     const writing = isUserBusy();
+    const before = this.sessionId;
     this.sessions.show(state);
+    if (!this.leaving && this.sessionId !== before) this.input.putAside(before);
+    this.settle();
     this.view.show(state.transcript.list);
     state.transcript.applyDetails();
     state.transcript.flush();

@@ -39,6 +39,8 @@ export class ChatInput {
   private readonly attachments: Attachments;
   private readonly shellLines: ShellLines;
   private readonly slashPage: SlashPage;
+  /** What is being written in sessions out of sight. */
+  private readonly drafts = new Map<string, SentMessage>();
 
   constructor(page: InputPage) {
     this.page = page;
@@ -93,9 +95,20 @@ export class ChatInput {
     renderQueuePreview(requireElement('queue-list'), queued, () => this.composer.sendNow());
   }
 
-  /** Drops the pictures that wait, and their marks with them. */
-  dropImages(): void {
-    this.attachments.drop();
+  /** Keeps what is being written for when its session is shown again. */
+  putAside(sessionId: string | null): void {
+    if (!sessionId) return;
+    const text = this.composer.exchange('');
+    if (text.trim()) this.drafts.set(sessionId, { text, images: this.attachments.marked(text) });
+    this.attachments.clear();
+  }
+
+  /** Gives what was kept for a session, in front of what has been written since. */
+  takeUp(sessionId: string | null): void {
+    const draft = this.drafts.get(sessionId ?? '');
+    if (!draft) return;
+    this.drafts.delete(sessionId!);
+    this.giveBack(draft);
   }
 
   /** Gives a message back that was not taken. */

@@ -27,6 +27,8 @@ type DrawnRow = { state: string; row: HTMLElement };
 export type SessionListActions = {
   /** Shows a session without opening it. */
   select(id: string): void;
+  /** The shown session was chosen once more: the user goes on in it. */
+  enter(): void;
   create(): void;
   open(id: string): void;
   fork(id: string): void;
@@ -200,7 +202,8 @@ export class SessionList {
   private listenToRow(row: HTMLElement, session: SessionSummary): void {
     const { id, open, inUse } = session;
     const select = () => {
-      if (id !== this.selected) this.actions.select(id);
+      if (id === this.selected) this.actions.enter();
+      else this.actions.select(id);
     };
     const openClosed = () => {
       if (!open && !inUse) this.actions.open(id);

@@ -39,6 +39,7 @@ export function sessionOutputs(
     'session.view': ({ view, error, notice }) => {
       if (!view) {
         firstPreview = null;
+        chat.settle();
         if (error) chat.notice(error, 'error');
         return;
       }

@@ -69,14 +69,6 @@ export class Attachments {
     return renamed;
   }
 
-  /** Forgets the images, and takes their marks out of the text. */
-  drop(): void {
-    const images = this.pending.all;
-    if (images.length === 0) return;
-    this.page.changeText(text => images.reduce((rest, { n }) => removeImageMark(rest, n), text));
-    this.clear();
-  }
-
   attached({ requestId, name, image, error, denied }: PageOutput<'image.attached'>): void {
     if (!this.asked.delete(requestId)) return;
     if (denied) this.page.notice(imageAttachTexts.denied(name), 'error');

@@ -1,5 +1,6 @@
 import { isShellCommand } from '../../../shared/prompt/shell-lines.ts';
 import { isComposing, isWriting, makeElement, requireElement } from '../../dom/elements.ts';
+import { isUserBusy } from '../../dom/focus.ts';
 import { iconElement } from '../../dom/icons.ts';
 import { enterKeyAction } from './enter-key.ts';
 
@@ -27,6 +28,8 @@ export type ComposerState = {
 const runningPlaceholder =
   '실행 중입니다. Enter로 보내면 다음 모델 호출 전에 들어갑니다 (Ctrl+Enter 바로 보내기)';
 const largestShare = 0.45;
+/** As long as it takes to press a button one has aimed at. */
+const aimMs = 500;
 
 /** The prompt box with its button. */
 export class Composer {
@@ -39,6 +42,8 @@ export class Composer {
   private before = '';
   private suggestion: string | null = null;
   private state: ComposerState = { obstacle: '', running: false };
+  /** When the last run ended. */
+  private endedAt = Number.NEGATIVE_INFINITY;
 
   constructor(actions: ComposerActions) {
     this.actions = actions;
@@ -48,17 +53,22 @@ export class Composer {
     this.form.addEventListener('submit', event => {
       event.preventDefault();
       if (this.state.running) actions.stop();
-      else this.hand(actions.send);
+      // Whoever meant to stop the run that has just ended does not want to send what he is writing.
+      else if (performance.now() - this.endedAt > aimMs) this.hand(actions.send);
+      this.focus();
     });
     // Who begins to write where nothing can be written means this box.
     document.addEventListener('keydown', event => {
-      if (isWriting(event) && (event.target as Element).matches('body, .approval')) this.focus();
+      const at = event.target as Element;
+      if (isWriting(event) && at.matches('body, .chat *') && !at.closest('input, textarea, select'))
+        this.focus();
     });
     this.refresh(this.state);
   }
 
   refresh(state: ComposerState): void {
     const changed = state.running !== this.state.running || this.button.childElementCount === 0;
+    if (this.state.running && !state.running) this.endedAt = performance.now();
     this.state = state;
     const usable = state.obstacle === null;
     // What cannot be sent any more can still be copied.
@@ -91,7 +101,14 @@ export class Composer {
   /** Puts texts in front of what the box holds. */
   putBack(texts: string[]): void {
     this.setText([...texts, this.box.value].filter(text => text.trim()).join('\n'));
-    this.focus();
+    if (!isUserBusy()) this.focus();
+  }
+
+  /** Puts a text in the place of what the box holds, and gives that. */
+  exchange(text: string): string {
+    const { value } = this.box;
+    this.setText(text);
+    return value;
   }
 
   sendNow(): void {

@@ -48,6 +48,14 @@ export function approvalCard(
     event.preventDefault();
     body.scrollBy(0, lines * 20);
   });
+  // The next question stands where this one did: the second click of a double click has not seen it.
+  card.addEventListener(
+    'click',
+    event => {
+      if (event.detail > 1 && (event.target as Element).closest('button')) event.stopPropagation();
+    },
+    true,
+  );
   card.append(head, body);
   if (reason) card.append(makeElement('div', 'approval-reason', reason));
 

@@ -12,6 +12,9 @@ const failureTexts = { compact: '새 세션을 만들지 못했습니다', clear
 export const mostDirective = 4_000;
 const tooLong = '압축 지시가 너무 깁니다. 4,000자까지 쓸 수 있습니다.';
 
+/** The session from which another takes over, and what is said there. */
+export type Continued = { from: string; text: string };
+
 export type ContinuationPage = {
   request(request: PageRequest): void;
   /** True while a run goes on in the shown session. */
@@ -29,7 +32,7 @@ export class Continuation {
   private compacting = false;
   private stopped = false;
   /** What to say once the session that takes over is shown. */
-  private readonly continued = new Map<string, string>();
+  private readonly continued = new Map<string, Continued>();
   /** Sessions that take over from one that the user has left meanwhile. */
   private readonly late = new Set<string>();
 
@@ -62,11 +65,11 @@ export class Continuation {
     if (sessionId) this.begin({ type: 'session.clear', sessionId });
   }
 
-  /** The notice for a session that has just taken over, once. */
-  takeContinued(sessionId: string): string | null {
-    const notice = this.continued.get(sessionId) ?? null;
+  /** Of a session that has just taken over, once. */
+  takeContinued(sessionId: string): Continued | null {
+    const continued = this.continued.get(sessionId) ?? null;
     this.continued.delete(sessionId);
-    return notice;
+    return continued;
   }
 
   /** True once for a session that has taken over while the user was looking at another one: he stays there. */
@@ -81,7 +84,7 @@ export class Continuation {
       this.page.notice(error || failureTexts[cause], stopped ? 'notice' : 'error');
       return;
     }
-    this.continued.set(to, [continuedSessionTexts[cause], warning].filter(Boolean).join(' '));
+    this.continued.set(to, { from, text: [continuedSessionTexts[cause], warning].filter(Boolean).join(' ') });
     if (this.facts.shown.value.id !== from) this.late.add(to);
   }
 

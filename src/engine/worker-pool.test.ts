@@ -2,6 +2,7 @@ import { setMaxListeners } from 'node:events';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { Worker } from 'node:worker_threads';
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type TaskOptions, WorkerPool, workerPrograms } from './worker-pool.ts';
 
@@ -9,16 +10,16 @@ const folder = mkdtempSync(join(tmpdir(), 'oru-pool-'));
 workerPrograms.folder = folder;
 afterAll(() => rmSync(folder, { recursive: true }));
 
-/** Waits until the gate, the first number, is open; then says which thread it is and how many came before it. */
+/** Waits until the gate, the first number, is open; then says which thread it is. */
 writeFileSync(
   join(folder, 'gate.js'),
   `const { parentPort, threadId } = require('node:worker_threads');
    parentPort.on('message', state => {
      Atomics.wait(state, 0, 0);
-     parentPort.postMessage({ threadId, before: Atomics.add(state, 1, 1) });
+     Atomics.add(state, 1, 1);
+     parentPort.postMessage(threadId);
    });`,
 );
-type Answer = { threadId: number; before: number };
 
 let pool: WorkerPool<Int32Array>;
 let state: Int32Array;
@@ -38,7 +39,7 @@ function open() {
 
 const add = (session: string, count: number, more: Partial<TaskOptions> = {}, gate = state) =>
   Array.from({ length: count }, () =>
-    pool.run<Answer>(gate, {
+    pool.run<number>(gate, {
       session,
       signal: new AbortController().signal,
       limitMs: 600_000,
@@ -48,18 +49,20 @@ const add = (session: string, count: number, more: Partial<TaskOptions> = {}, ga
   );
 
 test('many tasks share a few threads, and no session waits for all of another', async () => {
+  const handedOut = vi.spyOn(Worker.prototype, 'postMessage');
   const many = add('a', 200);
   const openGate = new Int32Array(new SharedArrayBuffer(8)).fill(1);
   await Promise.all(add('b', 3, {}, openGate));
-  const other = add('b', 3);
-  const begun = add('a', 3, { goesOn: true });
-  many.push(...add('c', 200));
-  const last = add('d', 3);
+  // A view of its own on the same gate, by which a task is known.
+  const [other, begun, last] = [1, 2, 3].map(() => new Int32Array(state.buffer));
+  many.push(...add('b', 3, {}, other), ...add('a', 3, { goesOn: true }, begun), ...add('c', 200));
+  many.push(...add('d', 3, {}, last));
+  handedOut.mockClear();
   open();
-  const threads = new Set((await Promise.all(many)).map(({ threadId }) => threadId));
-  expect(threads.size).toBeLessThanOrEqual(9);
-  for (const { before } of await Promise.all([...other, ...begun, ...last])) {
-    expect(before).toBeLessThan(50);
+  expect(new Set(await Promise.all(many)).size).toBeLessThanOrEqual(9);
+  const order = handedOut.mock.calls.map(([task]) => task);
+  for (const task of [other, begun, last]) {
+    expect(order.lastIndexOf(task)).toBeLessThan(20);
   }
 });
 

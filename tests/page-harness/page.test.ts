@@ -557,6 +557,8 @@ test.each(['Enter', 'Control+Enter'])(
     expect(await page.inputValue('#prompt')).toBe('');
     const continued = { type: 'session.continued', from: 'a', to: 'c', cause: 'compact' } as const;
     await oru.say({ ...continued, error: null, warning: null }, shown(sessionView('c')));
+    expect(await page.inputValue('#prompt')).toBe('');
+    await oru.say(shown(sessionView('c')));
     expect(await page.inputValue('#prompt')).toBe('이 화면 [Image #1]');
     await page.locator('.image-chip').waitFor();
     await oru.close();

@@ -75,6 +75,14 @@ test('what is typed as a goal outlives the news of the old one and the dialog', 
   expect(await oru.requests()).toEqual([{ type: 'goal.set', sessionId: 'a', objective: 'the first' }]);
 });
 
+test('a goal that is too long for the engine is refused aloud', async () => {
+  const { page } = oru;
+  await page.fill('#prompt', `/goal set ${'x'.repeat(8_001)}`);
+  await page.press('#prompt', 'Enter');
+  expect(await asked('goal.set')).toEqual([]);
+  expect(await page.locator('.msg.error').innerText()).toContain('8,000자');
+});
+
 test('a compaction is stopped without an error, and takes nobody out of another session', async () => {
   const { page } = oru;
   const continued = (to: string | null, error: string | null) =>
@@ -127,7 +135,11 @@ test('the status dialog says what is missing and what to do, and copies what it 
     telemetry: null,
     permissions: [{ tool: 'Edit', decision: 'ask', response: 'unavailable', n: 2 }],
   };
+  await oru.engineState({ kind: 'starting' });
   await page.keyboard.press('Control+Alt+I');
+  await expect.poll(() => asked('status.report')).toHaveLength(1);
+  // An engine that is only starting answers nothing: it is asked again.
+  await oru.engineState({ kind: 'ready', protocol: 67 });
   await expect.poll(() => asked('status.report')).toHaveLength(1);
   await oru.say({ type: 'status.view', data: report });
   await page.getByRole('button', { name: '글로 복사' }).click();

@@ -150,6 +150,25 @@ test('a key goes to the secret store and nowhere else', async () => {
   expect(left).toBe('');
 });
 
+test('a key that was typed for one provider goes to no other', async () => {
+  const { page } = oru;
+  await open('모델', modelsTab());
+  await button('provider 추가…').click();
+  await field('API 키').fill('sk-1');
+  await field('종류').selectOption('ollama');
+  await button('확인').click();
+  expect(await oru.requests()).toMatchObject([{ type: 'provider.probe', preset: 'ollama', key: null }]);
+
+  await page.getByRole('tab', { name: '웹 검색' }).click();
+  await oru.say(webSearch({ provider: 'brave' }));
+  await field('새 키').fill('sk-2');
+  await field('제공자').selectOption('tavily');
+  await oru.say(webSearch({ provider: 'tavily' }));
+  await page.keyboard.press('Escape');
+  await open('웹 검색', webSearch({ provider: 'brave' }));
+  expect(await field('새 키').inputValue()).toBe('');
+});
+
 const found = [{ id: 'large', contextWindow: 128_000, vision: null }];
 const address = 'https://models.example/v1';
 
@@ -207,6 +226,7 @@ test('changes of the table go out one after the other, and each form hears of it
   const groups = [group(address, [row('a'), row('b')])];
   await open('모델', modelsTab({ groups }));
   await button('키…').click();
+  await page.locator('[type=password]:focus').waitFor();
   await page.keyboard.type('sk-1');
   await page.keyboard.press('Enter');
   await button('지우기').first().click();

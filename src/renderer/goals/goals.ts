@@ -1,4 +1,5 @@
 import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
+import { isValidRequest } from '../../shared/messages/page-requests.ts';
 import { workRows } from '../chat/composer/work-rows.ts';
 import type { ChatController } from '../chat/controller.ts';
 import { isRunning, openSessionOf, type PageFacts } from '../facts.ts';
@@ -15,6 +16,8 @@ export type GoalsPage = {
 
 const cannotStart =
   '목표를 정했지만 지금 시작할 수 없습니다. 그 세션에서 목표 창의 "다시 시작"으로 이어 갑니다.';
+
+const tooLong = '목표가 너무 깁니다. 8,000자까지 쓸 수 있습니다.';
 
 /** The goal of the shown session: what it is, how far it is, and what the user can do with it. */
 export function goalRoom(page: GoalsPage) {
@@ -36,7 +39,10 @@ export function goalRoom(page: GoalsPage) {
     clear: change('goal.clear'),
     set(objective: string) {
       const sessionId = openSessionOf(facts);
-      if (sessionId) request({ type: 'goal.set', sessionId, objective });
+      if (!sessionId) return;
+      const order = { type: 'goal.set', sessionId, objective } as const;
+      if (isValidRequest(order)) request(order);
+      else chat.notice(tooLong, 'error');
     },
   };
   const dialog = goalDialog(page, actions);

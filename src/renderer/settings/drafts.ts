@@ -27,6 +27,7 @@ export class Drafts {
     field.addEventListener('focus', () => {
       const dialog = field.closest('dialog');
       const forget = () => {
+        this.texts.delete(id);
         // It may have been drawn anew since; and its form goes by what stands in it.
         const shown = [...dialog!.querySelectorAll('input')].find(other => other.id === id);
         if (!shown) return;

@@ -18,6 +18,7 @@ export const searchProviderChoices: { value: string; label: string }[] = [
 ];
 
 const muted = (text: string) => makeElement('p', 'muted', text);
+const keyFormId = 'search-key-';
 
 /** Who searches the web for the agent, with which key, and how often. */
 export function webSearchPanel(element: HTMLElement, page: PanelPage): SettingsPanel {
@@ -34,7 +35,7 @@ export function webSearchPanel(element: HTMLElement, page: PanelPage): SettingsP
       const keyed = webSearchProviders.find(provider => provider === view.provider);
       const relayed = view.provider === '' || view.provider === 'relay';
       return [
-        providerRow(view, tools),
+        providerRow(view, tools, drafts),
         ...(keyed ? keyPart(keyed, view, tools, drafts) : []),
         ...(relayed ? relayPart(view, tools) : []),
         ...limitPart(view, tools),
@@ -43,13 +44,21 @@ export function webSearchPanel(element: HTMLElement, page: PanelPage): SettingsP
   });
 }
 
-function providerRow({ provider, summary }: WebSearchView, { row, set }: SettingTools): HTMLElement {
+function providerRow(
+  { provider, summary }: WebSearchView,
+  { row, set }: SettingTools,
+  drafts: Drafts,
+): HTMLElement {
   const choices = [...searchProviderChoices];
   if (!choices.some(({ value }) => value === provider)) {
     choices.push({ value: provider, label: `${provider} (모르는 값)` });
   }
   const control = makeSelect(choices, provider);
-  control.addEventListener('change', () => set(['web_search', 'provider'], control.value || null));
+  control.addEventListener('change', () => {
+    // The form of the other one goes, and what is typed there with it.
+    drafts.forget(keyFormId);
+    set(['web_search', 'provider'], control.value || null);
+  });
   const help = [
     `지금: ${summary}`,
     '모델이 WebSearch를 쓸 때마다 묻습니다. 검색어는 고른 제공자에게 갑니다.',
@@ -66,7 +75,7 @@ function keyPart(
   const { label = '없음', stored = false } = keys[provider] ?? {};
   const used = itemOf(makeElement('p', '', '지금 쓰는 키'), makeElement('span', 'mark', label));
   const form = keyForm(drafts, {
-    id: `search-key-${provider}`,
+    id: keyFormId + provider,
     name: '새 키',
     placeholder: '새 키',
     stored,

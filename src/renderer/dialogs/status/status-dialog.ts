@@ -40,6 +40,10 @@ export function statusDialog({ oru, facts, chat }: DialogsPage): {
     host = await oru.statusHost().catch(() => null);
     oru.engine.request({ type: 'status.report', sessionId: facts.shown.value.id });
   };
+  facts.engine.follow(state => {
+    // Whoever asked while it was starting has been heard by nobody.
+    if (state === 'ready' && checking && dialog?.open) void check();
+  });
 
   const draw = (report: StatusReport) => {
     const { account } = facts;

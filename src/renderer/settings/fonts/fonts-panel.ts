@@ -64,8 +64,7 @@ function fontArea(place: FontPlace, save: (choice: FontChoice) => void) {
   const { title, usual, note, sample } = fontPanelTexts[place];
   const defaults = fontDefaults[place];
   let choice: FontChoice = { ...defaults };
-  /** Undefined until they are known. */
-  let fonts: InstalledFonts | null | undefined;
+  let fonts: InstalledFonts | null = null;
 
   const family = makeElement('div', 'font-family');
   const slider = makeElement('input');
@@ -82,7 +81,7 @@ function fontArea(place: FontPlace, save: (choice: FontChoice) => void) {
     const offered = (place === 'chat' ? fonts?.all : fonts?.fixed) ?? [];
     const options = [{ value: '', label: usual }, ...offered.map(name => ({ value: name, label: name }))];
     if (!options.some(({ value }) => value === choice.family)) {
-      const missing = fonts === undefined ? choice.family : `${choice.family} (없음)`;
+      const missing = fonts ? `${choice.family} (없음)` : choice.family;
       options.splice(1, 0, { value: choice.family, label: missing });
     }
     const select = makeSelect(options, choice.family);

@@ -54,8 +54,8 @@ export function providerForm(tab: ModelsTab, form: ProviderForm): HTMLElement {
   kinds.id = `${id}-kind`;
   kinds.addEventListener('change', () => {
     Object.assign(form, { ...newForm(id), preset: kinds.value, probeId: null, found: null });
-    drafts.forget(addressId);
-    drafts.forget(modelId);
+    // A key typed for one provider must not go to another, whose form may not even show that there is one.
+    for (const typed of [addressId, modelId, keyId]) drafts.forget(typed);
     tab.draw();
   });
   const field = drafts.field(addressId, 'base_url (http:// 또는 https://)', address());

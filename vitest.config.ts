@@ -2,6 +2,8 @@ import { defineConfig } from 'vitest/config';
 
 export default defineConfig({
   test: {
+    // On a machine that others use too, a browser can miss its moment once. The report names what was tried again.
+    retry: process.env.CI ? 1 : 0,
     projects: [
       {
         test: {

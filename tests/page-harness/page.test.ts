@@ -384,7 +384,9 @@ test('a long session shows its end at once, and the rest comes without moving th
   await page.locator('#messages').evaluate(view => view.scrollTo(0, -3_000));
   // Above what the reader sees everything unfolds, too.
   const row = () =>
-    page.evaluate(() => {
+    page.evaluate(async () => {
+      // What comes into view is laid out with the next frame.
+      for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
       const found = [300, 320]
         .map(y => document.elementFromPoint(700, y)?.closest('.part > *'))
         .find(Boolean)!;

@@ -4,22 +4,23 @@ export default defineConfig({
   test: {
     // On a machine that others use too, a browser can miss its moment once. The report names what was tried again.
     retry: process.env.CI ? 1 : 0,
+    expect: { poll: { timeout: 10_000 } },
     projects: [
       {
+        extends: true,
         test: {
           name: 'unit',
           include: ['src/**/*.test.ts', 'practice/**/*.test.ts'],
           testTimeout: 20_000,
-          expect: { poll: { timeout: 10_000 } },
         },
       },
       {
+        extends: true,
         test: {
           // The built application, driven through its window.
           name: 'window',
           include: ['tests/**/*.test.ts'],
           testTimeout: 60_000,
-          expect: { poll: { timeout: 10_000 } },
           fileParallelism: false,
         },
       },

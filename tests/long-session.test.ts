@@ -5,8 +5,8 @@ import { deserialize, serialize } from 'node:v8';
 import { expect, test } from 'vitest';
 import { startModelServer } from '../practice/model-server/server.ts';
 import { upsertModelRow } from '../src/engine/models/table/model-table.ts';
-import type { TranscriptEntry } from '../src/engine/sessions/records.ts';
 import { SessionStore } from '../src/engine/sessions/store.ts';
+import type { TranscriptEntry } from '../src/engine/sessions/transcript/records.ts';
 import { EngineProcess } from '../testing/engine-process.ts';
 
 const rounds = 5_000;

@@ -1,6 +1,6 @@
 import { cutUtf8 } from '../../node/cut-utf8.ts';
 import type { ContentBlock } from '../models/types.ts';
-import type { TranscriptRecord } from '../sessions/records.ts';
+import type { TranscriptRecord } from '../sessions/transcript/records.ts';
 
 export type ProofKind = 'external_fact' | 'user_input' | 'delivered_output';
 export type EvidenceEntry = { uuid: string; proofKind: ProofKind; preview: string };

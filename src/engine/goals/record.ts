@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { isRecord, type PlainRecord } from '../../shared/checks.ts';
 import type { GoalView } from '../../shared/messages/views.ts';
-import type { TranscriptRecord } from '../sessions/records.ts';
+import type { TranscriptRecord } from '../sessions/transcript/records.ts';
 
 export const goalCauses = [
   'set',

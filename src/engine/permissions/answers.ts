@@ -3,7 +3,7 @@ import type { Answers } from '../answers.ts';
 import { transcriptRecords } from '../context/memory/transcript-stream.ts';
 import type { SessionStore } from '../sessions/store.ts';
 import { permissionCounts } from './permission-counts.ts';
-import type { PermissionEdits } from './permission-edits.ts';
+import type { PermissionEdits } from './rules/permission-edits.ts';
 
 export const permissionAnswers = (
   emit: (output: EngineOutput) => void,

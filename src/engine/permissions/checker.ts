@@ -5,7 +5,7 @@ import type { PermissionRules } from '../settings/engine-settings.ts';
 import type { ToolInput } from '../tools/types.ts';
 import { decideCommand } from './command-decision.ts';
 import { ask, askOnce, type PermissionDecision } from './decision.ts';
-import { closedSpellings, isDevicePath, isSettingsPath } from './protected-names.ts';
+import { closedSpellings, isDevicePath, isSettingsPath } from './rules/protected-names.ts';
 import {
   calledPath,
   mcpRuleMatches,
@@ -15,11 +15,11 @@ import {
   type RulePlace,
   ruleMatches,
   rulePatterns,
-} from './rules.ts';
+} from './rules/rules.ts';
+import { savedRule, suggestedSessionRule } from './rules/suggested-rules.ts';
 import { type PermissionContext, SessionFolder } from './session-folder.ts';
 import type { Touch } from './shell/acting-commands.ts';
 import { type CommandPart, commandParts } from './shell/read-only.ts';
-import { savedRule, suggestedSessionRule } from './suggested-rules.ts';
 
 export type { PermissionDecision };
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { TranscriptRecord } from '../sessions/records.ts';
+import type { TranscriptRecord } from '../sessions/transcript/records.ts';
 import { permissionCounts } from './permission-counts.ts';
 
 const decided = (tool: string) =>

@@ -1,6 +1,6 @@
 import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
 import type { PermissionStatRow } from '../../shared/messages/views.ts';
-import type { TranscriptRecord } from '../sessions/records.ts';
+import type { TranscriptRecord } from '../sessions/transcript/records.ts';
 import { countPermissionDecisions } from './decision-counts.ts';
 
 export type PermissionCountsDeps = {

@@ -4,7 +4,7 @@ import type { PlatformKind } from '../../shared/paths.ts';
 import type { RunState } from '../runs/run-state.ts';
 import type { PermissionRules } from '../settings/engine-settings.ts';
 import { PermissionChecker } from './checker.ts';
-import { invalidPermissionRules, invalidRuleMessage } from './rules.ts';
+import { invalidPermissionRules, invalidRuleMessage } from './rules/rules.ts';
 
 export type RunCheckerFacts = {
   dataDir: string;

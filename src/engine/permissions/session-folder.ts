@@ -14,7 +14,7 @@ import {
   isGitInternalsPath,
   isPlantName,
   isSettingsPath,
-} from './protected-names.ts';
+} from './rules/protected-names.ts';
 import { placesOf } from './shell/path-places.ts';
 
 /** What the permission checker knows of a session beside its rules. */

@@ -22,7 +22,7 @@ import type {
   ToolResultBlock,
   ToolUseBlock,
 } from '../models/types.ts';
-import { closeDanglingToolCalls } from '../sessions/transcript.ts';
+import { closeDanglingToolCalls } from '../sessions/transcript/transcript.ts';
 import { offeredToolSchemas } from '../tools/built-in.ts';
 import { callForRun, emitUsage, type ModelCallDeps } from './model-call.ts';
 import type { Said } from './parts.ts';

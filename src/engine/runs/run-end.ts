@@ -1,7 +1,7 @@
 import type { RunRequest } from '../../shared/messages/page-requests.ts';
 import type { DoneReason, RunEvent } from '../../shared/messages/run-events.ts';
-import type { RunSubtype } from '../sessions/records.ts';
 import { isoNow } from '../sessions/store.ts';
+import type { RunSubtype } from '../sessions/transcript/records.ts';
 import type { LoopOutcome } from './loop.ts';
 import type { RunState } from './run-state.ts';
 

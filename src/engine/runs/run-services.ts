@@ -7,7 +7,7 @@ import type { EngineDeps } from '../deps.ts';
 import { HookRunner } from '../hooks/runner.ts';
 import type { AskModel } from '../models/ask.ts';
 import type { ModelCatalog } from '../models/catalog/model-catalog.ts';
-import type { PermissionEdits } from '../permissions/permission-edits.ts';
+import type { PermissionEdits } from '../permissions/rules/permission-edits.ts';
 import { runChecker } from '../permissions/run-checker.ts';
 import { urlHostName } from '../places/private-addresses.ts';
 import type { Sessions } from '../sessions/sessions.ts';

@@ -4,7 +4,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, expect, test } from 'vitest';
 import { TestEngine } from '../../../testing/engine.ts';
 import { SessionStore } from '../sessions/store.ts';
-import { rebuildMessages } from '../sessions/transcript.ts';
+import { rebuildMessages } from '../sessions/transcript/transcript.ts';
 
 let engine: TestEngine;
 afterEach(() => engine.close());

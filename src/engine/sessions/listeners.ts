@@ -1,6 +1,6 @@
 import type { PermissionMode } from '../../shared/messages/fields.ts';
-import type { TranscriptRecord } from './records.ts';
 import type { SessionState } from './state.ts';
+import type { TranscriptRecord } from './transcript/records.ts';
 
 /** What happens to sessions, for everybody who keeps something of their own about them. */
 export type SessionListener = {

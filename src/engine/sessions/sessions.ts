@@ -6,11 +6,11 @@ import { pickModel } from '../settings/engine-settings.ts';
 import { type DeletionDeps, SessionDeletion } from './deletion.ts';
 import type { SessionListener } from './listeners.ts';
 import type { SessionLockRegistry } from './locks.ts';
-import type { TranscriptRecord } from './records.ts';
-import { SessionPage, type SessionPageDeps } from './session-page.ts';
 import { loadSessionState, newSessionState, type SessionState } from './state.ts';
 import type { SessionStore } from './store.ts';
-import { TranscriptValues } from './transcript-values.ts';
+import type { TranscriptRecord } from './transcript/records.ts';
+import { TranscriptValues } from './transcript/transcript-values.ts';
+import { SessionPage, type SessionPageDeps } from './view/session-page.ts';
 
 export const openSessionCap = 10;
 export const openCapText = '열린 세션은 10개까지입니다. 다른 세션을 닫은 뒤 여세요.';

@@ -1,9 +1,9 @@
 import { isRecord } from '../../shared/checks.ts';
 import type { ModelMessage } from '../models/types.ts';
 import { AutoModeDecider } from '../permissions/auto/auto-mode.ts';
-import type { SessionMeta, TranscriptRecord } from './records.ts';
 import type { SessionStore } from './store.ts';
-import { type LastCall, lastCallMark, rebuildMessages } from './transcript.ts';
+import type { SessionMeta, TranscriptRecord } from './transcript/records.ts';
+import { type LastCall, lastCallMark, rebuildMessages } from './transcript/transcript.ts';
 
 export type SessionTotals = { input: number; output: number; reported: number };
 

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ContentBlock } from '../models/types.ts';
 import { SessionStore } from './store.ts';
-import { parseTranscript } from './transcript-reader.ts';
+import { parseTranscript } from './transcript/transcript-reader.ts';
 
 let dataDir: string;
 let store: SessionStore;

@@ -15,9 +15,9 @@ import { isRecord } from '../../shared/checks.ts';
 import type { PermissionMode } from '../../shared/messages/fields.ts';
 import { isSessionId } from '../../shared/session-id.ts';
 import type { ModelMessage } from '../models/types.ts';
-import type { SessionMeta, TranscriptEntry, TranscriptRecord } from './records.ts';
-import { copyWithoutNames, linesIn, mendEnd } from './transcript-file.ts';
-import { parseTranscript, TranscriptDamagedError, TranscriptReader } from './transcript-reader.ts';
+import type { SessionMeta, TranscriptEntry, TranscriptRecord } from './transcript/records.ts';
+import { copyWithoutNames, linesIn, mendEnd } from './transcript/transcript-file.ts';
+import { parseTranscript, TranscriptDamagedError, TranscriptReader } from './transcript/transcript-reader.ts';
 
 /** Without milliseconds: 2025-03-01T09:30:12Z. */
 export function isoNow(time = new Date()): string {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { TranscriptEntry } from '../sessions/records.ts';
+import type { TranscriptEntry } from '../sessions/transcript/records.ts';
 import { modeSample, parseModeRecommendation } from './mode-recommender.ts';
 
 test('The sample holds the last prompts and the first tools', () => {

@@ -1,7 +1,7 @@
 import type { PermissionMode } from '../../shared/messages/fields.ts';
 import { codePointLength, firstCodePoints } from '../../shared/text/code-points.ts';
 import { firstLine } from '../permissions/auto/classifier.ts';
-import type { TranscriptEntry } from '../sessions/records.ts';
+import type { TranscriptEntry } from '../sessions/transcript/records.ts';
 
 const promptsShown = 8;
 const toolsShown = 24;

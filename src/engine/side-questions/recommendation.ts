@@ -6,7 +6,7 @@ import { joinedText } from '../models/protocols/chat-protocol.ts';
 import type { ModelInfo } from '../models/types.ts';
 import { classifierMaxTokens, classifierTimeoutMs, maskUrls } from '../permissions/auto/classifier.ts';
 import { classifierOf } from '../runs/run-start.ts';
-import type { SessionMeta } from '../sessions/records.ts';
+import type { SessionMeta } from '../sessions/transcript/records.ts';
 import { pickModel } from '../settings/engine-settings.ts';
 import {
   type ModeRecommendation,

@@ -1,7 +1,7 @@
 import { firstCodePoints, lastCodePoints } from '../../shared/text/code-points.ts';
 import { transcriptRecords } from '../context/memory/transcript-stream.ts';
 import type { SessionStore } from '../sessions/store.ts';
-import { ViewItems } from '../sessions/view-items.ts';
+import { ViewItems } from '../sessions/view/view-items.ts';
 
 /** What a side question is told of a session: who said what, and which tools were called. */
 export type Row = { kind: 'user' | 'answer' | 'tool'; text: string };

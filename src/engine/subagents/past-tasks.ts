@@ -1,5 +1,5 @@
-import type { TranscriptRecord } from '../sessions/records.ts';
-import { notifiedTaskIds, taskNotificationPrefix } from '../sessions/view-items.ts';
+import type { TranscriptRecord } from '../sessions/transcript/records.ts';
+import { notifiedTaskIds, taskNotificationPrefix } from '../sessions/view/view-items.ts';
 import type { BackgroundTask } from './tasks.ts';
 
 const lostText =

@@ -2,8 +2,8 @@ import { randomBytes } from 'node:crypto';
 import { cutUtf8 } from '../../node/cut-utf8.ts';
 import { ToolError } from '../../shared/errors.ts';
 import type { RunCosts } from '../runs/run-state.ts';
-import type { TranscriptRecord } from '../sessions/records.ts';
-import { taskNotificationPrefix } from '../sessions/view-items.ts';
+import type { TranscriptRecord } from '../sessions/transcript/records.ts';
+import { taskNotificationPrefix } from '../sessions/view/view-items.ts';
 import { pastTasks } from './past-tasks.ts';
 
 export type TaskStatus = 'running' | 'completed' | 'failed' | 'cancelled';

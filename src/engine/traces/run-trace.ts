@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { cutUtf8 } from '../../node/cut-utf8.ts';
 import type { ToolUseBlock } from '../models/types.ts';
 import type { ModelCallFacts } from '../runs/parts.ts';
-import type { RunSubtype } from '../sessions/records.ts';
+import type { RunSubtype } from '../sessions/transcript/records.ts';
 import type { Attributes, TraceSpan } from './otlp.ts';
 
 export type TraceOptions = {

@@ -3,7 +3,7 @@ import { messageOf } from '../../../shared/errors.ts';
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
 import type { ModelCallResult, ModelInfo, ModelRequest } from '../../models/types.ts';
 import type { RunState } from '../../runs/run-state.ts';
-import { messageRecord } from '../../sessions/transcript.ts';
+import { messageRecord } from '../../sessions/transcript/transcript.ts';
 import { maxCompactFailures } from '../compaction-plan.ts';
 import { contextTokensInSlices } from '../request-messages.ts';
 import { countInSlices } from '../tokens.ts';

@@ -7,7 +7,7 @@ import type { ModelRequest } from '../../models/types.ts';
 import { type LockBackend, SessionLockRegistry } from '../../sessions/locks.ts';
 import { Sessions } from '../../sessions/sessions.ts';
 import { SessionStore } from '../../sessions/store.ts';
-import { dispatchNameOf, personaOf } from '../../sessions/transcript.ts';
+import { dispatchNameOf, personaOf } from '../../sessions/transcript/transcript.ts';
 import { engineSettingsDefaults } from '../../settings/parse-settings.ts';
 import { compactionPlan } from '../compaction-plan.ts';
 import { transcriptRecords } from '../memory/transcript-stream.ts';

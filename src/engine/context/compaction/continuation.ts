@@ -2,11 +2,11 @@ import { manualCompactPoint } from '../../../shared/compaction-point.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import type { EngineOutput } from '../../../shared/messages/engine-outputs.ts';
 import type { ModelCallResult, ModelInfo, ModelRequest } from '../../models/types.ts';
-import type { TranscriptRecord } from '../../sessions/records.ts';
 import { inUseText, openCapText, openSessionCap, type Sessions } from '../../sessions/sessions.ts';
 import type { SessionState } from '../../sessions/state.ts';
 import type { SessionStore } from '../../sessions/store.ts';
-import { dispatchNameOf, personaOf } from '../../sessions/transcript.ts';
+import type { TranscriptRecord } from '../../sessions/transcript/records.ts';
+import { dispatchNameOf, personaOf } from '../../sessions/transcript/transcript.ts';
 import { type EngineSettings, pickModel } from '../../settings/engine-settings.ts';
 import { compactMessages } from './compact-messages.ts';
 

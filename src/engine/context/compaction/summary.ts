@@ -1,6 +1,6 @@
 import { isContextOverflow } from '../../models/failures.ts';
 import type { ContentBlock, ModelCallResult, ModelMessage, ModelRequest } from '../../models/types.ts';
-import { summaryPrefix } from '../../sessions/view-items.ts';
+import { summaryPrefix } from '../../sessions/view/view-items.ts';
 import { compactorPrompt } from '../prompts.ts';
 import { countInSlices } from '../tokens.ts';
 import { evenLimit, shortenMiddle, trimLongStrings } from './shorten.ts';

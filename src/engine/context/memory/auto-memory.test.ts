@@ -11,7 +11,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { autoMemoryDir, memoryFolderKey } from '../../../node/memory-folder.ts';
-import type { TranscriptEntry, TranscriptRecord } from '../../sessions/records.ts';
+import type { TranscriptEntry, TranscriptRecord } from '../../sessions/transcript/records.ts';
 import { autoMemoryBlock, writeAutoMemory } from './auto-memory.ts';
 import { readDigests } from './index-file.ts';
 import { parseMemoryMarker } from './marker.ts';

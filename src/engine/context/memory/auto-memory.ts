@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { cutUtf8 } from '../../../node/cut-utf8.ts';
 import { replaceFile } from '../../../node/replace-file.ts';
-import type { TranscriptRecord } from '../../sessions/records.ts';
+import type { TranscriptRecord } from '../../sessions/transcript/records.ts';
 import { digestsOf, maxIndexBytes, memoryIndexFile, readDigests, rebuildMemoryIndex } from './index-file.ts';
 import { SessionDigest } from './session-digest.ts';
 

@@ -1,8 +1,8 @@
 import { referencedRowText } from '../../../shared/prompt/mentions.ts';
 import { firstCodePoints } from '../../../shared/text/code-points.ts';
-import type { TranscriptRecord } from '../../sessions/records.ts';
 import { isoNow } from '../../sessions/store.ts';
-import { diagnosticsPrefix, summaryPrefix, taskNotificationPrefix } from '../../sessions/view-items.ts';
+import type { TranscriptRecord } from '../../sessions/transcript/records.ts';
+import { diagnosticsPrefix, summaryPrefix, taskNotificationPrefix } from '../../sessions/view/view-items.ts';
 import { memoryMarker } from './marker.ts';
 
 const maxPrompts = 12;

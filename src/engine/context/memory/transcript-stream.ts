@@ -1,6 +1,6 @@
 import { createReadStream } from 'node:fs';
 import { isRecord } from '../../../shared/checks.ts';
-import type { TranscriptRecord } from '../../sessions/records.ts';
+import type { TranscriptRecord } from '../../sessions/transcript/records.ts';
 
 /**
  * The records of a transcript one by one, so that reading a long one holds up nobody. Torn lines are passed over,

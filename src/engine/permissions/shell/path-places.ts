@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs';
 import { type PlatformKind, resolvePath } from '../../../shared/paths.ts';
 import { wildcardMatches } from '../../places/globs.ts';
-import { stripSegmentSuffix } from '../protected-names.ts';
+import { stripSegmentSuffix } from '../rules/protected-names.ts';
 
 /** What is longer, or stands for more, is not followed. */
 const longestPath = 1_000;

@@ -6,7 +6,7 @@ import type { HookResult } from '../../hooks/result.ts';
 import type { ToolUseBlock } from '../../models/types.ts';
 import { fitsClassifier } from '../../permissions/auto/classifier.ts';
 import type { PermissionChecker, PermissionDecision } from '../../permissions/checker.ts';
-import { interruptedText } from '../../sessions/transcript.ts';
+import { interruptedText } from '../../sessions/transcript/transcript.ts';
 import { keySpellingError } from '../../tools/arguments.ts';
 import { awaitToolAfterAbort } from '../../tools/await-abort.ts';
 import { captureWriteTarget, pathChangedDenial, sameWriteTarget } from '../../tools/files/write-target.ts';

@@ -1,4 +1,4 @@
-import type { PlatformKind } from '../../shared/paths.ts';
+import type { PlatformKind } from '../../../shared/paths.ts';
 
 // Writes that other programs take for instructions, told by the names on the path. Names are in lower case.
 

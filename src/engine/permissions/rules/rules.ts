@@ -1,11 +1,11 @@
-import { comparablePath, type PlatformKind, resolvePath } from '../../shared/paths.ts';
-import { globMatcher, wildcardMatches } from '../places/globs.ts';
-import { pathPattern, pathPatternMatches } from '../places/path-rules.ts';
-import { urlHostName } from '../places/private-addresses.ts';
-import type { PermissionRules } from '../settings/engine-settings.ts';
-import type { ToolInput } from '../tools/types.ts';
+import { comparablePath, type PlatformKind, resolvePath } from '../../../shared/paths.ts';
+import { globMatcher, wildcardMatches } from '../../places/globs.ts';
+import { pathPattern, pathPatternMatches } from '../../places/path-rules.ts';
+import { urlHostName } from '../../places/private-addresses.ts';
+import type { PermissionRules } from '../../settings/engine-settings.ts';
+import type { ToolInput } from '../../tools/types.ts';
+import { shellRuleCovers } from '../shell/rules.ts';
 import { closedSpellings, isDevicePath, spellings } from './protected-names.ts';
-import { shellRuleCovers } from './shell/rules.ts';
 
 export type RuleList = keyof PermissionRules;
 

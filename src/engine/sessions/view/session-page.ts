@@ -1,11 +1,11 @@
-import { messageOf } from '../../shared/errors.ts';
-import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
-import type { SessionSummary } from '../../shared/messages/views.ts';
-import type { SessionLockRegistry } from './locks.ts';
-import type { TranscriptRecord } from './records.ts';
+import { messageOf } from '../../../shared/errors.ts';
+import type { EngineOutput } from '../../../shared/messages/engine-outputs.ts';
+import type { SessionSummary } from '../../../shared/messages/views.ts';
+import type { SessionLockRegistry } from '../locks.ts';
+import type { SessionState } from '../state.ts';
+import type { SessionStore } from '../store.ts';
+import type { TranscriptRecord } from '../transcript/records.ts';
 import { sessionView, type ViewSources } from './session-view.ts';
-import type { SessionState } from './state.ts';
-import type { SessionStore } from './store.ts';
 
 export type SessionPageDeps = ViewSources & {
   emit: (output: EngineOutput) => void;

@@ -1,6 +1,6 @@
-import type { PermissionMode } from '../../shared/messages/fields.ts';
-import type { TaskRecord } from '../../shared/messages/views.ts';
-import type { ContentBlock, ToolResultBlock } from '../models/types.ts';
+import type { PermissionMode } from '../../../shared/messages/fields.ts';
+import type { TaskRecord } from '../../../shared/messages/views.ts';
+import type { ContentBlock, ToolResultBlock } from '../../models/types.ts';
 
 /** meta.json of a session. Keys this version does not know stay in the file. */
 export type SessionMeta = {

@@ -1,5 +1,5 @@
-import type { PlainRecord } from '../../shared/checks.ts';
-import type { ContentBlock, ModelMessage, ToolResultBlock } from '../models/types.ts';
+import type { PlainRecord } from '../../../shared/checks.ts';
+import type { ContentBlock, ModelMessage, ToolResultBlock } from '../../models/types.ts';
 import type { StoredMessage, TranscriptRecord } from './records.ts';
 
 export const interruptedText = 'interrupted before completion';

@@ -1,10 +1,10 @@
-import { comparablePath } from '../../shared/paths.ts';
-import { urlHostName } from '../places/private-addresses.ts';
-import type { ToolInput } from '../tools/types.ts';
+import { comparablePath } from '../../../shared/paths.ts';
+import { urlHostName } from '../../places/private-addresses.ts';
+import type { ToolInput } from '../../tools/types.ts';
+import type { SessionFolder } from '../session-folder.ts';
+import { readPlainCommand } from '../shell/powershell-scanner.ts';
+import { longestRule } from '../shell/session-rule.ts';
 import { calledPath } from './rules.ts';
-import type { SessionFolder } from './session-folder.ts';
-import { readPlainCommand } from './shell/powershell-scanner.ts';
-import { longestRule } from './shell/session-rule.ts';
 
 /**
  * The rule that an approval for the whole session grants; null when none would say what it lets through. Commands have

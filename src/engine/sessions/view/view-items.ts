@@ -1,15 +1,15 @@
-import { isRecord } from '../../shared/checks.ts';
-import { diffPreview } from '../../shared/diff-preview.ts';
-import type { ShownImage } from '../../shared/messages/run-events.ts';
-import type { TaskLine, ViewItem } from '../../shared/messages/views.ts';
-import { referencedRowText } from '../../shared/prompt/mentions.ts';
-import { parseShellRunMessage } from '../../shared/prompt/shell-lines.ts';
-import { dispatchEnvelopeText } from '../../shared/text/request-fence.ts';
-import { lineCount, shellExitCode } from '../../shared/text/tool-output.ts';
-import type { ContentBlock, ToolResultBlock, ToolUseBlock } from '../models/types.ts';
-import type { ToolInput } from '../tools/types.ts';
-import type { TranscriptRecord } from './records.ts';
-import { interruptedText } from './transcript.ts';
+import { isRecord } from '../../../shared/checks.ts';
+import { diffPreview } from '../../../shared/diff-preview.ts';
+import type { ShownImage } from '../../../shared/messages/run-events.ts';
+import type { TaskLine, ViewItem } from '../../../shared/messages/views.ts';
+import { referencedRowText } from '../../../shared/prompt/mentions.ts';
+import { parseShellRunMessage } from '../../../shared/prompt/shell-lines.ts';
+import { dispatchEnvelopeText } from '../../../shared/text/request-fence.ts';
+import { lineCount, shellExitCode } from '../../../shared/text/tool-output.ts';
+import type { ContentBlock, ToolResultBlock, ToolUseBlock } from '../../models/types.ts';
+import type { ToolInput } from '../../tools/types.ts';
+import type { TranscriptRecord } from '../transcript/records.ts';
+import { interruptedText } from '../transcript/transcript.ts';
 
 export const previewLimit = 2_000;
 export const summaryPrefix = 'The conversation before this point was compacted. Summary:';

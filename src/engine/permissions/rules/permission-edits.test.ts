@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { TestEngine } from '../../../testing/engine.ts';
-import type { PageRequest } from '../../shared/messages/page-requests.ts';
+import { TestEngine } from '../../../../testing/engine.ts';
+import type { PageRequest } from '../../../shared/messages/page-requests.ts';
 
 type Edit = PageRequest<'permissions.edit'>;
 

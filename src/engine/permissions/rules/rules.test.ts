@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
-import { realPathThroughAncestor } from '../places/paths.ts';
+import { realPathThroughAncestor } from '../../places/paths.ts';
 import { parsePermissionRule, type RuleList, type RulePlace, ruleMatches } from './rules.ts';
 
 const windows: RulePlace = {

@@ -1,4 +1,4 @@
-import { isRecord } from '../../shared/checks.ts';
+import { isRecord } from '../../../shared/checks.ts';
 import type { TranscriptRecord } from './records.ts';
 
 const recordTypes = new Set([

@@ -1,5 +1,5 @@
+import type { SessionStore } from '../store.ts';
 import type { TranscriptRecord } from './records.ts';
-import type { SessionStore } from './store.ts';
 
 /** Values worked out from transcripts, each kept until its transcript changes. */
 export class TranscriptValues {

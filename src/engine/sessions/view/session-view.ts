@@ -1,12 +1,12 @@
-import { breather } from '../../node/breather.ts';
-import { permissionModes } from '../../shared/messages/fields.ts';
-import type { CompactionPlan } from '../../shared/messages/run-events.ts';
-import type { SessionView } from '../../shared/messages/views.ts';
-import type { ModelInfo } from '../models/types.ts';
-import { type EngineSettings, pickModel } from '../settings/engine-settings.ts';
-import type { ToolDefinition } from '../tools/types.ts';
-import type { TranscriptRecord } from './records.ts';
-import type { SessionState } from './state.ts';
+import { breather } from '../../../node/breather.ts';
+import { permissionModes } from '../../../shared/messages/fields.ts';
+import type { CompactionPlan } from '../../../shared/messages/run-events.ts';
+import type { SessionView } from '../../../shared/messages/views.ts';
+import type { ModelInfo } from '../../models/types.ts';
+import { type EngineSettings, pickModel } from '../../settings/engine-settings.ts';
+import type { ToolDefinition } from '../../tools/types.ts';
+import type { SessionState } from '../state.ts';
+import type { TranscriptRecord } from '../transcript/records.ts';
 import { toolSummary, ViewItems } from './view-items.ts';
 
 /** What a view tells besides the transcript. */

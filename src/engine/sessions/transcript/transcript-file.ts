@@ -9,8 +9,8 @@ import {
   writeSync,
 } from 'node:fs';
 import { pipeline } from 'node:stream/promises';
-import { breather } from '../../node/breather.ts';
-import { isRecord } from '../../shared/checks.ts';
+import { breather } from '../../../node/breather.ts';
+import { isRecord } from '../../../shared/checks.ts';
 import { parseLine } from './transcript-reader.ts';
 
 const lineFeed = 0x0a;

@@ -1,16 +1,16 @@
-import { loadLayeredConfig } from '../../node/settings/layers.ts';
-import { localConfigPath, refuseLinkedProjectConfig, settingsFile } from '../../node/settings/paths.ts';
+import { loadLayeredConfig } from '../../../node/settings/layers.ts';
+import { localConfigPath, refuseLinkedProjectConfig, settingsFile } from '../../../node/settings/paths.ts';
 import {
   addPermissionRule,
   permissionListsOf,
   removePermissionRule,
-} from '../../node/settings/permission-lists.ts';
-import { messageOf } from '../../shared/errors.ts';
-import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
-import type { PageRequest } from '../../shared/messages/page-requests.ts';
-import type { SessionMeta } from '../sessions/records.ts';
-import { inUseText, type Sessions } from '../sessions/sessions.ts';
-import type { PermissionRules } from '../settings/engine-settings.ts';
+} from '../../../node/settings/permission-lists.ts';
+import { messageOf } from '../../../shared/errors.ts';
+import type { PageOutput } from '../../../shared/messages/engine-outputs.ts';
+import type { PageRequest } from '../../../shared/messages/page-requests.ts';
+import { inUseText, type Sessions } from '../../sessions/sessions.ts';
+import type { SessionMeta } from '../../sessions/transcript/records.ts';
+import type { PermissionRules } from '../../settings/engine-settings.ts';
 import { invalidPermissionRules, invalidRuleMessage, parsePermissionRule } from './rules.ts';
 
 const noRules = (): PermissionRules => ({ allow: [], ask: [], deny: [] });

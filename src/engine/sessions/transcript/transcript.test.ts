@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ContentBlock } from '../models/types.ts';
+import type { ContentBlock } from '../../models/types.ts';
 import type { TranscriptRecord } from './records.ts';
 import { closeDanglingToolCalls, lastCallMark } from './transcript.ts';
 

@@ -1,6 +1,6 @@
-import type { PlatformKind } from '../../shared/paths.ts';
-import type { ModelCatalog } from '../models/catalog/model-catalog.ts';
-import { PermissionChecker } from './checker.ts';
+import type { PlatformKind } from '../../../shared/paths.ts';
+import type { ModelCatalog } from '../../models/catalog/model-catalog.ts';
+import { PermissionChecker } from '../checker.ts';
 import type { PermissionEdits } from './permission-edits.ts';
 
 export type ReadDenialsFacts = {

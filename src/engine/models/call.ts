@@ -1,6 +1,8 @@
 import { ProviderError } from './errors.ts';
 import { isContextOverflow } from './failures.ts';
 import { postModelStream } from './http/transport.ts';
+import { callClaudeCli, warmClaude } from './programs/claude/back-end.ts';
+import { callWrappedCli, warmWrapperCli } from './programs/wrapper-calls.ts';
 import {
   anthropicRequest,
   namedAnswerLimit,
@@ -9,7 +11,7 @@ import {
 } from './protocols/anthropic.ts';
 import { ollamaRequest } from './protocols/ollama.ts';
 import { openAiRequest } from './protocols/openai.ts';
-import { sendsReasoning } from './reasoning.ts';
+import { claudeCliEffort, sendsReasoning, wrapperEffort } from './reasoning.ts';
 import type { ModelCallOptions, ModelCallResult, ModelInfo, ModelRequest, ProviderRequest } from './types.ts';
 
 /** Addresses and models that refused the reasoning field, for as long as the engine lives. */
@@ -23,9 +25,12 @@ export async function callModel(
   request: ModelRequest,
   options: ModelCallOptions = {},
 ): Promise<ModelCallResult> {
-  if (model.cli || model.wrapper) {
-    if (!request.tools?.length && model.side) return callModel(model.side, request, options);
-    throw new ProviderError("this model's program is not available", { status: null });
+  const { cli, wrapper, side } = model;
+  if ((cli || wrapper) && side && !request.tools?.length) return callModel(side, request, options);
+  if (cli)
+    return callClaudeCli({ launch: cli, effort: claudeCliEffort(request.reasoning) }, request, options);
+  if (wrapper) {
+    return callWrappedCli({ launch: wrapper, effort: wrapperEffort(request.reasoning) }, request, options);
   }
 
   const { reasoning, ...plain } = request;
@@ -55,8 +60,11 @@ function placeOf(model: ModelInfo): string {
 }
 
 /** Starts a command-line model's program ahead of its first call. False: there was nothing to start. */
-export function warmModel(_model: ModelInfo, _request: ModelRequest): boolean {
-  return false;
+export function warmModel({ cli, wrapper }: ModelInfo, request: ModelRequest): boolean {
+  if (!request.tools?.length) return false;
+  if (cli) warmClaude({ launch: cli, effort: claudeCliEffort(request.reasoning) }, request);
+  if (wrapper) warmWrapperCli({ launch: wrapper, effort: wrapperEffort(request.reasoning) }, request);
+  return !!(cli || wrapper);
 }
 
 /** Thinking that another service signed would end a conversation that has changed its model. */

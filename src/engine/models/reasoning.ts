@@ -12,11 +12,11 @@ export function openAiReasoningEffort(setting: Reasoning): 'none' | Effort | und
 }
 
 /** This program cannot turn thinking off: "low" is the least it takes. */
-export function claudeCliEffort(setting: Reasoning): Effort | undefined {
-  return setting?.off ? 'low' : (setting?.effort ?? undefined);
-}
+export const claudeCliEffort = (setting: Reasoning): Effort | null =>
+  setting?.off ? 'low' : (setting?.effort ?? null);
 
-export const wrapperEffort = openAiReasoningEffort;
+export const wrapperEffort = (setting: Reasoning): 'none' | Effort | null =>
+  openAiReasoningEffort(setting) ?? null;
 
 export function sendsReasoning(model: ModelInfo, setting: Reasoning): boolean {
   if (model.protocol === 'anthropic') return false;

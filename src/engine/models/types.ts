@@ -36,6 +36,8 @@ export type ReasoningSetting = { off: boolean; effort: Effort | null };
 export type ModelRequest = {
   system: string;
   messages: ModelMessage[];
+  /** The first prompt begins with a block of context, which may change while the conversation stays the same. */
+  hasContext?: boolean;
   tools?: ToolSchema[];
   maxTokens?: number;
   temperature?: number;

@@ -5,6 +5,7 @@ import { catalogText } from '../../shared/texts/catalogue.ts';
 import { type AutoCompactDeps, autoCompact } from '../context/compaction/auto-compact.ts';
 import { compactionPlan } from '../context/compaction-plan.ts';
 import { contextTokensInSlices, requestMessages } from '../context/request-messages.ts';
+import { withFreshCallIds, withPlainNames } from '../models/call-ids.ts';
 import { ProviderError } from '../models/errors.ts';
 import {
   classifyModelError,
@@ -27,7 +28,7 @@ import { offeredToolSchemas } from '../tools/built-in.ts';
 import { callForRun, emitUsage, type ModelCallDeps } from './model-call.ts';
 import type { Said } from './parts.ts';
 import type { RunState } from './run-state.ts';
-import { looksLikePseudoToolCall, withFreshCallIds, withPlainNames } from './take-answer.ts';
+import { looksLikePseudoToolCall } from './take-answer.ts';
 
 const overflowPrefix =
   '컨텍스트 한도에 도달했습니다 — /compact로 대화를 줄이거나 /clear로 새 세션에서 다시 요청하세요';
@@ -149,6 +150,7 @@ class Loop {
     const request = {
       system: run.system,
       messages: requestMessages(run.session, model, run.startContext),
+      hasContext: run.session.firstMessage !== '',
       tools: offeredToolSchemas(run.tools, hides),
       reasoning: run.settings.reasoning,
     };

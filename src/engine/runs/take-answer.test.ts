@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import { withFreshCallIds, withPlainNames } from '../models/call-ids.ts';
 import type { ContentBlock } from '../models/types.ts';
-import { looksLikePseudoToolCall, withFreshCallIds, withPlainNames } from './take-answer.ts';
+import { looksLikePseudoToolCall } from './take-answer.ts';
 
 const call = (id: string): ContentBlock => ({ type: 'tool_use', id, name: 'Read', input: {} });
 

@@ -2,19 +2,15 @@ import { isRecord, isShallow, type PlainRecord } from '../../../shared/checks.ts
 
 // Reading what another maker's server sent: a missing or foreign member counts as an empty one.
 
-export function recordIn(from: PlainRecord, key: string): PlainRecord {
-  const value = from[key];
-  return isRecord(value) ? value : {};
-}
+export const recordOf = (value: unknown): PlainRecord => (isRecord(value) ? value : {});
+export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
+
+export const recordIn = (from: PlainRecord, key: string): PlainRecord => recordOf(from[key]);
+export const textIn = (from: PlainRecord, key: string): string => textOf(from[key]);
 
 export function recordsIn(from: PlainRecord, key: string): PlainRecord[] {
   const value = from[key];
   return Array.isArray(value) ? value.filter(isRecord) : [];
-}
-
-export function textIn(from: PlainRecord, key: string): string {
-  const value = from[key];
-  return typeof value === 'string' ? value : '';
 }
 
 export function countIn(from: PlainRecord, key: string): number {
@@ -24,6 +20,8 @@ export function countIn(from: PlainRecord, key: string): number {
 
 /** Null for text that is not one JSON record. */
 export function parseRecord(text: string): PlainRecord | null {
+  // A failed parse is dear, and some programs write their whole log between their records.
+  if (!/^\s*\{/.test(text)) return null;
   try {
     const value: unknown = JSON.parse(text);
     return isRecord(value) ? value : null;

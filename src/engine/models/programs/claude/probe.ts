@@ -1,0 +1,101 @@
+import { basename } from 'node:path/win32';
+import { recordOf, textOf } from '../../protocols/loose-json.ts';
+import { executableIdentity, readCache, writeCacheAtomic } from '../cli-files.ts';
+import { searchPath } from '../search-path.ts';
+import { isTested, versionIn } from '../versions.ts';
+import { type ClaudeModel, claudeModelsIn, fetchClaudeModels, readClaudeVersion } from './models.ts';
+import { claudeWrapperTexts } from './texts.ts';
+
+const tested = { min: '2.1.305', max: '2.2.0' };
+const staleMs = 86_400_000;
+
+export type ClaudeProbe = { path: string | null; models: ClaudeModel[]; problem: string | null };
+
+type ClaudeCache = {
+  /** The program whose models these are. */
+  cli: string;
+  fetched: string | null;
+  models: ClaudeModel[];
+  versionCli: string;
+  version: string;
+};
+
+export type ClaudeProbeOptions = {
+  refresh?: boolean;
+  platform?: NodeJS.Platform;
+  now?: () => number;
+};
+
+/** Looks whether the program can be used, and which models it has. It asks the program only for what is new. */
+export async function probeClaudeCli(
+  env: NodeJS.ProcessEnv,
+  cacheFile: string,
+  { refresh = false, platform = process.platform, now = Date.now }: ClaudeProbeOptions = {},
+): Promise<ClaudeProbe> {
+  const fails = (problem: string): ClaudeProbe => ({ path: null, models: [], problem });
+  const found = locateClaude(env, platform);
+  if ('problem' in found) return fails(found.problem);
+  const { path } = found;
+  const cache = readClaudeCache(await readCache(cacheFile));
+  const identity = await executableIdentity(path);
+  if (!identity || identity !== cache.versionCli || !cache.version) {
+    try {
+      cache.version = await readClaudeVersion(path, env);
+    } catch {
+      return fails(claudeWrapperTexts.versionFailed);
+    }
+    cache.versionCli = identity;
+    await writeCacheAtomic(cacheFile, cache);
+  }
+  const problem = claudeVersionProblem(cache.version);
+  if (problem) return fails(problem);
+  if (refresh || claudeCacheStale(cache, identity, now())) {
+    const models = await fetchClaudeModels(path, env).catch(() => null);
+    if (models) {
+      Object.assign(cache, { models, cli: identity, fetched: new Date(now()).toISOString() });
+      await writeCacheAtomic(cacheFile, cache);
+    }
+  }
+  return { path, models: cache.cli === identity ? cache.models : [], problem: null };
+}
+
+export function locateClaude(
+  env: NodeJS.ProcessEnv,
+  platform: NodeJS.Platform,
+  exists?: (file: string) => boolean,
+): { path: string } | { problem: string } {
+  let other: string | null = null;
+  for (const file of searchPath('claude', env, platform, exists)) {
+    if (platform !== 'win32' || file.endsWith('.exe')) return { path: file };
+    other ??= basename(file);
+  }
+  return { problem: other ? claudeWrapperTexts.notNative(other) : claudeWrapperTexts.notFound };
+}
+
+export function claudeVersionProblem(output: string): string | null {
+  const said = output.trim();
+  const version = versionIn(said.split(/\s+/)[0]!);
+  if (!version) return `claude wrapper: unknown claude version ${said}`;
+  if (isTested(version, tested)) return null;
+  return `claude wrapper: claude ${version} is outside the tested range (${tested.min} to before ${tested.max})`;
+}
+
+export function claudeCacheStale(
+  { cli, models, fetched }: Pick<ClaudeCache, 'cli' | 'models' | 'fetched'>,
+  identity: string,
+  now: number,
+): boolean {
+  const age = now - Date.parse(fetched ?? '');
+  return cli !== identity || models.length === 0 || Number.isNaN(age) || age > staleMs;
+}
+
+function readClaudeCache(value: unknown): ClaudeCache {
+  const { cli, fetched, models, versionCli, version } = recordOf(value);
+  return {
+    cli: textOf(cli),
+    fetched: textOf(fetched) || null,
+    models: claudeModelsIn(models),
+    versionCli: textOf(versionCli),
+    version: textOf(version),
+  };
+}

@@ -21,6 +21,7 @@ import { modelAsker } from './models/ask.ts';
 import { ModelCatalog } from './models/catalog/model-catalog.ts';
 import { ModelList } from './models/catalog/model-list.ts';
 import { ModelsTab } from './models/catalog/models-tab.ts';
+import { CodingPrograms } from './models/programs/switches/coding-programs.ts';
 import { permissionAnswers } from './permissions/answers.ts';
 import { PermissionEdits } from './permissions/rules/permission-edits.ts';
 import { readDenials } from './permissions/rules/read-denials.ts';
@@ -29,6 +30,7 @@ import { runAnswers } from './runs/answers.ts';
 import { type RunPart, toolsOf } from './runs/parts.ts';
 import { makeRuns } from './runs/run-services.ts';
 import type { Runs } from './runs/runs.ts';
+import { WarmUp } from './runs/warm-up.ts';
 import { sessionAnswers } from './sessions/answers.ts';
 import { SessionLockRegistry } from './sessions/locks.ts';
 import { Sessions } from './sessions/sessions.ts';
@@ -47,14 +49,11 @@ import { workflowStatusAnswers } from './workflow/status.ts';
 /** Page requests whose services are not built yet. The list ends empty. */
 type NotServedYet =
   | 'persona.set'
-  | 'model.warm'
   | 'dispatch.focus'
   | 'remote.notice'
   | 'workgroup.command'
   | 'loops.report'
   | 'loop.deliver'
-  | `claude.${string}`
-  | `wrapper.${string}`
   | 'dispatch.call'
   | `workflow.${'options' | 'create'}`;
 
@@ -67,6 +66,8 @@ type ServedType = Exclude<PageRequestType, NotServedYet>;
 export class EngineController {
   private readonly models: ModelCatalog;
   private readonly modelList: ModelList;
+  private readonly programs: CodingPrograms;
+  private readonly warmUp: WarmUp;
   private readonly webSearch: WebSearch;
   private readonly mcp: McpServices;
   private readonly diagnostics: FolderDiagnostics;
@@ -86,9 +87,25 @@ export class EngineController {
     const headers = new DispatchHeaders();
     const builtIn = builtInTools(deps.tools);
 
-    this.models = new ModelCatalog({ ...deps, changed: () => this.modelList.send() });
+    this.programs = new CodingPrograms({
+      ...deps,
+      models: () => models,
+      changed: () => modelList.send(),
+      tab: {
+        select: selected => modelsTab.select(selected),
+        tell: (error, notice) => void modelsTab.tell(error, notice),
+        redraw: () => modelsTab.redraw(),
+      },
+    });
+    const { programs } = this;
+    this.models = new ModelCatalog({
+      ...deps,
+      changed: () => this.modelList.send(),
+      commandLineModels: () => programs.listed,
+    });
     this.modelList = new ModelList(deps, this.models);
     const { models, modelList } = this;
+    const modelsTab = new ModelsTab(deps, models, programs, modelList.send);
     const { managedFile } = models;
     this.webSearch = new WebSearch(deps, models);
     this.mcp = new McpServices({ deps, platform, managedFile, headers });
@@ -204,6 +221,8 @@ export class EngineController {
       emit,
       moved: (from, to) => subagents.moved(from, to),
     });
+    this.warmUp = new WarmUp(runs);
+    const { warmUp } = this;
     const readDeniedFor = readDenials({ models, permissions, home, platform });
     this.answers = {
       ...runAnswers({
@@ -235,12 +254,14 @@ export class EngineController {
         readDeniedFor,
       }),
       ...modelList.answers,
-      ...new ModelsTab(deps, models, modelList.send).answers,
+      ...modelsTab.answers,
+      ...programs.answers,
+      ...warmUp.answers,
       ...settingsAnswers({
         dataDir,
         managedFile,
         emit,
-        followers: [modelList, sideQuestions, webSearch, telemetry].map(room => room.settingChanged),
+        followers: [modelList, sideQuestions, webSearch, telemetry, warmUp].map(room => room.settingChanged),
       }),
       ...webSearchAnswers(webSearch),
       ...mcpAnswers(mcp),
@@ -262,6 +283,7 @@ export class EngineController {
     this.mcp.setAccount(account, !this.hasAccount);
     this.telemetry.setAccount(account);
     this.hasAccount = true;
+    this.programs.accountChanged();
     this.modelList.send();
   }
 
@@ -275,6 +297,12 @@ export class EngineController {
   async closeServers(graceMs: number): Promise<void> {
     const written = Promise.all([this.runs.ended(graceMs), this.subagents.ended(graceMs)]);
     const told = written.then(() => this.telemetry.flushed(lastSpansMs));
-    await Promise.allSettled([told, this.mcp.close(graceMs), this.diagnostics.close()]);
+    this.warmUp.cancel();
+    await Promise.allSettled([
+      told,
+      this.mcp.close(graceMs),
+      this.diagnostics.close(),
+      written.then(() => this.programs.close()),
+    ]);
   }
 }

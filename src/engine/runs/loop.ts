@@ -20,6 +20,7 @@ import type {
   ModelCallResult,
   ModelInfo,
   ModelMessage,
+  ModelRequest,
   ToolResultBlock,
   ToolUseBlock,
 } from '../models/types.ts';
@@ -70,6 +71,18 @@ export async function runLoop(deps: LoopDeps, run: RunState, model: ModelInfo): 
     throw error;
   }
 }
+
+/** What every request of a run has in common. */
+export const standingRequest = ({
+  system,
+  tools,
+  checker,
+  settings,
+}: RunState): Omit<ModelRequest, 'messages'> => ({
+  system,
+  tools: offeredToolSchemas(tools, name => checker?.hides(name) ?? false),
+  reasoning: settings.reasoning,
+});
 
 class Loop {
   private readonly deps: LoopDeps;
@@ -146,13 +159,10 @@ class Loop {
 
   private callModel(): Promise<ModelCallResult> {
     const { deps, run, model } = this;
-    const hides = (name: string) => run.checker?.hides(name) ?? false;
     const request = {
-      system: run.system,
+      ...standingRequest(run),
       messages: requestMessages(run.session, model, run.startContext),
       hasContext: run.session.firstMessage !== '',
-      tools: offeredToolSchemas(run.tools, hides),
-      reasoning: run.settings.reasoning,
     };
     return callForRun(deps, run, model, request, true);
   }

@@ -1,5 +1,5 @@
 import { visionRefusalText } from '../../shared/images.ts';
-import type { RunRequest } from '../../shared/messages/page-requests.ts';
+import type { PageRequest, RunRequest } from '../../shared/messages/page-requests.ts';
 import { RunHints } from '../context/run-hints.ts';
 import { objectiveIn } from '../goals/fence.ts';
 import type { HookRunner } from '../hooks/runner.ts';
@@ -8,7 +8,7 @@ import { push } from '../sessions/push.ts';
 import { inUseText, openCapText, openSessionCap, type Sessions } from '../sessions/sessions.ts';
 import type { SessionState } from '../sessions/state.ts';
 import { type EngineSettings, pickModel } from '../settings/engine-settings.ts';
-import { JoinedParts, type RunPart } from './parts.ts';
+import { JoinedParts, type RunPart, toolsOf } from './parts.ts';
 import type { RunState } from './run-state.ts';
 
 const titleLimit = 80;
@@ -63,10 +63,32 @@ export function prepareRun(deps: RunStartDeps, request: RunRequest): { run: RunS
   refuseUnseen(request, model);
   const lowered = updateMeta(session, model, request, settings);
   const run = newRun(deps, request, { session, model, settings });
+  run.parts.join(deps.parts, run);
+  run.tools = run.parts.toolsOf(run);
   // Last, so that a session never stays marked for a run that could not be made.
   session.running = true;
   return { run, lowered };
 }
+
+/**
+ * A run as the next prompt would start it, for who wants to prepare it. Nobody takes part in it, and the session does
+ * not know of it. Null when there could be none now.
+ */
+export function runAhead(deps: RunStartDeps, { sessionId, model, mode }: AheadOf): RunState | null {
+  const session = deps.sessions.inMemory(sessionId);
+  if (!session || session.running || session.compacting) return null;
+  const { settings } = deps.settings(session.meta.cwd);
+  const picked = pickModel(settings, model ?? session.meta.model);
+  if (!picked || settings.hooksError || settings.lspError) return null;
+  const barred = mode === 'bypassPermissions' && settings.bypassDisabled;
+  const meta = { ...session.meta, permission_mode: barred ? 'default' : mode };
+  const request = { type: 'run.start', runId: '', sessionId, cwd: meta.cwd, prompt: '' } as const;
+  const run = newRun(deps, request, { session: { ...session, meta }, model: picked, settings });
+  run.tools = toolsOf(deps.parts, meta.cwd, run);
+  return run;
+}
+
+export type AheadOf = Pick<PageRequest<'model.warm'>, 'sessionId' | 'model' | 'mode'>;
 
 function refuseUnseen({ images = [] }: RunRequest, { vision }: ModelInfo): void {
   if (images.length > 0 && vision === false) throw new RunRefused(visionRefusalText);
@@ -105,7 +127,7 @@ function newRun(
   { session, model, settings }: Pick<RunState, 'session' | 'model' | 'settings'>,
 ): RunState {
   const { id, cwd } = session.meta;
-  const run: RunState = {
+  return {
     id: request.runId,
     started: performance.now(),
     session,
@@ -131,9 +153,6 @@ function newRun(
     checker: null,
     unsent: false,
   };
-  run.parts.join(deps.parts, run);
-  run.tools = run.parts.toolsOf(run);
-  return run;
 }
 
 /** The model that judges; a text says why there is none. */

@@ -4,13 +4,14 @@ import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
 import type { PageRequest, RunRequest } from '../../shared/messages/page-requests.ts';
 import type { RunEvent } from '../../shared/messages/run-events.ts';
 import { managedPolicyTexts } from '../../shared/settings/managed-policy.ts';
+import { warmModel } from '../models/call.ts';
 import type { PermissionChecker } from '../permissions/checker.ts';
 import { push } from '../sessions/push.ts';
 import type { SessionState } from '../sessions/state.ts';
 import type { FireHook } from './fire.ts';
-import { type LoopDeps, type LoopOutcome, runLoop } from './loop.ts';
+import { type LoopDeps, type LoopOutcome, runLoop, standingRequest } from './loop.ts';
 import { doneEvent, recordResult } from './run-end.ts';
-import { prepareRun, type RunStartDeps, recordPrompt } from './run-start.ts';
+import { type AheadOf, prepareRun, type RunStartDeps, recordPrompt, runAhead } from './run-start.ts';
 import type { RunState } from './run-state.ts';
 
 export type RunsDeps = RunStartDeps & {
@@ -77,6 +78,14 @@ export class Runs {
   /** Resolves when every run has written down its end, or the time is over. */
   async ended(waitMs: number): Promise<void> {
     await Promise.race([Promise.allSettled(this.unfinished), sleep(waitMs, undefined, { ref: false })]);
+  }
+
+  /** Starts the program of a command-line model for the prompt that is about to come. */
+  warm(next: AheadOf): void {
+    const run = runAhead(this.deps, next);
+    if (!run || (!run.model.cli && !run.model.wrapper)) return;
+    run.checker = this.deps.checker(run);
+    warmModel(run.model, { ...standingRequest(run), messages: [] });
   }
 
   /** Answers a run request with events that always end in exactly one `done`. */

@@ -342,7 +342,32 @@ export type ModelsTabView = {
   presets: { name: string; label: string; defaultUrl: string | null; needsKey: boolean }[];
   file: string;
   selected: string | null;
-  /** The coding programs of this computer; so far there are none. */
-  claude: null;
-  wrappers: never[];
+  /** The coding programs of this computer, for who may use their own. */
+  claude: ClaudeWrapperView | null;
+  wrappers: WrapperView[];
+};
+
+type ProgramView = {
+  on: boolean;
+  /** It is being looked at. */
+  loading: boolean;
+  path: string | null;
+  problem: string | null;
+};
+
+/** The program that runs the models of its own account. */
+export type ClaudeWrapperView = ProgramView & {
+  /** A sign-in command can be typed into a shell for the user. */
+  needsLogin: boolean;
+  rows: { id: string; label: string | null; note: string | null }[];
+};
+
+/** A program that runs the models of an Ollama server. */
+export type WrapperView = ProgramView & {
+  name: 'codex' | 'copilot';
+  title: string;
+  account: string;
+  cli: string;
+  server: string;
+  rows: string[];
 };

@@ -13,6 +13,7 @@ export async function modelsTabView(
   models: ModelCatalog,
   selected: string | null,
   keys: KeySources,
+  programs: Pick<ModelsTabView, 'claude' | 'wrappers'>,
 ): Promise<ModelsTabView> {
   const file = models.folders.userFile;
   const rows = models.personal ? listModelRows(file).rows : [];
@@ -37,8 +38,7 @@ export async function modelsTabView(
     }),
     file,
     selected,
-    claude: null,
-    wrappers: [],
+    ...programs,
   };
 }
 

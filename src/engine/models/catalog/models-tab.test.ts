@@ -116,7 +116,8 @@ test.each([
     };
     engine.controller.setAccount({ type: 'host.account', models: signedIn ? served : [], ...about });
     const { view, error } = await edit({ op: 'remove', id: 'practice-mini' });
-    expect(view).toMatchObject({ account, accountName: about.serverName, claude: null, wrappers: [] });
+    expect(view).toMatchObject({ account, accountName: about.serverName });
+    expect([view.claude !== null, view.wrappers.length]).toEqual(groups ? [true, 2] : [false, 0]);
     expect([view.signIn.length, view.groups.length]).toEqual([signIn, groups]);
     const refusal = '개인 계정으로 로그인해야 provider를 추가할 수 있습니다';
     expect([error, table().length]).toEqual(groups ? [null, 1] : [refusal, 2]);

@@ -5,6 +5,7 @@ import type { ModelsEdit, PageRequest } from '../../../shared/messages/page-requ
 import type { ProbedModel } from '../../../shared/messages/views.ts';
 import type { Answers } from '../../answers.ts';
 import type { SecretStore } from '../../deps.ts';
+import type { CodingPrograms } from '../programs/switches/coding-programs.ts';
 import { credentialName, isEnvVarName } from '../table/api-keys.ts';
 import { isHttpAddress, type ModelRow, modelBaseUrl, normalizeBaseUrl } from '../table/model-row.ts';
 import {
@@ -33,16 +34,38 @@ export class ModelsTab {
   private readonly models: ModelCatalog;
   private readonly changed: () => void;
 
+  private readonly programs: CodingPrograms;
+  /** Null until the page has asked for the tab. */
+  private asked: { selected: string | null } | null = null;
+
   /** `changed` hears of every edit, once the page has its answer. */
-  constructor(deps: ModelsTabDeps, models: ModelCatalog, changed: () => void) {
+  constructor(deps: ModelsTabDeps, models: ModelCatalog, programs: CodingPrograms, changed: () => void) {
     this.deps = deps;
     this.models = models;
+    this.programs = programs;
     this.changed = changed;
   }
 
+  select(selected: string | null): void {
+    this.asked = { selected };
+  }
+
+  tell(error: string | null, notice: string | null): Promise<void> {
+    return this.send(this.asked?.selected ?? null, error, notice);
+  }
+
+  /** For who has the tab open: something in it has changed. */
+  redraw(): void {
+    if (this.asked) void this.tell(null, null);
+  }
+
   readonly answers: Answers<`modelsTab.${'get' | 'edit'}` | 'provider.probe'> = {
-    'modelsTab.get': ({ selected }) => void this.send(selected, null, null),
+    'modelsTab.get': ({ selected }) => {
+      this.select(selected);
+      void this.tell(null, null);
+    },
     'modelsTab.edit': async ({ edit, selected }) => {
+      this.select(selected);
       let error: string | null = null;
       let notice: string | null = null;
       try {
@@ -121,7 +144,7 @@ export class ModelsTab {
   };
 
   private async send(selected: string | null, error: string | null, notice: string | null): Promise<void> {
-    const view = await modelsTabView(this.models, selected, this.deps);
+    const view = await modelsTabView(this.models, selected, this.deps, this.programs.view);
     this.deps.emit({ type: 'modelsTab.view', view, error, notice });
   }
 

@@ -1,4 +1,5 @@
 import type { EngineDeps } from '../../deps.ts';
+import { claudeContextWindow } from '../programs/claude/identity.ts';
 import type { ListedModel } from '../table/listed-models.ts';
 import { type ModelRow, withoutEndSlash } from '../table/model-row.ts';
 import type { ModelInfo } from '../types.ts';
@@ -58,8 +59,6 @@ function accountCalls({ endpoint, baseUrl }: ListedModel, { requestKey, renewSes
     ...(renewSession ? { renewSession } : {}),
   };
 }
-
-const claudeContextWindow = 200_000;
 
 function cliModel(
   { id }: ListedModel,

@@ -1,7 +1,6 @@
 import { createHash } from 'node:crypto';
 import { basename, dirname, join } from 'node:path/win32';
 import { isExistingFile } from '../../../node/programs/find-command.ts';
-import type { PlainRecord } from '../../../shared/checks.ts';
 import { catalogText } from '../../../shared/texts/catalogue.ts';
 import { WrapperError } from '../errors.ts';
 import { recordOf, textOf } from '../protocols/loose-json.ts';
@@ -21,7 +20,6 @@ export type CliWrapper = {
   account: string;
   /** Of its models' ids. */
   prefix: string;
-  protocol: string;
   /** The versions it was tested with: the first, and the first that was not. */
   min: string;
   max: string;
@@ -48,19 +46,13 @@ const copilotNatives = (processor: string) => {
 export const cliWrappers: readonly CliWrapper[] = [
   {
     ...{ name: 'codex', cli: 'codex', title: 'Codex', account: 'OpenAI', prefix: 'codex/' },
-    ...{ protocol: 'codex-cli', min: '0.142.4', max: '0.143.0', natives: codexNatives },
+    ...{ min: '0.142.4', max: '0.143.0', natives: codexNatives },
   },
   {
     ...{ name: 'copilot', cli: 'copilot', title: 'Copilot', account: 'GitHub', prefix: 'copilot/' },
-    ...{ protocol: 'copilot-cli', min: '1.0.80', max: '1.1.0', natives: copilotNatives },
+    ...{ min: '1.0.80', max: '1.1.0', natives: copilotNatives },
   },
 ];
-
-export const wrapperByName = (name: string): CliWrapper | null =>
-  cliWrappers.find(wrapper => wrapper.name === name) ?? null;
-
-export const isWrapperEnabled = ({ name }: CliWrapper, settings: PlainRecord): boolean =>
-  recordOf(settings.wrappers)[name] === true;
 
 export const wrapperOnNotice = ({ title, prefix }: CliWrapper): string =>
   `${title} CLI를 Ollama 모델로 씁니다: 모델 메뉴에서 ${prefix}<모델> 을 고르세요`;

@@ -20,7 +20,7 @@ export type ListedModel = {
   /** The account's own id of a model that had to be renamed. */
   remote?: string;
   /** The model is a coding command-line program. */
-  cli?: { path: string; alias: string; label: string; note: string };
+  cli?: { path: string; alias: string; label: string | null; note: string | null };
   /** The model is a coding command-line program over an Ollama server. */
   wrapper?: Pick<WrapperLaunch, 'name' | 'path' | 'model' | 'base'> & { rowId: string | null };
 };

@@ -1,0 +1,126 @@
+import { setConfigKey } from '../../../../node/settings/edits.ts';
+import { settingsInForce } from '../../../../node/settings/files.ts';
+import { messageOf } from '../../../../shared/errors.ts';
+import { recordOf } from '../../protocols/loose-json.ts';
+import type { ListedModel } from '../../table/listed-models.ts';
+
+/** Whether a program can be used; `problem` says why not. */
+export type ProgramState = { path: string | null; problem: string | null };
+
+/** What a switch needs to know of its program. */
+export type SwitchedProgram<S extends ProgramState> = {
+  /** Its key under `wrappers` in the user's settings. */
+  name: string;
+  title: string;
+  empty: S;
+  /** What the user reads once it is on. */
+  onNotice: string;
+  /** `fresh` asks for its models anew. A program that is being switched on has to be signed in, too. */
+  check(options: { fresh: boolean; switching: boolean }): Promise<{ state: S; notice: string | null }>;
+  models(state: S): ListedModel[];
+};
+
+export type SwitchPlace = {
+  userFile: () => string;
+  /** The account lets the user have programs of his own. */
+  personal: () => boolean;
+  tell: (error: string | null, notice: string | null) => void;
+  /** The models tab, if it was ever open, shows how things are. */
+  redraw: () => void;
+  /** Other models can be chosen than before. */
+  changed: () => void;
+  endPrograms: () => void;
+};
+
+/** One coding program as the user's model: found, checked, switched on and off. */
+export class ProgramSwitch<S extends ProgramState> {
+  state: S;
+  loading = false;
+  private loaded = false;
+  private readonly program: SwitchedProgram<S>;
+  private readonly place: SwitchPlace;
+
+  constructor(program: SwitchedProgram<S>, place: SwitchPlace) {
+    this.program = program;
+    this.place = place;
+    this.state = program.empty;
+  }
+
+  get on(): boolean {
+    try {
+      const { wrappers } = settingsInForce(this.place.userFile()) ?? {};
+      return recordOf(wrappers)[this.program.name] === true;
+    } catch {
+      return false;
+    }
+  }
+
+  /** What can be chosen while it is on and works. */
+  get models(): ListedModel[] {
+    const { path, problem } = this.state;
+    return path !== null && problem === null && this.on ? this.program.models(this.state) : [];
+  }
+
+  async set(on: boolean): Promise<void> {
+    const { tell, personal, changed } = this.place;
+    if (on && !personal()) {
+      return tell(`개인 계정으로 로그인해야 ${this.program.title} CLI 래퍼를 켤 수 있습니다`, null);
+    }
+    if (on && this.loading) return;
+    if (on) {
+      const notice = await this.look({ fresh: true, switching: true });
+      if (this.state.problem !== null) return tell(null, notice);
+    }
+    const problem = this.write(on || null);
+    if (problem !== null) return tell(problem, null);
+    if (!on) this.forget();
+    tell(null, on ? this.program.onNotice : null);
+    changed();
+  }
+
+  /** Looks again, while it is on. */
+  async refresh(fresh: boolean): Promise<void> {
+    if (!this.place.personal() || !this.on || this.loading) return;
+    await this.look({ fresh, switching: false });
+    this.place.redraw();
+    this.place.changed();
+  }
+
+  /** The account has changed, or was told again. */
+  async accountChanged(): Promise<void> {
+    if (!this.place.personal()) this.forget();
+    else if (!this.loaded) await this.refresh(false);
+  }
+
+  private forget(): void {
+    this.place.endPrograms();
+    this.state = this.program.empty;
+    this.loaded = false;
+  }
+
+  private async look(options: { fresh: boolean; switching: boolean }): Promise<string | null> {
+    const { program, place } = this;
+    this.loading = true;
+    place.redraw();
+    try {
+      const { state, notice } = await program.check(options);
+      this.state = state;
+      return notice;
+    } catch (error) {
+      this.state = { ...program.empty, problem: `${program.name} wrapper: ${messageOf(error)}` };
+      return null;
+    } finally {
+      this.loading = false;
+      this.loaded = true;
+    }
+  }
+
+  private write(value: true | null): string | null {
+    try {
+      setConfigKey(this.place.userFile(), ['wrappers', this.program.name], value);
+      return null;
+    } catch (error) {
+      return messageOf(error);
+    }
+  }
+}

@@ -1,0 +1,112 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { installCodingProgram, setCodingProgram } from '../../../../../practice/coding-programs/install.ts';
+import { type ModelServer, startModelServer } from '../../../../../practice/model-server/server.ts';
+import { TestEngine } from '../../../../../testing/engine.ts';
+import type { PageRequest } from '../../../../shared/messages/page-requests.ts';
+import { wrappedCliPool } from '../program-call.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'oru-switches-'));
+const programs = ['claude', 'codex', 'copilot'] as const;
+let server: ModelServer;
+let engine: TestEngine;
+
+beforeAll(async () => {
+  for (const name of programs) await installCodingProgram(folder, name);
+});
+beforeEach(async () => {
+  for (const name of programs) setCodingProgram(join(folder, name), {});
+  server = await startModelServer({ instant: true });
+  vi.stubEnv('TMPDIR', mkdtempSync(join(folder, 'temporary-')));
+  engine = await TestEngine.start({ env: { PATH: folder, OLLAMA_HOST: server.url } });
+});
+afterEach(async () => {
+  await engine.close();
+  await server.close();
+  expect(readdirSync(process.env.TMPDIR!)).toEqual([]);
+  vi.unstubAllEnvs();
+});
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+const settings = () => JSON.parse(readFileSync(join(engine.dataDir, 'settings.json'), 'utf8'));
+const offered = () =>
+  engine.outputs.findLast(output => output.type === 'models.rows')!.models.map(({ id }) => id);
+
+/** The tab as it says how a switch went. */
+async function tabAfter(request: PageRequest) {
+  engine.outputs.length = 0;
+  engine.controller.handle(request);
+  const isAnswer = (output: (typeof engine.outputs)[number]) =>
+    output.type === 'modelsTab.view' &&
+    !output.view.claude?.loading &&
+    !output.view.wrappers.some(w => w.loading);
+  await engine.until(() => engine.outputs.some(isAnswer));
+  return engine.outputs.findLast(output => output.type === 'modelsTab.view')!;
+}
+
+const switchOn = (name: (typeof programs)[number], on = true): PageRequest =>
+  name === 'claude'
+    ? { type: 'claude.set', on, selected: null }
+    : { type: 'wrapper.set', name, on, selected: null };
+
+test('the models of a program can be chosen while it is switched on', async () => {
+  const claude = await tabAfter(switchOn('claude'));
+  expect(claude).toMatchObject({
+    error: null,
+    notice: expect.stringContaining('claude-cli'),
+    view: { claude: { on: true, problem: null, rows: [{ id: 'claude-cli' }, { label: 'Practice 4.1' }] } },
+  });
+  await engine.until(() => offered().includes('claude-cli/practice'));
+  const codex = await tabAfter(switchOn('codex'));
+  expect(codex.view.wrappers[0]).toMatchObject({
+    server: server.url,
+    rows: [/practice-1/, /mini/].map(like),
+  });
+  expect(settings().wrappers).toEqual({ claude: true, codex: true });
+
+  const off = await tabAfter(switchOn('claude', false));
+  expect(off.view.claude).toMatchObject({ on: false, path: null, rows: [] });
+  expect(settings().wrappers).toEqual({ codex: true });
+  await engine.until(() => !offered().includes('claude-cli'));
+});
+
+const like = (text: RegExp) => expect.stringMatching(text);
+
+test.each([
+  ['claude', 'claude-cli'],
+  ['codex', 'codex/practice-1:latest'],
+  ['copilot', 'copilot/practice-1:latest'],
+] as const)('%s works with our tools behind the gate, prompt after prompt', async (name, model) => {
+  await tabAfter(switchOn(name));
+  const session = await engine.newSession('default', model);
+  const plays = (...steps: object[]) => `practice:${JSON.stringify(steps)}`;
+  engine.controller.handle({ type: 'model.warm', sessionId: session, model, mode: 'default' });
+  const first = engine.run(
+    session,
+    plays({ tool: 'Write', input: { file_path: 'a.md', content: 'x' } }, { text: 'written' }),
+    { model },
+  );
+  const { requestId } = await first.until('approval');
+  engine.controller.handle({ type: 'approval.answer', requestId, answer: 'once' });
+  expect(await first.done()).toMatchObject({ reason: 'success' });
+  expect(first.text).toBe('written');
+  expect(readFileSync(join(engine.folder, 'a.md'), 'utf8')).toBe('x');
+  const next = engine.run(session, plays({ tool: 'Read', input: { file_path: 'a.md' } }, { text: 'read' }));
+  expect(await next.done()).toMatchObject({ reason: 'success' });
+  expect(next.all('tool_end')).toMatchObject([{ isError: false }]);
+  expect(wrappedCliPool.count).toBe(1);
+});
+
+test.each([
+  ['claude', { signedOut: true }, 'claude CLI에 로그인되어 있지 않습니다'],
+  ['claude', { version: '2.0.9' }, 'claude wrapper: claude 2.0.9 is outside the tested range'],
+  ['codex', { version: '0.143.0' }, 'codex wrapper: codex 0.143.0 is outside the tested range'],
+  ['copilot', { broken: 'x' }, null],
+] as const)('%s that cannot be used stays off and says why: %j', async (name, trouble, problem) => {
+  setCodingProgram(join(folder, name), trouble);
+  const { view } = await tabAfter(switchOn(name));
+  const state = name === 'claude' ? view.claude : view.wrappers.find(wrapper => wrapper.name === name);
+  expect(state).toMatchObject({ on: problem === null, problem: problem && expect.stringContaining(problem) });
+});

@@ -1,0 +1,71 @@
+import { join } from 'node:path';
+import type { WrapperView } from '../../../../shared/messages/views.ts';
+import type { ListedModel } from '../../table/listed-models.ts';
+import type { OllamaServer } from '../ollama-server.ts';
+import {
+  type CliWrapper,
+  emptyWrapperState,
+  loadWrapperState,
+  type WrapperState,
+  wrapperOnNotice,
+} from '../wrappers.ts';
+import { ProgramSwitch, type SwitchPlace } from './program-switch.ts';
+
+export type WrapperSwitchDeps = SwitchPlace & {
+  dataDir: string;
+  env: NodeJS.ProcessEnv;
+  fetcher: typeof fetch;
+  server: () => OllamaServer;
+  keyOf: (rowId: string | null) => Promise<string | null>;
+};
+
+export type WrapperSwitch = ProgramSwitch<WrapperState>;
+
+export function wrapperSwitch(wrapper: CliWrapper, deps: WrapperSwitchDeps): WrapperSwitch {
+  const { dataDir, env, fetcher, server, keyOf } = deps;
+  return new ProgramSwitch<WrapperState>(
+    {
+      name: wrapper.name,
+      title: wrapper.title,
+      empty: emptyWrapperState,
+      onNotice: wrapperOnNotice(wrapper),
+      async check({ fresh }) {
+        const { base, rowId } = server();
+        const { state } = await loadWrapperState(wrapper, {
+          env,
+          cacheFile: join(dataDir, `${wrapper.name}-wrapper.json`),
+          server: { base, rowId, key: () => keyOf(rowId) },
+          fetch: fetcher,
+          fresh,
+        });
+        return { state, notice: null };
+      },
+      models: state => wrapperRows(wrapper, state),
+    },
+    deps,
+  );
+}
+
+const wrapperRows = (
+  { name, prefix }: CliWrapper,
+  { path, base, rowId, models }: WrapperState,
+): ListedModel[] =>
+  [...new Set(models)].map(model => ({
+    id: prefix + model,
+    row: null,
+    baseUrl: '',
+    protocol: 'ollama',
+    vision: false,
+    wrapper: { name, path: path!, model, base: base!, rowId },
+  }));
+
+export function wrapperView(wrapper: CliWrapper, program: WrapperSwitch, server: OllamaServer): WrapperView {
+  const { name, title, account, cli } = wrapper;
+  const { path, problem } = program.state;
+  const { on, loading, models } = program;
+  return {
+    ...{ name, title, account, cli, on, loading, path, problem },
+    server: server.base,
+    rows: models.map(({ id }) => id),
+  };
+}

@@ -60,6 +60,33 @@ const presets = [
   },
 ];
 
+const looked = { on: true, loading: false, path: '/home/kim/.local/bin/claude', problem: null };
+
+/** The coding programs of somebody who uses one, and has trouble with another. */
+export const programs: Pick<ModelsTabView, 'claude' | 'wrappers'> = {
+  claude: {
+    ...looked,
+    needsLogin: false,
+    rows: [
+      { id: 'claude-cli', label: null, note: null },
+      { id: 'claude-cli/practice', label: 'Practice 4.1', note: '일상 작업에 맞는 모델' },
+    ],
+  },
+  wrappers: [
+    {
+      ...{ name: 'codex', title: 'Codex', account: 'OpenAI', cli: 'codex' },
+      ...{ ...looked, path: '/home/kim/.local/bin/codex', server: 'http://127.0.0.1:11434' },
+      rows: ['codex/practice-coder:30b'],
+    },
+    {
+      ...{ name: 'copilot', title: 'Copilot', account: 'GitHub', cli: 'copilot' },
+      ...{ ...looked, server: 'http://127.0.0.1:11434', rows: [] },
+      problem:
+        'copilot 래퍼: Ollama 서버에 연결할 수 없습니다. 서버가 켜져 있는지 확인한 뒤 [다시 확인]을 눌러 주세요.',
+    },
+  ],
+};
+
 export function modelsTab(
   changes: Partial<ModelsTabView> = {},
   error: string | null = null,

@@ -2,7 +2,7 @@ import type { PageOutput } from '../../src/shared/messages/engine-outputs.ts';
 import { openSettingsTab } from '../../testing/settings-tab.ts';
 import { showSessions } from './fixtures.ts';
 import type { PageUnderTest } from './harness.ts';
-import { group, modelsTab, row, telemetry, webSearch } from './tab-fixtures.ts';
+import { group, modelsTab, programs, row, telemetry, webSearch } from './tab-fixtures.ts';
 
 const longName = 'company/a-model-with-a-very-long-name-that-nobody-would-type-2026-03-01-preview';
 const longAddress = 'https://gateway.web-shop.example/teams/frontend/한빛물류/warehouse/model-proxy/v1';
@@ -39,6 +39,10 @@ const at =
 
 export const tabScenes: { [name: string]: (oru: PageUnderTest) => Promise<unknown> } = {
   settingsModels: at('모델', modelsTab(table)),
+  settingsPrograms: async (oru: PageUnderTest) => {
+    const tab = await at('모델', modelsTab(programs))(oru);
+    await tab.getByText('Copilot CLI 래퍼').scrollIntoViewIfNeeded();
+  },
   settingsNoModels: at('모델', modelsTab({ signIn: [] })),
   settingsProvider: async (oru: PageUnderTest) => {
     const tab = await at('모델', modelsTab(table))(oru);

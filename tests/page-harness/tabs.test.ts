@@ -4,7 +4,7 @@ import { openSettingsTab } from '../../testing/settings-tab.ts';
 import { showSessions } from './fixtures.ts';
 import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
 import { spilledTexts } from './spilled.ts';
-import { folder, group, modelsTab, row, telemetry, webSearch } from './tab-fixtures.ts';
+import { folder, group, modelsTab, programs, row, telemetry, webSearch } from './tab-fixtures.ts';
 
 let harness: Harness;
 let oru: PageUnderTest;
@@ -167,6 +167,22 @@ test('a key that was typed for one provider goes to no other', async () => {
   await page.keyboard.press('Escape');
   await open('웹 검색', webSearch({ provider: 'brave' }));
   expect(await field('새 키').inputValue()).toBe('');
+});
+
+test('a coding program is switched on, looked at again, and helped to sign in', async () => {
+  const { page } = oru;
+  const broken = { ...programs.claude!, on: false, problem: '로그인되어 있지 않습니다', needsLogin: true };
+  await open('모델', modelsTab({ ...programs, claude: broken }));
+  await button('터미널에서 claude 로그인').click();
+  await page.getByLabel('로그인한 claude CLI를 모델로 쓰기').click();
+  await button('모델 목록 다시 받기').click();
+  await button('다시 확인').click();
+  expect(await oru.requests()).toEqual([
+    { type: 'claude.refresh', login: true, selected: 'practice-1' },
+    { type: 'claude.set', on: true, selected: 'practice-1' },
+    { type: 'wrapper.refresh', name: 'codex', selected: 'practice-1' },
+    { type: 'wrapper.refresh', name: 'copilot', selected: 'practice-1' },
+  ]);
 });
 
 const found = [{ id: 'large', contextWindow: 128_000, vision: null }];

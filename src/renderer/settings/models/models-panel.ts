@@ -10,6 +10,7 @@ import { addressButton, addressForm } from './address-forms.ts';
 import { modelItem, modelRow } from './model-row.ts';
 import { accountModelText } from './model-texts.ts';
 import type { ModelsTab, OpenForms } from './models-tab.ts';
+import { programCards } from './program-cards.ts';
 import { addProviderId, openProviderForm, providerForm, takeProbe } from './provider-form.ts';
 
 /** The model of the conversation in sight. */
@@ -145,6 +146,7 @@ export function modelsPanel(element: HTMLElement, { oru, model }: ModelsPage): S
       heading,
       ...(groups.length === 0 ? [empty] : groups.map(group => addressCard(tab, group))),
       ...accountModels,
+      ...programCards(tab.view, model.current(), request),
     ];
   };
 

@@ -50,7 +50,7 @@ function startPage(): void {
     panes.release();
     chat.focus();
   };
-  const panes = new SidePanes({
+  const panes = new SidePanes(facts, {
     enter: pane => (pane === 'terminal' ? terminal : browser).enter(),
     leave: focusChat,
     widened: (pane, width) => preferences.save({ [`${pane}Width`]: width }),
@@ -109,6 +109,7 @@ function startPage(): void {
       ...chat.outputs,
       ...dialogs.outputs,
       ...sessionOutputs(facts, chat, terminal, request, preferences.resumed),
+      'claude.login': ({ command }) => terminal.typeInShell(command),
     }),
   );
   onOutput(settings.hear);

@@ -20,6 +20,9 @@ export function spilledTexts(): string[] {
     range.selectNodeContents(node);
     const text = range.getBoundingClientRect();
     if (text.width === 0) continue;
+    const { whiteSpace, fontSize } = getComputedStyle(parent);
+    // A blank at the end of a line hangs over the edge.
+    const hanging = whiteSpace === 'pre-wrap' ? Number.parseFloat(fontSize) / 3 : 0;
     let across = true;
     let down = true;
     for (let box: Element | null = parent; box && (across || down); box = box.parentElement) {
@@ -28,7 +31,7 @@ export function spilledTexts(): string[] {
       const { left, right, top, bottom } = box.getBoundingClientRect();
       if (/auto|scroll/.test(overflowX) || textOverflow === 'ellipsis') across = false;
       if (/auto|scroll/.test(overflowY)) down = false;
-      const wide = across && (text.left < left - 1 || text.right > right + 1);
+      const wide = across && (text.left < left - 1 || text.right > right + 1 + hanging);
       const high = down && (text.top < top - 4 || text.bottom > bottom + 4);
       if (!wide && !high) continue;
       // Left out as a whole, not cut.

@@ -22,14 +22,18 @@ export function closeMenu(): void {
  * Opens a menu at a point, or below the button that was pressed: a second press closes it again. It takes the focus,
  * and gives it back when it closes.
  */
-export function openMenu(items: MenuItem[], at: { x: number; y: number } | HTMLElement): void {
+export function openMenu(
+  items: MenuItem[],
+  at: { x: number; y: number } | HTMLElement,
+  className = 'menu',
+): void {
   const button = at instanceof HTMLElement ? at : null;
   const again = button?.ariaExpanded === 'true';
   closeMenu();
   if (again || items.length === 0) return;
 
   const before = document.activeElement;
-  const menu = makeElement('div', 'menu');
+  const menu = makeElement('div', className);
   const ended = new AbortController();
   const close = () => {
     closeOpen = null;

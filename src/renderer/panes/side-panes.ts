@@ -1,4 +1,5 @@
 import { requireElement } from '../dom/elements.ts';
+import type { PageFacts } from '../facts.ts';
 import { attachSplitter } from './splitter.ts';
 import { fitPaneWidths, leastWidth, type PaneName, paneRoom, splitterWidth } from './widths.ts';
 
@@ -18,12 +19,23 @@ export class SidePanes {
   private readonly layout = requireElement('layout');
   private readonly actions: SidePaneActions;
   private maximised: PaneName | null = null;
+  /** What the user has settled on. A narrow window draws them smaller. */
+  private readonly widths = { terminal: 420, browser: 480 };
 
-  constructor(actions: SidePaneActions) {
+  constructor({ shown }: PageFacts, actions: SidePaneActions) {
     this.actions = actions;
     for (const pane of paneNames) this.connect(pane);
-    window.addEventListener('resize', () => this.fit());
+    window.addEventListener('resize', () => {
+      this.drawWidths();
+      this.fit();
+    });
     this.fit();
+    let session = shown.value.id;
+    shown.follow(({ id }) => {
+      // Whoever goes to another session wants to see it.
+      if (id !== null && id !== session) this.release();
+      session = id;
+    });
   }
 
   isOpen(pane: PaneName): boolean {
@@ -38,6 +50,7 @@ export class SidePanes {
 
   close(pane: PaneName): void {
     if (this.maximised === pane) this.maximise(null);
+    this.drawWidths();
     this.setOpen(pane, false);
     this.actions.leave();
   }
@@ -48,6 +61,15 @@ export class SidePanes {
   }
 
   setWidth(pane: PaneName, width: number): void {
+    this.widths[pane] = width;
+    this.drawWidth(pane, width);
+  }
+
+  private drawWidths() {
+    for (const pane of paneNames) this.drawWidth(pane, this.widths[pane]);
+  }
+
+  private drawWidth(pane: PaneName, width: number) {
     this.layout.style.setProperty(`--${pane}-width`, `${width}px`);
     requireElement(`${pane}-splitter`).ariaValueNow = String(Math.round(width));
   }
@@ -72,12 +94,20 @@ export class SidePanes {
       room: () => paneRoom(this.layout.clientWidth, this.span(other)),
       width: () => {
         // As they are drawn, which is less than they want in a narrow window: else one would grow with the other.
-        for (const name of paneNames) if (this.isOpen(name)) this.setWidth(name, this.drawnWidth(name));
+        for (const name of paneNames) if (this.isOpen(name)) this.drawWidth(name, this.drawnWidth(name));
         return this.drawnWidth(pane);
       },
-      setWidth: width => this.setWidth(pane, width),
+      setWidth: width => this.drawWidth(pane, width),
       close: () => this.close(pane),
-      saved: width => this.actions.widened(pane, width),
+      saved: width => {
+        // A window without room for it draws the pane as before: nothing was chosen.
+        if (this.drawnWidth(pane) !== width) {
+          this.drawWidths();
+          return;
+        }
+        this.widths[pane] = width;
+        this.actions.widened(pane, width);
+      },
     });
   }
 

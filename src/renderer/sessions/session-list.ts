@@ -1,28 +1,29 @@
 import type { SessionSummary } from '../../shared/messages/views.ts';
 import { moveWithArrows } from '../dom/arrows.ts';
 import { makeButton, makeElement, requireElement } from '../dom/elements.ts';
+import { catchFocus } from '../dom/focus.ts';
 import { iconElement } from '../dom/icons.ts';
 import { openMenu } from '../dom/menu.ts';
 import { watchPress } from '../dom/press.ts';
+import { replaceChanged } from '../dom/replace-changed.ts';
 import type { PageFacts } from '../facts.ts';
 import { askToDelete } from './delete-dialog.ts';
 import {
   deleteRefusal,
   foldedGroupIds,
-  folderName,
   groupHeaderText,
   groupSessionsByDate,
   relativeTime,
   type SessionAction,
   type SessionGroup,
-  sessionBadges,
   sessionDateGroup,
   sessionMenuItems,
-  sessionStateTip,
   splitOpenSessions,
 } from './rules.ts';
+import { drawRow } from './session-row.ts';
 
-type DrawnRow = { state: string; row: HTMLElement };
+/** What stands in the list, by its key, and how it looked when it was drawn. */
+type Drawn = Map<string, { state: string; element: HTMLElement }>;
 
 export type SessionListActions = {
   /** Shows a session without opening it. */
@@ -48,7 +49,7 @@ export class SessionList {
   private readonly facts: PageFacts;
   private folded = foldedGroupIds(null);
   private foldsLoaded = false;
-  private rows = new Map<string, DrawnRow>();
+  private drawn: Drawn = new Map();
   private readonly pressed = watchPress(this.list, () => this.draw());
 
   constructor(facts: PageFacts, actions: SessionListActions) {
@@ -101,136 +102,127 @@ export class SessionList {
 
   private draw(): void {
     if (!this.facts.sessions.value || this.pressed()) return;
-    const focused = this.list.contains(document.activeElement) ? document.activeElement : null;
-    const place = focused ? [...this.list.children].indexOf(focused) : -1;
+    const focused = document.activeElement;
+    const stops = this.list.contains(focused) ? this.stops() : [];
+    const place = stops.findIndex(stop => stop.contains(focused));
     const { open, recent } = splitOpenSessions(this.sessions);
-    const drawn = this.rows;
-    this.rows = new Map();
-    const rowOf = (session: SessionSummary) => this.keptRow(session, drawn);
+    const before = this.drawn;
+    this.drawn = new Map();
+    const rowOf = (session: SessionSummary) => this.row(session, before);
     const rows: HTMLElement[] = [];
     if (this.sessions.length === 0) rows.push(emptyList());
     if (open.length > 0) rows.push(makeElement('div', 'session-group', '열린 세션'));
     rows.push(...open.map(rowOf));
     for (const group of groupSessionsByDate(recent, Date.now())) {
-      rows.push(this.groupHeader(group));
+      rows.push(this.groupHeader(group, before));
       if (!this.folded.has(group.id)) rows.push(...group.items.map(rowOf));
     }
     replaceChanged(this.list, rows);
-    if (focused && !this.list.contains(document.activeElement)) {
-      const key = (focused as HTMLElement).dataset.key;
-      const next = rows.find(row => row.dataset.key === key) ?? rows[Math.min(place, rows.length - 1)];
-      next?.focus({ preventScroll: true });
+    if (stops.length > 0 && focused !== document.activeElement) {
+      // What had it was moved, or it is gone and its neighbour takes its place.
+      const nearest = [...stops.slice(place), ...stops.slice(0, place).reverse()];
+      nearest.find(stop => stop.isConnected)?.focus({ preventScroll: true });
+      catchFocus();
     }
     if (!this.list.querySelector('[tabindex="0"]'))
-      this.stopAt(this.rows.get(this.selected ?? '')?.row ?? this.list.querySelector('[data-key]'));
+      this.stopAt(this.drawn.get(this.selected ?? '')?.element ?? this.list.querySelector('[data-key]'));
   }
 
-  /** The row as it stands there, unless it would look or act otherwise now. */
-  private keptRow(session: SessionSummary, drawn: Map<string, DrawnRow>): HTMLElement {
+  private stops(): HTMLElement[] {
+    return [...this.list.querySelectorAll<HTMLElement>('[data-key]')];
+  }
+
+  private row(session: SessionSummary, before: Drawn): HTMLElement {
     const { id, updatedAt } = session;
-    const marks = [id === this.selected, this.isRunning(id), this.isWaiting(id)];
-    const state = JSON.stringify([session, marks, relativeTime(updatedAt, Date.now())]);
-    const before = drawn.get(id);
-    const row = before?.state === state ? before.row : this.row(session);
-    this.rows.set(id, { state, row });
-    return row;
+    const state = {
+      selected: id === this.selected,
+      running: this.isRunning(id),
+      waiting: this.isWaiting(id),
+    };
+    const look = [session, state, relativeTime(updatedAt, Date.now())];
+    return this.kept(
+      before,
+      id,
+      look,
+      () => this.newRow(id),
+      row => {
+        drawRow(row, session, state, this.actions.close);
+      },
+    );
   }
 
-  private groupHeader({ id, label, items }: SessionGroup): HTMLElement {
+  private groupHeader({ id, label, items }: SessionGroup, before: Drawn): HTMLElement {
     const folded = this.folded.has(id);
-    const header = makeButton('session-group fold', groupHeaderText(label, folded, items.length), () => {
-      this.fold(id, !folded);
-      this.draw();
+    const text = groupHeaderText(label, folded, items.length);
+    const make = () =>
+      makeButton('session-group fold', '', () => {
+        this.fold(id, !this.folded.has(id));
+        this.draw();
+      });
+    return this.kept(before, `group-${id}`, [text, folded], make, header => {
+      header.textContent = text;
+      header.classList.toggle('folded', folded);
+      header.ariaExpanded = String(!folded);
+      header.title = folded ? '눌러서 펴기' : '눌러서 접기';
     });
-    header.classList.toggle('folded', folded);
-    header.dataset.key = `group-${id}`;
-    header.tabIndex = -1;
-    header.ariaExpanded = String(!folded);
-    header.title = folded ? '눌러서 펴기' : '눌러서 접기';
-    return header;
   }
 
-  private row(session: SessionSummary): HTMLElement {
-    const { id, title, cwd, open, updatedAt } = session;
-    const row = makeElement('div', `session-row option ${open ? 'open' : 'closed'}`);
-    row.classList.toggle('selected', id === this.selected);
-    row.role = 'option';
-    row.ariaSelected = String(id === this.selected);
-    row.tabIndex = -1;
-    row.title = cwd;
-    row.dataset.key = id;
-
-    const about = makeElement('span', 'session-about');
-    const marks = sessionBadges(session).map(({ kind, text }) =>
-      makeElement('span', `session-mark ${kind}`, text),
-    );
-    about.append(makeElement('span', 'session-folder', folderName(cwd)), ...marks);
-    row.append(
-      this.stateMark(session),
-      makeElement('span', 'session-title', title || '새 세션'),
-      about,
-      makeElement('span', 'session-time', relativeTime(updatedAt, Date.now())),
-    );
-    if (open && !this.isRunning(id)) row.append(this.closeButton(id));
-    this.listenToRow(row, session);
-    return row;
-  }
-
-  private stateMark({ id, open }: SessionSummary): HTMLElement {
-    const waiting = this.isWaiting(id);
-    const running = this.isRunning(id);
-    const mark = makeElement('span', `session-state ${open ? 'open' : 'closed'}`);
-    mark.role = 'img';
-    mark.ariaLabel = open ? '열림' : '닫힘';
-    mark.title = sessionStateTip(open, running, waiting);
-    const state = waiting ? 'waiting high' : running ? 'running working' : '';
-    if (open) mark.append(makeElement('span', `session-dot dot ${state}`));
-    return mark;
-  }
-
-  private closeButton(id: string): HTMLElement {
-    const button = makeButton('session-close', '×', () => this.actions.close(id));
-    button.tabIndex = -1;
-    button.title = '세션 닫기';
-    button.ariaLabel = '세션 닫기';
-    for (const type of ['click', 'dblclick', 'keydown'] as const) {
-      button.addEventListener(type, event => event.stopPropagation());
+  /** The element as it stands there; it is drawn anew only when it would look different now. */
+  private kept(
+    before: Drawn,
+    key: string,
+    look: unknown,
+    make: () => HTMLElement,
+    draw: (element: HTMLElement) => void,
+  ): HTMLElement {
+    const state = JSON.stringify(look);
+    const known = before.get(key);
+    const element = known?.element ?? make();
+    if (!known) {
+      element.dataset.key = key;
+      element.tabIndex = -1;
     }
-    return button;
+    if (known?.state !== state) draw(element);
+    this.drawn.set(key, { state, element });
+    return element;
   }
 
-  private listenToRow(row: HTMLElement, session: SessionSummary): void {
-    const { id, open, inUse } = session;
+  private newRow(id: string): HTMLElement {
+    const row = makeElement('div');
+    const session = () => this.sessions.find(known => known.id === id);
     const select = () => {
       if (id === this.selected) this.actions.enter();
       else this.actions.select(id);
     };
     const openClosed = () => {
-      if (!open && !inUse) this.actions.open(id);
+      const known = session();
+      if (known && !known.open && !known.inUse) this.actions.open(id);
     };
     row.addEventListener('click', select);
     row.addEventListener('dblclick', openClosed);
     row.addEventListener('contextmenu', event => {
       event.preventDefault();
-      this.openMenu(session, event.clientX, event.clientY);
+      this.openMenu(session(), event.clientX, event.clientY);
     });
     row.addEventListener('keydown', event => {
-      if (event.key === 'Enter') (open ? select : openClosed)();
+      if (event.key === 'Enter') (session()?.open ? select : openClosed)();
       else if (event.key === ' ') select();
       else if (event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey)) {
         const { left, top, height } = row.getBoundingClientRect();
-        this.openMenu(session, left + 16, top + height / 2);
+        this.openMenu(session(), left + 16, top + height / 2);
       } else return;
       event.preventDefault();
     });
+    return row;
   }
 
-  private openMenu(session: SessionSummary, x: number, y: number): void {
-    const items = sessionMenuItems(session, this.isRunning(session.id));
-    openMenu(
-      items.map(({ action, text }) => ({ text, action: () => this.act(session.id, action) })),
-      { x, y },
-    );
+  private openMenu(session: SessionSummary | undefined, x: number, y: number): void {
+    if (!session) return;
+    const items = sessionMenuItems(session, this.isRunning(session.id)).map(({ action, text }) => ({
+      text,
+      action: () => this.act(session.id, action),
+    }));
+    openMenu(items, { x, y }, 'menu session-menu');
   }
 
   private act(id: string, action: SessionAction): void {
@@ -247,17 +239,6 @@ export class SessionList {
         if (this.facts.activity.value.running.length === 0) this.actions.delete(id);
       });
     }
-  }
-}
-
-/** Leaves alone what stays: there may be thousands of rows, and the browser lays out each that is put in. */
-function replaceChanged(list: HTMLElement, rows: HTMLElement[]): void {
-  const wanted = new Set<Element>(rows);
-  for (const old of [...list.children]) if (!wanted.has(old)) old.remove();
-  let next = list.firstElementChild;
-  for (const row of rows) {
-    if (row === next) next = next.nextElementSibling;
-    else list.insertBefore(row, next);
   }
 }
 

@@ -51,6 +51,7 @@ export class BrowserPane {
     });
     api.onToggle(actions.toggle);
     this.followRoom();
+    this.draw(null);
     facts.shown.follow(shown => this.setSession(shown));
   }
 

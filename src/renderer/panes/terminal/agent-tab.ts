@@ -20,8 +20,6 @@ export type AgentTabActions = {
   /** The shown session's command has begun to wait for the user. */
   waits(): void;
   changed(): void;
-  /** The user wants to go back to the chat. */
-  leave(): void;
 };
 
 /** Shows what the agent runs in the shown session and takes the user's answers to it. */
@@ -37,16 +35,6 @@ export class AgentTab {
   constructor(api: DesktopApi['agent'], actions: AgentTabActions) {
     this.api = api;
     this.actions = actions;
-    // No key leads out of a terminal, and one whose command has ended has no use for this one.
-    this.host.addEventListener(
-      'keydown',
-      event => {
-        if (event.key !== 'Escape' || this.commands.get(this.session)?.running) return;
-        event.stopPropagation();
-        actions.leave();
-      },
-      true,
-    );
     api.onView(({ sessionId, ...event }) => this.take(sessionId, event));
   }
 
@@ -55,6 +43,11 @@ export class AgentTab {
     if (this.commands.get(this.session)?.waiting) return { session: this.session, shown: true };
     const other = [...this.commands].find(([, { waiting }]) => waiting);
     return other ? { session: other[0], shown: false } : null;
+  }
+
+  /** Nothing of the shown session takes what is typed. */
+  get idle(): boolean {
+    return !this.commands.get(this.session)?.running;
   }
 
   setSession(session: string): void {
@@ -70,13 +63,6 @@ export class AgentTab {
   focus(): boolean {
     this.view?.terminal.focus();
     return this.host.contains(document.activeElement);
-  }
-
-  fit(): void {
-    if (!this.view) return;
-    this.view.fit();
-    const { cols, rows } = this.view.terminal;
-    if (this.session) this.api.resize(this.session, cols, rows);
   }
 
   private take(session: string, event: AgentViewEvent) {
@@ -97,6 +83,7 @@ export class AgentTab {
         if (shown) this.view?.terminal.write(event.data);
         return;
       case 'waiting':
+        if (state.waiting === event.waiting) return;
         state.waiting = event.waiting;
         break;
       case 'end':
@@ -118,9 +105,12 @@ export class AgentTab {
     this.host.hidden = !state;
     requireElement('agent-empty').hidden = state !== undefined;
     if (state) {
-      this.view ??= createTerminal(this.host, text => {
-        if (this.session) this.api.input(this.session, text);
+      this.view ??= createTerminal(this.host, {
+        typed: text => this.session && this.api.input(this.session, text),
+        fitted: (columns, rows) => this.session && this.api.resize(this.session, columns, rows),
       });
+      // The command of another session may have been told another size.
+      this.view.fit();
       this.view.terminal.reset();
       this.view.terminal.write(state.out);
     }

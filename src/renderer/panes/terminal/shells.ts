@@ -4,6 +4,7 @@ import { ShellTabNumbers } from './shell-tab-numbers.ts';
 import { createTerminal, type TerminalView } from './terminal-view.ts';
 
 const maxShells = 32;
+const fullText = `[셸은 모든 세션을 합쳐 ${maxShells}개까지 열 수 있습니다. 다른 셸을 닫고 다시 시작하세요.]\r\n`;
 
 export type ShellTab = {
   view: TerminalView;
@@ -65,16 +66,15 @@ export class Shells {
     this.area.append(host);
     const pty = this.nextPty;
     this.nextPty += 1;
-    const view = createTerminal(host, text => this.api.input(pty, text));
-    const shell: ShellTab = { view, host, ended: full, pty };
+    const view = createTerminal(host, {
+      typed: text => this.api.input(pty, text),
+      fitted: (columns, rows) => this.api.resize(pty, columns, rows),
+    });
+    const shell: ShellTab = { view, host, ended: true, pty };
     shells.set(given ?? tabs.add(), shell);
     view.fit();
-    if (full) {
-      const text = `[셸은 모든 세션을 합쳐 ${maxShells}개까지 열 수 있습니다. 다른 셸을 닫고 다시 시작하세요.]`;
-      view.terminal.write(`${text}\r\n`);
-    } else {
-      this.start(shell, folder);
-    }
+    if (full) view.terminal.write(fullText);
+    else this.start(shell, folder);
     return shell;
   }
 
@@ -90,7 +90,6 @@ export class Shells {
   }
 
   restart(shell: ShellTab, folder: string | null): void {
-    shell.ended = false;
     shell.view.terminal.reset();
     this.start(shell, folder);
   }
@@ -98,7 +97,7 @@ export class Shells {
   /** Shells opened before there was a session go on in the first one. */
   adopt(session: string): void {
     const loose = this.sessions.get('');
-    if (!loose || this.sessions.has(session)) return;
+    if (!loose || this.of(session).shells.size > 0) return;
     this.sessions.delete('');
     this.sessions.set(session, loose);
   }
@@ -119,13 +118,18 @@ export class Shells {
     for (const shell of this.all()) shell.host.hidden = shell !== shown;
   }
 
-  fit({ view, pty }: ShellTab): void {
-    view.fit();
-    this.api.resize(pty, view.terminal.cols, view.terminal.rows);
+  /** Types a line into the shell. One that has ended begins anew for it. */
+  type(shell: ShellTab, line: string, folder: string | null): void {
+    if (shell.ended) this.restart(shell, folder);
+    if (!shell.ended) this.api.input(shell.pty, `${line}\r`);
   }
 
-  private start({ pty, view }: ShellTab, folder: string | null) {
-    this.api.start(pty, view.terminal.cols, view.terminal.rows, folder);
+  private start(shell: ShellTab, folder: string | null) {
+    const { pty, view } = shell;
+    // The host would refuse it in silence.
+    shell.ended = this.all().filter(({ ended }) => !ended).length >= maxShells;
+    if (shell.ended) view.terminal.write(fullText);
+    else this.api.start(pty, view.terminal.cols, view.terminal.rows, folder);
   }
 
   private end(shell: ShellTab | undefined) {

@@ -5,6 +5,7 @@ import { makeButton, makeElement, requireElement } from '../../dom/elements.ts';
 import { isUserBusy } from '../../dom/focus.ts';
 import { iconElement } from '../../dom/icons.ts';
 import type { PageFacts, ShownSession } from '../../facts.ts';
+import { keyName } from '../../keys.ts';
 import { AgentTab } from './agent-tab.ts';
 import { Shells } from './shells.ts';
 
@@ -21,7 +22,6 @@ export class TerminalPane {
   private readonly actions: TerminalPaneActions;
   private readonly shells: Shells;
   private readonly agent: AgentTab;
-  private readonly pane = requireElement('terminal-pane');
   private readonly area = requireElement('terminal');
   private readonly tabs = requireElement('shell-tabs');
   private readonly agentTab = requireElement('tab-agent');
@@ -32,7 +32,6 @@ export class TerminalPane {
   private asked = false;
   private kind: 'shell' | 'agent' = 'shell';
   private drawnTabs = '';
-  private frame = 0;
 
   constructor(api: DesktopApi, facts: PageFacts, actions: TerminalPaneActions) {
     this.actions = actions;
@@ -40,7 +39,6 @@ export class TerminalPane {
     this.agent = new AgentTab(api.agent, {
       waits: () => this.commandWaits(),
       changed: () => this.showWaiting(),
-      leave: actions.focusChat,
     });
     const onClick = (id: string, action: () => void) => requireElement(id).addEventListener('click', action);
     onClick('shell-add', () => {
@@ -57,7 +55,8 @@ export class TerminalPane {
     this.tabs.addEventListener('keydown', event => {
       if (event.key === 'Delete') this.closeShell();
     });
-    new ResizeObserver(() => this.fitSoon()).observe(this.pane);
+    requireElement('terminal-bar').title = '터미널에서 탭으로: Ctrl+Tab';
+    requireElement('terminal-pane').addEventListener('keydown', event => this.leaveTerminal(event), true);
     facts.shown.follow(shown => this.setSession(shown));
     facts.sessions.follow(sessions => sessions && this.keepSessions(sessions));
   }
@@ -68,6 +67,15 @@ export class TerminalPane {
     this.show(kind);
     if (kind === 'shell') this.shells.current(this.session)?.view.terminal.focus();
     else if (!this.agent.focus()) this.agentTab.focus();
+  }
+
+  /** Types a line for the user, where he sees what comes of it. */
+  typeInShell(line: string): void {
+    this.actions.open();
+    this.enter('shell');
+    const shell = this.shells.current(this.session);
+    if (shell) this.shells.type(shell, line, this.shown.folder);
+    this.show('shell');
   }
 
   sessionClosed(sessionId: string): void {
@@ -111,6 +119,19 @@ export class TerminalPane {
     }
   }
 
+  /** A terminal takes every key but these two: one leads to its tabs, the other back to the chat once all is over. */
+  private leaveTerminal(event: KeyboardEvent) {
+    if (!(event.target as Element).closest('.xterm')) return;
+    const pressed = keyName(event);
+    const ended = this.kind === 'agent' ? this.agent.idle : this.shells.current(this.session)?.ended;
+    if (pressed === 'Ctrl+Tab') {
+      requireElement('terminal-bar').querySelector<HTMLElement>('.tab[tabindex="0"]')?.focus();
+    } else if (pressed === 'Escape' && ended) this.actions.focusChat();
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  }
+
   private closeShell() {
     this.shells.closeCurrent(this.session, this.shown.folder);
     this.enter('shell');
@@ -119,7 +140,9 @@ export class TerminalPane {
   private show(kind: 'shell' | 'agent') {
     this.kind = kind;
     const shown = kind === 'shell';
-    const wanted = this.actions.isOpen() && (this.asked || !this.shown.preview);
+    const { id, preview } = this.shown;
+    // Without a session only for who asks: the next session would get a shell that stands in another folder.
+    const wanted = this.actions.isOpen() && (this.asked || (id !== null && !preview));
     if (shown && wanted && this.shells.of(this.session).tabs.list.length === 0)
       this.shells.open(this.session, this.shown.folder);
     const current = this.shells.current(this.session);
@@ -129,7 +152,6 @@ export class TerminalPane {
     this.restart.hidden = !(shown && current?.ended);
     requireElement<HTMLButtonElement>('shell-add').disabled = this.shells.full(this.session);
     this.drawTabs();
-    this.fitSoon();
   }
 
   private drawTabs() {
@@ -166,17 +188,6 @@ export class TerminalPane {
     close.tabIndex = -1;
     close.append(iconElement('xmark', 12));
     return close;
-  }
-
-  /** Once the page has its new shape, however many changes led to it. */
-  private fitSoon() {
-    cancelAnimationFrame(this.frame);
-    this.frame = requestAnimationFrame(() => {
-      if (!this.actions.isOpen()) return;
-      const shell = this.shells.current(this.session);
-      if (this.kind === 'agent') this.agent.fit();
-      else if (shell) this.shells.fit(shell);
-    });
   }
 
   /** A command that waits is told of wherever the user is. */

@@ -25,8 +25,15 @@ function ansiColours(token: (name: string) => string): ITheme {
   return colours;
 }
 
-/** A terminal in the page's own colours and type. Every key goes to `typed`. */
-export function createTerminal(host: HTMLElement, typed: (text: string) => void): TerminalView {
+export type TerminalActions = {
+  /** Takes every key. */
+  typed(text: string): void;
+  /** Told whenever the terminal was fitted into its room. */
+  fitted(columns: number, rows: number): void;
+};
+
+/** A terminal in the page's own colours and type. */
+export function createTerminal(host: HTMLElement, { typed, fitted }: TerminalActions): TerminalView {
   const style = getComputedStyle(document.documentElement);
   const token = (name: string) => style.getPropertyValue(name).trim();
   const type = () => ({
@@ -64,8 +71,13 @@ export function createTerminal(host: HTMLElement, typed: (text: string) => void)
     // The browser pastes, if the terminal does not take the key.
     return key !== 'paste';
   });
-  // Without a width there is nothing to measure.
-  const fit = () => host.clientWidth > 0 && fitting.fit();
+  const fit = () => {
+    // Without a width there is nothing to measure.
+    if (host.clientWidth === 0) return;
+    fitting.fit();
+    fitted(terminal.cols, terminal.rows);
+  };
+  const room = new ResizeObserver(fit);
   // The user's font is set on the page itself, and may change at any time.
   const fontChanges = new MutationObserver(() => {
     const { fontFamily, fontSize } = type();
@@ -74,8 +86,14 @@ export function createTerminal(host: HTMLElement, typed: (text: string) => void)
     fit();
   });
   terminal.loadAddon({
-    activate: () => fontChanges.observe(document.documentElement, { attributeFilter: ['style'] }),
-    dispose: () => fontChanges.disconnect(),
+    activate() {
+      room.observe(host);
+      fontChanges.observe(document.documentElement, { attributeFilter: ['style'] });
+    },
+    dispose() {
+      room.disconnect();
+      fontChanges.disconnect();
+    },
   });
   return { terminal, fit };
 }

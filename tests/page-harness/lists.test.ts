@@ -1,0 +1,257 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { BrowserState } from '../../src/shared/messages/browser.ts';
+import type { DesktopApi } from '../../src/shared/messages/desktop-api.ts';
+import {
+  editDiff,
+  longAnswer,
+  model,
+  models,
+  session,
+  sessionView,
+  shown,
+  showSessions,
+  usage,
+} from './fixtures.ts';
+import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
+import { spilledTexts } from './spilled.ts';
+
+let harness: Harness;
+let oru: PageUnderTest;
+
+beforeAll(async () => {
+  harness = await startHarness();
+});
+afterAll(() => harness.close());
+beforeEach(async () => {
+  oru = await harness.open();
+});
+afterEach(() => oru.close());
+
+type Recorded = { calls: unknown[][]; exit(end: { id: number; exitCode: number }): void };
+
+/** Loads the page anew with a host that remembers what was asked of its shells, and in which the user prefers `fonts`. */
+async function withHost(fonts?: { family: string; size: number }): Promise<void> {
+  await oru.page.addInitScript(font => {
+    const { terminal, browser, prefs } = (window as unknown as { oru: DesktopApi }).oru;
+    const calls: unknown[][] = [];
+    const exits: ((end: { id: number; exitCode: number }) => void)[] = [];
+    const host: Recorded = { calls, exit: end => exits.map(listener => listener(end)) };
+    Object.assign(window, { host });
+    for (const name of ['start', 'input', 'resize', 'stop'] as const)
+      terminal[name] = (...values: unknown[]) => void calls.push([name, ...values]);
+    terminal.onExit = listener => exits.push(listener);
+    browser.place = (...values) => void calls.push(['place', ...values]);
+    const state = { url: 'http://localhost:3000/', address: 'localhost:3000', title: 'shop' };
+    browser.get = async sessionId => ({ sessionId, ...state, loading: false, failure: null }) as BrowserState;
+    if (font) void prefs.set({ chatFont: font, terminalFont: font });
+  }, fonts);
+  await oru.page.reload();
+}
+
+/** What the page asked of the host since the last call. */
+const asked = (...names: string[]) =>
+  oru.page.evaluate(wanted => {
+    const { calls } = (window as unknown as { host: Recorded }).host;
+    return calls.splice(0).filter(([name]) => wanted.includes(name as string));
+  }, names);
+
+/** The id of what has the focus, the key of its row, or its text. */
+const focused = () =>
+  oru.page.evaluate(() => {
+    const at = document.activeElement as HTMLElement;
+    return at.closest('.xterm') ? 'terminal' : at.dataset.key || at.id || at.textContent;
+  });
+const press = async (...keys: string[]) => {
+  for (const key of keys) await oru.page.keyboard.press(key);
+  return focused();
+};
+
+test('with the keyboard alone: sessions, their menus, the panes and the tabs of the terminal', async () => {
+  const { page } = oru;
+  await showSessions(oru, 'a', 'b');
+  await page.focus('#session-new');
+  await press('Enter');
+  await expect.poll(() => oru.requests()).toMatchObject([{ type: 'session.create' }]);
+  expect(await press('Tab', 'ArrowDown')).toBe('b');
+  await press('Enter');
+  expect(await oru.requests()).toEqual([{ type: 'session.preview', sessionId: 'b' }]);
+  await oru.say(shown(sessionView('b')));
+  expect(await focused()).toBe('prompt');
+
+  // Back, through all that lies between.
+  for (let steps = 0; steps < 20 && (await press('Shift+Tab')) !== 'b'; steps += 1);
+  expect(await press('ArrowUp', 'Shift+F10')).toBe('복사해 이어 가기');
+  // What happens in the session meanwhile does not take its row from under the menu.
+  const changed = [session('a', '새 이름', { open: true, openOrder: 3 }), session('b', 'b', { open: true })];
+  await oru.say({ type: 'sessions.rows', sessions: changed });
+  expect(await press('Escape')).toBe('a');
+
+  await page.focus('#terminal-toggle');
+  expect(await press('Enter')).toBe('terminal');
+  const tabs = () => page.locator('#shell-tabs .tab').allInnerTexts();
+  expect(await press('Control+Tab')).toBe('셸 1');
+  expect(await press('Tab')).toBe('shell-add');
+  expect(await press('Enter')).toBe('terminal');
+  expect(await tabs()).toEqual(['셸 1', '셸 2']);
+  expect(await press('Control+Tab', 'ArrowLeft', 'Enter')).toBe('terminal');
+  expect(await page.locator('.tab[aria-selected=true]').innerText()).toBe('셸 1');
+  await press('Control+Tab', 'Delete');
+  expect(await tabs()).toEqual(['셸 2']);
+  expect(await press('Control+Shift+B')).toBe('browser-address');
+  expect(await press('Control+Shift+B')).toBe('prompt');
+});
+
+test('no shell is started that the host would refuse', async () => {
+  await withHost();
+  await showSessions(oru, 'a', 'b');
+  const { page } = oru;
+  const full = page.locator('.term-host:visible', { hasText: '32개까지 열 수 있습니다' });
+  await page.click('#terminal-toggle');
+  await page.click('#shell-close');
+  // The ids go on, the numbers begin anew.
+  expect((await asked('start', 'stop')).map(([name, id]) => [name, id])).toEqual([
+    ['start', 1],
+    ['stop', 1],
+    ['start', 2],
+  ]);
+  expect(await page.locator('#shell-tabs .tab').innerText()).toBe('셸 1');
+  for (let more = 1; more < 32; more += 1) await page.click('#shell-add');
+  expect(await page.locator('#shell-add').isDisabled()).toBe(true);
+  expect(await asked('start')).toHaveLength(31);
+
+  await oru.say(shown(sessionView('b')));
+  await full.waitFor();
+  await page.click('#terminal-restart');
+  await full.waitFor();
+  expect(await asked('start')).toEqual([]);
+  await page.evaluate(() => (window as unknown as { host: Recorded }).host.exit({ id: 7, exitCode: 3 }));
+  await page.click('#terminal-restart');
+  await full.waitFor({ state: 'hidden' });
+  expect((await asked('start')).map(([, id]) => id)).toEqual([34]);
+
+  // A session that is closed leaves no shell behind that the next one would get.
+  await oru.say({ type: 'session.closed', sessionId: 'b' });
+  expect(await asked('start')).toEqual([]);
+  await oru.say(shown(sessionView('b')));
+
+  // A line for the user begins an ended shell anew.
+  await page.evaluate(() => (window as unknown as { host: Recorded }).host.exit({ id: 34, exitCode: 0 }));
+  const command = "& 'C:\\claude.exe' auth login";
+  await oru.say({ type: 'claude.login', command });
+  expect((await asked('start', 'input')).map(([name, id, text]) => [name, id, text])).toMatchObject([
+    ['start', 34, expect.any(Number)],
+    ['input', 34, `${command}\r`],
+  ]);
+});
+
+test('folded days, a maximised pane and a dragged edge follow what the user does', async () => {
+  const { page } = oru;
+  const prefs = () => page.evaluate(() => JSON.parse(sessionStorage.getItem('prefs') ?? '{}'));
+  await showSessions(oru, 'a');
+  const rows = [session('a', 'a', { open: true, openOrder: 0 }), session('old', 'old', { hoursAgo: 1000 })];
+  await oru.say({ type: 'sessions.rows', sessions: rows });
+  const header = page.locator('.session-group.fold');
+  expect(await header.innerText()).toBe('▸ 이전 1');
+  await page.click('#terminal-toggle');
+  await page.click('#terminal-max');
+  expect(await page.isVisible('#chat-pane')).toBe(false);
+  await oru.say(shown(sessionView('old', [], { preview: true })));
+  expect(await page.isVisible('#chat-pane')).toBe(true);
+  expect(await header.innerText()).toBe('▾ 이전');
+  await expect.poll(prefs).toMatchObject({ sessionFolds: ['month'] });
+
+  await page.focus('#terminal-splitter');
+  await press('ArrowLeft', 'ArrowLeft');
+  await expect.poll(prefs).toMatchObject({ terminalWidth: 460 });
+  const edge = (await page.locator('#terminal-splitter').boundingBox())!;
+  await page.mouse.move(edge.x + 2, 400);
+  await page.mouse.down();
+  for (const x of [edge.x + 100, 1200]) await page.mouse.move(x, 400);
+  await page.mouse.up();
+  expect(await page.isVisible('#terminal-pane')).toBe(false);
+  await page.click('#terminal-toggle');
+  expect((await page.locator('#terminal-pane').boundingBox())!.width).toBe(460);
+
+  // Where there is no room for another width, none is chosen.
+  await page.click('#browser-toggle');
+  await page.setViewportSize({ width: 900, height: 800 });
+  await page.focus('#terminal-splitter');
+  await press('ArrowRight', 'ArrowLeft');
+  expect(await prefs()).toMatchObject({ terminalWidth: 460 });
+});
+
+test('a shell is told its size when the font changes, and the browser hides below every dialog', async () => {
+  await withHost();
+  await showSessions(oru, 'a');
+  const { page } = oru;
+  await page.click('#terminal-toggle');
+  await page.click('#browser-toggle');
+  const placed = async () => (await asked('place')).at(-1)?.[1];
+  await expect.poll(placed).toBe('a');
+  await page.evaluate(() => document.documentElement.style.setProperty('--terminal-size', '26px'));
+  await expect.poll(async () => (await asked('resize')).at(-1)?.[2]).toBeLessThan(30);
+  for (const open of ['#settings-open', '[data-key=a]']) {
+    await page.click(open, { button: open.startsWith('#') ? 'left' : 'right' });
+    if (!open.startsWith('#')) await page.getByRole('menuitem', { name: '세션 지우기…' }).click();
+    await expect.poll(placed).toBe(null);
+    await page.keyboard.press('Escape');
+    await expect.poll(placed).toBe('a');
+  }
+});
+
+/** Runs in the page: the areas of the window that lie over each other or leave it. */
+function misplacedAreas(): string[] {
+  const areas = [...document.querySelectorAll('#layout > *')].filter(area => area.checkVisibility());
+  return areas.flatMap((area, at) => {
+    const { left, right, top, bottom } = area.getBoundingClientRect();
+    const outside = left < 0 || top < 0 || right > innerWidth + 0.5 || bottom > innerHeight + 0.5;
+    const over = areas.slice(at + 1).some(other => {
+      const box = other.getBoundingClientRect();
+      return (
+        box.left < right - 0.5 && box.right > left + 0.5 && box.top < bottom - 0.5 && box.bottom > top + 0.5
+      );
+    });
+    return outside || over ? [area.id || area.className] : [];
+  });
+}
+
+test.each([900, 1600])('the largest fonts fit into a window of %d pixels, whatever is open', async width => {
+  const { page } = oru;
+  await page.setViewportSize({ width, height: 640 });
+  await withHost({ family: '', size: 26 });
+  await showSessions(oru, 'a');
+  const used = session('c', '빌드가 느린 이유 찾기', { forkedFrom: '3f2a91c0ffee', inUse: true });
+  const rows = [session('a', '로그인 오류 메시지 고치기', { open: true, openOrder: 0 }), used];
+  await oru.say(models(model('practice-1')), { type: 'sessions.rows', sessions: rows });
+  const troubles = async () => [
+    ...(await page.evaluate(misplacedAreas)),
+    ...(await page.evaluate(spilledTexts)),
+  ];
+  await oru.say(shown(sessionView('a')));
+  expect(await troubles()).toEqual([]);
+  await oru.say(shown(sessionView('a', [{ kind: 'answer', text: longAnswer }])));
+  await page.fill('#prompt', '테스트도 돌려 줘');
+  await page.press('#prompt', 'Enter');
+  const start = (await oru.requests()).find(request => request.type === 'run.start')!;
+  await oru.run(
+    start.runId,
+    { kind: 'tool_start', id: 'e', name: 'Edit', summary: 'src/auth/login.ts', diff: editDiff },
+    { kind: 'tool_end', id: 'e', isError: false, preview: 'edited', lines: 1, ms: 140 },
+    { kind: 'queue', items: ['끝나면 커밋도 해 줘'] },
+    usage,
+  );
+  expect(await troubles()).toEqual([]);
+  await page.click('#terminal-toggle');
+  await page.click('#browser-toggle');
+  expect(await troubles()).toEqual([]);
+  const sandbox = 'process-only (no fs isolation)';
+  await oru.agent(
+    'a',
+    { kind: 'start', command: 'npm publish --access public', cwd: '/work', sandbox },
+    { kind: 'waiting', waiting: true },
+  );
+  for (const next of ['#tab-agent', '#terminal-max', '#browser-max']) {
+    await page.click(next);
+    expect(await troubles()).toEqual([]);
+  }
+});

@@ -103,6 +103,9 @@ export type ModelInfo = {
   priceIn?: number;
   priceOut?: number;
   vision?: boolean;
+  /** What a program calls its model, and says of it. */
+  label?: string;
+  note?: string;
   /** From the user's own model table. */
   own: boolean;
   numCtx?: number;

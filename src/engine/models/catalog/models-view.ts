@@ -41,8 +41,8 @@ function offered(model: ModelInfo): OfferedModel {
     own: model.own,
     vision: model.vision ?? null,
     group: groupOf(model),
-    label: null,
-    note: null,
+    label: model.label ?? null,
+    note: model.note ?? null,
   };
 }
 

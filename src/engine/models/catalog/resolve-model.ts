@@ -62,7 +62,7 @@ function accountCalls({ endpoint, baseUrl }: ListedModel, { requestKey, renewSes
 
 function cliModel(
   { id }: ListedModel,
-  { path, alias }: NonNullable<ListedModel['cli']>,
+  { path, alias, label, note }: NonNullable<ListedModel['cli']>,
   { env }: ModelSources,
 ): ModelInfo {
   return {
@@ -71,6 +71,8 @@ function cliModel(
     key: null,
     contextWindow: claudeContextWindow,
     windowSource: 'claudeCli',
+    ...(label ? { label } : {}),
+    ...(note ? { note } : {}),
     vision: false,
     own: false,
     cli: { path, alias, directory: null, env },

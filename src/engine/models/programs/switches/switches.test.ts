@@ -59,6 +59,11 @@ test('the models of a program can be chosen while it is switched on', async () =
     view: { claude: { on: true, problem: null, rows: [{ id: 'claude-cli' }, { label: 'Practice 4.1' }] } },
   });
   await engine.until(() => offered().includes('claude-cli/practice'));
+  expect(engine.outputs.findLast(output => output.type === 'models.rows')!.models.at(-1)).toMatchObject({
+    group: 'claude',
+    label: 'Practice 4.1',
+    note: '일상 작업',
+  });
   const codex = await tabAfter(switchOn('codex'));
   expect(codex.view.wrappers[0]).toMatchObject({
     server: server.url,

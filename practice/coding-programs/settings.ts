@@ -10,6 +10,8 @@ export type ProgramSettings = {
   refusesCatalogue?: boolean;
   /** It reads nothing and says nothing. */
   silent?: boolean;
+  /** It writes the same line for ever. */
+  floods?: boolean;
   /** It never confirms that a turn was stopped. */
   deaf?: boolean;
 };
@@ -39,9 +41,19 @@ export function begin(name: string, usual: string): ProgramSettings {
     process.exit(0);
   }
   if (settings.broken) refuse(settings.broken);
+  if (settings.floods) flood();
   return settings;
 }
 
 /** A message of the client. One that is not as it should be ends the program, which is what strict programs do. */
 // biome-ignore lint/suspicious/noExplicitAny: its members are read as they come.
 export type Message = { [key: string]: any };
+
+function flood(): void {
+  const lines = 'nobody wants to know\n'.repeat(10_000);
+  const more = () => {
+    while (process.stdout.write(lines));
+    process.stdout.once('drain', more);
+  };
+  more();
+}

@@ -8,6 +8,8 @@ import { LineQueue } from './line-queue.ts';
 const writeWaitMs = 10_000;
 const graceMs = 1_000;
 const keptErrorText = 4_096;
+/** Logs between its records are no trouble; a program that writes nothing else has lost its way. */
+const mostRubbish = 16 * 1024 * 1024;
 
 export type CliLaunch = { path: string; args: string[]; env: Environment; folder: string };
 
@@ -18,7 +20,7 @@ export class CliProcess {
   readonly exited: Promise<number | null>;
   private readonly program: PipedProgram;
   private stallTimer: NodeJS.Timeout | undefined;
-  private stuck = false;
+  private trouble = '';
 
   constructor(
     { path, args, env, folder }: CliLaunch,
@@ -47,12 +49,7 @@ export class CliProcess {
   /** What it has said of its own end. */
   get stderrText(): string {
     const { startError, errorOutput } = this.program;
-    const seconds = Math.round(writeWaitMs / 1_000);
-    return [
-      this.stuck ? `the CLI did not read its input for ${seconds}s; the session was ended` : '',
-      startError?.message ?? '',
-      errorOutput.slice(-keptErrorText),
-    ]
+    return [this.trouble, startError?.message ?? '', errorOutput.slice(-keptErrorText)]
       .map(text => text.trim())
       .filter(Boolean)
       .join('\n');
@@ -101,12 +98,19 @@ export class CliProcess {
   }
 
   private stall(): void {
-    this.stuck = true;
+    const seconds = Math.round(writeWaitMs / 1_000);
+    this.trouble = `the CLI did not read its input for ${seconds}s; the session was ended`;
     void this.stop();
   }
 
   private async readLines(): Promise<void> {
+    let rubbish = 0;
     for await (const line of linesOf(this.program.output)) {
+      rubbish = line.startsWith('{') ? 0 : rubbish + line.length + 1;
+      if (rubbish > mostRubbish) {
+        this.trouble = 'the CLI writes without end what is no answer; the session was ended';
+        throw new Error(this.trouble);
+      }
       this.stdout.push(line);
       await this.stdout.room();
     }

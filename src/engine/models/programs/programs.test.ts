@@ -112,6 +112,17 @@ describe.each(programs)('%s', name => {
     await expect(asked('hello')).rejects.toThrow(/CLI stopped: error: no space left$/);
     setCodingProgram(files[name], {});
     await expect(asked(plays({ cut: true }))).rejects.toThrow('CLI stopped');
-    expect(await asked(plays({ text: 'well' }))).toMatchObject([{ text: 'well' }]);
+    expect(await asked(plays({ raw: 'a word of its log' }, { text: 'well' }))).toMatchObject([
+      { text: 'well' },
+    ]);
   });
+});
+
+test('a program that is signed out, or writes without end, ends in one clear sentence', async () => {
+  setCodingProgram(files.claude, { signedOut: true });
+  await expect(new Talk('claude').ask(user('hello'))).rejects.toThrow(
+    /Not logged in .*로그인할 수 있습니다$/,
+  );
+  setCodingProgram(files.claude, { floods: true, silent: true });
+  await expect(new Talk('claude').ask(user('hello'))).rejects.toThrow('writes without end');
 });

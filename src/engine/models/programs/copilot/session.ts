@@ -310,13 +310,8 @@ export class CopilotSdkSession implements CliSession {
   }
 }
 
-/** 0 for a header that names no length: it is passed over. */
+/** 0 for a header that names no length: it is passed over. A program may have written something else before it. */
 function bodyLength(header: string): number {
-  let length = 0;
-  for (const line of header.split('\r\n')) {
-    const [name = '', ...value] = line.split(':');
-    if (name.trim().toLowerCase() !== 'content-length') continue;
-    length = Math.max(Number.parseInt(value.join(':'), 10) || 0, 0);
-  }
-  return length;
+  const lengths = [...header.matchAll(/content-length\s*:\s*(\d+)/gi)];
+  return Number(lengths.at(-1)?.[1] ?? 0);
 }

@@ -2,9 +2,6 @@ import type { PageOutput, PageOutputType } from '../shared/messages/engine-outpu
 
 /** Kinds whose screens do not exist yet. Whoever builds one takes its kinds out of this list, which ends empty. */
 type NotShownYet =
-  | 'history.entries'
-  | 'mentions.paths'
-  | 'mentions.blocks'
   | 'persona.view'
   | 'dispatch.state'
   | 'dispatch.result'

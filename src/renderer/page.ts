@@ -36,7 +36,7 @@ function startPage(): void {
   requireElement('rail-logo').prepend(logoMark(20, 'oru-mark', true));
   answerImagePrep(oru.images);
 
-  const chat = new ChatController(request, facts, {
+  const chat = new ChatController(oru, facts, {
     newSession: createSessionFromPicker,
     openSession,
     offered: (sessionId, folder, offer) => void browser.offer(sessionId, folder, offer),
@@ -124,6 +124,7 @@ function startPage(): void {
     if (state !== 'ready') return;
     request({ type: 'models.list' });
     request({ type: 'sessions.list' });
+    request({ type: 'history.list' });
   });
   oru.engine.onState(({ kind }) => facts.engine.set(kind));
 }

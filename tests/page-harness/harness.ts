@@ -198,7 +198,15 @@ function fakeDesktopApi(): void {
         onData: (listener: never) => shells.push(listener),
         onExit() {},
       },
-      images: { onPrep() {}, prepped() {} },
+      images: {
+        onPrep() {},
+        prepped() {},
+        // What is pasted or dropped here lies nowhere, unless its name says where.
+        pathOf: async (file: File) => (file.name.startsWith('/') ? file.name : ''),
+        pick: async () => (window as unknown as { picked?: string[] }).picked ?? [],
+        kinds: async (paths: string[]) =>
+          paths.map(path => (path.includes('gone') ? null : path.endsWith('/src'))),
+      },
       browser: {
         offer: async () => 'ask',
         open() {},

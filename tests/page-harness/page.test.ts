@@ -21,7 +21,7 @@ async function openWith(...ids: string[]): Promise<PageUnderTest> {
 }
 
 /** What the page asks by itself when a session is shown or a message is begun. */
-const byItself = ['model.preconnect', 'goal.get', 'subagents.list'];
+const byItself = ['history.add', 'model.preconnect', 'goal.get', 'subagents.list'];
 
 /** What the page asked for at the user's wish. */
 async function asked() {

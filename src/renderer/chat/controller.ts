@@ -1,9 +1,10 @@
 import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
 import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
 import type { PermissionMode } from '../../shared/messages/fields.ts';
-import type { WebOffer } from '../../shared/messages/run-events.ts';
+import type { RunEvent, WebOffer } from '../../shared/messages/run-events.ts';
 import type { SessionView } from '../../shared/messages/views.ts';
 import type { SlashAction } from '../../shared/prompt/actions.ts';
+import { catalogText } from '../../shared/texts/catalogue.ts';
 import { Continuation } from '../dialogs/conversation/continuation.ts';
 import { requireElement } from '../dom/elements.ts';
 import { catchFocus, isUserBusy } from '../dom/focus.ts';
@@ -14,6 +15,7 @@ import { Asides } from './asides.ts';
 import { SessionChoices } from './choices.ts';
 import { PreviewBar } from './composer/preview-bar.ts';
 import { ChatInput } from './input.ts';
+import { Resends } from './resends.ts';
 import { applyRunEvent, type RunPage } from './run-events.ts';
 import { ChatRuns } from './runs.ts';
 import { type ChatSessionState, emptySession, sessionFromView } from './session-state.ts';
@@ -33,6 +35,7 @@ export type ChatActions = {
   offered(sessionId: string, folder: string, offer: WebOffer): void;
 };
 
+const saveMs = 2_000;
 const stoppedText = '엔진이 멈췄습니다. oru를 다시 시작하면 이어서 할 수 있습니다.';
 
 /** The chat pane: the shown session, and the runs that go on in sessions out of sight. */
@@ -42,6 +45,9 @@ export class ChatController {
     | 'session.notice'
     | 'lsp.notice'
     | 'models.rows'
+    | 'history.entries'
+    | 'mentions.paths'
+    | 'mentions.blocks'
     | 'image.attached'
     | 'shell.done'
     | 'suggestion.text'
@@ -55,6 +61,7 @@ export class ChatController {
   private readonly choices: SessionChoices;
   private readonly status: SessionStatus;
   private readonly runs: ChatRuns;
+  readonly resends: Resends;
   readonly conversation: Continuation;
   private readonly asides: Asides;
   private readonly input: ChatInput;
@@ -67,7 +74,12 @@ export class ChatController {
   /** Errors that wait for a conversation to stand in. */
   private readonly errors: string[] = [];
 
-  constructor(request: DesktopApi['engine']['request'], facts: PageFacts, actions: ChatActions) {
+  constructor(
+    { engine, images }: Pick<DesktopApi, 'engine' | 'images'>,
+    facts: PageFacts,
+    actions: ChatActions,
+  ) {
+    const { request } = engine;
     this.request = request;
     this.facts = facts;
     this.actions = actions;
@@ -80,12 +92,22 @@ export class ChatController {
     });
     this.status = new SessionStatus(this.choices.models, facts, kind => actions.command({ kind }));
     this.sessions = new ChatSessions(emptySession(this.newTranscript(), this.choices.startMode));
+    this.resends = new Resends({
+      shown,
+      ready: () => !this.shown.runId && this.obstacle() === null,
+      again: (state, request) => this.runs.again(state, request),
+      changed: () => this.runChanged(this.shown),
+    });
     this.runs = new ChatRuns({
       request,
       shows: state => state === this.shown,
       modelsAvailable: () => this.choices.models.available && facts.engine.value !== 'stopped',
       changed: state => this.runChanged(state),
-      putBack: message => this.input.giveBack(message),
+      resends: this.resends,
+      handBack: (state, message) => {
+        if (state === this.shown) this.input.giveBack(message);
+        else this.input.kept.add(state.sessionId!, message, 'front');
+      },
     });
     this.conversation = new Continuation(
       {
@@ -106,6 +128,7 @@ export class ChatController {
     );
     this.input = new ChatInput({
       request,
+      images,
       shown,
       obstacle: () => this.obstacle(),
       runs: this.runs,
@@ -116,6 +139,10 @@ export class ChatController {
       sessionIds: () => facts.sessions.value?.map(({ id }) => id) ?? [],
       openSession: actions.openSession,
       toEnd: () => this.view.jump(),
+      hint: () => {
+        const n = this.resends.waiting;
+        return n > 0 ? catalogText('desktop.win.send.queued', { n }) : null;
+      },
     });
     this.previewBar = new PreviewBar(() => actions.openSession(this.shown.sessionId!));
     this.view = new FollowedView(requireElement('messages'), requireElement('jump-latest'), () =>
@@ -126,6 +153,7 @@ export class ChatController {
     this.choices.enable(false);
     this.outputs = {
       ...this.asides.outputs,
+      ...this.input.outputs,
       'run.event': output => this.onRunEvent(output),
       'session.notice': ({ sessionId, text }) => this.noticeIn(sessionId, text),
       'lsp.notice': ({ text }) => this.notice(text, 'notice lsp-warning'),
@@ -134,14 +162,18 @@ export class ChatController {
         this.showWelcome();
         this.runChanged(this.shown);
       },
-      'image.attached': output => this.input.attached(output),
-      'shell.done': output => this.input.shellDone(output),
     };
     facts.sessions.follow(sessions => {
       if (sessions?.length === 0) this.tellErrors();
+      if (sessions) this.input.kept.keepOnly(sessions.map(({ id }) => id));
     });
+    window.addEventListener('pagehide', () => this.saveTexts());
+    window.setInterval(() => this.saveTexts(), saveMs);
     facts.engine.follow(state => {
-      if (state === 'stopped') this.engineStopped();
+      if (state === 'stopped') {
+        this.input.engineStopped();
+        this.engineStopped();
+      }
       this.runChanged(this.shown);
     });
   }
@@ -231,8 +263,9 @@ export class ChatController {
     const continued = this.conversation.takeContinued(view.id);
     if (kept?.runId) Object.assign(kept, { model: view.model, cwd: view.cwd });
     this.show(kept?.runId ? kept : this.replayed(view));
-    this.input.takeUp(continued?.from ?? null);
-    this.runs.takeReturned(this.shown);
+    if (continued) this.input.kept.move(continued.from, view.id);
+    this.input.takeUp(this.sessionId);
+    this.resends.shown();
     this.notice(continued?.text ?? '');
     this.tellErrors();
   }
@@ -272,6 +305,17 @@ export class ChatController {
       if (state.runId)
         applyRunEvent(state, { kind: 'done', reason: 'error', error: stoppedText }, this.runPage);
     }
+  }
+
+  /** Whatever ends the window, what was written in it is there again with its session. */
+  private saveTexts(): void {
+    const texts = new Map<string, string[]>();
+    for (const { sessionId, queued } of this.sessions.all) {
+      if (sessionId && queued.length > 0) texts.set(sessionId, queued);
+    }
+    const { sessionId } = this;
+    if (sessionId) texts.set(sessionId, [...(texts.get(sessionId) ?? []), this.input.written]);
+    this.input.kept.save(texts);
   }
 
   private tellErrors(): void {
@@ -355,7 +399,7 @@ export class ChatController {
     offered: ({ sessionId, cwd }, { url, label, file }) => {
       if (sessionId) this.actions.offered(sessionId, cwd, { url, label, file });
     },
-    ended: state => this.runEnded(state),
+    ended: (state, runId, done) => this.runEnded(state, runId, done),
   };
 
   private onRunEvent({ runId, event }: PageOutput<'run.event'>): void {
@@ -366,8 +410,8 @@ export class ChatController {
     }
   }
 
-  private runEnded(state: ChatSessionState): void {
-    this.runs.ended(state);
+  private runEnded(state: ChatSessionState, runId: string, done: Extract<RunEvent, { kind: 'done' }>): void {
+    this.runs.ended(state, runId, done);
     this.sessions.ended(state);
     this.choices.takeWish();
     this.tellActivity();

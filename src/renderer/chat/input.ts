@@ -1,21 +1,29 @@
-import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
+import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
 import type { PageRequest } from '../../shared/messages/page-requests.ts';
 import type { SlashAction } from '../../shared/prompt/actions.ts';
+import { collectAtPaths } from '../../shared/prompt/mentions.ts';
 import type { Continuation } from '../dialogs/conversation/continuation.ts';
 import { requireElement } from '../dom/elements.ts';
-import type { PendingImage } from '../images/pending-images.ts';
+import { iconElement } from '../dom/icons.ts';
+import { imageMark, type PendingImage } from '../images/pending-images.ts';
 import { imageAttachTexts } from '../images/texts.ts';
+import type { OutputHandlers } from '../outputs.ts';
 import type { SessionChoices } from './choices.ts';
 import { Attachments } from './composer/attachments.ts';
 import { Composer } from './composer/composer.ts';
+import { ComposerMenus } from './composer/composer-menus.ts';
+import { takeDrops } from './composer/drop-area.ts';
 import { renderQueuePreview } from './composer/queue.ts';
-import { type ChatRuns, newRunId } from './runs.ts';
-import type { ChatSessionState, SentMessage } from './session-state.ts';
+import { KeptTexts } from './kept-texts.ts';
+import { NamedFiles } from './named-files.ts';
+import type { ChatRuns } from './runs.ts';
+import type { ChatSessionState, ReturnedMessage } from './session-state.ts';
 import { ShellLines } from './shell-lines.ts';
-import { runSlashCommand, type SlashPage } from './slash.ts';
+import { runSlashCommand, type SlashPage, servedCommands } from './slash.ts';
 
 export type InputPage = {
   request(request: PageRequest): void;
+  images: DesktopApi['images'];
   shown(): ChatSessionState;
   /** Why the shown session can take nothing now; null when it can. */
   obstacle(): string | null;
@@ -30,22 +38,29 @@ export type InputPage = {
   openSession(sessionId: string): void;
   /** Shows the end of the transcript, where the answer comes. */
   toEnd(): void;
+  /** What stands in place of the usual words in the empty box. */
+  hint(): string | null;
 };
 
-/** What the user gives to the shown session: messages with their pictures, commands, lines for the shell. */
+/** What the user gives to the shown session: messages with their files, commands, lines for the shell. */
 export class ChatInput {
+  readonly outputs: OutputHandlers<
+    'history.entries' | `mentions.${'paths' | 'blocks'}` | 'image.attached' | 'shell.done'
+  >;
   readonly composer: Composer;
+  readonly kept = new KeptTexts();
   private readonly page: InputPage;
+  private readonly menus: ComposerMenus;
   private readonly attachments: Attachments;
+  private readonly files: NamedFiles;
   private readonly shellLines: ShellLines;
   private readonly slashPage: SlashPage;
-  /** What is being written in sessions out of sight. */
-  private readonly drafts = new Map<string, SentMessage>();
 
   constructor(page: InputPage) {
     this.page = page;
     const { request, shown, choices, conversation } = page;
     const notice = (text: string, className?: string) => shown().transcript.notice(text, className);
+    const folder = () => (page.obstacle() === null ? shown().cwd : null);
     this.shellLines = new ShellLines(request);
     this.composer = new Composer({
       send: text => this.answered(() => this.submit(text)),
@@ -56,6 +71,8 @@ export class ChatInput {
         if (model) request({ type: 'model.preconnect', model });
       },
       dismissed: page.dismissed,
+      takesKey: event => this.menus.takesKey(event),
+      changed: () => this.menus.changed(),
       takeBack: () => this.takeQueueBack(),
       stop: () => {
         const { runId } = shown();
@@ -63,16 +80,30 @@ export class ChatInput {
       },
     });
     this.attachments = new Attachments({
-      usable: () => page.obstacle() === null,
-      attachPath: path => {
-        const requestId = newRunId();
-        const { sessionId, cwd } = shown();
-        request({ type: 'image.attach', requestId, sessionId, cwd, path });
-        return requestId;
-      },
+      images: page.images,
+      place: () => (page.obstacle() === null ? { sessionId: shown().sessionId!, folder: shown().cwd } : null),
+      request,
+      keepFor: (sessionId, image) =>
+        this.kept.add(sessionId, { text: imageMark(image.n), images: [image] }, 'back'),
       insert: text => this.composer.insert(text),
+      textBefore: () => this.composer.textBefore,
       changeText: change => this.composer.changeText(change),
       notice,
+      paste: text => this.menus.paste(text),
+    });
+    this.menus = new ComposerMenus({
+      request,
+      folder,
+      commands: servedCommands,
+      queueWaiting: () => shown().runId !== null && shown().queued.length > 0,
+      isImageMark: this.attachments.isMark,
+      dropImage: this.attachments.drop,
+      setText: (text, caret) => this.composer.setText(text, caret),
+    });
+    this.files = new NamedFiles({
+      request,
+      attachImage: path => this.attachments.attachNamed(path),
+      forgetImage: image => this.attachments.forget(image),
     });
     this.slashPage = {
       running: () => shown().runId !== null,
@@ -86,12 +117,30 @@ export class ChatInput {
       compact: directive => conversation.compact(directive),
       elsewhere: page.command,
     };
+    this.outputs = {
+      'history.entries': output => this.menus.takeHistory(output),
+      'mentions.paths': output => this.menus.takePaths(output),
+      'mentions.blocks': output => this.files.take(output),
+      'image.attached': output => this.attachments.attached(output),
+      'shell.done': output => this.shellLines.done(output),
+    };
+    requireElement('prompt').addEventListener('paste', event => this.attachments.onPaste(event));
+    takeDrops(requireElement('composer-pane'), {
+      usable: () => folder() !== null,
+      drop: files => void this.attachments.addFiles(files),
+    });
+    const attach = requireElement<HTMLButtonElement>('attach-image');
+    attach.append(iconElement('paperclip', 18));
+    attach.addEventListener('click', () => void this.attachments.choose());
   }
 
   /** Brings the prompt box and what waits above it in line with the shown session. */
   refresh(): void {
     const { runId, queued } = this.page.shown();
-    this.composer.refresh({ obstacle: this.page.obstacle(), running: runId !== null });
+    const { obstacle, hint } = this.page;
+    const sending = this.files.busyIn(this.page.shown().sessionId);
+    this.composer.refresh({ obstacle: obstacle(), running: runId !== null, sending, hint: hint() });
+    requireElement<HTMLButtonElement>('attach-image').disabled = obstacle() !== null;
     renderQueuePreview(requireElement('queue-list'), queued, () => this.composer.sendNow());
   }
 
@@ -99,29 +148,31 @@ export class ChatInput {
   putAside(sessionId: string | null): void {
     if (!sessionId) return;
     const text = this.composer.exchange('');
-    if (text.trim()) this.drafts.set(sessionId, { text, images: this.attachments.marked(text) });
+    const message = { text, images: this.attachments.marked(text) };
+    if (text.trim()) this.kept.add(sessionId, message, 'back');
     this.attachments.clear();
   }
 
   /** Gives what was kept for a session, in front of what has been written since. */
   takeUp(sessionId: string | null): void {
-    const draft = this.drafts.get(sessionId ?? '');
-    if (!draft) return;
-    this.drafts.delete(sessionId!);
-    this.giveBack(draft);
+    for (const message of sessionId ? this.kept.take(sessionId).reverse() : []) this.giveBack(message);
   }
 
   /** Gives a message back that was not taken. */
-  giveBack({ text, images }: SentMessage): void {
+  giveBack({ text, images, notices = [] }: ReturnedMessage): void {
+    for (const notice of notices) this.page.shown().transcript.notice(notice.text, notice.className);
     this.composer.putBack([this.attachments.takeBack(text, images)]);
   }
 
-  attached(output: PageOutput<'image.attached'>): void {
-    this.attachments.attached(output);
+  /** What stands in the box, as it would be sent. */
+  get written(): string {
+    return this.menus.pastes.expand(this.composer.text);
   }
 
-  shellDone(output: PageOutput<'shell.done'>): void {
-    this.shellLines.done(output);
+  engineStopped(): void {
+    this.menus.engineStopped();
+    this.attachments.engineStopped();
+    this.files.engineStopped();
   }
 
   /** What comes of it must be seen, but who reads while a run goes on is left in peace. */
@@ -132,35 +183,74 @@ export class ChatInput {
 
   /** Takes what the user has typed: a command, a line for the shell, or a message. */
   private submit(text: string): boolean {
-    const trimmed = text.trim();
-    const slash = runSlashCommand(trimmed, this.slashPage);
-    return slash ?? this.shellLines.take(this.page.shown(), trimmed) ?? this.sendMessage(text);
+    const trimmed = this.menus.pastes.expand(text).trim();
+    const taken =
+      runSlashCommand(trimmed, this.slashPage) ?? this.shellLines.take(this.page.shown(), trimmed);
+    if (taken === null) return this.sendMessage(text);
+    if (taken) this.menus.record(trimmed);
+    return taken;
   }
 
   private sendMessage(text: string): boolean {
+    const state = this.page.shown();
+    if (this.files.busyIn(state.sessionId)) return false;
+    if (collectAtPaths(text).length > 0 && state.sessionId) {
+      void this.sendWithFiles(state, text);
+      return false;
+    }
     const images = this.imagesToSend(text);
-    return images !== null && this.sent(this.page.runs.send(this.page.shown(), text, images));
+    if (images === null) return false;
+    return this.sent(text, this.page.runs.send(state, this.menus.pastes.expand(text), { images }));
   }
 
   private sendNow(text: string): boolean {
-    const images = this.imagesToSend(text);
-    return images !== null && this.sent(this.page.runs.sendNow(this.page.shown(), text, images));
+    const state = this.page.shown();
+    const images = this.files.busyIn(state.sessionId) ? null : this.imagesToSend(text);
+    if (images === null) return false;
+    return this.sent(text, this.page.runs.sendNow(state, this.menus.pastes.expand(text), { images }));
   }
 
-  private sent(sent: boolean): boolean {
-    if (sent) this.attachments.clear();
-    return sent;
+  /** Reads the files that a message names, and sends it with them, unless its session was left meanwhile. */
+  private async sendWithFiles(state: ChatSessionState, text: string): Promise<void> {
+    const { runs } = this.page;
+    const isHere = () => this.page.shown() === state && this.composer.text === text;
+    const found = this.files.read(state, text, () => this.refresh());
+    this.refresh();
+    const files = await found;
+    // Its text stays in its own session's box, and is sent when the user wants it again.
+    if (!files || !isHere()) {
+      for (const image of files?.images ?? []) this.attachments.forget(image);
+      return this.refresh();
+    }
+    const along = { images: [...this.attachments.marked(files.text)], attachments: files.blocks };
+    const refused = along.images.length > 0 && this.refusesImages();
+    const sent = !refused && runs.send(state, this.menus.pastes.expand(files.text), along);
+    if (!sent) for (const image of files.images) this.attachments.forget(image);
+    if (this.sent(text, sent)) this.composer.setText('');
+    for (const note of files.notes) state.transcript.notice(note);
+    this.refresh();
+  }
+
+  private sent(text: string, sent: boolean): boolean {
+    if (!sent) return false;
+    this.menus.record(this.menus.pastes.expand(text).trim());
+    this.menus.pastes.forget(text);
+    this.attachments.clear();
+    return true;
   }
 
   /** The pictures whose marks stand in the text; null when they cannot go with it. */
   private imagesToSend(text: string): PendingImage[] | null {
-    const { runId, model, transcript } = this.page.shown();
     const images = this.attachments.marked(text);
-    if (images.length === 0) return images;
+    return images.length > 0 && this.refusesImages() ? null : images;
+  }
+
+  private refusesImages(): boolean {
+    const { runId, model, transcript } = this.page.shown();
     const seesImages = this.page.choices.models.find(model)?.vision !== false;
-    if (!runId && seesImages) return images;
+    if (!runId && seesImages) return false;
     transcript.notice(runId ? imageAttachTexts.notQueued : imageAttachTexts.refused);
-    return null;
+    return true;
   }
 
   private takeQueueBack(): boolean {

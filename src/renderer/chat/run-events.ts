@@ -25,7 +25,7 @@ export type RunPage = {
   leaveApproval(): void;
   /** There is something to look at in the browser pane. */
   offered(state: ChatSessionState, offer: WebOffer): void;
-  ended(state: ChatSessionState): void;
+  ended(state: ChatSessionState, runId: string, done: Extract<RunEvent, { kind: 'done' }>): void;
 };
 
 type Handlers = {
@@ -158,5 +158,5 @@ function endRun(state: ChatSessionState, event: Extract<RunEvent, { kind: 'done'
   else if (reason !== 'success') {
     transcript.notice(runEndText(reason, error), reason === 'error' ? 'error' : 'notice');
   }
-  page.ended(state);
+  page.ended(state, runId!, event);
 }

@@ -1,8 +1,12 @@
 import type { PageRequest, RunRequest } from '../../shared/messages/page-requests.ts';
+import type { RunEvent } from '../../shared/messages/run-events.ts';
+import { referencedRowText } from '../../shared/prompt/mentions.ts';
 import { goalPromptNotice } from '../goals/goal-texts.ts';
 import type { PendingImage } from '../images/pending-images.ts';
 import { joinForSendNow } from './composer/queue.ts';
-import type { ChatSessionState, SentMessage } from './session-state.ts';
+import { sendingProblem } from './limits.ts';
+import type { Resends } from './resends.ts';
+import type { ChatSessionState, ReturnedMessage } from './session-state.ts';
 import { imageRow, lineRow, userRow } from './transcript/rows.ts';
 
 export type RunsPage = {
@@ -11,12 +15,19 @@ export type RunsPage = {
   modelsAvailable(): boolean;
   /** A run began or ended, or the queue changed. */
   changed(state: ChatSessionState): void;
-  /** Puts a message back into the prompt box, in front of what the user has typed meanwhile. */
-  putBack(message: SentMessage): void;
+  resends: Resends;
+  /** Gives prompts back to the box of their session. */
+  handBack(state: ChatSessionState, message: ReturnedMessage): void;
 };
 
-/** A message on its way back, with what is to be said of it. */
-type Returned = SentMessage & { notices: string[] };
+/** What goes with a prompt. */
+export type Along = {
+  /** Prompts that follow within the same run. */
+  queued?: string[];
+  images?: PendingImage[];
+  /** The texts of the files that the prompt names. */
+  attachments?: string[];
+};
 
 const backToInput = '실행을 시작하지 못해 대기 중이던 메시지를 입력창으로 되돌렸습니다.';
 
@@ -26,77 +37,79 @@ export const newRunId = (): string => crypto.randomUUID().replaceAll('-', '');
 /** Starts runs, and decides what becomes of the prompts that still wait when one ends. */
 export class ChatRuns {
   private readonly page: RunsPage;
-  /** What came back to sessions out of sight, for the prompt box when the session is shown again. */
-  private readonly returned = new Map<string, Returned[]>();
 
   constructor(page: RunsPage) {
     this.page = page;
   }
 
   /** Takes a message for the session: it starts a run or waits in the one that goes on. */
-  send(state: ChatSessionState, text: string, images: PendingImage[] = []): boolean {
+  send(state: ChatSessionState, text: string, along: Along = {}): boolean {
     const prompt = text.trim();
     if (!prompt || !this.usable(state)) return false;
-    if (state.runId) this.page.request({ type: 'run.queue', runId: state.runId, op: 'add', text: prompt });
-    else this.start(state, prompt, [], images);
-    return true;
+    const { runId } = state;
+    return runId ? this.queue(state, { runId, op: 'add', text: prompt }) : this.start(state, prompt, along);
   }
 
   /** Interrupts the run with everything that waits and the given text as one message. */
-  sendNow(state: ChatSessionState, text: string, images: PendingImage[] = []): boolean {
-    const message = joinForSendNow(state.queued, text);
+  sendNow(state: ChatSessionState, text: string, along: Along = {}): boolean {
+    const { runId, queued, transcript } = state;
+    const message = joinForSendNow(queued, text);
     if (!message) {
-      state.transcript.notice('바로 보낼 메시지가 없습니다.');
+      transcript.notice('바로 보낼 메시지가 없습니다.');
       return false;
     }
     if (!this.usable(state)) return false;
-    if (state.runId) {
-      this.page.request({ type: 'run.queue', runId: state.runId, op: 'now', text: text.trim() });
-      state.transcript.notice('지금 실행을 멈추고 바로 보냅니다.');
-    } else this.start(state, message, [], images);
-    return true;
+    if (!runId) return this.start(state, message, along);
+    const sent = this.queue(state, { runId, op: 'now', text: text.trim() });
+    if (sent) transcript.notice('지금 실행을 멈추고 바로 보냅니다.');
+    return sent;
   }
 
-  /** Draws the prompt and starts a run with it; `queued` follow within the same run. */
-  start(state: ChatSessionState, prompt: string, queued: string[] = [], images: PendingImage[] = []): void {
+  /** Draws the prompt and starts a run with it; false for one that the engine would not take. */
+  start(state: ChatSessionState, prompt: string, along: Along = {}): boolean {
+    const { queued = [], images = [], attachments = [] } = along;
     const { transcript, sessionId, cwd, model, mode } = state;
     const attached = images.map(({ image }) => image);
     const request: RunRequest = {
       type: 'run.start',
-      runId: newRunId(),
-      sessionId,
-      cwd,
-      prompt,
-      mode,
+      ...{ runId: newRunId(), requestId: crypto.randomUUID(), sessionId, cwd, prompt, mode },
       ...(model ? { model } : {}),
       ...(queued.length > 0 ? { queued } : {}),
       ...(attached.length > 0 ? { images: attached } : {}),
+      ...(attachments.length > 0 ? { attachments } : {}),
+      ...(this.page.shows(state) ? {} : { hidden: true }),
     };
+    if (this.refuses(state, request)) return false;
+    this.page.resends.started(state, request);
 
-    state.runId = request.runId;
-    state.runStart = Date.now();
-    state.refused = [];
-    state.queued = queued;
-    state.stat.turn = 0;
     const goal = goalPromptNotice(prompt);
+    const files = attachments.map(referencedRowText).filter(row => row !== null);
     const rows = [
       goal ? lineRow('msg notice goal', goal) : userRow(prompt),
       ...(attached.length > 0 ? [imageRow(attached, false)] : []),
+      ...files.map(row => lineRow('msg notice attached', row)),
     ];
     for (const row of rows) transcript.append(row);
     // Nobody has typed the prompt of a goal, so that it never comes back to the prompt box.
     state.lastSent = goal ? null : { text: prompt, images, rows };
-    transcript.setRunning(true);
-    this.page.request(request);
-    this.page.changed(state);
+    state.queued = queued;
+    this.begin(state, request);
+    return true;
+  }
+
+  /** Starts the run of a prompt that stands in the transcript already. */
+  again(state: ChatSessionState, request: RunRequest): void {
+    state.queued = [];
+    this.begin(state, request);
   }
 
   /** Goes on with what the ended run left behind: its own prompt too, when the engine did not take it. */
-  ended(state: ChatSessionState): void {
+  ended(state: ChatSessionState, runId: string, done: Extract<RunEvent, { kind: 'done' }>): void {
     const { queued, refused, refusal, lastSent } = state;
     Object.assign(state, { queued: [], refused: [], refusal: null, lastSent: null });
+    this.page.resends.ended(state, runId, done);
     this.page.changed(state);
-    const waiting = [...refused, ...queued];
+    const waiting = eachOnce(refused, queued);
     if (refusal && lastSent) {
       const notices = waiting.length > 0 ? [refusal, backToInput] : [refusal];
       this.handBack(state, [lastSent.text, ...waiting], notices, lastSent.images);
@@ -111,20 +124,35 @@ export class ChatRuns {
     else for (const text of prompts) this.page.request({ type: 'run.queue', runId, op: 'add', text });
   }
 
-  /** Gives what was kept for a session that is shown again. */
-  takeReturned(state: ChatSessionState): void {
-    const kept = this.returned.get(state.sessionId ?? '');
-    if (!kept || state.preview) return;
-    this.returned.delete(state.sessionId!);
-    // Each goes in front of what stands in the box.
-    for (const message of kept.reverse()) this.giveBack(state, message);
+  private begin(state: ChatSessionState, request: RunRequest): void {
+    state.runId = request.runId;
+    state.runStart = Date.now();
+    state.refused = [];
+    state.stat.turn = 0;
+    state.transcript.setRunning(true);
+    this.page.request(request);
+    this.page.changed(state);
+  }
+
+  private queue(state: ChatSessionState, order: { runId: string; op: 'add' | 'now'; text: string }): boolean {
+    const request = { type: 'run.queue', ...order } as const;
+    if (this.refuses(state, request)) return false;
+    this.page.request(request);
+    return true;
+  }
+
+  private refuses(state: ChatSessionState, request: PageRequest<'run.start' | 'run.queue'>): boolean {
+    const problem = sendingProblem(request, state.queued.length);
+    if (problem) state.transcript.notice(problem, 'error');
+    return problem !== null;
   }
 
   private startQueued(state: ChatSessionState, prompts: string[]): void {
     const [first, ...rest] = prompts;
     if (first === undefined) return;
-    if (this.usable(state)) this.start(state, first, rest);
-    else this.handBack(state, prompts, [backToInput]);
+    if (!this.usable(state) || !this.start(state, first, { queued: rest })) {
+      this.handBack(state, prompts, [backToInput]);
+    }
   }
 
   private handBack(
@@ -133,18 +161,23 @@ export class ChatRuns {
     notices: string[],
     images: PendingImage[] = [],
   ): void {
-    const message = { text: prompts.join('\n'), images, notices };
-    const { sessionId } = state;
-    if (this.page.shows(state)) this.giveBack(state, message);
-    else this.returned.set(sessionId!, [...(this.returned.get(sessionId!) ?? []), message]);
-  }
-
-  private giveBack({ transcript }: ChatSessionState, { notices, ...message }: Returned): void {
-    for (const text of notices) transcript.notice(text, text === backToInput ? 'notice' : 'error');
-    this.page.putBack(message);
+    this.page.handBack(state, {
+      ...{ text: prompts.join('\n'), images },
+      notices: notices.map(text => ({ text, className: text === backToInput ? 'notice' : 'error' })),
+    });
   }
 
   private usable(state: ChatSessionState): boolean {
     return state.sessionId !== null && !state.preview && this.page.modelsAvailable();
   }
+}
+
+/** What the engine hands back may still stand in the queue that the page knows. */
+function eachOnce(returned: readonly string[], queued: readonly string[]): string[] {
+  const rest = [...queued];
+  for (const text of returned) {
+    const at = rest.indexOf(text);
+    if (at >= 0) rest.splice(at, 1);
+  }
+  return [...returned, ...rest];
 }

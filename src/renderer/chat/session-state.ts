@@ -16,6 +16,8 @@ export type StatusCounters = {
 };
 
 export type SentMessage = { text: string; images: PendingImage[] };
+/** A message on its way back to its box, with what is to be said of it there. */
+export type ReturnedMessage = SentMessage & { notices?: { text: string; className: string }[] };
 
 /** What the page keeps of one session while it is shown, or while a run goes on in it. */
 export type ChatSessionState = {

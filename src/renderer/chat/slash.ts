@@ -23,7 +23,7 @@ export type SlashPage = {
 };
 
 /** The commands whose windows and services exist. */
-const served: SlashCommandName[] = [
+export const servedCommands: readonly SlashCommandName[] = [
   'help',
   'goal',
   'clear',
@@ -50,9 +50,9 @@ const served: SlashCommandName[] = [
 export function runSlashCommand(text: string, page: SlashPage): boolean | null {
   const command = parseSlashCommand(text);
   if (!command) return null;
-  if (command.kind === 'unknown' || !served.includes(command.name)) {
+  if (command.kind === 'unknown' || !servedCommands.includes(command.name)) {
     const word = command.kind === 'unknown' ? command.word : `/${command.name}`;
-    page.notice(slashCommandTexts.unknown(word, served));
+    page.notice(slashCommandTexts.unknown(word, servedCommands));
     return true;
   }
   const action = mapSlashCommand(command);
@@ -67,7 +67,7 @@ export function runSlashCommand(text: string, page: SlashPage): boolean | null {
 function carryOut(action: SlashAction, page: SlashPage) {
   switch (action.kind) {
     case 'help':
-      page.notice(slashCommandTexts.help(served));
+      page.notice(slashCommandTexts.help(servedCommands));
       break;
     case 'notice':
       page.notice(action.text);

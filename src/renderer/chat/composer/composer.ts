@@ -10,6 +10,10 @@ export type ComposerActions = {
   /** Also a text that begins like a command goes to the model. */
   sendPlain(text: string): boolean;
   sendNow(text: string): boolean;
+  /** Gives a key to the menus of the box; true when one of them had a use for it. */
+  takesKey(event: KeyboardEvent): boolean;
+  /** Another text stands in the box than before, and nobody typed it. */
+  changed(): void;
   /** Asks for the waiting prompts back; false when there are none. */
   takeBack(): boolean;
   stop(): void;
@@ -23,6 +27,10 @@ export type ComposerState = {
   /** Why nothing can be sent now. It stands in the empty box. */
   obstacle: string | null;
   running: boolean;
+  /** A message is on its way: until its files are read, nothing else goes out. */
+  sending: boolean;
+  /** What the empty box says in place of its usual words. */
+  hint: string | null;
 };
 
 const runningPlaceholder =
@@ -41,7 +49,7 @@ export class Composer {
   private readonly actions: ComposerActions;
   private before = '';
   private suggestion: string | null = null;
-  private state: ComposerState = { obstacle: '', running: false };
+  private state: ComposerState = { obstacle: '', running: false, sending: false, hint: null };
   /** When the last run ended. */
   private endedAt = Number.NEGATIVE_INFINITY;
 
@@ -72,10 +80,10 @@ export class Composer {
     this.state = state;
     const usable = state.obstacle === null;
     // What cannot be sent any more can still be copied.
-    this.box.readOnly = !usable;
+    this.box.readOnly = !usable || state.sending;
     this.box.disabled = !usable && this.box.value === '';
     const offer = this.suggestion === null ? this.placeholder : `${this.suggestion}  (Tab)`;
-    this.box.placeholder = state.obstacle ?? (state.running ? runningPlaceholder : offer);
+    this.box.placeholder = state.obstacle ?? state.hint ?? (state.running ? runningPlaceholder : offer);
     this.form.classList.toggle('off', !usable);
     this.button.disabled = !state.running && !usable;
     if (!changed) return;
@@ -90,6 +98,14 @@ export class Composer {
 
   focus(): void {
     if (!this.box.disabled) this.box.focus();
+  }
+
+  get text(): string {
+    return this.box.value;
+  }
+
+  get textBefore(): string {
+    return this.box.value.slice(0, this.box.selectionStart);
   }
 
   /** Offers a message while the box is empty; the Tab key takes it. */
@@ -126,11 +142,13 @@ export class Composer {
     this.focus();
   }
 
-  private setText(text: string): void {
+  /** The whole text of the box, with the caret at a place or at its end. */
+  setText(text: string, caret = text.length): void {
     this.box.value = text;
     this.before = text;
-    this.box.setSelectionRange(text.length, text.length);
+    this.box.setSelectionRange(caret, caret);
     this.resize();
+    this.actions.changed();
   }
 
   private hand(action: (text: string) => boolean): void {
@@ -150,6 +168,11 @@ export class Composer {
   private onKey(event: KeyboardEvent): void {
     const composing = isComposing(event);
     if (composing || this.answersSuggestion(event)) return;
+    if (this.actions.takesKey(event)) {
+      event.preventDefault();
+      event.stopPropagation();
+      return;
+    }
     if (event.key === 'ArrowUp' && !this.box.value && this.actions.takeBack()) {
       event.preventDefault();
       return;

@@ -1,0 +1,114 @@
+import { expect, test } from 'vitest';
+import { AtPathMatcher } from './at-paths.ts';
+import { HistorySearch, HistoryWalker } from './history.ts';
+import { findAtToken, findImageMentions, insertAtPath, mentionForPath } from './mentions.ts';
+import { cleanPaste, PasteTokens, tokenAt } from './paste-tokens.ts';
+
+test('the walk through earlier prompts leads back to what was being written', () => {
+  const walker = new HistoryWalker();
+  expect(walker.up([], 'x')).toBeNull();
+  const history = ['old', 'new'];
+  const steps = [1, 2, 3].map(() => walker.up(history, 'draft'));
+  expect([...steps, walker.down(history), walker.down(history), walker.down(history)]).toEqual([
+    'new',
+    'old',
+    'old',
+    'new',
+    'draft',
+    null,
+  ]);
+});
+
+test('a search finds the newest first, and gives back what was there when it finds nothing', () => {
+  const history = ['run tests', 'fix\nit', 'run all'];
+  const search = new HistorySearch('mine');
+  expect(search.shown(history)).toBe('');
+  search.type('run', history);
+  expect(search.shown(history)).toBe('run all');
+  search.older(history);
+  search.older(history);
+  expect(search.accepted(history)).toBe('run tests');
+  search.type('it', history);
+  expect(search.shown(history)).toBe('fix ⏎ it');
+  search.type('nothing', history);
+  expect([search.shown(history), search.accepted(history)]).toEqual(['(no match)', 'mine']);
+});
+
+test('a long paste becomes a mark, and whole again', () => {
+  const pastes = new PasteTokens();
+  expect(pastes.add('a\r\nb\tc\x1b[31m\x1b]0;title\x07!\u202e')).toBe('a\nb    c!');
+  const lines = 'a\nb\nc\nd';
+  expect(pastes.add(lines)).toBe('[Pasted text #1 +3 lines]');
+  expect(pastes.add('한'.repeat(501))).toBe('[Pasted text #2]');
+  expect(pastes.expand('x [Pasted text #1 +3 lines] [Pasted text #9]')).toBe(`x ${lines} [Pasted text #9]`);
+  pastes.forget('[Pasted text #2]');
+  expect(['[Pasted text #1 +3 lines]', '[Pasted text #2]'].map(token => pastes.has(token))).toEqual([
+    true,
+    false,
+  ]);
+  expect(cleanPaste(`${'\x1b]'.repeat(100_000)}x`)).toBe('x');
+});
+
+test.each([
+  ['a [T]', 5, true, { start: 2, end: 5 }],
+  ['[T] a', 0, false, { start: 0, end: 3 }],
+  ['a [x]', 5, true, null],
+  ['[T] a', 4, true, null],
+  ['a', 0, true, null],
+])('the mark at the caret of %j at %i', (text, caret, backward, found) => {
+  expect(tokenAt(text, caret, backward, token => token === '[T]')).toEqual(found);
+});
+
+test.each([
+  ['see @src/a', 10, { start: 4, end: 10, query: 'src/a' }],
+  ['@my\\ file x', 6, { start: 0, end: 9, query: 'my f' }],
+  ['mail@me', 7, null],
+  ['@a b', 4, null],
+  ['@', 0, null],
+])('the word at the caret of %j at %i', (text, caret, found) => {
+  expect(findAtToken(text, caret)).toEqual(found);
+});
+
+test('a file is followed by a blank, a folder by what it holds', () => {
+  expect(insertAtPath('@a', 2, 'my file')).toEqual({ text: '@my\\ file ', caret: 10 });
+  expect(insertAtPath('@a b', 2, 'x')).toEqual({ text: '@x b', caret: 2 });
+  expect(insertAtPath('@a', 2, 'src/')).toEqual({ text: '@src/', caret: 5 });
+});
+
+test('images are found whatever is written around their names', () => {
+  const text = '@a.png를 보고, (@no.png) @b.JPG. @c.txt @한글.webp에서 @d.gif!';
+  expect(findImageMentions(text).map(({ path }) => path)).toEqual(['a.png', 'b.JPG', '한글.webp', 'd.gif']);
+});
+
+test.each([
+  ['C:\\Work\\shop\\a b.md', false, 'c:\\work\\shop', '@a\\ b.md '],
+  ['/work/shop/src', true, '/work/shop/', '@src/ '],
+  ['/work/shop/../other/a', false, '/work/shop', null],
+  ['/work/shop', true, '/work/shop', null],
+])('%s in a prompt', (path, isFolder, folder, mention) => {
+  expect(mentionForPath(path, isFolder, folder)).toBe(mention);
+});
+
+test('the best path comes first', () => {
+  const paths = [
+    'src/',
+    'src/app/main.ts',
+    'app/',
+    'docs/app-notes.md',
+    'src/map.ts',
+    'zap/pa.ts',
+    'a/한글 앱.md',
+  ];
+  const matcher = new AtPathMatcher(paths);
+  expect(matcher.match('app', 3)).toEqual(['app/', 'docs/app-notes.md', 'src/app/main.ts']);
+  expect(matcher.match('SRC/', 9)).toEqual(['src/map.ts', 'src/app/main.ts']);
+  expect(matcher.match('앱', 9)).toEqual(['a/한글 앱.md']);
+  expect(matcher.match('smt', 9)).toEqual(['src/map.ts', 'src/app/main.ts']);
+  expect(matcher.match('', 2)).toEqual(['src/', 'src/app/main.ts']);
+});
+
+test('sixty thousand paths are searched while one types', () => {
+  const paths = Array.from({ length: 60_000 }, (_, at) => `packages/part-${at % 97}/src/file-${at}.ts`);
+  const matcher = new AtPathMatcher(paths);
+  expect(matcher.match('file-5999', 8)).toContain('packages/part-81/src/file-5999.ts');
+});

@@ -127,6 +127,31 @@ const scenes: { [name: string]: (oru: PageUnderTest) => Promise<void> } = {
     await ready(oru);
     await oru.say(shown(sessionView('login')));
   },
+  commands: async oru => {
+    await scenes.fresh!(oru);
+    await oru.page.locator('#prompt').focus();
+    await oru.page.keyboard.type('/');
+    await oru.page.keyboard.press('ArrowDown');
+  },
+  files: async oru => {
+    await scenes.fresh!(oru);
+    await oru.page.locator('#prompt').focus();
+    await oru.page.keyboard.type('이 파일 좀 봐 줘 @lo');
+    const list = (await oru.requests()).find(request => request.type === 'mentions.list')!;
+    const paths = [
+      'src/auth/login.ts',
+      'src/logging/',
+      'packages/warehouse-management/services/inventory-forecast/src/adapters/http/login-form-controller.test.ts',
+    ];
+    await oru.say({ type: 'mentions.paths', requestId: list.requestId, cwd: list.cwd, paths, partial: true });
+  },
+  search: async oru => {
+    await scenes.fresh!(oru);
+    await oru.say({ type: 'history.entries', entries: ['로그인 오류 메시지를 고쳐 줘\n테스트도 돌려 줘'] });
+    await oru.page.locator('#prompt').focus();
+    await oru.page.keyboard.press('Control+r');
+    await oru.page.keyboard.type('오류');
+  },
   preview: async oru => {
     await ready(oru);
     await oru.say(

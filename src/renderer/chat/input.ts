@@ -98,7 +98,7 @@ export class ChatInput {
       queueWaiting: () => shown().runId !== null && shown().queued.length > 0,
       isImageMark: this.attachments.isMark,
       dropImage: this.attachments.drop,
-      setText: (text, caret) => this.composer.setText(text, caret),
+      setText: (text, caret) => this.composer.fill(text, caret),
     });
     this.files = new NamedFiles({
       request,

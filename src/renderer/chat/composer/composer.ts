@@ -142,12 +142,16 @@ export class Composer {
     this.focus();
   }
 
-  /** The whole text of the box, with the caret at a place or at its end. */
-  setText(text: string, caret = text.length): void {
+  /** What the menus of the box put into it, with the caret at a place or at its end. */
+  fill(text: string, caret = text.length): void {
     this.box.value = text;
     this.before = text;
     this.box.setSelectionRange(caret, caret);
     this.resize();
+  }
+
+  setText(text: string): void {
+    this.fill(text);
     this.actions.changed();
   }
 

@@ -1,0 +1,206 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { PageRequest } from '../../src/shared/messages/page-requests.ts';
+import { model, models, session, sessionView, shown, showSessions } from './fixtures.ts';
+import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
+
+let harness: Harness;
+let oru: PageUnderTest;
+beforeAll(async () => {
+  harness = await startHarness();
+});
+afterAll(() => harness.close());
+beforeEach(async () => {
+  oru = await harness.open();
+  await showSessions(oru, 'a', 'b');
+  await oru.say({ type: 'history.entries', entries: ['첫 질문', '둘째\n질문'] });
+  await oru.requests();
+});
+afterEach(() => oru.close());
+
+const asked = async <T extends PageRequest['type']>(...types: T[]) =>
+  (await oru.requests()).filter(({ type }) => types.includes(type as T)) as Extract<
+    PageRequest,
+    { type: T }
+  >[];
+const written = () => oru.page.inputValue('#prompt');
+const options = () => oru.page.locator('#prompt-menu .option').allTextContents();
+const chosen = () => oru.page.locator('#prompt-menu [aria-selected=true]').innerText();
+
+/** Answers the question for the paths of the folder. */
+async function tellPaths(paths: string[], partial = false) {
+  const [list] = await asked('mentions.list');
+  await oru.say({ type: 'mentions.paths', requestId: list!.requestId, cwd: list!.cwd, paths, partial });
+}
+
+test('a command is chosen with the keyboard, and its menu comes back only for what is typed', async () => {
+  const { page } = oru;
+  await page.locator('#prompt').focus();
+  await page.keyboard.type('/co');
+  const names = oru.page.locator('#prompt-menu .option > span');
+  expect(await names.allTextContents()).toEqual(['/compact', '/context', '/config', '/cost']);
+  await page.keyboard.press('ArrowUp');
+  expect(await chosen()).toContain('/cost');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Escape');
+  expect(await page.isVisible('#prompt-menu')).toBe(false);
+  await page.keyboard.type('n');
+  await page.keyboard.press('Tab');
+  expect(await written()).toBe('/context ');
+  await page.keyboard.press('Enter');
+  expect((await asked('context.report')).length).toBe(1);
+  // A whole command is carried out, not completed.
+  await page.keyboard.press('Escape');
+  await page.keyboard.type('/cost');
+  await page.keyboard.press('Enter');
+  expect((await asked('context.report')).length).toBe(1);
+});
+
+test('a file is named by a few of its letters, and goes with the message', async () => {
+  const { page } = oru;
+  await page.locator('#prompt').focus();
+  await page.keyboard.type('이 파일 @ma');
+  expect(await page.locator('#prompt-menu').innerText()).toContain('만드는 중');
+  await tellPaths(['src/', 'src/main.ts', 'docs/my map.md'], true);
+  expect(await options()).toEqual(['· @src/main.ts', '· @docs/my map.md']);
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  expect(await written()).toBe('이 파일 @docs/my\\ map.md ');
+  await page.keyboard.press('Enter');
+  const [attach] = await asked('mentions.attach');
+  expect(attach).toMatchObject({ text: '이 파일 @docs/my\\ map.md ', sessionId: 'a' });
+  // Until it is read nothing else goes out.
+  await page.keyboard.press('Enter');
+  const blocks = ['<referenced-file path="docs/my map.md" lines="2">\nx\n</referenced-file>'];
+  await oru.say({
+    type: 'mentions.blocks',
+    requestId: attach!.requestId,
+    blocks,
+    notes: ['하나는 뺐습니다'],
+  });
+  expect(await asked('run.start')).toMatchObject([
+    { attachments: blocks, prompt: '이 파일 @docs/my\\ map.md' },
+  ]);
+  expect(await written()).toBe('');
+  expect(await page.locator('#messages').innerText()).toMatch(
+    /⎿ @docs\/my map\.md \(2 lines\)[\s\S]*뺐습니다/,
+  );
+});
+
+test('a message whose files are still being read stays with its session', async () => {
+  const { page } = oru;
+  await page.fill('#prompt', '@a.md 봐 줘');
+  await page.press('#prompt', 'Enter');
+  const [attach] = await asked('mentions.attach');
+  await oru.say(shown(sessionView('b')));
+  await oru.say({ type: 'mentions.blocks', requestId: attach!.requestId, blocks: [], notes: [] });
+  expect([await written(), await asked('run.start')]).toEqual(['', []]);
+  await oru.say(shown(sessionView('a')));
+  expect(await written()).toBe('@a.md 봐 줘');
+});
+
+test('earlier prompts come back, by walking and by searching', async () => {
+  const { page } = oru;
+  await page.fill('#prompt', '지금 쓰는 글');
+  for (const text of ['둘째\n질문', '둘째\n질문', '첫 질문']) {
+    await page.keyboard.press('ArrowUp');
+    // Within a text of several lines the key first goes to its beginning.
+    if (text.startsWith('둘째')) expect(await written()).toBe('둘째\n질문');
+  }
+  expect(await written()).toBe('첫 질문');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('ArrowDown');
+  expect(await written()).toBe('지금 쓰는 글');
+  await page.keyboard.press('Control+r');
+  await page.keyboard.type('질문');
+  expect(await page.locator('#history-match').innerText()).toBe('둘째 ⏎ 질문');
+  await page.keyboard.press('Control+r');
+  await page.keyboard.press('Enter');
+  expect(await written()).toBe('첫 질문');
+  await page.keyboard.press('Control+r');
+  await page.keyboard.type('없는 말');
+  await page.keyboard.press('Escape');
+  expect(await written()).toBe('첫 질문');
+});
+
+test('a long paste stands as a mark, goes out whole, and stays with its session', async () => {
+  const { page } = oru;
+  const long = Array.from({ length: 30 }, (_, at) => `줄 ${at}`).join('\n');
+  const paste = (text: string) =>
+    page.evaluate(value => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData('text/plain', value);
+      const event = new ClipboardEvent('paste', { clipboardData, cancelable: true });
+      document.getElementById('prompt')!.dispatchEvent(event);
+    }, text);
+  await page.fill('#prompt', '고쳐: ');
+  await paste(long);
+  expect(await written()).toBe('고쳐: [Pasted text #1 +29 lines]');
+  await oru.say(shown(sessionView('b')));
+  await page.fill('#prompt', '다른 일');
+  await page.press('#prompt', 'Enter');
+  await oru.say(shown(sessionView('a')));
+  await page.press('#prompt', 'Enter');
+  expect((await asked('run.start')).map(({ prompt }) => prompt)).toEqual(['다른 일', `고쳐: ${long}`]);
+
+  await oru.say(shown(sessionView('b', [], {})));
+  await page.fill('#prompt', 'x ');
+  await paste(long);
+  await page.keyboard.press('Backspace');
+  expect(await written()).toBe('x ');
+  await paste('x'.repeat(1_000_001));
+  await page.press('#prompt', 'Control+Enter');
+  expect(await page.locator('#messages').innerText()).toContain('1,000,000자');
+  expect(await written()).toContain('[Pasted text #3]');
+});
+
+test('dropped files are named, images attached, and what lies elsewhere is told of', async () => {
+  const { page } = oru;
+  const cwd = sessionView('a').cwd;
+  await page.evaluate(folder => {
+    const dataTransfer = new DataTransfer();
+    for (const name of [`${folder}/a b.md`, '/elsewhere/c.md', `${folder}/shot.png`]) {
+      dataTransfer.items.add(new File(['x'], name));
+    }
+    const event = new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true });
+    document.getElementById('prompt')!.dispatchEvent(event);
+  }, cwd);
+  await page.locator('#messages', { hasText: '작업 폴더 밖 파일은 붙일 수 없습니다: c.md' }).waitFor();
+  expect(await written()).toBe('@a\\ b.md ');
+  const [attach] = await asked('image.attach');
+  expect(attach).toMatchObject({ path: `${cwd}/shot.png`, sessionId: 'a' });
+  // Its answer finds another session: the image waits with its own.
+  await oru.say(shown(sessionView('b')));
+  const image = { mediaType: 'image/png', data: 'AAAA', width: 1, height: 1 } as const;
+  await oru.say({
+    type: 'image.attached',
+    requestId: attach!.requestId,
+    name: 'shot.png',
+    image,
+    error: null,
+    denied: false,
+  });
+  expect(await page.locator('.image-chip').count()).toBe(0);
+  await oru.say(shown(sessionView('a')));
+  await page.locator('.image-chip', { hasText: 'shot.png' }).waitFor();
+});
+
+test('what was written outlives the window', async () => {
+  const { page } = oru;
+  await page.fill('#prompt', '아직 다 못 쓴 글');
+  await oru.say(shown(sessionView('b')));
+  await page.fill('#prompt', '질문');
+  await page.press('#prompt', 'Enter');
+  const [run] = await asked('run.start');
+  await oru.run(run!.runId, { kind: 'queue', items: ['기다리는 말'] });
+  await page.reload();
+  await oru.engineState({ kind: 'ready', protocol: 67 });
+  await oru.say(models(model('practice-1')), {
+    type: 'sessions.rows',
+    sessions: [session('a', ''), session('b', '')],
+  });
+  await oru.say(shown(sessionView('b')));
+  expect(await written()).toBe('기다리는 말');
+  await oru.say(shown(sessionView('a')));
+  expect(await written()).toBe('아직 다 못 쓴 글');
+});

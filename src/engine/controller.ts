@@ -27,6 +27,7 @@ import { PermissionEdits } from './permissions/rules/permission-edits.ts';
 import { readDenials } from './permissions/rules/read-denials.ts';
 import { reportAnswers } from './reports/answers.ts';
 import { runAnswers } from './runs/answers.ts';
+import { inputDelivery, loopAnswers } from './runs/deliver-input.ts';
 import { type RunPart, toolsOf } from './runs/parts.ts';
 import { makeRuns } from './runs/run-services.ts';
 import type { Runs } from './runs/runs.ts';
@@ -53,7 +54,6 @@ type NotServedYet =
   | 'remote.notice'
   | 'workgroup.command'
   | 'loops.report'
-  | 'loop.deliver'
   | 'dispatch.call'
   | `workflow.${'options' | 'create'}`;
 
@@ -257,6 +257,7 @@ export class EngineController {
       ...modelsTab.answers,
       ...programs.answers,
       ...warmUp.answers,
+      ...loopAnswers(inputDelivery({ sessions, runs, emit })),
       ...settingsAnswers({
         dataDir,
         managedFile,

@@ -6,7 +6,6 @@ type NotShownYet =
   | 'dispatch.state'
   | 'dispatch.result'
   | 'remote.guard'
-  | 'remote.input'
   | 'workflow.formOptions'
   | 'workflow.report';
 

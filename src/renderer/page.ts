@@ -2,6 +2,7 @@ import type { DesktopApi, EngineState } from '../shared/messages/desktop-api.ts'
 import { followAccount, followConnection } from './account/account-room.ts';
 import { showAccount } from './account/account-section.ts';
 import { signOutButton } from './account/sign-out.ts';
+import { applicationCommands } from './application-commands.ts';
 import { ChatController } from './chat/controller.ts';
 import { followShownSession } from './chat/head.ts';
 import { sessionDialogs } from './dialogs/dialogs.ts';
@@ -42,10 +43,16 @@ function startPage(): void {
     offered: (sessionId, folder, offer) => void browser.offer(sessionId, folder, offer),
     command: action => {
       if (action.kind === 'settings') settings.open(action.tab);
-      else dialogs.command(action);
+      else if (!dialogs.command(action)) application(action);
     },
   });
   const dialogs = sessionDialogs({ oru, facts, chat });
+  const application = applicationCommands({
+    oru,
+    facts,
+    openAccount: () => settings.openAccount(),
+    keepLoops: () => chat.keepLoops(),
+  });
   const focusChat = () => {
     panes.release();
     chat.focus();

@@ -166,6 +166,19 @@ export class Runs {
     this.emit(runId, { kind: 'queue', items: [...run.queue] });
   }
 
+  /** Lets a prompt wait in the run of a session; false when none goes on there. The same prompt waits only once. */
+  join(sessionId: string, text: string): boolean {
+    const run = [...this.runs.values()].find(
+      ({ session, listener }) => session.meta.id === sessionId && listener === null,
+    );
+    if (!run) return false;
+    if (!run.queue.includes(text)) {
+      run.queue.push(text);
+      this.emit(run.id, { kind: 'queue', items: [...run.queue] });
+    }
+    return true;
+  }
+
   private register(request: RunRequest): RunState {
     const { run, lowered } = prepareRun(this.deps, request);
     const { meta } = run.session;

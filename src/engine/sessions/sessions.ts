@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs';
 import { messageOf } from '../../shared/errors.ts';
 import type { PermissionMode } from '../../shared/messages/fields.ts';
+import type { SessionView } from '../../shared/messages/views.ts';
 import { isSessionId } from '../../shared/session-id.ts';
 import { pickModel } from '../settings/engine-settings.ts';
 import { type DeletionDeps, SessionDeletion } from './deletion.ts';
@@ -278,6 +279,11 @@ export class Sessions {
 
   sendView(id: string, preview = false, notice?: string): Promise<void> {
     return this.page.sendView(id, preview, notice);
+  }
+
+  /** An open session as the page draws it. */
+  viewOf(id: string): Promise<SessionView> {
+    return this.page.viewOf(id);
   }
 
   /** In small steps, and nothing of it stays here unless the session is open. */

@@ -263,11 +263,31 @@ export class ChatController {
     const continued = this.conversation.takeContinued(view.id);
     if (kept?.runId) Object.assign(kept, { model: view.model, cwd: view.cwd });
     this.show(kept?.runId ? kept : this.replayed(view));
-    if (continued) this.input.kept.move(continued.from, view.id);
+    if (continued) {
+      this.input.kept.move(continued.from, view.id);
+      this.input.loops.move(continued.from, view.id);
+    }
     this.input.takeUp(this.sessionId);
     this.resends.shown();
     this.notice(continued?.text ?? '');
     this.tellErrors();
+  }
+
+  /** Runs a prompt that comes from elsewhere in its session, whether that is in sight or not. */
+  deliver(view: SessionView, text: string): void {
+    const known = this.sessions.byId(view.id);
+    if (known === this.shown || known?.runId) {
+      this.runs.send(known, text);
+      return;
+    }
+    const state = this.replayed(view);
+    this.sessions.keep(state);
+    if (!this.runs.send(state, text)) this.sessions.ended(state);
+  }
+
+  /** The loops of the user go on after the restart that he has asked for. */
+  keepLoops(): void {
+    this.input.loops.keep();
   }
 
   /** Empties the pane after the shown session was closed. */

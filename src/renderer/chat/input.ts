@@ -15,6 +15,7 @@ import { ComposerMenus } from './composer/composer-menus.ts';
 import { takeDrops } from './composer/drop-area.ts';
 import { renderQueuePreview } from './composer/queue.ts';
 import { KeptTexts } from './kept-texts.ts';
+import { Loops } from './loops/loops.ts';
 import { NamedFiles } from './named-files.ts';
 import type { ChatRuns } from './runs.ts';
 import type { ChatSessionState, ReturnedMessage } from './session-state.ts';
@@ -55,6 +56,7 @@ export class ChatInput {
   private readonly files: NamedFiles;
   private readonly shellLines: ShellLines;
   private readonly slashPage: SlashPage;
+  readonly loops: Loops;
 
   constructor(page: InputPage) {
     this.page = page;
@@ -115,8 +117,17 @@ export class ChatInput {
       open: page.openSession,
       clear: () => conversation.clear(),
       compact: directive => conversation.compact(directive),
+      loop: args => this.loops.command(args),
       elsewhere: page.command,
     };
+    this.loops = new Loops({
+      request,
+      inSight: () => shown().sessionId,
+      sessionId: () => (shown().preview ? null : shown().sessionId),
+      heldBy: () => this.heldBy(),
+      submit: text => this.submitAgain(text),
+      notice,
+    });
     this.outputs = {
       'history.entries': output => this.menus.takeHistory(output),
       'mentions.paths': output => this.menus.takePaths(output),
@@ -189,6 +200,22 @@ export class ChatInput {
     if (taken === null) return this.sendMessage(text);
     if (taken) this.menus.record(trimmed);
     return taken;
+  }
+
+  /** What a loop repeats is no news for the history, and leaves the box alone. */
+  private submitAgain(text: string): void {
+    const state = this.page.shown();
+    const trimmed = text.trim();
+    const taken = runSlashCommand(trimmed, this.slashPage) ?? this.shellLines.take(state, trimmed);
+    if (taken === null) this.page.runs.send(state, text);
+  }
+
+  private heldBy(): string | null {
+    const { sessionId, preview, runId } = this.page.shown();
+    if (preview) return '미리보기를 보는 중';
+    if (this.files.busyIn(sessionId)) return '첨부를 보내는 중';
+    if (runId || this.page.conversation.busy.value === sessionId) return '실행 중';
+    return this.shellLines.busyIn(sessionId) ? '셸 명령이 끝나기를 기다리는 중' : null;
   }
 
   private sendMessage(text: string): boolean {

@@ -34,6 +34,11 @@ export class ChatSessions {
     this.current = state;
   }
 
+  /** Keeps a session in which a run begins out of sight. */
+  keep(state: ChatSessionState): void {
+    this.background.set(state.sessionId!, state);
+  }
+
   /** Lets go of a session out of sight in which nothing goes on any more. */
   ended(state: ChatSessionState): void {
     if (state !== this.current && !state.runId && state.sessionId) this.background.delete(state.sessionId);

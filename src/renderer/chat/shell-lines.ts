@@ -14,6 +14,10 @@ export class ShellLines {
     this.request = request;
   }
 
+  busyIn(sessionId: string | null): boolean {
+    return sessionId !== null && this.waiting.has(sessionId);
+  }
+
   /** Null: the text is no command line; false: it stays in the prompt box. */
   take(state: ChatSessionState, text: string): boolean | null {
     const command = shellCommandOf(text);
@@ -26,7 +30,7 @@ export class ShellLines {
     }
     if (state.runId || busy) {
       transcript.notice(shellTexts.waitForRun);
-      return state.runId !== null;
+      return false;
     }
     if (command === '') {
       transcript.notice(shellTexts.usage);

@@ -5,7 +5,7 @@ import {
   refusedWhileRunning,
   type SlashAction,
 } from '../../shared/prompt/actions.ts';
-import { parseSlashCommand, type SlashCommandName } from '../../shared/prompt/commands.ts';
+import { parseSlashCommand, type SlashCommandName, slashCommandNames } from '../../shared/prompt/commands.ts';
 import { slashCommandTexts } from '../../shared/prompt/texts.ts';
 
 export type SlashPage = {
@@ -18,33 +18,23 @@ export type SlashPage = {
   open(sessionId: string): void;
   clear(): void;
   compact(directive: string): void;
+  /** Gives what there is to say. */
+  loop(args: string): string | null;
   /** Carries out what is not the chat's own business. */
   elsewhere(action: SlashAction): void;
 };
 
-/** The commands whose windows and services exist. */
-export const servedCommands: readonly SlashCommandName[] = [
-  'help',
-  'goal',
-  'clear',
-  'compact',
-  'context',
-  'cost',
-  'doctor',
-  'memory',
-  'model',
-  'resume',
-  'status',
-  'usage',
-  'version',
-  'recap',
-  'config',
-  'mcp',
-  'provider',
-  'permissions',
-  'agents',
-  'hooks',
+/** Commands whose windows and services do not exist yet. */
+const notYet: readonly SlashCommandName[] = [
+  'update',
+  'inbox',
+  'dispatch',
+  'workgroup',
+  'remote',
+  'persona',
+  'workflow',
 ];
+export const servedCommands = slashCommandNames.filter(name => !notYet.includes(name));
 
 /** Carries out a prompt that is a command. Null: it is none; false: it stays in the box. */
 export function runSlashCommand(text: string, page: SlashPage): boolean | null {
@@ -78,6 +68,11 @@ function carryOut(action: SlashAction, page: SlashPage) {
     case 'compact':
       page.compact(action.directive);
       break;
+    case 'loop': {
+      const said = page.loop(action.args);
+      if (said) page.notice(said);
+      break;
+    }
     case 'showModel':
       page.notice(slashCommandTexts.modelInfo(page.model(), page.modelIds()));
       break;

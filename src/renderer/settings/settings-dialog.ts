@@ -87,6 +87,12 @@ export class SettingsDialog {
     if (tab) this.dialog.scrollTop = this.account.offsetHeight;
   }
 
+  openAccount(): void {
+    this.open();
+    this.dialog.scrollTop = 0;
+    this.account.querySelector<HTMLElement>('button:enabled, a')?.focus();
+  }
+
   /** Tells every tab what the engine says. */
   readonly hear = (output: PageOutput): void => {
     for (const { panel } of this.tabs) panel.onOutput?.(output);

@@ -1,6 +1,6 @@
 import { messageOf } from '../../../shared/errors.ts';
 import type { EngineOutput } from '../../../shared/messages/engine-outputs.ts';
-import type { SessionSummary } from '../../../shared/messages/views.ts';
+import type { SessionSummary, SessionView } from '../../../shared/messages/views.ts';
 import type { SessionLockRegistry } from '../locks.ts';
 import type { SessionState } from '../state.ts';
 import type { SessionStore } from '../store.ts';
@@ -67,14 +67,18 @@ export class SessionPage {
     await sending;
   }
 
+  async viewOf(id: string): Promise<SessionView> {
+    const { state, records } = await this.sessions.read(id);
+    return sessionView(state, records, this.deps);
+  }
+
   fail(error: string): void {
     this.deps.emit({ type: 'session.view', view: null, error });
   }
 
   private async viewOrFailure(id: string, preview: boolean): Promise<(notice?: string) => void> {
     try {
-      const { state, records } = await this.sessions.read(id);
-      const view = { ...(await sessionView(state, records, this.deps)), ...(preview ? { preview } : {}) };
+      const view = { ...(await this.viewOf(id)), ...(preview ? { preview } : {}) };
       return notice =>
         this.deps.emit({ type: 'session.view', view, error: null, ...(notice ? { notice } : {}) });
     } catch (error) {

@@ -1,0 +1,30 @@
+import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
+import type { Answers } from '../answers.ts';
+import type { Sessions } from '../sessions/sessions.ts';
+import type { Runs } from './runs.ts';
+
+export type DeliverDeps = {
+  sessions: Pick<Sessions, 'openIds' | 'viewOf'>;
+  runs: Pick<Runs, 'join'>;
+  emit: (output: EngineOutput) => void;
+};
+
+/**
+ * Gives a prompt that nobody typed to an open session: it waits in the run that goes on there, or the page starts one,
+ * out of sight when another session is shown.
+ */
+export const inputDelivery =
+  ({ sessions, runs, emit }: DeliverDeps) =>
+  async (sessionId: string, text: string): Promise<void> => {
+    if (!sessions.openIds.has(sessionId) || runs.join(sessionId, text)) return;
+    const view = await sessions.viewOf(sessionId);
+    // A run may have begun while the session was read.
+    if (!runs.join(sessionId, text)) emit({ type: 'remote.input', sessionId, text, view });
+  };
+
+export const loopAnswers = (deliver: ReturnType<typeof inputDelivery>): Answers<'loop.deliver'> => ({
+  'loop.deliver': ({ sessionId, text }) => {
+    // A session that cannot be read now is asked again when the loop is due again.
+    deliver(sessionId, text).catch(() => {});
+  },
+});

@@ -1,0 +1,45 @@
+import type { DesktopApi } from '../shared/messages/desktop-api.ts';
+import type { SlashAction } from '../shared/prompt/actions.ts';
+import { slashCommandTexts } from '../shared/prompt/texts.ts';
+import { catalogText } from '../shared/texts/catalogue.ts';
+import { showAlert } from './dom/alert.ts';
+import type { PageFacts } from './facts.ts';
+
+export type ApplicationCommandsPage = {
+  oru: Pick<DesktopApi, 'account' | 'update'>;
+  facts: PageFacts;
+  openAccount(): void;
+  keepLoops(): void;
+};
+
+/** Carries out the commands of the prompt box that are about the application as a whole. */
+export function applicationCommands({
+  oru,
+  facts,
+  openAccount,
+  keepLoops,
+}: ApplicationCommandsPage): (action: SlashAction) => void {
+  const anyRunning = () => facts.activity.value.running.length > 0;
+  return ({ kind }) => {
+    switch (kind) {
+      case 'login':
+      case 'logout':
+        if (anyRunning()) showAlert(`로그인·로그아웃: ${catalogText('desktop.win.account.busy')}`);
+        else if (kind === 'logout') oru.account.signOut();
+        else openAccount();
+        break;
+      case 'restart':
+        if (anyRunning()) {
+          showAlert(slashCommandTexts.restartBusy);
+          break;
+        }
+        keepLoops();
+        showAlert(slashCommandTexts.restarting);
+        oru.update.restart();
+        break;
+      case 'quit':
+        window.close();
+        break;
+    }
+  };
+}

@@ -1,0 +1,142 @@
+import { isRecord } from '../../../shared/checks.ts';
+import type { PageRequest } from '../../../shared/messages/page-requests.ts';
+import { showAlert } from '../../dom/alert.ts';
+import { showLoopList } from './loop-list.ts';
+import { LoopScheduler } from './loop-scheduler.ts';
+import { loopIntervalText, loopPromptSummary, loopUsageText, parseLoopArgs } from './loop-spec.ts';
+
+export type LoopsPage = {
+  request(request: PageRequest): void;
+  /** The session in sight, also one that is only looked at. */
+  inSight(): string | null;
+  /** The same, unless it is only looked at. */
+  sessionId(): string | null;
+  /** What keeps a loop of the shown session from running now. */
+  heldBy(): string | null;
+  /** Submits a text as if it had been typed. */
+  submit(text: string): void;
+  notice(text: string): void;
+};
+
+const tickMs = 5_000;
+const storageKey = 'oru.loop.restart';
+const keptMs = 1_800_000;
+const insideText = '루프 안에서는 /loop를 쓸 수 없습니다';
+const noSession = '루프: 열린 세션이 없습니다';
+
+/** Repeats prompts and commands of the user, each in its session. */
+export class Loops {
+  private readonly page: LoopsPage;
+  private readonly scheduler = new LoopScheduler();
+  private inside = false;
+  private kept = false;
+
+  constructor(page: LoopsPage) {
+    this.page = page;
+    this.restore();
+    window.setInterval(() => this.tick(), tickMs);
+    window.addEventListener('pagehide', () => this.save());
+  }
+
+  /** The user restarts the application: his loops go on after it. */
+  keep(): void {
+    this.kept = true;
+  }
+
+  move(from: string, to: string): void {
+    this.scheduler.move(from, to);
+  }
+
+  /** Carries out /loop, and gives the answer. */
+  command(args: string): string | null {
+    const session = this.page.sessionId();
+    if (this.inside) return insideText;
+    if (!session) return noSession;
+    const order = parseLoopArgs(args);
+    const now = Date.now();
+    switch (order.kind) {
+      case 'error':
+        return order.text;
+      case 'list':
+        return this.list(session, args.trim() !== '');
+      case 'stop': {
+        const stopped = this.scheduler.stop(session, order.which);
+        return typeof stopped === 'string' ? stopped : `루프 ${stopped}개를 끝냈습니다`;
+      }
+      case 'start': {
+        if (/^\/loop(\s|$)/i.test(order.prompt)) return insideText;
+        const loop = this.scheduler.add(session, order.prompt, order.everyMs, now);
+        if (typeof loop === 'string') return loop;
+        queueMicrotask(() => this.tick());
+        const every = loopIntervalText(order.everyMs);
+        return `루프 ${loop.n}: 매 ${every} · 7일 뒤 끝 · ${loopPromptSummary(order.prompt)}`;
+      }
+    }
+  }
+
+  private list(session: string, asText: boolean): string | null {
+    const lines = this.scheduler.lines(session, Date.now());
+    if (asText) {
+      return lines.length > 0
+        ? ['루프', ...lines.map(({ text }) => text)].join('\n')
+        : '이 세션에 루프가 없습니다';
+    }
+    if (lines.length === 0) return loopUsageText;
+    showLoopList(
+      () => this.scheduler.lines(session, Date.now()),
+      which => this.scheduler.stop(session, which),
+    );
+    return null;
+  }
+
+  private tick(): void {
+    const shown = this.page.inSight();
+    const now = Date.now();
+    if (shown) this.runShown(shown, now);
+    for (const sessionId of this.scheduler.sessions) {
+      const due = sessionId === shown ? null : this.scheduler.dueHidden(sessionId, now);
+      if (due) this.page.request({ type: 'loop.deliver', sessionId, text: due.prompt });
+    }
+  }
+
+  private runShown(session: string, now: number): void {
+    const reason = this.page.heldBy();
+    if (reason) {
+      const held = this.scheduler.heldBack(session, now);
+      if (held) {
+        const since = new Date(held.nextAt).toTimeString().slice(0, 5);
+        this.page.notice(`↻ loop #${held.n} has waited since ${since}: ${reason} — it runs when that ends`);
+      }
+      return;
+    }
+    const due = this.scheduler.due(session, now);
+    if (!due) return;
+    this.inside = true;
+    try {
+      this.page.submit(due.prompt);
+    } finally {
+      this.inside = false;
+    }
+  }
+
+  private save(): void {
+    const now = Date.now();
+    const loops = this.kept ? this.scheduler.snapshot(now) : [];
+    if (loops.length > 0) localStorage.setItem(storageKey, JSON.stringify({ at: now, loops }));
+  }
+
+  private restore(): void {
+    const text = localStorage.getItem(storageKey);
+    localStorage.removeItem(storageKey);
+    let record: unknown;
+    try {
+      record = JSON.parse(text ?? 'null');
+    } catch {
+      return;
+    }
+    if (!isRecord(record) || !Array.isArray(record.loops) || !(Date.now() - Number(record.at) < keptMs))
+      return;
+    const count = this.scheduler.restore(record.loops, Date.now());
+    if (count > 0) showAlert(`↻ 루프 ${count}개를 다시 시작한 뒤에도 이어 갑니다`);
+  }
+}

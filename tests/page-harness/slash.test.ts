@@ -1,0 +1,98 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { PageRequest } from '../../src/shared/messages/page-requests.ts';
+import { sessionView, shown, showSessions } from './fixtures.ts';
+import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
+
+let harness: Harness;
+let oru: PageUnderTest;
+beforeAll(async () => {
+  harness = await startHarness();
+});
+afterAll(() => harness.close());
+beforeEach(async () => {
+  oru = await harness.open();
+  // Before the page's own timers begin: the time of a loop passes when the test says so.
+  await oru.page.clock.install();
+  await oru.page.reload();
+  await showSessions(oru, 'a', 'b');
+  await oru.requests();
+});
+afterEach(() => oru.close());
+
+const asked = async <T extends PageRequest['type']>(type: T) =>
+  (await oru.requests()).filter(request => request.type === type) as Extract<PageRequest, { type: T }>[];
+const type = async (text: string) => {
+  await oru.page.fill('#prompt', text);
+  await oru.page.press('#prompt', 'Enter');
+};
+const transcript = () => oru.page.locator('#messages').innerText();
+
+test('a loop runs at once, waits for the run, and goes on in a session out of sight', async () => {
+  const { page } = oru;
+  await type('/loop 5m 상태를 알려 줘');
+  expect(await transcript()).toContain('루프 1: 매 5분 · 7일 뒤 끝 · 상태를 알려 줘');
+  const [first] = await asked('run.start');
+  expect(first).toMatchObject({ prompt: '상태를 알려 줘', sessionId: 'a' });
+  await page.clock.runFor('12:00');
+  expect(await asked('run.start')).toEqual([]);
+  expect(await transcript()).toContain('loop #1 has waited since');
+  await oru.run(first!.runId, { kind: 'done', reason: 'success', error: null });
+  await page.clock.runFor('00:06');
+  const [second] = await asked('run.start');
+  expect(second?.prompt).toBe('상태를 알려 줘');
+  await oru.run(second!.runId, { kind: 'done', reason: 'success', error: null });
+
+  await oru.say(shown(sessionView('b')));
+  await page.clock.runFor('05:06');
+  expect(await asked('loop.deliver')).toEqual([
+    { type: 'loop.deliver', sessionId: 'a', text: '상태를 알려 줘' },
+  ]);
+  // The engine gives it back with the session, where a run begins that nobody sees.
+  await oru.say({ type: 'remote.input', sessionId: 'a', text: '상태를 알려 줘', view: sessionView('a') });
+  expect(await asked('run.start')).toMatchObject([
+    { sessionId: 'a', hidden: true, prompt: '상태를 알려 줘' },
+  ]);
+  expect(await transcript()).not.toContain('상태를 알려 줘');
+});
+
+test('loops are listed, ended one by one, and not nested', async () => {
+  const { page } = oru;
+  await type('/loop /loop 5m x');
+  expect(await transcript()).toContain('루프 안에서는 /loop를 쓸 수 없습니다');
+  await type('/loop 1h /status');
+  await page.keyboard.press('Escape');
+  await type('/loop 2h /context');
+  await page.clock.runFor('00:01');
+  await page.keyboard.press('Escape');
+  await type('/loop');
+  const dialog = page.locator('#loop-dialog');
+  expect(await dialog.locator('.choice').allInnerTexts()).toEqual([
+    '1. 매 1시간 · 다음 60분 뒤 · /status',
+    '2. 매 2시간 · 다음 120분 뒤 · /context',
+    '모두 중지',
+  ]);
+  await page.keyboard.press('Enter');
+  expect(await dialog.locator('.choice').count()).toBe(1);
+  await page.keyboard.press('Enter');
+  await dialog.waitFor({ state: 'detached' });
+  await type('/loop list');
+  expect(await transcript()).toContain('이 세션에 루프가 없습니다');
+});
+
+test('commands about the application wait until nothing runs', async () => {
+  const { page } = oru;
+  await type('질문');
+  const [run] = await asked('run.start');
+  await oru.say(shown(sessionView('b')));
+  for (const [command, answer] of [
+    ['/restart', '실행이 끝난 뒤 하세요'],
+    ['/logout', '실행 중에는 쓸 수 없습니다'],
+  ] as const) {
+    await type(command);
+    expect(await page.locator('#app-alert').innerText()).toContain(answer);
+    await page.keyboard.press('Escape');
+  }
+  await oru.run(run!.runId, { kind: 'done', reason: 'success', error: null });
+  await type('/login');
+  await page.locator('#settings[open]').waitFor();
+});

@@ -145,8 +145,10 @@ test('the status dialog says what is missing and what to do, and copies what it 
   await page.getByRole('button', { name: '글로 복사' }).click();
   await page.keyboard.press('Escape');
   await page.press('#prompt', 'Control+v');
-  const lines = (await page.inputValue('#prompt')).split('\n');
-  expect([lines[0], lines.at(-1)]).toEqual(['상태', '']);
+  await page.press('#prompt', 'Enter');
+  const [run] = (await oru.requests()).filter(request => request.type === 'run.start');
+  const lines = run!.prompt.split('\n');
+  expect(lines[0]).toBe('상태');
   expect(lines).toEqual(
     expect.arrayContaining([
       '  로그인: 로그인하지 않음',

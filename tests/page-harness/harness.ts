@@ -198,6 +198,7 @@ function fakeDesktopApi(): void {
         onData: (listener: never) => shells.push(listener),
         onExit() {},
       },
+      confirmYolo: async () => (window as unknown as { yolo?: string }).yolo ?? 'cancel',
       images: {
         onPrep() {},
         prepped() {},

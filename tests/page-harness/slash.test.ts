@@ -96,3 +96,23 @@ test('commands about the application wait until nothing runs', async () => {
   await type('/login');
   await page.locator('#settings[open]').waitFor();
 });
+
+test('the mode that asks nothing is confirmed first, and can be barred', async () => {
+  const { page } = oru;
+  const mode = page.locator('#chat-mode');
+  const answer = (value: string) => page.evaluate(given => Object.assign(window, { yolo: given }), value);
+  await mode.selectOption('bypassPermissions');
+  expect([await mode.inputValue(), await asked('session.update')]).toEqual(['default', []]);
+  await answer('remember');
+  await mode.selectOption('bypassPermissions');
+  await page.waitForFunction(
+    () => document.querySelector<HTMLSelectElement>('#chat-mode')!.value !== 'default',
+  );
+  const requests = (await oru.requests()).filter(({ type }) => /^s(ession|ettings)\./.test(type));
+  expect(requests).toEqual([
+    { type: 'settings.set', cwd: null, key: ['bypassPermissionsAccepted'], value: true },
+    { type: 'session.update', sessionId: 'a', mode: 'bypassPermissions' },
+  ]);
+  await oru.say(shown(sessionView('b', [], { yoloBlocked: true })));
+  expect(await mode.locator('option[value=bypassPermissions]').isDisabled()).toBe(true);
+});

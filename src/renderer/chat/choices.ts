@@ -1,6 +1,8 @@
+import type { YoloAnswer } from '../../shared/messages/desktop-api.ts';
 import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
 import type { PermissionMode } from '../../shared/messages/fields.ts';
 import type { PageRequest } from '../../shared/messages/page-requests.ts';
+import { managedPolicyTexts } from '../../shared/settings/managed-policy.ts';
 import { SessionSelects } from './composer/selects.ts';
 import { OfferedModels } from './models.ts';
 import type { ChatSessionState } from './session-state.ts';
@@ -12,6 +14,10 @@ export type ChoicesPage = {
   changed(): void;
   /** Tells an error that belongs to no session. */
   error(text: string): void;
+  /** Asks whether the user means the mode that asks nothing. */
+  confirmYolo(): Promise<YoloAnswer>;
+  /** The account's models are not known at the moment, whatever the list says. */
+  accountAway(): boolean;
 };
 
 /** The model and the permission mode of the shown session, and the models there are to choose from. */
@@ -27,13 +33,16 @@ export class SessionChoices {
     this.page = page;
     this.selects = new SessionSelects({
       model: id => this.takeModel(id),
-      mode: mode => this.takeMode(mode),
+      mode: mode => void this.chooseMode(mode),
     });
   }
 
-  show({ model, mode }: ChatSessionState): void {
+  show(state: ChatSessionState): void {
+    const { model, mode, yoloBlocked } = state;
     this.selects.showModel(model);
+    this.selects.barYolo(yoloBlocked);
     this.selects.showMode(mode);
+    this.warm();
   }
 
   showMode({ mode }: ChatSessionState): void {
@@ -68,10 +77,13 @@ export class SessionChoices {
     const shown = this.page.shown();
     const { transcript, sessionId } = shown;
     this.startMode = rows.mode;
-    if (!sessionId) shown.mode = rows.mode;
+    if (!sessionId) Object.assign(shown, { mode: rows.mode, yoloBlocked: rows.yoloBlocked });
     const before = shown.model;
-    const selected = models.take(rows, before);
+    const found = models.take(rows, before);
+    const selected = before && this.page.accountAway() ? before : found;
     this.selects.offer(rows.models, selected);
+    this.selects.showModel(selected);
+    this.selects.barYolo(shown.yoloBlocked);
     if (!shown.runId && selected) shown.model = selected;
     if (sessionId && !shown.preview && !shown.runId && before && selected && selected !== before) {
       transcript.notice(`모델 목록이 바뀌었습니다: ${before}는 이제 없어 ${selected}로 바꿨습니다.`);
@@ -81,6 +93,40 @@ export class SessionChoices {
     for (const error of models.newErrors(rows)) this.page.error(error);
     this.selects.showMode(shown.mode);
     this.takeWish();
+    this.warm();
+  }
+
+  /** A program of the user's own that serves as the model is started before the first prompt needs it. */
+  warm(): void {
+    const { sessionId, preview, runId, model, mode } = this.page.shown();
+    const group = this.models.find(model)?.group;
+    const isProgram = group === 'claude' || group === 'codex' || group === 'copilot';
+    if (sessionId && !preview && !runId && isProgram) {
+      this.page.request({ type: 'model.warm', sessionId, model, mode });
+    }
+  }
+
+  private async chooseMode(mode: PermissionMode): Promise<void> {
+    const state = this.page.shown();
+    if (mode === 'bypassPermissions') {
+      // It is not chosen before it is confirmed.
+      this.selects.showMode(state.mode);
+      if (state.yoloBlocked) {
+        state.transcript.notice(managedPolicyTexts.yoloRefused);
+        return;
+      }
+      const answer = await this.page.confirmYolo();
+      if (answer === 'cancel' || state.runId || this.page.shown() !== state) return;
+      if (answer === 'remember') {
+        this.page.request({
+          type: 'settings.set',
+          cwd: null,
+          key: ['bypassPermissionsAccepted'],
+          value: true,
+        });
+      }
+    }
+    this.takeMode(mode);
   }
 
   /** What somebody chooses is also what his next session begins with. */
@@ -91,6 +137,7 @@ export class SessionChoices {
       this.page.request({ type: 'settings.set', cwd: null, key: ['model'], value: model });
     }
     this.page.changed();
+    this.warm();
   }
 
   takeMode(mode: PermissionMode): void {
@@ -98,6 +145,7 @@ export class SessionChoices {
     this.selects.showMode(mode);
     this.tellEngine({ mode });
     this.page.changed();
+    this.warm();
   }
 
   private tellEngine(choice: { model: string } | { mode: PermissionMode }): void {

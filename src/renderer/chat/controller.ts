@@ -75,7 +75,7 @@ export class ChatController {
   private readonly errors: string[] = [];
 
   constructor(
-    { engine, images }: Pick<DesktopApi, 'engine' | 'images'>,
+    { engine, images, confirmYolo }: Pick<DesktopApi, 'engine' | 'images' | 'confirmYolo'>,
     facts: PageFacts,
     actions: ChatActions,
   ) {
@@ -89,6 +89,11 @@ export class ChatController {
       shown,
       changed: () => this.choiceChanged(),
       error: text => this.error(text),
+      confirmYolo,
+      accountAway: () => {
+        const { phase, modelsUnreachable } = facts.account.value ?? { phase: 'signedIn' };
+        return phase !== 'signedIn' || modelsUnreachable === true;
+      },
     });
     this.status = new SessionStatus(this.choices.models, facts, kind => actions.command({ kind }));
     this.sessions = new ChatSessions(emptySession(this.newTranscript(), this.choices.startMode));

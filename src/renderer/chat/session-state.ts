@@ -28,6 +28,8 @@ export type ChatSessionState = {
   cwd: string;
   model: string;
   mode: PermissionMode;
+  /** The administrator has barred yolo mode in the session's folder. */
+  yoloBlocked: boolean;
   transcript: Transcript;
   approvals: Map<string, HTMLElement>;
   /** What answers each open approval with a refusal, the oldest first. */
@@ -55,6 +57,7 @@ export function emptySession(transcript: Transcript, mode: PermissionMode): Chat
     cwd: '',
     model: '',
     mode,
+    yoloBlocked: false,
     transcript,
     approvals: new Map(),
     denyByEscape: new Map(),
@@ -88,6 +91,7 @@ export function sessionFromView(view: SessionView, transcript: Transcript): Chat
     preview: !!view.preview,
     cwd: view.cwd,
     model: view.model,
+    yoloBlocked: view.yoloBlocked,
     stat: { ...state.stat, input, output, reported, contextTokens, compact },
   };
 }

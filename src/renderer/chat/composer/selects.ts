@@ -1,5 +1,6 @@
 import { type PermissionMode, permissionModes } from '../../../shared/messages/fields.ts';
 import type { OfferedModel } from '../../../shared/messages/views.ts';
+import { managedPolicyTexts } from '../../../shared/settings/managed-policy.ts';
 import { makeElement, requireElement } from '../../dom/elements.ts';
 import { iconElement } from '../../dom/icons.ts';
 import { permissionModeHelp, permissionModeName } from '../status/modes.ts';
@@ -48,12 +49,16 @@ export class SessionSelects {
     this.models.value = model;
   }
 
+  /** The administrator can bar the mode that asks nothing. */
+  barYolo(barred: boolean): void {
+    const yolo = [...this.modes.options].find(option => option.value === 'bypassPermissions')!;
+    yolo.disabled = barred;
+    yolo.title = barred ? managedPolicyTexts.yoloRefused : permissionModeHelp('bypassPermissions');
+  }
+
   showMode(mode: PermissionMode): void {
     this.modes.value = mode;
     this.modes.title = `권한 모드: ${permissionModeHelp(mode)}`;
-    // Nobody can ask the user yet whether he means it, so this mode is shown but not offered.
-    const yolo = [...this.modes.options].find(option => option.value === 'bypassPermissions')!;
-    yolo.hidden = yolo.disabled = mode !== 'bypassPermissions';
     this.modeChip.classList.toggle('yolo', mode === 'bypassPermissions');
     this.modeChip.querySelector('.icon')?.remove();
     this.modeChip.prepend(iconElement(mode === 'bypassPermissions' ? 'shieldWarning' : 'shield', 14));

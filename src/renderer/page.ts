@@ -1,5 +1,5 @@
 import type { DesktopApi, EngineState } from '../shared/messages/desktop-api.ts';
-import { followAccount, followConnection } from './account/account-room.ts';
+import { followAccount, followConnection, followIdentity } from './account/account-room.ts';
 import { showAccount } from './account/account-section.ts';
 import { signOutButton } from './account/sign-out.ts';
 import { applicationCommands } from './application-commands.ts';
@@ -91,7 +91,8 @@ function startPage(): void {
   followShownSession(facts);
   followFonts(facts);
   const act = followAccount(oru.account, facts, text => chat.error(text));
-  followConnection(oru.connection);
+  followConnection(oru.connection, () => chat.resends.recovered());
+  followIdentity(facts, () => chat.resends.clear());
   const account = makeElement('section', 'account');
   showAccount(account, { api: oru.account, facts, act });
   const settings = new SettingsDialog({

@@ -68,14 +68,32 @@ function closeWhatIsAbove(): void {
   for (const dialog of document.querySelectorAll<HTMLDialogElement>('dialog[open]')) dialog.close();
 }
 
-/** Says in the status bar when a connection is lost, and tells the host when the network comes and goes. */
-export function followConnection(connection: DesktopApi['connection']): void {
+/**
+ * Says in the status bar when a connection is lost, and tells the host when the network comes and goes. `recovered`
+ * hears that it may be back.
+ */
+export function followConnection(connection: DesktopApi['connection'], recovered: () => void): void {
   const line = requireElement('status-connection');
+  window.addEventListener('online', recovered);
   connection.onStatus(phase => {
+    if (phase === 'connected') recovered();
     line.textContent = phase && catalogText(`common.connection.status.${phase}`);
   });
   for (const type of ['online', 'offline']) {
     window.addEventListener(type, () => connection.network(navigator.onLine));
   }
   if (!navigator.onLine) connection.network(false);
+}
+
+/** Tells whenever somebody else is signed in than before, or nobody any more. */
+export function followIdentity(facts: PageFacts, changed: () => void): void {
+  let known: string | null = null;
+  facts.account.follow(state => {
+    // Whoever is being restored is most often the same as before.
+    if (state?.phase !== 'signedIn' && state?.phase !== 'signedOut') return;
+    const { serverId = '', user, username } = state;
+    const identity = state.phase === 'signedIn' ? `${serverId}|${user ?? username ?? ''}` : null;
+    if (known !== null && identity !== known) changed();
+    known = identity;
+  });
 }

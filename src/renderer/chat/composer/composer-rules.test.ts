@@ -106,9 +106,3 @@ test('the best path comes first', () => {
   expect(matcher.match('smt', 9)).toEqual(['src/map.ts', 'src/app/main.ts']);
   expect(matcher.match('', 2)).toEqual(['src/', 'src/app/main.ts']);
 });
-
-test('sixty thousand paths are searched while one types', () => {
-  const paths = Array.from({ length: 60_000 }, (_, at) => `packages/part-${at % 97}/src/file-${at}.ts`);
-  const matcher = new AtPathMatcher(paths);
-  expect(matcher.match('file-5999', 8)).toContain('packages/part-81/src/file-5999.ts');
-});

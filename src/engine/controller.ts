@@ -78,8 +78,14 @@ export class EngineController {
   private readonly answers: Answers<ServedType>;
   private hasAccount = false;
 
-  constructor(deps: EngineDeps) {
-    const { dataDir, home, appVersion, emit } = deps;
+  constructor(given: EngineDeps) {
+    const emit: EngineDeps['emit'] = output => {
+      given.emit(output);
+      this.warmUp.told(output);
+    };
+    this.warmUp = new WarmUp(target => this.runs.warm(target));
+    const deps = { ...given, emit };
+    const { dataDir, home, appVersion } = deps;
     const platform = deps.platform ?? platformKind();
     const env = deps.env ?? process.env;
     const ask = modelAsker(deps);
@@ -221,8 +227,6 @@ export class EngineController {
       emit,
       moved: (from, to) => subagents.moved(from, to),
     });
-    this.warmUp = new WarmUp(runs);
-    const { warmUp } = this;
     const readDeniedFor = readDenials({ models, permissions, home, platform });
     this.answers = {
       ...runAnswers({
@@ -256,13 +260,13 @@ export class EngineController {
       ...modelList.answers,
       ...modelsTab.answers,
       ...programs.answers,
-      ...warmUp.answers,
+      ...this.warmUp.answers,
       ...loopAnswers(inputDelivery({ sessions, runs, emit })),
       ...settingsAnswers({
         dataDir,
         managedFile,
         emit,
-        followers: [modelList, sideQuestions, webSearch, telemetry, warmUp].map(room => room.settingChanged),
+        followers: [modelList, sideQuestions, webSearch, telemetry].map(room => room.settingChanged),
       }),
       ...webSearchAnswers(webSearch),
       ...mcpAnswers(mcp),

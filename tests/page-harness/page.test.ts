@@ -3,7 +3,16 @@ import { visionRefusalText } from '../../src/shared/images.ts';
 import type { PageOutput } from '../../src/shared/messages/engine-outputs.ts';
 import type { RunEvent } from '../../src/shared/messages/run-events.ts';
 import type { ViewItem } from '../../src/shared/messages/views.ts';
-import { editDiff, longAnswer, session, sessionView, shown, showSessions } from './fixtures.ts';
+import {
+  editDiff,
+  longAnswer,
+  model,
+  models,
+  session,
+  sessionView,
+  shown,
+  showSessions,
+} from './fixtures.ts';
 import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
 
 let harness: Harness;
@@ -21,7 +30,7 @@ async function openWith(...ids: string[]): Promise<PageUnderTest> {
 }
 
 /** What the page asks by itself when a session is shown or a message is begun. */
-const byItself = ['history.add', 'model.preconnect', 'goal.get', 'subagents.list'];
+const byItself = ['history.add', 'model.preconnect', 'model.warm', 'goal.get', 'subagents.list'];
 
 /** What the page asked for at the user's wish. */
 async function asked() {
@@ -42,6 +51,22 @@ async function send(text: string): Promise<string> {
 }
 
 const transcript = () => oru.page.locator('.transcript').innerText();
+
+test('the engine is told which model and mode the next prompt will have, unless a run goes on', async () => {
+  const { page } = await openWith('a');
+  const warmed = async () => (await oru.requests()).filter(({ type }) => type === 'model.warm');
+  const next = { type: 'model.warm', sessionId: 'a', model: 'practice-1', mode: 'default' };
+  await oru.say(shown(sessionView('a')));
+  expect(await warmed()).toEqual([next]);
+  await page.selectOption('#chat-mode', 'plan');
+  expect(await warmed()).toEqual([{ ...next, mode: 'plan' }]);
+  await page.selectOption('#chat-mode', 'default');
+  await page.fill('#prompt', 'x');
+  expect(await warmed()).toEqual([next, next]);
+  await send('x');
+  await oru.say(models(model('practice-1')));
+  expect(await warmed()).toEqual([]);
+});
 
 test('a prompt runs, its answer streams in, and the run ends', async () => {
   const { page } = await openWith('a');

@@ -1,19 +1,18 @@
+import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
 import type { Answers } from '../answers.ts';
-import type { SettingChange } from '../settings/answers.ts';
 import type { AheadOf } from './run-start.ts';
-import type { Runs } from './runs.ts';
 
 /** While the user clicks through models and modes, none of their programs is worth starting. */
 const settleMs = 300;
 
 /** Has the program of a command-line model running before the first prompt is sent. */
 export class WarmUp {
-  private readonly runs: Runs;
+  private readonly start: (target: AheadOf) => void;
   private target: AheadOf | null = null;
   private timer: NodeJS.Timeout | undefined;
 
-  constructor(runs: Runs) {
-    this.runs = runs;
+  constructor(start: (target: AheadOf) => void) {
+    this.start = start;
   }
 
   readonly answers: Answers<'model.warm'> = {
@@ -23,12 +22,12 @@ export class WarmUp {
     },
   };
 
-  settingChanged = ({ key }: SettingChange): void => {
-    if (key[0] === 'reasoning') this.again();
-  };
+  /** Models and settings, tools and rules: when the page hears of others, the program has to be another, too. */
+  told({ type }: EngineOutput): void {
+    if (type === 'models.rows' || type === 'mcp.view' || type === 'permissions.view') this.again();
+  }
 
-  /** What the program is started with has changed. */
-  again(): void {
+  private again(): void {
     clearTimeout(this.timer);
     if (!this.target) return;
     this.timer = setTimeout(() => this.warm(), settleMs).unref();
@@ -41,7 +40,7 @@ export class WarmUp {
 
   private warm(): void {
     try {
-      if (this.target) this.runs.warm(this.target);
+      if (this.target) this.start(this.target);
     } catch {
       // The prompt itself will say what is wrong.
     }

@@ -70,7 +70,9 @@ export class ChatInput {
       sendNow: text => this.answered(() => this.sendNow(text)),
       begun: () => {
         const { model } = shown();
-        if (model) request({ type: 'model.preconnect', model });
+        if (!model) return;
+        request({ type: 'model.preconnect', model });
+        choices.warm();
       },
       dismissed: page.dismissed,
       takesKey: event => this.menus.takesKey(event),

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { installCodingProgram, setCodingProgram } from '../../../../practice/coding-programs/install.ts';
-import { callModel } from '../call.ts';
+import { callModel, warmModel } from '../call.ts';
 import type { ContentBlock, ModelInfo, ModelMessage } from '../types.ts';
 import { wrappedCliPool } from './program-call.ts';
 
@@ -103,6 +103,13 @@ describe.each(programs)('%s', name => {
     });
     expect(await talk.ask(user(plays({ text: 'next' })))).toMatchObject([{ text: 'next' }]);
     expect(wrappedCliPool.count).toBe(1);
+  });
+
+  test('one that is just being started ends with all others', async () => {
+    warmModel(modelOf(name), { system: 'Be brief.', messages: [], tools });
+    await vi.waitFor(() => expect(readdirSync(process.env.TMPDIR!).length).toBe(1), { interval: 1 });
+    await wrappedCliPool.shutdown();
+    expect(readdirSync(process.env.TMPDIR!)).toEqual([]);
   });
 
   test('one that breaks or fails says so, and the next prompt works', async () => {

@@ -2,7 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { CliInterrupted, WrapperError } from '../errors.ts';
 import type { ContentBlock, ModelMessage, ModelRequest } from '../types.ts';
 import type { CliSession, CliTurn, ToolAnswer } from './cli-session.ts';
-import { type SessionStarter, WrappedCliPool } from './session-pool.ts';
+import type { SessionStarter } from './session-lives.ts';
+import { WrappedCliPool } from './session-pool.ts';
 
 /** A program that does what the test says. */
 class Program implements CliSession {
@@ -165,7 +166,7 @@ test('idle programs give way, those at work do not', async () => {
   await Promise.all(busy);
 });
 
-test('nothing that was started before the end comes in after it', async () => {
+test('the end waits for a program that is just being started, and lets nobody have it', async () => {
   let arrive = (_: CliSession) => {};
   const slow: SessionStarter = () =>
     new Promise(resolve => {
@@ -173,14 +174,14 @@ test('nothing that was started before the end comes in after it', async () => {
     });
   const late = pool.stream('key', { system: 's', messages: [user('a')] }, slow, {}, going);
   const refused = expect(late).rejects.toThrow('the app is exiting');
-  await vi.waitFor(() => expect(arrive).not.toBeUndefined());
-  await pool.shutdown();
   const program = new Program();
   programs.push(program);
-  await vi.waitFor(() => {
-    arrive(program);
-    expect(program.dead).toBe(true);
-  });
+  const unused = arrive;
+  await vi.waitFor(() => expect(arrive).not.toBe(unused));
+  const ended = pool.shutdown();
+  arrive(program);
+  await ended;
+  expect(program.dead).toBe(true);
   await refused;
   expect(pool.count).toBe(0);
 });

@@ -4,9 +4,14 @@ import type { ModelRequest } from '../types.ts';
 import type { CliSession, CliTurn, TurnOptions } from './cli-session.ts';
 import { firstPrompt, toolAnswers, userTexts } from './conversation-text.ts';
 import { messageDigest, runDigest, toolListDigest } from './digests.ts';
-
-/** Starts a program for a request. Its signal ends a start that nobody waits for any more. */
-export type SessionStarter = (request: ModelRequest, signal?: AbortSignal) => Promise<CliSession>;
+import {
+  exitingText,
+  SessionLives,
+  type SessionStarter,
+  settlesWithin,
+  throwIfAborted,
+  unlessAborted,
+} from './session-lives.ts';
 
 type PoolEntry = {
   agent: CliSession;
@@ -25,7 +30,7 @@ type PoolEntry = {
   stopping: Promise<void> | null;
 };
 
-type Warming = { system: string; tools: string; epoch: number; done: Promise<void> };
+type Warming = { system: string; tools: string; done: Promise<void> };
 
 /** One model call, as the pool compares it. */
 type Call = {
@@ -34,7 +39,8 @@ type Call = {
   starter: SessionStarter;
   options: TurnOptions;
   signal: AbortSignal;
-  epoch: number;
+  /** Fires when everything that was begun with it is over. */
+  over: AbortSignal;
   system: string;
   digests: string[];
 };
@@ -52,11 +58,8 @@ export class WrappedCliPool {
   private list: PoolEntry[] = [];
   /** The spares that are being started, by their keys; at most one. */
   private readonly warming = new Map<string, Warming>();
-  /** Whatever was started before the last `shutdown` may not come in any more. */
-  private epoch = 0;
   private sweep: NodeJS.Timeout | undefined;
-  /** The ends that are under way. */
-  private readonly ending = new Set<Promise<void>>();
+  private readonly lives = new SessionLives();
 
   get count(): number {
     return this.list.length;
@@ -71,7 +74,7 @@ export class WrappedCliPool {
     effort: string | null = null,
   ): Promise<CliTurn> {
     const call: Call = {
-      ...{ key, request, starter, options, signal, epoch: this.epoch },
+      ...{ key, request, starter, options, signal, over: this.lives.over },
       system: runDigest(request.system, effort),
       digests: messageDigests(request),
     };
@@ -93,9 +96,9 @@ export class WrappedCliPool {
     );
     const underWay = this.warming.get(key);
     if (stands || (underWay && fits(underWay))) return;
-    const warming: Warming = { system, tools, epoch: this.epoch, done: Promise.resolve() };
+    const warming: Warming = { system, tools, done: Promise.resolve() };
     this.warming.set(key, warming);
-    warming.done = starter(request).then(
+    warming.done = this.lives.start({ starter, request, over: this.lives.over }).then(
       agent => this.settle(key, warming, agent),
       () => {
         if (this.warming.get(key) === warming) this.warming.delete(key);
@@ -105,11 +108,11 @@ export class WrappedCliPool {
 
   /** Ends every program. Settles when nothing is left of them. */
   async shutdown(): Promise<void> {
-    this.epoch += 1;
     clearTimeout(this.sweep);
     this.sweep = undefined;
+    this.warming.clear();
     this.end(this.list);
-    await Promise.all(this.ending);
+    await this.lives.close();
   }
 
   /** The program that knows most of the conversation, with its new part sent. */
@@ -157,7 +160,7 @@ export class WrappedCliPool {
   }
 
   private async fromNewProgram(call: Call): Promise<PoolEntry> {
-    const agent = await startAbortable(call, agent => this.kill(agent));
+    const agent = await this.lives.startFor(call);
     const entry = newEntry(agent, call.key, call.system);
     if (!this.begin(entry, call)) throw new WrapperError('the CLI is not running');
     return entry;
@@ -165,9 +168,9 @@ export class WrappedCliPool {
 
   /** Tells a program that knows nothing yet the whole conversation. */
   private begin(entry: PoolEntry, call: Call): boolean {
-    if (this.epoch !== call.epoch) {
-      this.kill(entry.agent);
-      throw new WrapperError('wrapped CLI: the app is exiting');
+    if (call.over.aborted) {
+      this.lives.end(entry.agent);
+      throw new WrapperError(exitingText);
     }
     this.add(entry, call.digests);
     if (this.sends(entry, agent => agent.sendText(firstPrompt(call.request.messages)))) return true;
@@ -242,8 +245,8 @@ export class WrappedCliPool {
   private settle(key: string, warming: Warming, agent: CliSession): void {
     const isWanted = this.warming.get(key) === warming;
     if (isWanted) this.warming.delete(key);
-    if (!isWanted || this.epoch !== warming.epoch) {
-      this.kill(agent);
+    if (!isWanted) {
+      this.lives.end(agent);
       return;
     }
     this.end(this.list.filter(({ spare }) => spare !== null));
@@ -275,17 +278,12 @@ export class WrappedCliPool {
     if (!joins) over.push(entry);
     this.list = joins ? [...kept, entry] : kept;
     this.arm();
-    for (const { agent } of over) this.kill(agent);
+    for (const { agent } of over) this.lives.end(agent);
   }
 
   private end(entries: PoolEntry[]): void {
     this.list = this.list.filter(entry => !entries.includes(entry));
-    for (const { agent } of entries) this.kill(agent);
-  }
-
-  private kill(agent: CliSession): void {
-    const end = agent.kill().finally(() => this.ending.delete(end));
-    this.ending.add(end);
+    for (const { agent } of entries) this.lives.end(agent);
   }
 
   private arm(): void {
@@ -321,53 +319,4 @@ function pickEvictionVictim(entries: PoolEntry[]): number {
     .filter(({ busy }) => !busy)
     .sort((one, other) => rank(one) - rank(other) || one.lastUse - other.lastUse);
   return victim ? entries.indexOf(victim) : -1;
-}
-
-function throwIfAborted(signal: AbortSignal): void {
-  if (signal.aborted) throw new CliInterrupted([]);
-}
-
-/** Waits, and fails as soon as the caller stops. */
-async function unlessAborted<T>(wanted: Promise<T>, signal: AbortSignal): Promise<T> {
-  throwIfAborted(signal);
-  let leave = () => {};
-  const stopped = new Promise<never>((_, reject) => {
-    leave = () => reject(new CliInterrupted([]));
-    signal.addEventListener('abort', leave, { once: true });
-  });
-  try {
-    return await Promise.race([wanted, stopped]);
-  } finally {
-    signal.removeEventListener('abort', leave);
-  }
-}
-
-/** A program that comes too late is ended. */
-async function startAbortable(
-  { starter, request, signal }: Pick<Call, 'starter' | 'request' | 'signal'>,
-  kill: (agent: CliSession) => void,
-): Promise<CliSession> {
-  throwIfAborted(signal);
-  const starting = starter(request, signal);
-  try {
-    return await unlessAborted(starting, signal);
-  } catch (error) {
-    starting.then(kill, () => {});
-    throw error;
-  }
-}
-
-/** False when it fails, or takes longer. */
-async function settlesWithin(ms: number, operation: Promise<unknown>): Promise<boolean> {
-  let timer: NodeJS.Timeout | undefined;
-  const late = new Promise<boolean>(resolve => {
-    timer = setTimeout(resolve, ms, false);
-  });
-  const settled = operation.then(
-    () => true,
-    () => false,
-  );
-  const result = await Promise.race([settled, late]);
-  clearTimeout(timer);
-  return result;
 }

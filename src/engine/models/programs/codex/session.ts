@@ -103,7 +103,7 @@ export class CodexAppServerSession implements CliSession {
       return session;
     } catch (error) {
       const failure = await session.openFailure(error, signal);
-      void session.kill();
+      await session.kill();
       throw failure;
     } finally {
       // From here on an abort stops a turn, and the program stays.

@@ -107,7 +107,7 @@ export class CopilotSdkSession implements CliSession {
       });
       return session;
     } catch (error) {
-      void session.kill();
+      await session.kill();
       throw error;
     } finally {
       // From here on an abort stops a turn, and the program stays.

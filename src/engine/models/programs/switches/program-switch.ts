@@ -37,6 +37,8 @@ export class ProgramSwitch<S extends ProgramState> {
   state: S;
   loading = false;
   private loaded = false;
+  /** Rises when the program is given up: what a look then finds is of no use any more. */
+  private given = 0;
   private readonly program: SwitchedProgram<S>;
   private readonly place: SwitchPlace;
 
@@ -68,8 +70,8 @@ export class ProgramSwitch<S extends ProgramState> {
     }
     if (on && this.loading) return;
     if (on) {
-      const notice = await this.look({ fresh: true, switching: true });
-      if (this.state.problem !== null) return tell(null, notice);
+      const seen = await this.look({ fresh: true, switching: true });
+      if (!seen || this.state.problem !== null) return tell(null, seen?.notice ?? null);
     }
     const problem = this.write(on || null);
     if (problem !== null) return tell(problem, null);
@@ -93,26 +95,29 @@ export class ProgramSwitch<S extends ProgramState> {
   }
 
   private forget(): void {
+    this.given += 1;
     this.place.endPrograms();
     this.state = this.program.empty;
     this.loaded = false;
   }
 
-  private async look(options: { fresh: boolean; switching: boolean }): Promise<string | null> {
-    const { program, place } = this;
+  /** Null when it was switched off, or the account changed, before the look was over. */
+  private async look(options: {
+    fresh: boolean;
+    switching: boolean;
+  }): Promise<{ notice: string | null } | null> {
+    const { program, place, given } = this;
     this.loading = true;
     place.redraw();
-    try {
-      const { state, notice } = await program.check(options);
-      this.state = state;
-      return notice;
-    } catch (error) {
-      this.state = { ...program.empty, problem: `${program.name} wrapper: ${messageOf(error)}` };
-      return null;
-    } finally {
-      this.loading = false;
-      this.loaded = true;
-    }
+    const found = await program.check(options).catch((error: unknown) => ({
+      state: { ...program.empty, problem: `${program.name} wrapper: ${messageOf(error)}` },
+      notice: null,
+    }));
+    this.loading = false;
+    if (given !== this.given) return null;
+    this.loaded = true;
+    this.state = found.state;
+    return found;
   }
 
   private write(value: true | null): string | null {

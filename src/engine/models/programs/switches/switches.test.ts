@@ -79,6 +79,32 @@ test('the models of a program can be chosen while it is switched on', async () =
 
 const like = (text: RegExp) => expect.stringMatching(text);
 
+test('a program that is switched off while it is still looked at stays off', async () => {
+  engine.controller.handle(switchOn('claude'));
+  const { view } = await tabAfter(switchOn('claude', false));
+  expect(view.claude).toMatchObject({ on: false, path: null });
+  expect(settings().wrappers?.claude).toBeUndefined();
+});
+
+test('a program waits for the first prompt, and it is another one once the rules are others', async () => {
+  const folders = () => readdirSync(process.env.TMPDIR!).filter(name => name.startsWith('oru-claude-'));
+  const waiting = (before?: string) =>
+    vi.waitFor(() => {
+      const [folder, ...others] = folders();
+      expect([folder && folder !== before, others]).toEqual([true, []]);
+      return folder!;
+    }, 10_000);
+  await tabAfter(switchOn('claude'));
+  const session = await engine.newSession('default', 'claude-cli');
+  engine.controller.handle({ type: 'model.warm', sessionId: session, model: null, mode: 'default' });
+  const first = await waiting();
+  const rule = { scope: 'session', list: 'deny', op: 'add', rule: 'Glob' } as const;
+  engine.controller.handle({ type: 'permissions.edit', sessionId: session, ...rule });
+  const second = await waiting(first);
+  expect(await engine.run(session, 'practice:[{"text":"hi"}]').done()).toMatchObject({ reason: 'success' });
+  expect(folders()).toEqual([second]);
+});
+
 test.each([
   ['claude', 'claude-cli'],
   ['codex', 'codex/practice-1:latest'],

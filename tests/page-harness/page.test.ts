@@ -57,6 +57,9 @@ test('the engine is told which model and mode the next prompt will have, unless 
   const warmed = async () => (await oru.requests()).filter(({ type }) => type === 'model.warm');
   const next = { type: 'model.warm', sessionId: 'a', model: 'practice-1', mode: 'default' };
   await oru.say(shown(sessionView('a')));
+  expect(await warmed()).toEqual([]);
+  // Only a program of this computer has to be started.
+  await oru.say(models(model('practice-1', { group: 'claude' })));
   expect(await warmed()).toEqual([next]);
   await page.selectOption('#chat-mode', 'plan');
   expect(await warmed()).toEqual([{ ...next, mode: 'plan' }]);
@@ -64,7 +67,7 @@ test('the engine is told which model and mode the next prompt will have, unless 
   await page.fill('#prompt', 'x');
   expect(await warmed()).toEqual([next, next]);
   await send('x');
-  await oru.say(models(model('practice-1')));
+  await oru.say(models(model('practice-1', { group: 'claude' })));
   expect(await warmed()).toEqual([]);
 });
 

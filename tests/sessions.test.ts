@@ -63,10 +63,14 @@ test('what is always allowed in a project, and work that a quit interrupted, go 
   await send(page, 'run it');
   await page.getByRole('button', { name: '이 프로젝트에서' }).click();
   await expect.poll(() => app.pids('cat')).not.toEqual([]);
+  await send(page, 'then this');
+  await page.locator('#queue-list', { hasText: 'then this' }).waitFor();
+  await page.locator('#prompt').fill('half a thou');
   await app.close();
 
   app = await app.reopen();
   await row(app.page, 'run it').dblclick();
+  await expect.poll(() => app.page.inputValue('#prompt')).toBe('then this\nhalf a thou');
   models.script([run('touch made-once'), [{ text: 'Done without a question.' }]]);
   await send(app.page, 'go on');
   await transcript(app.page, 'Done without a question.').waitFor();

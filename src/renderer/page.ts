@@ -30,7 +30,11 @@ function startPage(): void {
   const { request, onOutput } = oru.engine;
   const facts = pageFacts();
   const preferences = pagePreferences(oru.prefs, facts);
-  const openSession = (sessionId: string) => request({ type: 'session.open', sessionId });
+  const openSession = (sessionId: string) => {
+    request({ type: 'session.open', sessionId });
+    // The box may still hold the command that asked for it.
+    queueMicrotask(() => chat.leave(sessionId));
+  };
 
   void checkManagedState(oru);
   decorateButtons();
@@ -74,17 +78,25 @@ function startPage(): void {
     open: () => panes.open('browser'),
     toggle: toggleBrowser,
   });
+  const lookInto = (sessionId: string) => {
+    chat.leave(sessionId);
+    request({ type: 'session.preview', sessionId });
+  };
   const sessionList = new SessionList(facts, {
-    select: sessionId => {
-      chat.leave();
-      request({ type: 'session.preview', sessionId });
+    select: lookInto,
+    enter: sessionId => {
+      // He was on his way to another one, and has changed his mind.
+      if (chat.awaited) lookInto(sessionId);
+      focusChat();
     },
-    enter: focusChat,
     create: createSessionFromPicker,
     open: openSession,
     fork: sessionId => request({ type: 'session.fork', sessionId }),
     close: sessionId => request({ type: 'session.close', sessionId }),
-    delete: sessionId => request({ type: 'session.delete', sessionId }),
+    delete: sessionId => {
+      chat.deleted(sessionId);
+      request({ type: 'session.delete', sessionId });
+    },
     refused: text => chat.notice(text, 'error'),
     folds: sessionFolds => preferences.save({ sessionFolds }),
   });

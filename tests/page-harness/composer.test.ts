@@ -1,6 +1,6 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { PageRequest } from '../../src/shared/messages/page-requests.ts';
-import { model, models, session, sessionView, shown, showSessions } from './fixtures.ts';
+import { model, models, session, sessionView, shown, showSessions, usage } from './fixtures.ts';
 import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
 
 let harness: Harness;
@@ -192,7 +192,8 @@ test('what was written outlives the window', async () => {
   await page.fill('#prompt', '질문');
   await page.press('#prompt', 'Enter');
   const [run] = await asked('run.start');
-  await oru.run(run!.runId, { kind: 'queue', items: ['기다리는 말'] });
+  // The model is at work, so that the question stands in the record.
+  await oru.run(run!.runId, usage, { kind: 'queue', items: ['기다리는 말'] });
   await page.reload();
   await oru.engineState({ kind: 'ready', protocol: 67 });
   await oru.say(models(model('practice-1')), {

@@ -1,7 +1,8 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { PageRequest } from '../../src/shared/messages/page-requests.ts';
 import type { RunEvent } from '../../src/shared/messages/run-events.ts';
-import { account, sessionView, shown, showSessions } from './fixtures.ts';
+import { dice, EngineAtWork, strangers, wordsIn } from './engine-at-work.ts';
+import { account, model, models, session, sessionView, shown, showSessions, usage } from './fixtures.ts';
 import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
 
 let harness: Harness;
@@ -27,49 +28,57 @@ const send = async (text: string) => {
 };
 const transcript = () => oru.page.locator('.transcript').innerText();
 
-/** The same numbers each time, so that a failure can be looked at again. */
-function numbers(seed: number): () => number {
-  let state = seed;
-  return () => {
-    state = (state * 1_103_515_245 + 12_345) % 2_147_483_648;
-    return state / 2_147_483_648;
-  };
-}
-
-test('ten sessions at work keep apart, whatever comes in what order', async () => {
-  const ids = Array.from({ length: 10 }, (_, at) => `s${at}`);
-  await showSessions(oru, ids[0]!, ...ids.slice(1));
-  const random = numbers(7);
-  const expected = new Map(ids.map(id => [id, [] as string[]]));
-  const running = new Map<string, string>();
-  for (const id of ids) {
-    await oru.say(shown(sessionView(id, [], { cwd: `/work/${id}` })));
-    const run = await send(`질문 ${id}`);
-    expect(run).toMatchObject({ sessionId: id, cwd: `/work/${id}` });
-    running.set(id, run.runId);
-    await oru.page.fill('#prompt', `초안 ${id}`);
-  }
-  const events: [string, RunEvent][] = [];
-  for (let step = 0; step < 200; step += 1) {
-    const id = ids[Math.floor(random() * ids.length)]!;
-    const word = `${id}.${step}`;
-    const kind = random();
-    expected.get(id)!.push(word);
-    if (kind < 0.5) events.push([id, { kind: 'text', delta: `${word} ` }]);
-    else if (kind < 0.8) events.push([id, { kind: 'notice', text: word }]);
-    else events.push([id, { kind: 'queued_prompt', text: word }]);
-  }
-  for (const [id, event] of events) await oru.run(running.get(id)!, event);
-  for (const id of ids) {
-    await oru.say(shown(sessionView(id, [], { cwd: `/work/${id}` })));
-    const text = await transcript();
-    const found = [...text.matchAll(/s\d\.\d+/g)].map(([word]) => word);
-    // An answer goes on in its own place, so that only what is there counts here.
-    expect(found.sort()).toEqual(expected.get(id)!.sort());
-    expect(await oru.page.inputValue('#prompt')).toBe(`초안 ${id}`);
-    expect(await oru.page.locator('#chat-folder').getAttribute('title')).toContain(`/work/${id}`);
-  }
-});
+test.each([1, 2, 3])(
+  'ten sessions at work keep apart, and nothing written is lost, whatever comes when: %i',
+  async seed => {
+    const { page } = oru;
+    const ids = Array.from({ length: 10 }, (_, at) => `s${at}`);
+    const random = dice(seed);
+    const engine = new EngineAtWork(oru, ids, random);
+    await showSessions(oru, ...ids);
+    await oru.say(models(model('practice-1'), model('practice-2'), model('practice-3')));
+    const choose = async (id: string) => {
+      await page.click(`[data-key=${id}]`);
+      at = id;
+    };
+    const typed = new Map(ids.map(id => [id, [] as string[]]));
+    const others = (one: string) => ids.filter(id => id !== one);
+    let at = '';
+    await choose(ids[1]!);
+    await engine.answer();
+    for (let step = 0; step < 300; step += 1) {
+      const kind = random.below(10);
+      if (kind === 0) await choose(others(at)[random.below(ids.length - 1)]!);
+      else if (kind === 1) {
+        const word = engine.word(at);
+        typed.get(at)!.push(word);
+        await page.press('#prompt', 'Control+End');
+        await page.keyboard.type(`${word} `);
+      } else if (kind === 2) await page.press('#prompt', random.chance(0.2) ? 'Control+Enter' : 'Enter');
+      else if (kind === 3) {
+        // Without waiting prompts it would bring one of the history, from whatever session.
+        const queue = page.locator(`.chat:has(#chat-folder[title$="/${at}"]) .queue-line`);
+        if ((await queue.count()) > 0) await page.press('#prompt', 'ArrowUp');
+      } else if (kind < 6) await engine.answer(1);
+      else await engine.goOn(engine.sessions.get(ids[random.below(ids.length)]!)!);
+    }
+    await engine.answer();
+    for (const id of ids) {
+      const { cwd, model, mode, run } = engine.sessions.get(id)!;
+      await choose(id);
+      await engine.answer();
+      const queue = run?.queue.join(' ') ?? '';
+      const seen = `${await transcript()} ${await page.inputValue('#prompt')} ${await page.innerText('#queue-list')}`;
+      expect(strangers(id, seen)).toEqual([]);
+      expect(wordsIn(`${seen} ${queue}`)).toEqual(expect.arrayContaining(typed.get(id)!));
+      expect(await page.getAttribute('#chat-folder', 'title')).toContain(cwd);
+      expect([await page.inputValue('#chat-model'), await page.inputValue('#chat-mode')]).toEqual([
+        model,
+        mode,
+      ]);
+    }
+  },
+);
 
 test('a prompt that no service has read goes out again when the connection is back', async () => {
   await showSessions(oru, 'a', 'b');
@@ -103,4 +112,127 @@ test('a prompt that no service has read goes out again when the connection is ba
   await online();
   expect(await runs()).toEqual([]);
   expect(await transcript()).toContain('1건을 보내지 않고 비웠습니다');
+});
+
+const choose = (id: string) => oru.page.click(`[data-key=${id}]`);
+const written = () => oru.page.inputValue('#prompt');
+const begun = (sessionId: string): RunEvent => ({
+  kind: 'session',
+  sessionId,
+  cwd: '/',
+  model: '',
+  mode: 'default',
+});
+
+test('a message goes to the session that the user has chosen, or stays in the box until it is there', async () => {
+  await showSessions(oru, 'a', 'b', 'c');
+  await choose('b');
+  await oru.page.fill('#prompt', '나에게');
+  for (const key of ['Enter', 'Control+Enter']) await oru.page.press('#prompt', key);
+  expect(await runs()).toEqual([]);
+  // One that was chosen before comes first.
+  await choose('c');
+  await oru.say(shown(sessionView('b')));
+  expect(await written()).toBe('');
+  await oru.page.fill('#prompt', '다에게');
+  await oru.say(shown(sessionView('c')));
+  expect(await send('다에게')).toMatchObject({ sessionId: 'c', prompt: '다에게' });
+  await choose('b');
+  await oru.say(shown(sessionView('b')));
+  expect(await written()).toBe('나에게');
+  // It was closed while it was read.
+  await choose('a');
+  await oru.say({ type: 'session.closed', sessionId: 'a' });
+  expect(await send('나에게')).toMatchObject({ sessionId: 'b' });
+});
+
+test('what the engine has not written down comes back when it dies, or with the next start', async () => {
+  const { page } = oru;
+  await showSessions(oru, 'a', 'b', 'c');
+  const begin = async (id: string, ...events: RunEvent[]) => {
+    await oru.say(shown(sessionView(id)));
+    const { runId } = await send(`${id} 첫째`);
+    await oru.run(runId, begun(id), ...events);
+    return runId;
+  };
+  // A hook looks at the first one for a while; the others stand in their records.
+  await begin('a');
+  const run = await begin('b', usage);
+  await oru.run(run, { kind: 'queue', items: ['b 둘째'] });
+  await begin('c', usage);
+  await send('c 둘째');
+  await page.fill('#prompt', 'c 셋째');
+  const expected = { a: 'a 첫째', b: 'b 둘째', c: 'c 둘째\nc 셋째' };
+
+  await page.reload();
+  await showSessions(oru, 'c', 'a', 'b');
+  for (const [id, text] of Object.entries(expected)) {
+    await oru.say(shown(sessionView(id)));
+    expect(await written()).toBe(text);
+    await page.fill('#prompt', '');
+  }
+
+  await begin('a');
+  await send('a 둘째');
+  await oru.engineState({ kind: 'stopped', code: 1 });
+  expect(await written()).toBe('a 첫째\na 둘째');
+});
+
+test('a session that one list leaves out keeps what was written there, until it is deleted', async () => {
+  const { page } = oru;
+  await showSessions(oru, 'a', 'b');
+  const list = (...ids: string[]) =>
+    oru.say({ type: 'sessions.rows', sessions: ids.map(id => session(id, `세션 ${id}`, { open: true })) });
+  const back = async () => {
+    await oru.say(shown(sessionView('a')));
+    return written();
+  };
+  await page.fill('#prompt', '초안');
+  await oru.say(shown(sessionView('b')));
+  await list('b');
+  await list('a', 'b');
+  expect(await back()).toBe('초안');
+  await oru.say(shown(sessionView('b')));
+  await page.click('[data-key=a]', { button: 'right' });
+  await page.getByRole('menuitem', { name: '세션 지우기…' }).click();
+  await page.getByRole('button', { name: '휴지통으로 옮기기' }).click();
+  await list('b');
+  expect(await back()).toBe('');
+});
+
+test('prompts that come back late go to their own session', async () => {
+  await showSessions(oru, 'a', 'b');
+  const { runId } = await send('첫째');
+  await oru.run(runId, begun('a'), usage, { kind: 'queue', items: ['둘째'] });
+  // He wants the second one back, and goes elsewhere.
+  await oru.page.press('#prompt', 'ArrowUp');
+  await choose('b');
+  await oru.run(runId, { kind: 'queue_taken', items: ['둘째'] }, { kind: 'queue', items: [] });
+  await oru.say(shown(sessionView('b')));
+  const done = { kind: 'done', reason: 'success', error: null } as const;
+  await oru.run(runId, done, { kind: 'queue_returned', items: ['셋째'] });
+  expect(await written()).toBe('');
+  await oru.say(shown(sessionView('a')));
+  expect(await written()).toBe('셋째\n둘째');
+});
+
+test('a compacted conversation takes along what was being written', async () => {
+  await showSessions(oru, 'a', 'b');
+  await send('/compact');
+  await oru.page.fill('#prompt', '초안');
+  const continued = { type: 'session.continued', from: 'a', to: 'a2', cause: 'compact' } as const;
+  await oru.say({ ...continued, error: null, warning: null }, shown(sessionView('a2')));
+  expect(await written()).toBe('초안');
+  await oru.say(shown(sessionView('a')));
+  expect(await written()).toBe('');
+});
+
+test('a shell command goes on while another session is looked at, and its session shows what came of it', async () => {
+  await showSessions(oru, 'a', 'b');
+  await oru.page.fill('#prompt', '!make');
+  await oru.page.press('#prompt', 'Enter');
+  for (const id of ['b', 'a']) await oru.say(shown(sessionView(id)));
+  expect(await transcript()).toContain('make');
+  await oru.say({ type: 'shell.done', sessionId: 'a', command: 'make', output: 'all built', failed: false });
+  expect((await transcript()).match(/all built/g)).toHaveLength(1);
 });

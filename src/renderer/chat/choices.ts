@@ -27,7 +27,7 @@ export class SessionChoices {
   startMode: PermissionMode = 'auto';
   private readonly page: ChoicesPage;
   private readonly selects: SessionSelects;
-  private wished: string | null = null;
+  private wished: { id: string; sessionId: string | null } | null = null;
 
   constructor(page: ChoicesPage) {
     this.page = page;
@@ -42,6 +42,7 @@ export class SessionChoices {
     this.selects.showModel(model);
     this.selects.barYolo(yoloBlocked);
     this.selects.showMode(mode);
+    this.takeWish();
     this.warm();
   }
 
@@ -58,17 +59,18 @@ export class SessionChoices {
     this.takeModel(id);
   }
 
-  /** Chooses a model as soon as it is offered and no run goes on. */
+  /** Chooses a model for the shown session as soon as it is offered and no run goes on there. */
   wishModel(id: string): void {
-    this.wished = id;
+    this.wished = { id, sessionId: this.page.shown().sessionId };
     this.takeWish();
   }
 
   takeWish(): void {
-    const id = this.wished;
-    if (id === null || this.page.shown().runId || !this.models.find(id)) return;
+    const { wished, models } = this;
+    const { sessionId, runId } = this.page.shown();
+    if (!wished || wished.sessionId !== sessionId || runId || !models.find(wished.id)) return;
     this.wished = null;
-    this.chooseModel(id);
+    this.chooseModel(wished.id);
   }
 
   /** Takes a new list of models; a session whose model is gone goes on with another. */

@@ -18,7 +18,13 @@ import { ChatInput } from './input.ts';
 import { Resends } from './resends.ts';
 import { applyRunEvent, type RunPage } from './run-events.ts';
 import { ChatRuns } from './runs.ts';
-import { type ChatSessionState, emptySession, sessionFromView } from './session-state.ts';
+import {
+  type ChatSessionState,
+  emptySession,
+  notRecorded,
+  type ReturnedMessage,
+  sessionFromView,
+} from './session-state.ts';
 import { ChatSessions } from './sessions.ts';
 import { SessionStatus } from './status/session-status.ts';
 import { replayItems } from './transcript/replay.ts';
@@ -37,6 +43,10 @@ export type ChatActions = {
 
 const saveMs = 2_000;
 const stoppedText = '엔진이 멈췄습니다. oru를 다시 시작하면 이어서 할 수 있습니다.';
+const recalledNotice = {
+  text: '대기 중인 메시지를 고치는 중입니다. Enter로 다시 쌓고, 입력을 비우면 버립니다.',
+  className: 'notice',
+};
 
 /** The chat pane: the shown session, and the runs that go on in sessions out of sight. */
 export class ChatController {
@@ -69,8 +79,8 @@ export class ChatController {
   private readonly view: FollowedView;
   /** All details of the conversation are unfolded. */
   expanded = false;
-  /** The user has chosen another session, which is not there yet. */
-  private leaving = false;
+  /** The sessions that the user has chosen and that are not there yet. The last one has the prompt box already. */
+  private coming: string[] = [];
   /** Errors that wait for a conversation to stand in. */
   private readonly errors: string[] = [];
 
@@ -109,10 +119,7 @@ export class ChatController {
       modelsAvailable: () => this.choices.models.available && facts.engine.value !== 'stopped',
       changed: state => this.runChanged(state),
       resends: this.resends,
-      handBack: (state, message) => {
-        if (state === this.shown) this.input.giveBack(message);
-        else this.input.kept.add(state.sessionId!, message, 'front');
-      },
+      handBack: (state, message) => this.giveBack(state.sessionId!, message),
     });
     this.conversation = new Continuation(
       {
@@ -135,6 +142,7 @@ export class ChatController {
       request,
       images,
       shown,
+      left: () => this.awaited !== null,
       obstacle: () => this.obstacle(),
       runs: this.runs,
       choices: this.choices,
@@ -170,7 +178,7 @@ export class ChatController {
     };
     facts.sessions.follow(sessions => {
       if (sessions?.length === 0) this.tellErrors();
-      if (sessions) this.input.kept.keepOnly(sessions.map(({ id }) => id));
+      if (sessions) this.input.kept.listed(sessions.map(({ id }) => id));
     });
     window.addEventListener('pagehide', () => this.saveTexts());
     window.setInterval(() => this.saveTexts(), saveMs);
@@ -244,16 +252,26 @@ export class ChatController {
   }
 
   /** The user goes to another session: what he writes until it is shown is meant for that one. */
-  leave(): void {
-    if (this.leaving || this.facts.engine.value !== 'ready') return;
-    this.leaving = true;
-    this.input.putAside(this.sessionId);
+  leave(next: string): void {
+    if (this.writtenFor === next || this.facts.engine.value !== 'ready') return;
+    this.input.putAside(this.writtenFor);
+    this.coming.push(next);
   }
 
   /** Nothing else is on its way: what was being written in the shown session goes on. */
   settle(): void {
-    this.leaving = false;
-    this.input.takeUp(this.sessionId);
+    this.coming = [];
+    this.takeUp();
+  }
+
+  /** The session that the user waits for. */
+  get awaited(): string | null {
+    return this.coming.at(-1) ?? null;
+  }
+
+  /** The user has had a session deleted: what he was writing there goes with it. */
+  deleted(sessionId: string): void {
+    this.input.kept.deleted(sessionId);
   }
 
   /** Shows a session. A run that goes on in the one before is kept up to date out of sight. */
@@ -261,7 +279,7 @@ export class ChatController {
     if (this.conversation.cameLate(view.id)) return;
     const before = this.shown;
     if (before.runId && (!before.sessionId || before.sessionId === view.id)) {
-      this.settle();
+      this.arrived(view.id);
       return;
     }
     const kept = this.sessions.byId(view.id);
@@ -272,7 +290,7 @@ export class ChatController {
       this.input.kept.move(continued.from, view.id);
       this.input.loops.move(continued.from, view.id);
     }
-    this.input.takeUp(this.sessionId);
+    this.takeUp();
     this.resends.shown();
     this.notice(continued?.text ?? '');
     this.tellErrors();
@@ -296,8 +314,10 @@ export class ChatController {
   }
 
   /** Empties the pane after the shown session was closed. */
-  close(): void {
-    if (this.shown.runId) return;
+  closed(sessionId: string): void {
+    // No view comes of a session that was closed while it was read.
+    if (this.coming.includes(sessionId)) this.settle();
+    if (sessionId !== this.shown.sessionId || this.shown.runId) return;
     this.show(emptySession(this.newTranscript(), this.choices.startMode));
   }
 
@@ -308,6 +328,32 @@ export class ChatController {
   /** The shown session; null when there is none or it is only previewed. */
   private get sessionId(): string | null {
     return this.shown.preview ? null : this.shown.sessionId;
+  }
+
+  /** The session that the text in the prompt box belongs to. */
+  private get writtenFor(): string | null {
+    return this.awaited ?? this.shown.sessionId;
+  }
+
+  /** A session is shown. One that the user has chosen since may still be on its way. */
+  private arrived(sessionId: string | null, before = this.writtenFor): void {
+    const later = this.coming.slice(this.coming.indexOf(sessionId ?? '') + 1);
+    // The engine leaves out closed ones when something else was asked for after them.
+    const open = this.facts.sessions.value?.filter(session => session.open).map(({ id }) => id) ?? [];
+    this.coming = later.filter(id => open.includes(id));
+    if (this.writtenFor !== before) this.input.putAside(before);
+    this.takeUp();
+  }
+
+  /** Gives what was kept for the shown session, if the box is its own. */
+  private takeUp(): void {
+    if (!this.awaited) this.input.takeUp(this.sessionId);
+  }
+
+  /** Puts a message back into the box of its session, or keeps it until that box is there. */
+  private giveBack(sessionId: string, message: ReturnedMessage): void {
+    if (sessionId === this.sessionId && !this.awaited) this.input.giveBack(message);
+    else this.input.kept.add(sessionId, message, 'front');
   }
 
   /** Why nothing can be sent from the prompt box now. */
@@ -327,18 +373,20 @@ export class ChatController {
       for (const requestId of state.approvals.keys()) {
         applyRunEvent(state, { kind: 'approval_closed', requestId }, this.runPage);
       }
-      if (state.runId)
-        applyRunEvent(state, { kind: 'done', reason: 'error', error: stoppedText }, this.runPage);
+      if (!state.runId) continue;
+      const { queued, unheard, lastSent } = state;
+      state.queued = [...queued, ...unheard];
+      const refused = lastSent && !lastSent.recorded ? { refused: true as const } : {};
+      applyRunEvent(state, { kind: 'done', reason: 'error', error: stoppedText, ...refused }, this.runPage);
     }
   }
 
   /** Whatever ends the window, what was written in it is there again with its session. */
   private saveTexts(): void {
     const texts = new Map<string, string[]>();
-    for (const { sessionId, queued } of this.sessions.all) {
-      if (sessionId && queued.length > 0) texts.set(sessionId, queued);
-    }
-    const { sessionId } = this;
+    for (const state of this.sessions.all)
+      if (state.sessionId) texts.set(state.sessionId, notRecorded(state));
+    const sessionId = this.writtenFor;
     if (sessionId) texts.set(sessionId, [...(texts.get(sessionId) ?? []), this.input.written]);
     this.input.kept.save(texts);
   }
@@ -355,10 +403,10 @@ export class ChatController {
 
   private show(state: ChatSessionState): void {
     const writing = isUserBusy();
-    const before = this.sessionId;
+    const before = this.writtenFor;
     this.sessions.show(state);
-    if (!this.leaving && this.sessionId !== before) this.input.putAside(before);
-    this.settle();
+    this.input.shellLines.drawn(state);
+    this.arrived(state.sessionId, before);
     this.view.show(state.transcript.list);
     state.transcript.applyDetails();
     state.transcript.flush();
@@ -405,10 +453,8 @@ export class ChatController {
     queueChanged: state => this.runChanged(state),
     approvalsChanged: () => this.tellActivity(),
     answerApproval: (requestId, answer) => this.request({ type: 'approval.answer', requestId, answer }),
-    recall: items => {
-      this.input.composer.putBack(items);
-      this.notice('대기 중인 메시지를 고치는 중입니다. Enter로 다시 쌓고, 입력을 비우면 버립니다.');
-    },
+    recall: ({ sessionId }, items) =>
+      this.giveBack(sessionId!, { text: items.join('\n'), images: [], notices: [recalledNotice] }),
     sessionNamed: (state, sessionId) => {
       // Its first prompt has just given the session a title.
       if (!this.facts.sessions.value?.find(({ id }) => id === sessionId)?.title)
@@ -430,14 +476,20 @@ export class ChatController {
   private onRunEvent({ runId, event }: PageOutput<'run.event'>): void {
     const state = this.sessions.byRun(runId);
     if (state) applyRunEvent(state, event, this.runPage);
-    else if (event.kind === 'queue_returned' && runId === this.shown.endedRun) {
-      this.runs.returnedLate(this.shown, event.items);
-    }
+    else if (event.kind === 'queue_returned') this.returnedLate(runId, event.items);
+  }
+
+  /** The run had ended when its session was given these prompts. */
+  private returnedLate(runId: string, prompts: string[]): void {
+    const sessionId = this.sessions.ofEnded(runId);
+    const state = sessionId ? this.sessions.byId(sessionId) : undefined;
+    if (state) this.runs.returnedLate(state, prompts);
+    else if (sessionId) this.giveBack(sessionId, { text: prompts.join('\n'), images: [] });
   }
 
   private runEnded(state: ChatSessionState, runId: string, done: Extract<RunEvent, { kind: 'done' }>): void {
     this.runs.ended(state, runId, done);
-    this.sessions.ended(state);
+    this.sessions.ended(state, runId);
     this.choices.takeWish();
     this.tellActivity();
     if (state === this.shown) catchFocus();

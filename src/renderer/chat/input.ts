@@ -26,6 +26,8 @@ export type InputPage = {
   request(request: PageRequest): void;
   images: DesktopApi['images'];
   shown(): ChatSessionState;
+  /** The text in the box is meant for another session, which is not shown yet. */
+  left(): boolean;
   /** Why the shown session can take nothing now; null when it can. */
   obstacle(): string | null;
   runs: ChatRuns;
@@ -54,7 +56,7 @@ export class ChatInput {
   private readonly menus: ComposerMenus;
   private readonly attachments: Attachments;
   private readonly files: NamedFiles;
-  private readonly shellLines: ShellLines;
+  readonly shellLines: ShellLines;
   private readonly slashPage: SlashPage;
   readonly loops: Loops;
 
@@ -62,7 +64,8 @@ export class ChatInput {
     this.page = page;
     const { request, shown, choices, conversation } = page;
     const notice = (text: string, className?: string) => shown().transcript.notice(text, className);
-    const folder = () => (page.obstacle() === null ? shown().cwd : null);
+    const isUsable = () => page.obstacle() === null && !page.left();
+    const folder = () => (isUsable() ? shown().cwd : null);
     this.shellLines = new ShellLines(request);
     this.composer = new Composer({
       send: text => this.answered(() => this.submit(text)),
@@ -85,7 +88,7 @@ export class ChatInput {
     });
     this.attachments = new Attachments({
       images: page.images,
-      place: () => (page.obstacle() === null ? { sessionId: shown().sessionId!, folder: shown().cwd } : null),
+      place: () => (isUsable() ? { sessionId: shown().sessionId!, folder: shown().cwd } : null),
       request,
       keepFor: (sessionId, image) =>
         this.kept.add(sessionId, { text: imageMark(image.n), images: [image] }, 'back'),
@@ -190,6 +193,7 @@ export class ChatInput {
 
   /** What comes of it must be seen, but who reads while a run goes on is left in peace. */
   private answered(action: () => boolean): boolean {
+    if (this.page.left()) return false;
     if (!this.page.shown().runId) this.page.toEnd();
     return action();
   }
@@ -284,7 +288,7 @@ export class ChatInput {
 
   private takeQueueBack(): boolean {
     const { runId, queued } = this.page.shown();
-    if (!runId || queued.length === 0) return false;
+    if (!runId || queued.length === 0 || this.page.left()) return false;
     this.page.request({ type: 'run.queue', runId, op: 'take' });
     return true;
   }

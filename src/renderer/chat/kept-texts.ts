@@ -10,6 +10,7 @@ const storageKey = 'oru.kept-texts';
 export class KeptTexts {
   private readonly kept = new Map<string, ReturnedMessage[]>();
   private readonly storage: Storage;
+  private readonly toForget = new Set<string>();
   private saved = '';
 
   constructor(storage: Storage = localStorage) {
@@ -39,9 +40,14 @@ export class KeptTexts {
     for (const message of from === to ? [] : this.take(from)) this.add(to, message, 'back');
   }
 
-  /** Lets go of what was written in sessions that are no more. */
-  keepOnly(sessionIds: readonly string[]): void {
-    for (const id of this.kept.keys()) if (!sessionIds.includes(id)) this.kept.delete(id);
+  /** The user does not want the session any more. It may turn out that it stays. */
+  deleted(sessionId: string): void {
+    this.toForget.add(sessionId);
+  }
+
+  /** A session that is only missing in a list may be back in the next one: its file could not be read just then. */
+  listed(sessionIds: readonly string[]): void {
+    for (const id of this.toForget) if (!sessionIds.includes(id)) this.kept.delete(id);
   }
 
   /** Writes down the texts of it, with those that stand in the box or wait in runs now. Images are not among them. */

@@ -17,7 +17,7 @@ export type RunPage = {
   approvalsChanged(state: ChatSessionState): void;
   answerApproval(requestId: string, answer: ApprovalAnswer): void;
   /** The prompts the user asked back to change them. */
-  recall(items: string[]): void;
+  recall(state: ChatSessionState, items: string[]): void;
   sessionNamed(state: ChatSessionState, sessionId: string): void;
   /** Asks for the user's eyes on an approval card, unless something else has them. */
   focusApproval(card: HTMLElement): void;
@@ -78,11 +78,12 @@ const handlers: Handlers = {
 
   queue: (state, { items }, page) => {
     state.queued = items;
+    state.unheard = state.unheard.filter(text => !items.some(item => item.includes(text)));
     page.queueChanged(state);
   },
   queued_prompt: ({ transcript }, { text }) => transcript.user(text),
-  queue_taken: (_, { items }, page) => {
-    if (items.length > 0) page.recall(items);
+  queue_taken: (state, { items }, page) => {
+    if (items.length > 0) page.recall(state, items);
   },
   queue_returned: (state, { items }) => {
     state.refused = items;
@@ -94,8 +95,15 @@ const handlers: Handlers = {
   done: endRun,
 };
 
+/** What may come of a run before its prompt stands in the record; hooks can take their time there. */
+const beforeRecord: RunEventKind[] = [
+  ...(['session', 'mode', 'notice', 'result', 'done'] as const),
+  ...(['queue', 'queue_taken', 'queue_returned'] as const),
+];
+
 /** Applies one event to the session whose run it is, shown or not. */
 export function applyRunEvent(state: ChatSessionState, event: RunEvent, page: RunPage): void {
+  if (state.lastSent && !beforeRecord.includes(event.kind)) state.lastSent.recorded = true;
   const handler = handlers[event.kind] as Handlers[RunEventKind] | undefined;
   (handler as ((state: ChatSessionState, event: RunEvent, page: RunPage) => void) | undefined)?.(
     state,
@@ -147,7 +155,6 @@ function endRun(state: ChatSessionState, event: Extract<RunEvent, { kind: 'done'
   const { transcript, lastResult, lastSent, runId } = state;
   const noImages = error === visionRefusalText;
   state.runId = null;
-  state.endedRun = runId;
   state.runStart = null;
   state.lastResult = null;
   transcript.setRunning(false);

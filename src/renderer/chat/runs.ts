@@ -91,7 +91,7 @@ export class ChatRuns {
     ];
     for (const row of rows) transcript.append(row);
     // Nobody has typed the prompt of a goal, so that it never comes back to the prompt box.
-    state.lastSent = goal ? null : { text: prompt, images, rows };
+    state.lastSent = goal ? null : { text: prompt, images, rows, recorded: false };
     state.queued = queued;
     this.begin(state, request);
     return true;
@@ -106,7 +106,7 @@ export class ChatRuns {
   /** Goes on with what the ended run left behind: its own prompt too, when the engine did not take it. */
   ended(state: ChatSessionState, runId: string, done: Extract<RunEvent, { kind: 'done' }>): void {
     const { queued, refused, refusal, lastSent } = state;
-    Object.assign(state, { queued: [], refused: [], refusal: null, lastSent: null });
+    Object.assign(state, { queued: [], unheard: [], refused: [], refusal: null, lastSent: null });
     this.page.resends.ended(state, runId, done);
     this.page.changed(state);
     const waiting = eachOnce(refused, queued);
@@ -121,7 +121,7 @@ export class ChatRuns {
   returnedLate(state: ChatSessionState, prompts: string[]): void {
     const { runId } = state;
     if (!runId) this.startQueued(state, prompts);
-    else for (const text of prompts) this.page.request({ type: 'run.queue', runId, op: 'add', text });
+    else for (const text of prompts) this.queue(state, { runId, op: 'add', text });
   }
 
   private begin(state: ChatSessionState, request: RunRequest): void {
@@ -137,6 +137,7 @@ export class ChatRuns {
   private queue(state: ChatSessionState, order: { runId: string; op: 'add' | 'now'; text: string }): boolean {
     const request = { type: 'run.queue', ...order } as const;
     if (this.refuses(state, request)) return false;
+    if (order.text) state.unheard.push(order.text);
     this.page.request(request);
     return true;
   }

@@ -35,20 +35,27 @@ export type ChatSessionState = {
   /** What answers each open approval with a refusal, the oldest first. */
   denyByEscape: Map<string, () => void>;
   runId: string | null;
-  /** The last run that ended. */
-  endedRun: string | null;
   runStart: number | null;
   /** Prompts waiting in the run, as the engine last told them. */
   queued: string[];
+  /** Prompts given to the run of which the engine has not said anything yet. */
+  unheard: string[];
   /** Prompts the engine handed back during the run. */
   refused: string[];
   lastResult: Extract<RunEvent, { kind: 'result' }> | null;
   /** The prompt of the run, and its rows, which go again when the engine does not take it. */
-  lastSent: (SentMessage & { rows: HTMLElement[] }) | null;
+  lastSent: (SentMessage & { rows: HTMLElement[]; recorded: boolean }) | null;
   /** Why the engine did not take it. */
   refusal: string | null;
   stat: StatusCounters;
 };
+
+/** What the user has sent in the session and nothing but this page is known to have. */
+export const notRecorded = ({ lastSent, queued, unheard }: ChatSessionState): string[] => [
+  ...(lastSent && !lastSent.recorded ? [lastSent.text] : []),
+  ...queued,
+  ...unheard,
+];
 
 export function emptySession(transcript: Transcript, mode: PermissionMode): ChatSessionState {
   return {
@@ -62,9 +69,9 @@ export function emptySession(transcript: Transcript, mode: PermissionMode): Chat
     approvals: new Map(),
     denyByEscape: new Map(),
     runId: null,
-    endedRun: null,
     runStart: null,
     queued: [],
+    unheard: [],
     refused: [],
     lastResult: null,
     lastSent: null,

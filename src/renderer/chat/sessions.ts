@@ -1,9 +1,13 @@
 import type { Activity } from '../facts.ts';
 import type { ChatSessionState } from './session-state.ts';
 
+const mostEndedRuns = 20;
+
 /** The session in the chat pane, and those out of sight in which a run goes on. */
 export class ChatSessions {
   private readonly background = new Map<string, ChatSessionState>();
+  /** The sessions of the runs that ended last, by the runs. */
+  private readonly endedRuns = new Map<string, string>();
   private current: ChatSessionState;
 
   constructor(first: ChatSessionState) {
@@ -39,8 +43,15 @@ export class ChatSessions {
     this.background.set(state.sessionId!, state);
   }
 
+  /** The session of a run that ended not long ago. */
+  ofEnded(runId: string): string | undefined {
+    return this.endedRuns.get(runId);
+  }
+
   /** Lets go of a session out of sight in which nothing goes on any more. */
-  ended(state: ChatSessionState): void {
+  ended(state: ChatSessionState, runId?: string): void {
+    if (runId && state.sessionId) this.endedRuns.set(runId, state.sessionId);
+    if (this.endedRuns.size > mostEndedRuns) this.endedRuns.delete(this.endedRuns.keys().next().value!);
     if (state !== this.current && !state.runId && state.sessionId) this.background.delete(state.sessionId);
   }
 

@@ -7,7 +7,7 @@ import { finishShellCard, startShellCard } from './transcript/shell-card.ts';
 /** Commands that the user runs with "!" for the conversation to know of. */
 export class ShellLines {
   private readonly request: (request: PageRequest) => void;
-  private readonly waiting = new Map<string, { state: ChatSessionState; card: string }>();
+  private readonly waiting = new Map<string, { state: ChatSessionState; card: string; command: string }>();
   private count = 0;
 
   constructor(request: (request: PageRequest) => void) {
@@ -38,10 +38,18 @@ export class ShellLines {
     }
     this.count += 1;
     const card = `shell-${this.count}`;
-    this.waiting.set(sessionId, { state, card });
+    this.waiting.set(sessionId, { state, card, command });
     startShellCard(transcript, card, command);
     this.request({ type: 'shell.run', sessionId, command });
     return true;
+  }
+
+  /** The conversation was drawn anew, from a record that has no command before its end. */
+  drawn(state: ChatSessionState): void {
+    const waiting = this.waiting.get(state.sessionId ?? '');
+    if (!waiting || waiting.state === state) return;
+    waiting.state = state;
+    startShellCard(state.transcript, waiting.card, waiting.command);
   }
 
   done({ sessionId, output, failed }: PageOutput<'shell.done'>): void {

@@ -29,7 +29,7 @@ export type SessionListActions = {
   /** Shows a session without opening it. */
   select(id: string): void;
   /** The shown session was chosen once more: the user goes on in it. */
-  enter(): void;
+  enter(id: string): void;
   create(): void;
   open(id: string): void;
   fork(id: string): void;
@@ -191,7 +191,7 @@ export class SessionList {
     const row = makeElement('div');
     const session = () => this.sessions.find(known => known.id === id);
     const select = () => {
-      if (id === this.selected) this.actions.enter();
+      if (id === this.selected) this.actions.enter(id);
       else this.actions.select(id);
     };
     const openClosed = () => {

@@ -24,7 +24,7 @@ export function sessionOutputs(
       listSeen = true;
       if (!newest || !isFirst) return;
       const wanted = await resumed;
-      if (facts.shown.value.id) return;
+      if (facts.shown.value.id || chat.awaited) return;
       if (sessions.some(({ id }) => id === wanted)) {
         request({ type: 'session.open', sessionId: wanted! });
         return;
@@ -37,7 +37,7 @@ export function sessionOutputs(
     },
     'session.closed': ({ sessionId }) => {
       terminal.sessionClosed(sessionId);
-      if (sessionId === facts.shown.value.id) chat.close();
+      chat.closed(sessionId);
     },
     'session.view': ({ view, error, notice }) => {
       if (!view) {
@@ -49,7 +49,7 @@ export function sessionOutputs(
       if (view.preview && view.id === firstPreview) {
         firstPreview = null;
         // Something was opened in the meantime, and that is what the user wants to see.
-        if (facts.shown.value.id) return;
+        if (facts.shown.value.id && chat.awaited !== view.id) return;
       }
       chat.open(view);
       if (notice) chat.notice(notice);

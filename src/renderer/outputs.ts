@@ -12,7 +12,7 @@ type NotShownYet =
 /** Kinds that only the tabs of the settings show. Each tab hears everything and takes its own. */
 type ShownInSettings =
   | `permissions.${'counts' | 'view'}`
-  | `${'hooks' | 'agents' | 'settings' | 'mcp' | 'modelsTab' | 'webSearch' | 'telemetry'}.view`
+  | `${'hooks' | 'agents' | 'mcp' | 'modelsTab' | 'webSearch' | 'telemetry'}.view`
   | 'provider.probed'
   | 'remote.state'
   | 'workflow.statusText';

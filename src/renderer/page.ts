@@ -145,6 +145,7 @@ function startPage(): void {
     request({ type: 'models.list' });
     request({ type: 'sessions.list' });
     request({ type: 'history.list' });
+    request({ type: 'settings.get', cwd: null });
   });
   oru.engine.onState(({ kind }) => facts.engine.set(kind));
 }

@@ -2,14 +2,13 @@ import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
 import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
 import type { PermissionMode } from '../../shared/messages/fields.ts';
 import type { RunEvent, WebOffer } from '../../shared/messages/run-events.ts';
-import type { SessionView } from '../../shared/messages/views.ts';
+import type { SessionView, SettingsView } from '../../shared/messages/views.ts';
 import type { SlashAction } from '../../shared/prompt/actions.ts';
 import { catalogText } from '../../shared/texts/catalogue.ts';
 import { Continuation } from '../dialogs/conversation/continuation.ts';
 import { requireElement } from '../dom/elements.ts';
 import { catchFocus, isUserBusy } from '../dom/focus.ts';
 import type { PageFacts } from '../facts.ts';
-import { goalItemInWords } from '../goals/goal-texts.ts';
 import type { OutputHandlers } from '../outputs.ts';
 import { Asides } from './asides.ts';
 import { SessionChoices } from './choices.ts';
@@ -62,6 +61,7 @@ export class ChatController {
     | 'shell.done'
     | 'suggestion.text'
     | 'recap.text'
+    | 'settings.view'
   >;
   private readonly request: DesktopApi['engine']['request'];
   private readonly facts: PageFacts;
@@ -79,6 +79,8 @@ export class ChatController {
   private readonly view: FollowedView;
   /** All details of the conversation are unfolded. */
   expanded = false;
+  /** What the setting last said of it. */
+  private unfolds = false;
   /** The sessions that the user has chosen and that are not there yet. The last one has the prompt box already. */
   private coming: string[] = [];
   /** Errors that wait for a conversation to stand in. */
@@ -168,6 +170,7 @@ export class ChatController {
       ...this.asides.outputs,
       ...this.input.outputs,
       'run.event': output => this.onRunEvent(output),
+      'settings.view': ({ view }) => this.followSettings(view),
       'session.notice': ({ sessionId, text }) => this.noticeIn(sessionId, text),
       'lsp.notice': ({ text }) => this.notice(text, 'notice lsp-warning'),
       'models.rows': output => {
@@ -241,6 +244,15 @@ export class ChatController {
   toggleDetails(): void {
     this.expanded = !this.expanded;
     this.shown.transcript.applyDetails();
+  }
+
+  /** A setting that changes holds over what the user has chosen before. */
+  private followSettings({ rows }: SettingsView): void {
+    const value = (name: string) => rows.find(({ key }) => key.join('.') === name)?.value;
+    if (value('ui.promptSuggestion') === false) this.asides.dismiss();
+    const unfolds = value('ui.thinking') === 'expanded';
+    if (unfolds !== this.unfolds && unfolds !== this.expanded) this.toggleDetails();
+    this.unfolds = unfolds;
   }
 
   /** Answers the oldest open question with a refusal; false when there is none, or another pane hides it. */
@@ -397,7 +409,7 @@ export class ChatController {
 
   private replayed(view: SessionView): ChatSessionState {
     const transcript = this.newTranscript();
-    replayItems(transcript, view.items.map(goalItemInWords));
+    replayItems(transcript, view.items);
     return sessionFromView(view, transcript);
   }
 

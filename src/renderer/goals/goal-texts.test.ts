@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { GoalView } from '../../shared/messages/views.ts';
-import { goalChipText, goalItemInWords, goalLineText, goalStatusRows } from './goal-texts.ts';
+import { goalChipText, goalLineText, goalStatusRows } from './goal-texts.ts';
 
 type Changes = Partial<NonNullable<GoalView['record']>>;
 
@@ -75,14 +75,4 @@ test.each([
   [{ action: 'checkpoint', claims: [1, 2] }, '목표 증거를 요약했습니다 (2개)', false],
 ])('a line %j is told as "%s"', (line, text, failed) => {
   expect(goalLineText(line)).toEqual({ text, failed });
-});
-
-test('what is stored of a goal is told in the same words, and what it does not know is left out', () => {
-  const told = (item: Parameters<typeof goalItemInWords>[0]) => goalItemInWords(item);
-  const prompt = 'Continue working on the active Goal. Once more.\nVerifier feedback: two tests fail\nGo on.';
-  expect(told({ kind: 'goalPrompt', text: prompt })).toMatchObject({
-    text: '목표를 아직 이루지 못해 자율로 계속합니다 — two tests fail',
-  });
-  expect(told({ kind: 'goal', line: { action: 'clear' } })).toMatchObject({ text: '목표를 지웠습니다' });
-  expect(told({ kind: 'goal', line: { action: 'toString' } })).toMatchObject({ text: '' });
 });

@@ -1,5 +1,5 @@
-import { isRecord, type PlainRecord } from '../../shared/checks.ts';
-import type { GoalView, ViewItem } from '../../shared/messages/views.ts';
+import type { PlainRecord } from '../../shared/checks.ts';
+import type { GoalView } from '../../shared/messages/views.ts';
 import { codePointLength, firstCodePoints } from '../../shared/text/code-points.ts';
 import { formatTokens } from '../chat/status/formats.ts';
 import type { Fact } from '../dom/fact-list.ts';
@@ -106,13 +106,6 @@ export function goalPromptNotice(prompt: string): string | null {
   if (prompt.startsWith('The autonomous budget for this Goal is exhausted.'))
     return '예산을 다 써서 인계 요약을 요청합니다';
   return null;
-}
-
-/** A stored row of a conversation with what it tells of a goal put into the user's words. */
-export function goalItemInWords(item: ViewItem): ViewItem {
-  if (item.kind === 'goalPrompt') return { ...item, text: goalPromptNotice(item.text) ?? item.text };
-  if (item.kind !== 'goal' || !isRecord(item.line)) return item;
-  return { kind: 'goalPrompt', text: goalLineText(item.line)?.text ?? '' };
 }
 
 export function goalStatusRows({ record, pending, blockerKind }: GoalView): Fact[] {

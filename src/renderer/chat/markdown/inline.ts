@@ -116,7 +116,8 @@ class InlineReader {
     if (bracket < 0) return { bracket: text.length, lineStart: 0, url: null, end: 0 };
     address.lastIndex = bracket + 1;
     const url = this.find(')', bracket) < 0 ? null : (address.exec(text)?.[1] ?? null);
-    return { bracket, lineStart: text.lastIndexOf('\n', bracket) + 1, url, end: address.lastIndex };
+    const lineStart = from + text.slice(from, bracket).lastIndexOf('\n') + 1;
+    return { bracket, lineStart, url, end: address.lastIndex };
   }
 
   private emphasis(at: number, marker: string): Found | null {

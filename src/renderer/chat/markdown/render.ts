@@ -1,96 +1,9 @@
 import { copyText } from '../../dom/copy.ts';
 import { makeElement } from '../../dom/elements.ts';
-import { type ListItem, type MarkdownBlock, readBlocks } from './blocks.ts';
+import type { Alignment, ListItem, MarkdownBlock } from './blocks.ts';
 import { type InlineNode, parseInline } from './inline.ts';
-import { steadyMarkdown } from './steady.ts';
-
-/** A block as it was drawn, and where it begins in the text. */
-type Drawn = { key: string; node: HTMLElement; start: number };
-type Rendered = { text: string; blocks: Drawn[] };
-const rendered = new WeakMap<HTMLElement, Rendered>();
-
-/**
- * Shows a text in an element; blocks at its beginning that did not change keep their nodes. A text that still `grows`
- * is shown without what would jump.
- */
-export function applyMarkdown(element: HTMLElement, source: string, grows = false): void {
-  const text = source.replace(/\r\n?/g, '\n');
-  const before = rendered.get(element);
-  if (!before) {
-    element.classList.add('md');
-    element.replaceChildren();
-  }
-  const { kept, from } = keptBlocks(before, text);
-  const rest = text.slice(from);
-  const { blocks, starts } = readBlocks(grows ? steadyMarkdown(rest) : rest);
-  const offsets = lineOffsets(rest, starts);
-  const keys = blocks.map(block => JSON.stringify(block));
-  const old = before?.blocks.slice(kept.length) ?? [];
-  let same = 0;
-  while (same < keys.length && keys[same] === old[same]?.key) same += 1;
-
-  const grown = blocks[same];
-  if (grown?.kind === 'code' && continuesCode(old[same], grown)) same += 1;
-  for (const { node } of old.slice(same)) removeBlock(node);
-  const added = renderMarkdownBlocks(blocks.slice(same));
-  for (const node of added) addBlock(element, node);
-  const drawn = keys.map((key, at) => ({
-    key,
-    node: at < same ? old[at]!.node : added[at - same]!,
-    start: from + offsets[at]!,
-  }));
-  kept.push(...drawn);
-  rendered.set(element, { text, blocks: kept });
-}
-
-const partBlocks = 40;
-
-/** Blocks stand in parts: of a long text only what is in sight is laid out. */
-function addBlock(element: HTMLElement, node: HTMLElement): void {
-  let part = element.lastElementChild;
-  if (!part || part.childElementCount >= partBlocks) {
-    part = makeElement('div', 'md-part');
-    element.append(part);
-  }
-  part.append(node);
-}
-
-function removeBlock(node: HTMLElement): void {
-  const part = node.parentElement!;
-  node.remove();
-  if (part.childElementCount === 0) part.remove();
-}
-
-/** What is drawn of the text already. Whatever follows a text can only change its last two blocks. */
-function keptBlocks(before: Rendered | undefined, text: string): { kept: Drawn[]; from: number } {
-  const from = before?.blocks.at(-2)?.start ?? 0;
-  if (from === 0 || !text.startsWith(before!.text.slice(0, from))) return { kept: [], from: 0 };
-  return { kept: before!.blocks.slice(0, -2), from };
-}
-
-/** Where these lines begin; they come in order. */
-function lineOffsets(text: string, lines: number[]): number[] {
-  let line = 0;
-  let offset = 0;
-  return lines.map(wanted => {
-    for (; line < wanted; line += 1) offset = text.indexOf('\n', offset) + 1;
-    return offset;
-  });
-}
 
 type CodeBlock = Extract<MarkdownBlock, { kind: 'code' }>;
-
-/**
- * Lets a code block grow in place while it streams: its scroll position and a selection in it stay.
- */
-function continuesCode(drawn: Drawn | undefined, { lang, text }: CodeBlock): boolean {
-  const body = drawn?.node.querySelector('pre')?.firstChild;
-  if (!(body instanceof Text) || !drawn!.key.startsWith('{"kind":"code"')) return false;
-  if (!text.startsWith(body.data) || drawn!.node.querySelector('.md-code-lang')?.textContent !== lang)
-    return false;
-  body.appendData(text.slice(body.data.length));
-  return true;
-}
 
 export function renderMarkdownBlocks(blocks: MarkdownBlock[]): HTMLElement[] {
   return blocks.map(renderBlock);
@@ -120,13 +33,27 @@ function renderBlock(block: MarkdownBlock): HTMLElement {
     case 'list': {
       const list = makeElement('div', 'md-list');
       list.role = 'list';
-      list.append(...block.items.map(renderItem));
+      list.append(...itemParts(block.items).map(renderItemPart));
       return list;
     }
   }
 }
 
-function renderItem(item: ListItem): HTMLElement {
+const partItems = 40;
+
+/** Items stand in parts, as blocks do. */
+export const itemParts = (items: ListItem[]): ListItem[][] =>
+  Array.from({ length: Math.ceil(items.length / partItems) }, (_, at) =>
+    items.slice(at * partItems, (at + 1) * partItems),
+  );
+
+export function renderItemPart(items: ListItem[]): HTMLElement {
+  const part = makeElement('div', 'md-items');
+  part.append(...items.map(renderItem));
+  return part;
+}
+
+export function renderItem(item: ListItem): HTMLElement {
   const row = makeElement('div', 'md-item');
   row.role = 'listitem';
   row.style.marginInlineStart = `${item.depth * 18}px`;
@@ -138,7 +65,7 @@ function renderItem(item: ListItem): HTMLElement {
 
 function renderCode(block: CodeBlock): HTMLElement {
   const body = makeElement('pre');
-  body.append(document.createTextNode(block.text));
+  body.append(...codeParts(block.text).map(renderCodePart));
   const copy = makeElement('button', 'md-code-copy', '복사');
   copy.type = 'button';
   copy.addEventListener('click', () => {
@@ -155,20 +82,32 @@ function renderCode(block: CodeBlock): HTMLElement {
   return code;
 }
 
+/** Code stands in parts of so many lines: of a long one that grows, only the last is laid out again. */
+const codePart = /(?:[^\n]*\n){100}|.+$/gs;
+
+export const codeParts = (code: string): string[] => code.match(codePart) ?? [''];
+
+export function renderCodePart(code: string): HTMLElement {
+  const part = makeElement('span', 'md-code-part');
+  part.append(document.createTextNode(code));
+  return part;
+}
+
 function renderTable({ head, align, rows }: Extract<MarkdownBlock, { kind: 'table' }>): HTMLElement {
-  const row = (tag: 'th' | 'td', cells: string[]) => {
-    const line = makeElement('tr');
-    cells.forEach((text, column) => {
-      const cell = withInline(makeElement(tag), text);
-      cell.style.textAlign = align[column] ?? '';
-      line.append(cell);
-    });
-    return line;
-  };
   const table = makeElement('table', 'md-table');
-  table.createTHead().append(row('th', head));
-  table.createTBody().append(...rows.map(cells => row('td', cells)));
+  table.createTHead().append(renderRow(head, align, 'th'));
+  table.createTBody().append(...rows.map(cells => renderRow(cells, align)));
   return table;
+}
+
+export function renderRow(cells: string[], align: Alignment[], tag: 'th' | 'td' = 'td'): HTMLElement {
+  const row = makeElement('tr');
+  cells.forEach((text, column) => {
+    const cell = withInline(makeElement(tag), text);
+    cell.style.textAlign = align[column] ?? '';
+    row.append(cell);
+  });
+  return row;
 }
 
 function withInline<T extends HTMLElement>(element: T, text: string): T {

@@ -2,6 +2,7 @@ import type { ApprovalAnswer } from '../../../shared/messages/fields.ts';
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
 import { makeButton, makeElement } from '../../dom/elements.ts';
 import { iconElement } from '../../dom/icons.ts';
+import { firstLineCut } from '../status/formats.ts';
 import { approvalDetailText, rowsBeyond } from './approval-detail.ts';
 import { appendRest, diffCount, renderDiff } from './diff-block.ts';
 
@@ -62,7 +63,11 @@ export function approvalCard(
   const buttons = makeElement('div', 'buttons');
   buttons.append(makeButton('primary', '한 번 허용', () => answer('once')));
   if (grantable) {
-    buttons.append(makeButton('plain', `이 세션 동안 허용 (${grantLabel ?? tool})`, () => answer('session')));
+    const label = grantLabel ?? tool;
+    const text = `이 세션 동안 허용 (${firstLineCut(label, 120)})`;
+    const session = makeButton('plain', text, () => answer('session'));
+    session.title = label;
+    buttons.append(session);
   }
   const deny = makeButton('plain deny', '거절', () => answer('deny'));
   deny.title = 'Esc';

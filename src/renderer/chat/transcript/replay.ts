@@ -1,7 +1,10 @@
+import { isRecord } from '../../../shared/checks.ts';
 import type { ViewItem } from '../../../shared/messages/views.ts';
 import { makeElement } from '../../dom/elements.ts';
+import { goalLineText, goalPromptNotice } from '../../goals/goal-texts.ts';
 import { imageRow, resultRow, taskLine, taskResultsNote } from './rows.ts';
 import { finishShellCard, startShellCard } from './shell-card.ts';
+import { isQuietTool } from './tool-rules.ts';
 import type { Transcript } from './transcript.ts';
 
 type Drawn = {
@@ -24,9 +27,11 @@ const drawItem: Drawn = {
     transcript.notice(text, failed ? 'notice task-failed' : 'notice task');
   },
   notified: (transcript, { ids }) => transcript.notice(taskResultsNote(ids), 'notice task'),
-  // Goals are not drawn yet, but what was asked for them is part of the conversation.
-  goal: () => {},
-  goalPrompt: (transcript, { text }) => transcript.notice(text, 'notice goal'),
+  goal: (transcript, { line }) => {
+    const told = isRecord(line) ? goalLineText(line) : null;
+    if (told) transcript.notice(told.text, told.failed ? 'notice goal-failed' : 'notice goal');
+  },
+  goalPrompt: (transcript, { text }) => transcript.notice(goalPromptNotice(text) ?? text, 'notice goal'),
   lsp: (transcript, { rows }) => {
     for (const row of rows) transcript.notice(row, 'notice lsp');
   },
@@ -38,6 +43,7 @@ const drawItem: Drawn = {
 };
 
 const partItems = 12;
+const mostItems = 500;
 const firstMs = 60;
 /** Short enough to leave the frame time for being painted. */
 const sliceMs = { least: 3, most: 6 };
@@ -60,12 +66,15 @@ export function replayItems(transcript: Transcript, items: ViewItem[]): void {
   inIdleTimeOf(transcript.list, left => draw(Math.min(Math.max(left, sliceMs.least), sliceMs.most)));
 }
 
-/** Calls of tools that follow each other may form one group: a part begins with something else. */
+/** Quiet calls that follow each other form one group: a part begins with something else, unless there is no end of them. */
 function partStart(items: ViewItem[], end: number): number {
   let start = Math.max(0, end - partItems);
-  while (start > 0 && (items[start]!.kind === 'tool' || items[start]!.kind === 'thinking')) start -= 1;
+  while (start > 0 && end - start < mostItems && mayBeGrouped(items[start]!)) start -= 1;
   return start;
 }
+
+const mayBeGrouped = (item: ViewItem): boolean =>
+  item.kind === 'thinking' || (item.kind === 'tool' && isQuietTool(item.name) && !item.isError);
 
 /** Takes one step after the other while the element is to be seen, until there is none left. */
 function inIdleTimeOf(element: Element, step: (msLeft: number) => boolean): void {

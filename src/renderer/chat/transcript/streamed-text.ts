@@ -1,5 +1,5 @@
 import { makeElement } from '../../dom/elements.ts';
-import { applyMarkdown } from '../markdown/render.ts';
+import { applyMarkdown } from '../markdown/apply.ts';
 import { answerRow } from './rows.ts';
 import { thinkingLabel } from './times.ts';
 

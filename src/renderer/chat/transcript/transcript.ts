@@ -1,7 +1,7 @@
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
 import { makeElement } from '../../dom/elements.ts';
 import { watchPress } from '../../dom/press.ts';
-import { applyMarkdown } from '../markdown/render.ts';
+import { applyMarkdown } from '../markdown/apply.ts';
 import { keepPlace, rowInView } from './place.ts';
 import { answerRow, lineRow, userRow } from './rows.ts';
 import { StreamedText } from './streamed-text.ts';

@@ -1,0 +1,353 @@
+import { build } from 'esbuild';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import type { applyMarkdown } from '../../src/renderer/chat/markdown/apply.ts';
+import type { PageOutput } from '../../src/shared/messages/engine-outputs.ts';
+import type { RunEvent } from '../../src/shared/messages/run-events.ts';
+import type { TaskLine, ViewItem } from '../../src/shared/messages/views.ts';
+import { editDiff, longAnswer, sessionView, shown, showSessions } from './fixtures.ts';
+import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
+import { spilledTexts } from './spilled.ts';
+
+let harness: Harness;
+
+beforeAll(async () => {
+  harness = await startHarness();
+});
+afterAll(() => harness.close());
+
+async function openSession(): Promise<PageUnderTest> {
+  const oru = await harness.open();
+  onTestFinished(() => oru.close());
+  await showSessions(oru, 'a');
+  return oru;
+}
+
+async function startRun(oru: PageUnderTest): Promise<string> {
+  await oru.page.fill('#prompt', '일');
+  await oru.page.press('#prompt', 'Enter');
+  const start = (await oru.requests()).find(request => request.type === 'run.start')!;
+  return start.runId;
+}
+
+declare const markdown: { applyMarkdown: typeof applyMarkdown };
+
+/** A page with nothing but the drawing of answers. */
+async function openMarkdown() {
+  const { outputFiles } = await build({
+    entryPoints: ['src/renderer/chat/markdown/apply.ts'],
+    bundle: true,
+    globalName: 'markdown',
+    write: false,
+  });
+  const { page } = await harness.open();
+  onTestFinished(() => page.context().close());
+  await page.goto('about:blank');
+  await page.addScriptTag({ content: outputFiles[0]!.text });
+  return page;
+}
+
+test('however an answer is cut into pieces, in the end it looks like the whole', async () => {
+  const page = await openMarkdown();
+  const lines = [
+    '',
+    '',
+    '글 **굵게** `code` *기운*',
+    '[문서](https://example.com/a) _b_ **열린',
+    '- a `b`',
+    '   1. c',
+    '   ```js',
+    '   x',
+    '   ```',
+    '> 인용 **b**',
+    '> - d',
+    '> > e',
+    '```ts',
+    'let x = 1;\n'.repeat(130),
+    '```',
+    '| a | b |',
+    '|---|:-:|',
+    '| 1 | `2` |',
+    '---',
+    '===',
+    '# 제목',
+    '~~~',
+  ];
+  const different = await page.evaluate(lines => {
+    let seed = 7;
+    const below = (most: number) => {
+      seed = (seed * 48_271) % 2_147_483_647;
+      return seed % most;
+    };
+    for (let round = 0; round < 400; round += 1) {
+      const text = Array.from({ length: 3 + below(20) }, () => lines[below(lines.length)]).join('\n');
+      const grown = document.createElement('div');
+      const whole = document.createElement('div');
+      for (let end = below(9); end < text.length; end += 1 + below(below(2) ? 9 : 400)) {
+        markdown.applyMarkdown(grown, text.slice(0, end), true);
+      }
+      markdown.applyMarkdown(grown, text);
+      markdown.applyMarkdown(whole, text);
+      if (grown.innerHTML !== whole.innerHTML)
+        return { text, grown: grown.innerHTML, whole: whole.innerHTML };
+    }
+    return null;
+  }, lines);
+  expect(different).toBeNull();
+});
+
+test.each([
+  ['code', '```ts\n', 'const a = 1;\n'],
+  ['a list', '', '- **a** `b` c\n'],
+  ['a table', '| a | b |\n|---|---|\n', '| 1 | `2` |\n'],
+  ['a quote', '', '> **a** b\n'],
+  ['a paragraph', '', '**a** b '],
+  ['many paragraphs', '', '**a** b\n\n'],
+])('%s costs as much to go on at its end as at its beginning', async (_, head, line) => {
+  const page = await openMarkdown();
+  const drawn = await page.evaluate(
+    async ([head, line]) => {
+      const answer = document.createElement('div');
+      let text = head + line.repeat(2_000);
+      markdown.applyMarkdown(answer, text, true);
+      let nodes = 0;
+      const observer = new MutationObserver(changes => {
+        for (const { addedNodes, target } of changes) {
+          nodes += 1 + (target as Text).length / 1_000 || 0;
+          for (const node of addedNodes) nodes += 1 + (node as Element).querySelectorAll?.('*').length || 0;
+        }
+      });
+      observer.observe(answer, { childList: true, characterData: true, subtree: true });
+      for (const character of line.repeat(3)) {
+        text += character;
+        markdown.applyMarkdown(answer, text, true);
+      }
+      await Promise.resolve();
+      return nodes;
+    },
+    [head, line] as const,
+  );
+  expect(drawn).toBeGreaterThan(0);
+  expect(drawn).toBeLessThan(400);
+});
+
+const wide = btoa(
+  '<svg xmlns="http://www.w3.org/2000/svg" width="4000" height="300"><rect width="4000" height="300" fill="#478"/></svg>',
+);
+const cells = (text: string) => `| ${Array(12).fill(text).join(' | ')} |`;
+const wideTable = [
+  cells('머리글'),
+  cells('---'),
+  cells('값 하나'),
+  cells('averyveryverylongwordinacell'),
+].join('\n');
+const word = 'https://example.com/'.padEnd(400, 'verylongword');
+const command = `git log --grep=${word} `.repeat(12);
+const question = (requestId: string, changes: Partial<Extract<RunEvent, { kind: 'approval' }>> = {}) =>
+  ({
+    kind: 'approval',
+    requestId,
+    tool: 'PowerShell',
+    summary: command,
+    detail: JSON.stringify({ command }),
+    grantable: true,
+    grantLabel: command,
+    persistRule: `PowerShell(${command.slice(0, 200)}:*)`,
+    reason: null,
+    ...changes,
+  }) as const;
+
+/** A row of a conversation of each kind, with as much in it as there may be. */
+const everything: ViewItem[] = [
+  { kind: 'user', text: `${command}\n${word}` },
+  { kind: 'images', shown: false, images: Array(5).fill({ mediaType: 'image/svg+xml', data: wide }) },
+  { kind: 'thinking', text: command },
+  { kind: 'tool', id: 'r', name: 'Read', summary: word, isError: false, preview: command, lines: 120 },
+  { kind: 'tool', id: 's', name: 'PowerShell', summary: command, isError: true, preview: command, lines: 9 },
+  {
+    kind: 'tool',
+    id: 'e',
+    name: 'Edit',
+    summary: word,
+    isError: false,
+    preview: `edited ${word} at line 12000`,
+    lines: 1,
+    diff: {
+      ...editDiff,
+      path: word,
+      more: 4_000,
+      rows: [...editDiff.rows, { ...editDiff.rows[0]!, text: command }],
+    },
+  },
+  { kind: 'shell', command, output: `${command}\n(exit code 2)` },
+  { kind: 'task', line: { type: 'task_started', task: { task_id: word, description: command } } as TaskLine },
+  { kind: 'attached', row: word },
+  { kind: 'answer', text: longAnswer },
+  {
+    kind: 'answer',
+    text: `${word}\n\n# ${word}\n\n- ${word}\n  - \`${word}\`\n\n> ${word}\n\n${wideTable}\n\n\`\`\`${word}\n${word}\n\`\`\``,
+  },
+  { kind: 'result', subtype: 'error', turns: 3, input: 9_999_999, output: 1, error: word },
+];
+
+test.each([
+  [900, 13],
+  [900, 26],
+  [1600, 26],
+])('nothing spills, however long, %i pixels wide and letters of %i', async (width, size) => {
+  const oru = await harness.open({ width, height: 2_400 });
+  onTestFinished(() => oru.close());
+  const { page } = oru;
+  await page.evaluate(size => {
+    const font = { family: '', size };
+    const { prefs } = (window as unknown as { oru: { prefs: { set(changes: object): Promise<void> } } }).oru;
+    return prefs.set({ chatFont: font, terminalFont: font });
+  }, size);
+  await page.reload();
+  await showSessions(oru, 'a');
+  await oru.say(shown(sessionView('a', everything)));
+  const whole = async (what: string) => {
+    const view = page.locator('#messages');
+    const height = await view.evaluate(({ scrollHeight }) => scrollHeight);
+    for (let top = 0; top < height; top += 2_000) {
+      await view.evaluate((element, to) => element.scrollTo(0, -to), top);
+      await page.evaluate(
+        () => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))),
+      );
+      expect(await page.evaluate(spilledTexts), `${what}, ${top} from the end`).toEqual([]);
+      if (process.env.SHOTS)
+        await page.screenshot({ path: `${process.env.SHOTS}/${width}-${size}-${what}-${top}.png` });
+    }
+    expect(await view.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);
+  };
+  await whole('folded');
+  await page.keyboard.press('Control+o');
+  await whole('unfolded');
+
+  const run = await startRun(oru);
+  const call = {
+    kind: 'tool_start',
+    name: 'PowerShell',
+    summary: command,
+    desc: command,
+    cmd: command,
+  } as const;
+  await oru.run(
+    run,
+    { ...call, id: 'a' },
+    { kind: 'tool_running', id: 'a' },
+    { kind: 'tool_output', id: 'a', lines: [command, word] },
+    { ...call, id: 'b' },
+    { kind: 'auto', id: 'b', verdict: { kind: 'ask', reason: word } },
+    question('first', { reason: command }),
+    question('second', { tool: 'Edit', summary: word, diff: { ...editDiff, path: word, more: 30 } }),
+  );
+  await whole('asked');
+  await page.setViewportSize({ width, height: 900 });
+  const asked = page.locator('.approval').first();
+  await asked.evaluate(card => card.scrollIntoView());
+  const parts = [asked.locator('.approval-detail'), ...(await asked.getByRole('button').all())];
+  const view = (await page.locator('#messages').boundingBox())!;
+  for (const part of parts) {
+    const { y, height } = (await part.boundingBox())!;
+    expect(height).toBeGreaterThan(24);
+    expect(y).toBeGreaterThanOrEqual(view.y);
+    expect(y + height).toBeLessThanOrEqual(view.y + view.height);
+  }
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${width}-${size}-card.png` });
+});
+
+/** The rows of the conversation by their kind, with what their summary or text says. */
+const outline = ({ page }: PageUnderTest) =>
+  page.locator('.part > *').evaluateAll(rows =>
+    rows.map(row => {
+      const said = row.querySelector('.group-text, .live-text, .approval-subject, .name') ?? row;
+      return `${row.classList[0]}${(row as HTMLDetailsElement).open ? ' open' : ''}: ${said.textContent}`;
+    }),
+  );
+
+test('quiet calls fold into groups, around the questions and past what failed', async () => {
+  const oru = await openSession();
+  const run = await startRun(oru);
+  const begin = (id: string, name: string) => ({ kind: 'tool_start', id, name, summary: id }) as const;
+  const end = (id: string, isError = false) =>
+    ({ kind: 'tool_end', id, isError, preview: '1', lines: 1 }) as const;
+  const { page } = oru;
+  await oru.run(
+    run,
+    begin('a', 'PowerShell'),
+    question('q', { summary: 'b' }),
+    begin('b', 'PowerShell'),
+    end('a'),
+  );
+  expect((await outline(oru)).slice(1)).toEqual([
+    'tool-group: 셸 명령 1개 실행 · PowerShell b',
+    'approval: b',
+  ]);
+  await page.click('.tool-group > summary');
+  await oru.run(run, { kind: 'approval_closed', requestId: 'q' }, end('b'), begin('c', 'Read'), end('c'));
+  await oru.run(run, { kind: 'text', delta: '그다음' }, { kind: 'assistant_end' });
+  await oru.run(run, begin('d', 'Grep'), end('d', true), begin('e', 'Glob'), end('e'));
+  await oru.run(run, { kind: 'done', reason: 'success', error: null });
+  expect((await outline(oru)).slice(1)).toEqual([
+    'tool-group open: 셸 명령 2개 실행, 파일 1개 읽음',
+    'approval: b',
+    'msg-row: 그다음',
+    'tool: Grep',
+    'tool-group: 패턴 1개 검색',
+  ]);
+});
+
+test('what is stored of a goal is told as it was told live', async () => {
+  const oru = await openSession();
+  const prompt = 'Continue working on the active Goal. Once more.\nVerifier feedback: two tests fail\nGo on.';
+  const stored: ViewItem[] = [
+    { kind: 'goalPrompt', text: prompt },
+    { kind: 'goal', line: { action: 'clear' } },
+    { kind: 'goal', line: { action: 'impossible' } },
+    { kind: 'goal', line: { action: 'toString' } },
+  ];
+  await oru.say(shown(sessionView('a', stored)));
+  const told = await oru.page
+    .locator('.msg')
+    .evaluateAll(rows => rows.map(row => `${row.className}: ${row.textContent}`));
+  expect(told).toEqual([
+    'msg notice goal: 목표를 아직 이루지 못해 자율로 계속합니다 — two tests fail',
+    'msg notice goal: 목표를 지웠습니다',
+    'msg notice goal-failed: 목표를 이룰 수 없어 끝냈습니다',
+  ]);
+});
+
+test('the setting unfolds all details when it changes, and leaves the user his choice otherwise', async () => {
+  const oru = await openSession();
+  await oru.say(shown(sessionView('a', [{ kind: 'thinking', text: '음' }])));
+  const unfolded = () => oru.page.locator('.thinking').evaluate(block => (block as HTMLDetailsElement).open);
+  const settings = (value?: string): PageOutput => ({
+    type: 'settings.view',
+    view: { cwd: null, rows: [{ key: ['ui', 'thinking'], value, layer: null }], problems: [], files: [] },
+    error: null,
+  });
+  await oru.say(settings());
+  expect(await unfolded()).toBe(false);
+  await oru.say(settings('expanded'));
+  expect(await unfolded()).toBe(true);
+  await oru.page.keyboard.press('Control+o');
+  await oru.say(settings('expanded'));
+  expect(await unfolded()).toBe(false);
+  await oru.say(settings('collapsed'));
+  expect(await unfolded()).toBe(false);
+});
+
+test.each(['Read', 'Edit'])('six thousand calls of %s in a row do not keep the end waiting', async name => {
+  const oru = await openSession();
+  const call = { kind: 'tool', name, summary: 'a.ts', isError: false, preview: '1', lines: 1 } as const;
+  const items = Array.from({ length: 6_000 }, (_, at) => ({ ...call, id: `${at}` }));
+  const atOnce = await oru.page.evaluate(
+    output => {
+      (window as unknown as { fake: { output(value: unknown): void } }).fake.output(output);
+      return document.querySelectorAll('.tool').length;
+    },
+    shown(sessionView('a', items)),
+  );
+  expect(atOnce).toBeGreaterThan(0);
+  expect(atOnce).toBeLessThan(5_500);
+});

@@ -28,6 +28,8 @@ export const pageFacts = () => ({
   activity: signal<Activity>({ running: [], waiting: [] }, sameContent),
   /** Null until the engine has told it. */
   goal: signal<ShownGoal | null>(null),
+  /** Why commands run without their job object, as the last of them told. */
+  sandboxProblem: signal<string | null>(null),
   /** How many background tasks of the shown session are at work. */
   tasks: signal(0),
 });

@@ -140,6 +140,9 @@ function startPage(): void {
   });
   showStatus(facts);
   void oru.appInfo().then(facts.app.set);
+  oru.agent.onView(event => {
+    if (event.kind === 'sandbox') facts.sandboxProblem.set(event.problem);
+  });
   facts.engine.follow(state => {
     if (state !== 'ready') return;
     request({ type: 'models.list' });

@@ -25,12 +25,20 @@ const type = async (text: string) => {
   await oru.page.fill('#prompt', text);
   await oru.page.press('#prompt', 'Enter');
 };
+/** What the page answers to a command. */
+const answer = async () => {
+  const alert = oru.page.locator('#app-alert');
+  const text = await alert.locator('.app-alert-text').innerText();
+  await oru.page.keyboard.press('Escape');
+  await alert.waitFor({ state: 'detached' });
+  return text;
+};
 const transcript = () => oru.page.locator('#messages').innerText();
 
 test('a loop runs at once, waits for the run, and goes on in a session out of sight', async () => {
   const { page } = oru;
   await type('/loop 5m 상태를 알려 줘');
-  expect(await transcript()).toContain('루프 1: 매 5분 · 7일 뒤 끝 · 상태를 알려 줘');
+  expect(await answer()).toBe('루프 1: 매 5분 · 7일 뒤 끝 · 상태를 알려 줘');
   const [first] = await asked('run.start');
   expect(first).toMatchObject({ prompt: '상태를 알려 줘', sessionId: 'a' });
   await page.clock.runFor('12:00');
@@ -58,17 +66,18 @@ test('a loop runs at once, waits for the run, and goes on in a session out of si
 test('loops are listed, ended one by one, and not nested', async () => {
   const { page } = oru;
   await type('/loop /loop 5m x');
-  expect(await transcript()).toContain('루프 안에서는 /loop를 쓸 수 없습니다');
-  await type('/loop 1h /status');
-  await page.keyboard.press('Escape');
-  await type('/loop 2h /context');
-  await page.clock.runFor('00:01');
-  await page.keyboard.press('Escape');
+  expect(await answer()).toBe('루프 안에서는 /loop를 쓸 수 없습니다');
+  await type('/loop 1h /model');
+  await answer();
+  await type('/loop 2h /help');
+  await answer();
+  // What a loop has to say stands in nobody's way.
+  expect(await transcript()).toContain('루프 1: 모델: practice-1');
   await type('/loop');
   const dialog = page.locator('#loop-dialog');
   expect(await dialog.locator('.choice').allInnerTexts()).toEqual([
-    '1. 매 1시간 · 다음 60분 뒤 · /status',
-    '2. 매 2시간 · 다음 120분 뒤 · /context',
+    '1. 매 1시간 · 다음 60분 뒤 · /model',
+    '2. 매 2시간 · 다음 120분 뒤 · /help',
     '모두 중지',
   ]);
   await page.keyboard.press('Enter');
@@ -76,7 +85,7 @@ test('loops are listed, ended one by one, and not nested', async () => {
   await page.keyboard.press('Enter');
   await dialog.waitFor({ state: 'detached' });
   await type('/loop list');
-  expect(await transcript()).toContain('이 세션에 루프가 없습니다');
+  expect(await answer()).toBe('이 세션에 루프가 없습니다');
 });
 
 test('commands about the application wait until nothing runs', async () => {
@@ -115,4 +124,41 @@ test('the mode that asks nothing is confirmed first, and can be barred', async (
   ]);
   await oru.say(shown(sessionView('b', [], { yoloBlocked: true })));
   expect(await mode.locator('option[value=bypassPermissions]').isDisabled()).toBe(true);
+});
+
+test.each([
+  ['/nosuch thing', /^알 수 없는 명령: \/nosuch\n\n명령 .+:\n\/help — 명령 목록\n/, '/nosuch thing'],
+  ['/MODEL', /^모델: practice-1\n쓸 수 있는 모델: practice-1\n바꾸려면 \/model <id>$/, ''],
+  ['/model other', /^모르는 모델: other\n쓸 수 있는 모델: practice-1$/, ''],
+  ['/goal set', /^사용법: \/goal set <목표>$/, ''],
+  ['/resume', /왼쪽 목록에서 고르세요/, ''],
+  ['/resume nosuch', /^그런 세션이 없습니다: nosuch$/, ''],
+  ['/vim', /터미널 UI 전용/, ''],
+])('%s is answered', async (command, said, left) => {
+  await type(command);
+  expect(await answer()).toMatch(said);
+  expect(await oru.page.inputValue('#prompt')).toBe(left);
+  expect(await asked('run.start')).toEqual([]);
+});
+
+test('what a loop repeats never lands in the prompt box, and follows a conversation that is compacted', async () => {
+  const { page } = oru;
+  await type('/loop 5m 상태를 알려 줘');
+  await answer();
+  await page.fill('#prompt', '쓰던 글');
+  const [run] = await asked('run.start');
+  await oru.run(run!.runId, { kind: 'done', reason: 'error', error: '세션을 쓸 수 없습니다', refused: true });
+  expect(await transcript()).toContain('세션을 쓸 수 없습니다');
+  expect(await page.inputValue('#prompt')).toBe('쓰던 글');
+
+  await type('/compact');
+  await page.clock.runFor('05:06');
+  expect(await asked('run.start')).toEqual([]);
+  await oru.say(shown(sessionView('b')));
+  await page.clock.runFor('05:06');
+  expect(await asked('loop.deliver')).toEqual([]);
+  const continued = { type: 'session.continued', cause: 'compact', error: null, warning: null } as const;
+  await oru.say({ ...continued, from: 'a', to: 'c' });
+  await page.clock.runFor('00:06');
+  expect(await asked('loop.deliver')).toMatchObject([{ sessionId: 'c', text: '상태를 알려 줘' }]);
 });

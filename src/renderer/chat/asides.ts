@@ -1,4 +1,5 @@
 import type { PageRequest } from '../../shared/messages/page-requests.ts';
+import { showAlert } from '../dom/alert.ts';
 import { openSessionOf, type PageFacts } from '../facts.ts';
 import type { OutputHandlers } from '../outputs.ts';
 import { workRows } from './composer/work-rows.ts';
@@ -23,7 +24,7 @@ const recapTexts = {
 
 /** What a model says beside the conversation: the next prompt it expects, and where the session stands. */
 export class Asides {
-  readonly outputs: OutputHandlers<'suggestion.text' | 'recap.text'>;
+  readonly outputs: OutputHandlers<'suggestion.text' | 'recap.text' | 'settings.view'>;
   private readonly page: AsidesPage;
   private readonly showWait = workRows('요약');
   /** The session whose suggestion stands in the prompt box. */
@@ -40,12 +41,16 @@ export class Asides {
         this.suggested = sessionId;
         page.suggest(text);
       },
+      'settings.view': ({ view }) => {
+        const own = view.rows.find(({ key }) => key.join('.') === 'ui.promptSuggestion');
+        if (own?.value === false) this.dismiss();
+      },
       'recap.text': ({ sessionId, auto, text, reason, ...used }) => {
         if (!auto) this.showWait([]);
         if (!this.count(sessionId, used)) return;
         if (!auto) {
-          const { transcript } = page.shown();
-          transcript.notice(text ? recapTexts.recap(text) : recapTexts[reason ?? 'failed']);
+          if (text) page.shown().transcript.notice(recapTexts.recap(text));
+          else showAlert(recapTexts[reason ?? 'failed']);
         } else if (text) {
           this.summary = { sessionId, text };
           if (document.hasFocus()) this.tellSummary();

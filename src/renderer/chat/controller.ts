@@ -128,6 +128,7 @@ export class ChatController {
         request,
         running: () => this.shown.runId !== null,
         notice: (text, className) => this.notice(text, className),
+        tookOver: (from, to) => this.input.loops.move(from, to),
       },
       facts,
     );
@@ -221,7 +222,7 @@ export class ChatController {
 
   /** Gives the shown session another mode, unless a run goes on in it. */
   applyMode(mode: PermissionMode): void {
-    if (!this.shown.runId) this.choices.takeMode(mode);
+    if (!this.shown.runId && mode !== 'bypassPermissions') this.choices.takeMode(mode);
   }
 
   /** Tells an error as soon as there is a conversation for it to stand in. */
@@ -298,10 +299,7 @@ export class ChatController {
     const continued = this.conversation.takeContinued(view.id);
     if (kept?.runId) Object.assign(kept, { model: view.model, cwd: view.cwd });
     this.show(kept?.runId ? kept : this.replayed(view));
-    if (continued) {
-      this.input.kept.move(continued.from, view.id);
-      this.input.loops.move(continued.from, view.id);
-    }
+    if (continued) this.input.kept.move(continued.from, view.id);
     this.takeUp();
     this.resends.shown();
     this.notice(continued?.text ?? '');
@@ -317,7 +315,8 @@ export class ChatController {
     }
     const state = this.replayed(view);
     this.sessions.keep(state);
-    if (!this.runs.send(state, text)) this.sessions.ended(state);
+    if (this.runs.send(state, text)) state.lastSent = null;
+    else this.sessions.ended(state);
   }
 
   /** The loops of the user go on after the restart that he has asked for. */
@@ -451,7 +450,10 @@ export class ChatController {
     this.welcome.replaceChildren(
       ...(sessionId
         ? welcomeToSession(cwd, mode)
-        : welcomeWithoutSession(this.choices.models.available, this.actions.newSession)),
+        : welcomeWithoutSession(this.choices.models.available, {
+            newSession: this.actions.newSession,
+            signIn: () => this.actions.command({ kind: 'login' }),
+          })),
     );
   }
 

@@ -114,7 +114,7 @@ export class ChatInput {
     });
     this.slashPage = {
       running: () => shown().runId !== null,
-      notice,
+      say: text => this.loops.say(text),
       model: () => shown().model,
       modelIds: () => choices.models.ids,
       sessionIds: page.sessionIds,
@@ -129,6 +129,7 @@ export class ChatInput {
       request,
       inSight: () => shown().sessionId,
       sessionId: () => (shown().preview ? null : shown().sessionId),
+      compacting: () => conversation.busy.value,
       heldBy: () => this.heldBy(),
       submit: text => this.submitAgain(text),
       notice,
@@ -189,6 +190,7 @@ export class ChatInput {
     this.menus.engineStopped();
     this.attachments.engineStopped();
     this.files.engineStopped();
+    this.loops.engineStopped();
   }
 
   /** What comes of it must be seen, but who reads while a run goes on is left in peace. */
@@ -213,7 +215,8 @@ export class ChatInput {
     const state = this.page.shown();
     const trimmed = text.trim();
     const taken = runSlashCommand(trimmed, this.slashPage) ?? this.shellLines.take(state, trimmed);
-    if (taken === null) this.page.runs.send(state, text);
+    // Nobody has typed it now: refused, it does not land in the box.
+    if (taken === null && this.page.runs.send(state, text)) state.lastSent = null;
   }
 
   private heldBy(): string | null {

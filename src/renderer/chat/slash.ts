@@ -10,7 +10,8 @@ import { slashCommandTexts } from '../../shared/prompt/texts.ts';
 
 export type SlashPage = {
   running(): boolean;
-  notice(text: string): void;
+  /** Answers the command. */
+  say(text: string): void;
   model(): string;
   modelIds(): string[];
   sessionIds(): string[];
@@ -42,12 +43,12 @@ export function runSlashCommand(text: string, page: SlashPage): boolean | null {
   if (!command) return null;
   if (command.kind === 'unknown' || !servedCommands.includes(command.name)) {
     const word = command.kind === 'unknown' ? command.word : `/${command.name}`;
-    page.notice(slashCommandTexts.unknown(word, servedCommands));
-    return true;
+    page.say(slashCommandTexts.unknown(word, servedCommands));
+    return false;
   }
   const action = mapSlashCommand(command);
   if (page.running() && refusedWhileRunning(action)) {
-    page.notice(slashCommandTexts.whileRunning(command));
+    page.say(slashCommandTexts.whileRunning(command));
     return false;
   }
   carryOut(action, page);
@@ -57,10 +58,10 @@ export function runSlashCommand(text: string, page: SlashPage): boolean | null {
 function carryOut(action: SlashAction, page: SlashPage) {
   switch (action.kind) {
     case 'help':
-      page.notice(slashCommandTexts.help(servedCommands));
+      page.say(slashCommandTexts.help(servedCommands));
       break;
     case 'notice':
-      page.notice(action.text);
+      page.say(action.text);
       break;
     case 'clear':
       page.clear();
@@ -70,25 +71,25 @@ function carryOut(action: SlashAction, page: SlashPage) {
       break;
     case 'loop': {
       const said = page.loop(action.args);
-      if (said) page.notice(said);
+      if (said) page.say(said);
       break;
     }
     case 'showModel':
-      page.notice(slashCommandTexts.modelInfo(page.model(), page.modelIds()));
+      page.say(slashCommandTexts.modelInfo(page.model(), page.modelIds()));
       break;
     case 'setModel': {
       const id = pickModelId(action.id, page.modelIds());
-      if (id) page.chooseModel(id);
-      else page.notice(slashCommandTexts.unknownModel(action.id, page.modelIds()));
+      if (!id) page.say(slashCommandTexts.unknownModel(action.id, page.modelIds()));
+      else if (id !== page.model()) page.chooseModel(id);
       break;
     }
     case 'resumeHint':
-      page.notice(slashCommandTexts.resumeHint);
+      page.say(slashCommandTexts.resumeHint);
       break;
     case 'resume': {
       const [id, ...others] = matchSessionIds(action.id, page.sessionIds());
-      if (!id) page.notice(slashCommandTexts.noSuchSession(action.id));
-      else if (others.length > 0) page.notice(slashCommandTexts.manySessions(action.id));
+      if (!id) page.say(slashCommandTexts.noSuchSession(action.id));
+      else if (others.length > 0) page.say(slashCommandTexts.manySessions(action.id));
       else page.open(id);
       break;
     }

@@ -17,14 +17,20 @@ export const welcomeGuide = (modelAvailable: boolean): string =>
     : '로그인한 뒤 폴더를 골라 세션을 시작하세요.';
 
 /** What an empty chat shows before any session is there. */
-export function welcomeWithoutSession(modelAvailable: boolean, newSession: () => void): Element[] {
-  const button = makeButton('primary', ' 새 세션…', newSession);
+export function welcomeWithoutSession(
+  modelAvailable: boolean,
+  actions: { newSession(): void; signIn(): void },
+): Element[] {
+  const buttons = makeElement('div', 'line');
+  const button = makeButton(modelAvailable ? 'primary' : 'plain', ' 새 세션…', actions.newSession);
   button.prepend(iconElement('newFolder', 16, 'icon btn-icon'));
+  if (!modelAvailable) buttons.append(makeButton('primary', '로그인', actions.signIn));
+  buttons.append(button);
   return [
     logoMark(72, 'oru-mark big'),
     makeElement('div', 'welcome-name', 'oru'),
     makeElement('p', 'welcome-guide', welcomeGuide(modelAvailable)),
-    button,
+    buttons,
   ];
 }
 

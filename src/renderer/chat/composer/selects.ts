@@ -15,7 +15,10 @@ export class SessionSelects {
   private readonly modeChip = requireElement('mode-chip');
 
   constructor(actions: SelectActions) {
-    requireElement('model-chip').prepend(iconElement('cpu', 14));
+    const modelChip = requireElement('model-chip');
+    modelChip.prepend(iconElement('cpu', 14));
+    modelChip.title = '이 세션의 모델';
+    for (const chip of [modelChip, this.modeChip]) chip.addEventListener('click', openPicker);
     setOptions(
       this.modes,
       permissionModes.map(mode => {
@@ -47,6 +50,7 @@ export class SessionSelects {
   showModel(model: string): void {
     if (model && !this.has(model)) this.models.append(modelOption(model));
     this.models.value = model;
+    this.models.title = this.models.selectedOptions[0]?.title ?? '';
   }
 
   /** The administrator can bar the mode that asks nothing. */
@@ -70,6 +74,16 @@ export class SessionSelects {
       select.parentElement!.classList.toggle('off', !on);
     }
   }
+}
+
+/** The icon of a choice belongs to it: pressing it opens the choice, too. */
+function openPicker(event: MouseEvent) {
+  const chip = event.currentTarget as HTMLElement;
+  const select = chip.querySelector('select')!;
+  if (select.disabled || select.contains(event.target as Node)) return;
+  event.preventDefault();
+  select.focus();
+  select.showPicker();
 }
 
 /** Leaves the button that shows the chosen one. */

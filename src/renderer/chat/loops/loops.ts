@@ -11,6 +11,8 @@ export type LoopsPage = {
   inSight(): string | null;
   /** The same, unless it is only looked at. */
   sessionId(): string | null;
+  /** The session whose conversation is being compacted. */
+  compacting(): string | null;
   /** What keeps a loop of the shown session from running now. */
   heldBy(): string | null;
   /** Submits a text as if it had been typed. */
@@ -28,29 +30,46 @@ const noSession = '루프: 열린 세션이 없습니다';
 export class Loops {
   private readonly page: LoopsPage;
   private readonly scheduler = new LoopScheduler();
-  private inside = false;
+  private readonly clock: number;
+  /** The loop whose text is being submitted. */
+  private inside: number | null = null;
   private kept = false;
+  /** The application has shown a session since it started. */
+  private begun = false;
 
   constructor(page: LoopsPage) {
     this.page = page;
     this.restore();
-    window.setInterval(() => this.tick(), tickMs);
+    this.clock = window.setInterval(() => this.tick(), tickMs);
     window.addEventListener('pagehide', () => this.save());
   }
 
   /** The user restarts the application: his loops go on after it. */
   keep(): void {
     this.kept = true;
+    // A page that ends with the whole application may not be heard any more.
+    this.save();
   }
 
   move(from: string, to: string): void {
     this.scheduler.move(from, to);
   }
 
+  /** Nobody is there any more to answer what repeats. */
+  engineStopped(): void {
+    clearInterval(this.clock);
+  }
+
+  /** Answers a command. The answer to one that repeats must not stand in the user's way. */
+  say(text: string): void {
+    if (this.inside === null) showAlert(text);
+    else this.page.notice(`루프 ${this.inside}: ${text}`);
+  }
+
   /** Carries out /loop, and gives the answer. */
   command(args: string): string | null {
     const session = this.page.sessionId();
-    if (this.inside) return insideText;
+    if (this.inside !== null) return insideText;
     if (!session) return noSession;
     const order = parseLoopArgs(args);
     const now = Date.now();
@@ -91,12 +110,17 @@ export class Loops {
 
   private tick(): void {
     const shown = this.page.inSight();
+    // Until then the engine holds no session, and a run that is due would be lost.
+    this.begun ||= shown !== null;
+    if (!this.begun) return;
     const now = Date.now();
+    const elsewhere = [shown, this.page.compacting()];
     if (shown) this.runShown(shown, now);
     for (const sessionId of this.scheduler.sessions) {
-      const due = sessionId === shown ? null : this.scheduler.dueHidden(sessionId, now);
+      const due = elsewhere.includes(sessionId) ? null : this.scheduler.dueHidden(sessionId, now);
       if (due) this.page.request({ type: 'loop.deliver', sessionId, text: due.prompt });
     }
+    this.save();
   }
 
   private runShown(session: string, now: number): void {
@@ -111,18 +135,20 @@ export class Loops {
     }
     const due = this.scheduler.due(session, now);
     if (!due) return;
-    this.inside = true;
+    this.inside = due.n;
     try {
       this.page.submit(due.prompt);
     } finally {
-      this.inside = false;
+      this.inside = null;
     }
   }
 
   private save(): void {
-    const now = Date.now();
-    const loops = this.kept ? this.scheduler.snapshot(now) : [];
-    if (loops.length > 0) localStorage.setItem(storageKey, JSON.stringify({ at: now, loops }));
+    if (!this.kept) return;
+    const at = Date.now();
+    const loops = this.scheduler.snapshot(at);
+    if (loops.length > 0) localStorage.setItem(storageKey, JSON.stringify({ at, loops }));
+    else localStorage.removeItem(storageKey);
   }
 
   private restore(): void {

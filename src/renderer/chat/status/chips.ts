@@ -1,9 +1,13 @@
+import type { PermissionMode } from '../../../shared/messages/fields.ts';
 import type { CompactionPlan } from '../../../shared/messages/run-events.ts';
 import type { IconName } from '../../dom/icons.ts';
 import { autoCompactText, isNearAutoCompact } from './auto-compact.ts';
 import { contextUseText, formatCost, formatNumber, formatRunTime, formatTokens } from './formats.ts';
+import { permissionModeHelp, sandboxLine } from './modes.ts';
 
 export type StatusInput = {
+  mode: PermissionMode;
+  sandboxProblem: string | null;
   contextTokens: number;
   contextWindow: number | null;
   compact: CompactionPlan | null;
@@ -27,7 +31,7 @@ const openable = '. 누르면 자세히 봅니다';
 
 /** The chips under the prompt box, in their order. */
 export function statusChips(status: StatusInput): StatusChip[] {
-  const chips = [contextChip(status), tokenChip(status)];
+  const chips = [sandboxChip(status), contextChip(status), tokenChip(status)];
   const cost = costChip(status);
   if (cost) chips.push(cost);
   if (status.run) chips.push(...runChips(status.run));
@@ -40,6 +44,11 @@ export function statusChips(status: StatusInput): StatusChip[] {
     chips.push({ text: status.goal, help, icon: 'target', opens: 'goalWindow' });
   }
   return chips;
+}
+
+function sandboxChip({ mode, sandboxProblem }: StatusInput): StatusChip {
+  const { on, text } = sandboxLine(mode, sandboxProblem);
+  return { text: `sandbox ${on ? 'on' : 'off'}`, help: `${permissionModeHelp(mode)}\nsandbox: ${text}` };
 }
 
 function runChips({ turn, maxTurns, elapsed }: NonNullable<StatusInput['run']>): StatusChip[] {

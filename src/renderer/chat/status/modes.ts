@@ -11,3 +11,14 @@ const helps: { readonly [mode in PermissionMode]: string } = {
 
 export const permissionModeName = (mode: PermissionMode): string => modeLabels[mode] ?? modeLabels.default;
 export const permissionModeHelp = (mode: PermissionMode): string => helps[mode] ?? helps.default;
+
+/** What keeps the commands of a session apart from the computer. */
+export function sandboxLine(mode: PermissionMode, problem: string | null): { on: boolean; text: string } {
+  if (mode === 'bypassPermissions') return { on: false, text: 'off (bypassPermissions)' };
+  return problem
+    ? { on: false, text: `process-only — unavailable: ${problem} (commands run without OS isolation)` }
+    : {
+        on: true,
+        text: 'process-only (no fs isolation): 명령마다 Job Object(명령이 끝나면 남은 프로세스도 끝내고, 프로세스마다 메모리 2GiB). 파일 격리는 없습니다',
+      };
+}

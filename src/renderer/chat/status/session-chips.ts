@@ -8,15 +8,19 @@ import { isClaudeCliModel, type StatusChip, statusChips } from './chips.ts';
 export function sessionChips(
   state: ChatSessionState,
   models: OfferedModels,
-  { goal, tasks }: Pick<PageFacts, 'goal' | 'tasks'>,
+  { goal, tasks, sandboxProblem }: Pick<PageFacts, 'goal' | 'tasks' | 'sandboxProblem'>,
   now: number,
 ): StatusChip[] {
-  const { stat, model, runStart } = state;
+  const { stat, model, mode, runStart } = state;
   const offered = models.find(model);
   const running = runStart !== null;
+  // What a run has told of its model counts until it ends, and afterwards where nobody else knows better.
+  const told = stat.turn > 0 && (running || !offered);
   return statusChips({
     ...stat,
-    contextWindow: !running && offered ? offered.contextWindow : stat.contextWindow,
+    mode,
+    sandboxProblem: sandboxProblem.value,
+    contextWindow: told ? stat.contextWindow : (offered?.contextWindow ?? null),
     reported: isClaudeCliModel(model) ? stat.reported : null,
     pricing: offered?.pricing ?? null,
     run: running

@@ -25,12 +25,16 @@ export class SessionStatus {
     const again = () => this.state && this.show(this.state);
     facts.goal.follow(again);
     facts.tasks.follow(again);
+    facts.sandboxProblem.follow(again);
   }
 
   show(state: ChatSessionState): void {
     this.state = state;
-    const chips = state.sessionId ? sessionChips(state, this.models, this.facts, Date.now()) : [];
-    renderStatusLine(this.line, chips);
+    renderStatusLine(
+      this.line,
+      sessionChips(state, this.models, this.facts, Date.now()),
+      state.sessionId !== null,
+    );
   }
 
   follow(state: ChatSessionState): void {

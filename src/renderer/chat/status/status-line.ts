@@ -3,7 +3,7 @@ import { iconElement } from '../../dom/icons.ts';
 import type { StatusChip } from './chips.ts';
 
 /** Shows the chips, touching only those that changed: the run time changes ten times a second. */
-export function renderStatusLine(line: HTMLElement, chips: StatusChip[]): void {
+export function renderStatusLine(line: HTMLElement, chips: StatusChip[], openable: boolean): void {
   chips.forEach((chip, at) => {
     let element = line.children[at] as HTMLElement | undefined;
     const { icon = '', opens = '' } = chip;
@@ -11,12 +11,14 @@ export function renderStatusLine(line: HTMLElement, chips: StatusChip[]): void {
       const made = makeElement(opens ? 'button' : 'span', 'status-chip');
       Object.assign(made.dataset, { icon, opens });
       if (chip.icon) made.append(iconElement(chip.icon, 12));
-      made.append(makeElement('span'));
+      made.append(makeElement('span', 'text'));
+      if (opens) made.append(makeElement('span', 'more', '›'));
       if (element) element.replaceWith(made);
       else line.append(made);
       element = made;
     }
-    const text = element.lastElementChild!;
+    if (element instanceof HTMLButtonElement) element.disabled = !openable;
+    const text = element.querySelector('.text')!;
     if (text.textContent !== chip.text) text.textContent = chip.text;
     if (element.title !== chip.help) element.title = chip.help;
   });

@@ -20,6 +20,8 @@ export type ContinuationPage = {
   /** True while a run goes on in the shown session. */
   running(): boolean;
   notice(text: string, className?: string): void;
+  /** One session takes over from another, whether the user sees it or not. */
+  tookOver(from: string, to: string): void;
 };
 
 /** Lets a conversation go on with less behind it: compacted in a new session, or cleared in its own. */
@@ -84,6 +86,7 @@ export class Continuation {
       this.page.notice(error || failureTexts[cause], stopped ? 'notice' : 'error');
       return;
     }
+    this.page.tookOver(from, to);
     this.continued.set(to, { from, text: [continuedSessionTexts[cause], warning].filter(Boolean).join(' ') });
     if (this.facts.shown.value.id !== from) this.late.add(to);
   }

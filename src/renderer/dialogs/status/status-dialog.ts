@@ -30,10 +30,6 @@ export function statusDialog({ oru, facts, chat }: DialogsPage): {
   let host: HostStatus | null = null;
   let checking = false;
   let repeated = false;
-  let sandboxProblem: string | null = null;
-  oru.agent.onView(event => {
-    if (event.kind === 'sandbox') sandboxProblem = event.problem;
-  });
 
   const check = async () => {
     checking = true;
@@ -48,6 +44,7 @@ export function statusDialog({ oru, facts, chat }: DialogsPage): {
   const draw = (report: StatusReport) => {
     const { account } = facts;
     const mode = chat.mode;
+    const sandboxProblem = facts.sandboxProblem.value;
     const sources = { report, host: host ?? noHost, account: account.value, mode, sandboxProblem };
     // What is there stays until the new is there.
     const again = makeButton('plain', '다시 확인', () => {

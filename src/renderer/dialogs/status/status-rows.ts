@@ -4,7 +4,7 @@ import type { PermissionMode } from '../../../shared/messages/fields.ts';
 import type { StatusReport, TelemetryState } from '../../../shared/messages/views.ts';
 import { layerLabels } from '../../../shared/settings/layers.ts';
 import { formatNumber } from '../../chat/status/formats.ts';
-import { permissionModeName } from '../../chat/status/modes.ts';
+import { permissionModeName, sandboxLine } from '../../chat/status/modes.ts';
 import type { Fact } from '../../dom/fact-list.ts';
 import { decisionSummary } from './decisions.ts';
 
@@ -34,7 +34,7 @@ export function statusRows({ report, host, account, mode, sandboxProblem }: Stat
     ],
     ['모드', permissionModeName(mode)],
     ['시작 모드', startModeLayer ? `${layerLabels[startModeLayer]} 설정` : '기본'],
-    ['샌드박스', sandboxText(mode, sandboxProblem)],
+    ['샌드박스', sandboxLine(mode, sandboxProblem).text],
     ['컨텍스트', contextText(report)],
     ['MCP', mcp.total === 0 ? '없음' : `서버 ${mcp.total}개, 연결 ${mcp.connected}개`],
     ['하위 에이전트', agents.count === 0 ? '없음' : `${agents.count}개 정의`],
@@ -119,13 +119,6 @@ function accountLine(account: AccountState | null, named: boolean): string | nul
   const other = email || username || user;
   const person = name && other && other !== name ? `${name} (${other})` : name || other;
   return named && person ? `${kind} · ${person}` : kind;
-}
-
-function sandboxText(mode: PermissionMode, problem: string | null): string {
-  if (mode === 'bypassPermissions') return 'off (bypassPermissions)';
-  return problem
-    ? `process-only — unavailable: ${problem} (commands run without OS isolation)`
-    : 'process-only (no fs isolation): 명령마다 Job Object(명령이 끝나면 남은 프로세스도 끝내고, 프로세스마다 메모리 2GiB). 파일 격리는 없습니다';
 }
 
 function contextText({ contextTokens, window }: StatusReport): string {

@@ -1,9 +1,8 @@
 import { messageOf } from '../../shared/errors.ts';
+import { textOf } from '../../shared/loose-json.ts';
 import type { ToolDefinition, ToolInput } from '../tools/types.ts';
 import { clipBytes } from './evidence.ts';
 import type { GoalController } from './goal.ts';
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
 /** `goal` gives the session's own when a tool runs. */
 export function goalTools(goal: () => Promise<GoalController>): ToolDefinition[] {

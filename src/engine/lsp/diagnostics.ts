@@ -1,5 +1,6 @@
 import { cutUtf8 } from '../../node/cut-utf8.ts';
 import { isRecord } from '../../shared/checks.ts';
+import { textOf } from '../../shared/loose-json.ts';
 
 export type LspDiagnostic = {
   /** From 0. */
@@ -29,7 +30,6 @@ export function readDiagnostics(published: unknown): LspDiagnostic[] {
 }
 
 const whole = (value: unknown) => (Number.isFinite(value) ? Math.trunc(value as number) : 0);
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
 /** One line for a file: its first problem, and how many there are. */
 function formatDiagnostics(path: string, list: LspDiagnostic[], prefix: string, limit: number): string {

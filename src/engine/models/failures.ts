@@ -1,7 +1,7 @@
 import { isRecord } from '../../shared/checks.ts';
 import { messageOf } from '../../shared/errors.ts';
+import { parseRecord } from '../../shared/loose-json.ts';
 import { ProviderError } from './errors.ts';
-import { parseRecord } from './protocols/loose-json.ts';
 
 export type FailureClass =
   | 'tools_not_supported'

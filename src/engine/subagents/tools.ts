@@ -1,4 +1,5 @@
 import { ToolError } from '../../shared/errors.ts';
+import { textOf } from '../../shared/loose-json.ts';
 import type { ToolDefinition, ToolInput } from '../tools/types.ts';
 import type { SubagentDefinition } from './definitions.ts';
 import { type BackgroundTaskRegistry, taskStatusLine } from './tasks.ts';
@@ -12,8 +13,6 @@ const agentDescription =
   "subagent's summary inline. Multiple Agent calls in one response run in parallel. Manage tasks with the " +
   'TaskControl tool (list/status/cancel). Input: subagent_name (definition name), prompt (the task), description ' +
   '(short 3-5 word label), run_in_background (boolean, default true).';
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
 export function agentTool(
   definitions: SubagentDefinition[],

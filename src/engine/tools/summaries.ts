@@ -1,7 +1,6 @@
+import { textOf } from '../../shared/loose-json.ts';
 import { oneLine } from './one-line.ts';
 import type { ToolInput } from './types.ts';
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
 /** The summary of a call that is told by one of its inputs. */
 export const summaryOf = (key: string) => (input: ToolInput) => oneLine(textOf(input[key]));

@@ -1,4 +1,5 @@
 import { isRecord } from '../../../shared/checks.ts';
+import { textOf } from '../../../shared/loose-json.ts';
 import type { EnvelopeVersion } from './labels.ts';
 
 /**
@@ -21,8 +22,6 @@ export function headerBytes({ senderDevice, kind, to, replyTo, sentAt, v, execut
   return Buffer.from(parts.join('\0'));
 }
 
-const textIn = (value: unknown): string => (typeof value === 'string' ? value : '');
-
 /** An address as one text. */
 export function canonicalAddress(address: unknown): string {
   const { kind, ...fields } = isRecord(address) ? address : { kind: undefined };
@@ -33,17 +32,17 @@ export function canonicalAddress(address: unknown): string {
     case 'user':
       return 'user';
     case 'agent':
-      return `agent:${textIn(agent)}`;
+      return `agent:${textOf(agent)}`;
     case 'workspace':
-      return `workspace:${textIn(workspace)}`;
+      return `workspace:${textOf(workspace)}`;
     case 'session':
-      return `session:${textIn(client_kind)}:${textIn(session_id)}`;
+      return `session:${textOf(client_kind)}:${textOf(session_id)}`;
     case 'workgroup':
-      return `workgroup:${textIn(workgroup_id)}`;
+      return `workgroup:${textOf(workgroup_id)}`;
     case 'workgroup_member':
-      return `workgroup_member:${textIn(workgroup_id)}:${textIn(alias)}`;
+      return `workgroup_member:${textOf(workgroup_id)}:${textOf(alias)}`;
     default:
-      throw new Error(`e2e: unknown address kind "${textIn(kind)}"`);
+      throw new Error(`e2e: unknown address kind "${textOf(kind)}"`);
   }
 }
 

@@ -1,5 +1,6 @@
 import { McpConfigError } from '../../../node/settings/files.ts';
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
+import { textOf } from '../../../shared/loose-json.ts';
 
 /** One MCP server: a program when it has a command, else an address. */
 export type McpServerConfig = {
@@ -125,7 +126,6 @@ function checkSignInAddress(url: string, refuse: (problem: string) => void) {
 }
 
 const matches = (value: unknown, form: RegExp) => typeof value === 'string' && form.test(value);
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 const textsOf = (value: unknown): { [name: string]: string } =>
   isRecord(value)
     ? Object.fromEntries(

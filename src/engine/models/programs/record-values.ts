@@ -1,5 +1,5 @@
 import { isRecord, isShallow, type PlainRecord } from '../../../shared/checks.ts';
-import { recordOf } from '../protocols/loose-json.ts';
+import { recordOf } from '../../../shared/loose-json.ts';
 import type { ModelUsage } from '../types.ts';
 
 // What programs write of a model call. Whatever is missing or odd counts as nothing.

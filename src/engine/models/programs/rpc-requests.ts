@@ -1,6 +1,6 @@
 import type { PlainRecord } from '../../../shared/checks.ts';
+import { recordOf, textOf } from '../../../shared/loose-json.ts';
 import { WrapperError } from '../errors.ts';
-import { recordOf, textOf } from '../protocols/loose-json.ts';
 
 /** A program's refusal of a request. */
 export class RpcRefusal extends WrapperError {

@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto';
 import { basename, dirname, join } from 'node:path/win32';
 import { isExistingFile } from '../../../node/programs/find-command.ts';
+import { recordOf, textOf } from '../../../shared/loose-json.ts';
 import { catalogText } from '../../../shared/texts/catalogue.ts';
 import { WrapperError } from '../errors.ts';
-import { recordOf, textOf } from '../protocols/loose-json.ts';
 import { probeModelList } from '../table/probe.ts';
 import { cliEnvironment } from './cli-environment.ts';
 import { executableIdentity, inCliTempDir, readCache, writeCacheAtomic } from './cli-files.ts';

@@ -1,4 +1,5 @@
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
+import { countIn, parseToolArguments, recordIn, textIn } from '../../../shared/loose-json.ts';
 import { ProviderError } from '../errors.ts';
 import type {
   ContentBlock,
@@ -11,7 +12,6 @@ import type {
   StreamReader,
 } from '../types.ts';
 import { AnswerSize } from './answer-size.ts';
-import { countIn, parseToolArguments, recordIn, textIn } from './loose-json.ts';
 
 const defaultMaxTokens = 64_000;
 /** Less is no model's limit, but the lower end of a range or part of a name. */

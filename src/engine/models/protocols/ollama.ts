@@ -1,4 +1,5 @@
 import { isRecord, isShallow, type PlainRecord } from '../../../shared/checks.ts';
+import { parseRecord, parseToolArguments, recordIn, recordsIn, textIn } from '../../../shared/loose-json.ts';
 import { ProviderError } from '../errors.ts';
 import { ollamaThinkValue } from '../reasoning.ts';
 import type {
@@ -14,7 +15,6 @@ import type {
 } from '../types.ts';
 import { AnswerSize } from './answer-size.ts';
 import { functionTool, joinedText, shownBlocks } from './chat-protocol.ts';
-import { parseRecord, parseToolArguments, recordIn, recordsIn, textIn } from './loose-json.ts';
 
 export function ollamaRequest(model: ModelInfo, key: string | null, request: ModelRequest): ProviderRequest {
   return {

@@ -1,4 +1,12 @@
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
+import {
+  countIn,
+  parseRecord,
+  parseToolArguments,
+  recordIn,
+  recordsIn,
+  textIn,
+} from '../../../shared/loose-json.ts';
 import { ProviderError } from '../errors.ts';
 import { openAiReasoningEffort } from '../reasoning.ts';
 import type {
@@ -14,7 +22,6 @@ import type {
 } from '../types.ts';
 import { AnswerSize } from './answer-size.ts';
 import { functionTool, joinedText, shownBlocks } from './chat-protocol.ts';
-import { countIn, parseRecord, parseToolArguments, recordIn, recordsIn, textIn } from './loose-json.ts';
 
 export function openAiRequest(model: ModelInfo, key: string | null, request: ModelRequest): ProviderRequest {
   return {

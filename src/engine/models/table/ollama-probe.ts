@@ -1,5 +1,5 @@
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
-import { parseRecord } from '../protocols/loose-json.ts';
+import { parseRecord } from '../../../shared/loose-json.ts';
 import type { WindowSource } from '../types.ts';
 import { withoutEndSlash } from './model-row.ts';
 import { bearer, isCount, recordsOf } from './probe.ts';

@@ -1,7 +1,7 @@
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
+import { parseRecord } from '../../../shared/loose-json.ts';
 import type { ModelProtocol } from '../../../shared/messages/fields.ts';
 import type { ProbedModel } from '../../../shared/messages/views.ts';
-import { parseRecord } from '../protocols/loose-json.ts';
 import { isHttpAddress, withoutEndSlash } from './model-row.ts';
 
 /** Why an address gave no list of models. */

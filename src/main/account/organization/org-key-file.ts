@@ -1,5 +1,6 @@
 import { createHash, createPublicKey, type KeyObject, verify } from 'node:crypto';
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
+import { textOf } from '../../../shared/loose-json.ts';
 import { isSafeHttpsUrl, type McpAddress, type OrgKeyConfig } from '../build-endpoints.ts';
 import type { SignInServer } from '../sign-in/device-login.ts';
 import { readJsonObject } from '../sign-in/http.ts';
@@ -34,7 +35,6 @@ function base64(value: unknown): Buffer | null {
   return sound ? Buffer.from(text, 'base64') : null;
 }
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 const recordOf = (value: unknown): PlainRecord => (isRecord(value) ? value : {});
 
 /** The first half of the digest of a public key's 32 bytes. */

@@ -1,5 +1,5 @@
+import { parseRecord, recordOf, textOf } from '../../../../shared/loose-json.ts';
 import { WrapperError } from '../../errors.ts';
-import { parseRecord, recordOf, textOf } from '../../protocols/loose-json.ts';
 import { cliEnvironment } from '../cli-environment.ts';
 import { inCliTempDir } from '../cli-files.ts';
 import { CliProcess, runCliOnce } from '../cli-process.ts';

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
+import { parseRecord, textOf } from '../../../../shared/loose-json.ts';
 import { CliInterrupted, WrapperError } from '../../errors.ts';
-import { parseRecord, textOf } from '../../protocols/loose-json.ts';
 import type { ClaudeLaunch, ModelRequest, ModelUsage } from '../../types.ts';
 import { cliEnvironment } from '../cli-environment.ts';
 import { inCliTempDir, writePrivateFile } from '../cli-files.ts';

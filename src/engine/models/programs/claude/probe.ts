@@ -1,5 +1,5 @@
 import { basename } from 'node:path/win32';
-import { recordOf, textOf } from '../../protocols/loose-json.ts';
+import { recordOf, textOf } from '../../../../shared/loose-json.ts';
 import { executableIdentity, readCache, writeCacheAtomic } from '../cli-files.ts';
 import { searchPath } from '../search-path.ts';
 import { isTested, versionIn } from '../versions.ts';

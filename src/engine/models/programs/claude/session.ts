@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { messageOf } from '../../../../shared/errors.ts';
+import { recordOf, textOf } from '../../../../shared/loose-json.ts';
 import { CliInterrupted, WrapperError } from '../../errors.ts';
-import { recordOf, textOf } from '../../protocols/loose-json.ts';
 import type { ClaudeLaunch, ModelRequest, ToolSchema } from '../../types.ts';
 import { cliEnvironment } from '../cli-environment.ts';
 import { makeCliTempDir, removeCliTempDir, writePrivateFile } from '../cli-files.ts';

@@ -2,7 +2,7 @@ import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { PlainRecord } from '../../../../shared/checks.ts';
-import { recordOf, textOf } from '../../protocols/loose-json.ts';
+import { recordOf, textOf } from '../../../../shared/loose-json.ts';
 import type { ToolSchema } from '../../types.ts';
 import { inputOf } from '../record-values.ts';
 import type { ToolResult } from './tool-calls.ts';

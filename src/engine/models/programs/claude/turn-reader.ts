@@ -1,5 +1,5 @@
 import type { PlainRecord } from '../../../../shared/checks.ts';
-import { parseRecord, recordOf, textOf } from '../../protocols/loose-json.ts';
+import { parseRecord, recordOf, textOf } from '../../../../shared/loose-json.ts';
 import type { ContentBlock, ModelUsage } from '../../types.ts';
 import type { TurnOptions } from '../cli-session.ts';
 import { inputOf, usageOf } from '../record-values.ts';

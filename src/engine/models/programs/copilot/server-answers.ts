@@ -1,5 +1,5 @@
 import type { PlainRecord } from '../../../../shared/checks.ts';
-import { recordOf, textOf } from '../../protocols/loose-json.ts';
+import { recordOf, textOf } from '../../../../shared/loose-json.ts';
 
 /** What the program may ask of a client that has more to offer than the engine's tools. */
 const copilotRefusedMethods = [

@@ -1,6 +1,6 @@
 import type { PlainRecord } from '../../../../shared/checks.ts';
+import { recordOf, textOf } from '../../../../shared/loose-json.ts';
 import { WrapperError } from '../../errors.ts';
-import { recordOf, textOf } from '../../protocols/loose-json.ts';
 import type { ContentBlock, ModelUsage } from '../../types.ts';
 import type { TurnOptions } from '../cli-session.ts';
 import { inputOf, numberOf } from '../record-values.ts';

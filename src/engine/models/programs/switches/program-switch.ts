@@ -1,7 +1,7 @@
 import { setConfigKey } from '../../../../node/settings/edits.ts';
 import { settingsInForce } from '../../../../node/settings/files.ts';
 import { messageOf } from '../../../../shared/errors.ts';
-import { recordOf } from '../../protocols/loose-json.ts';
+import { recordOf } from '../../../../shared/loose-json.ts';
 import type { ListedModel } from '../../table/listed-models.ts';
 
 /** Whether a program can be used; `problem` says why not. */

@@ -1,4 +1,4 @@
-import { isRecord, isShallow, type PlainRecord } from '../../../shared/checks.ts';
+import { isRecord, isShallow, type PlainRecord } from './checks.ts';
 
 // Reading what another maker's server sent: a missing or foreign member counts as an empty one.
 

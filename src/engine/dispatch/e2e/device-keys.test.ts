@@ -1,15 +1,11 @@
-import { randomBytes } from 'node:crypto';
 import { expect, test } from 'vitest';
-import { E2eDeviceKeys, type E2eEnvelope, type FixedValues } from './device-keys.ts';
+import { newDevice } from '../../../../testing/dispatch-device.ts';
+import type { E2eEnvelope, FixedValues } from './device-keys.ts';
 import { canonicalAddress, canonicalExecution, type E2eHeader } from './header.ts';
 import { privateKeyOf } from './raw-keys.ts';
 
-const device = (id: string): E2eDeviceKeys => {
-  const [kem_private, sign_seed] = [0, 1].map(() => randomBytes(32).toString('base64url'));
-  return E2eDeviceKeys.parse(id, JSON.stringify({ suite: 'oru-e2e-1', kem_private, sign_seed }));
-};
-const sender = device('a');
-const receiver = device('b');
+const sender = newDevice('a');
+const receiver = newDevice('b');
 const to = [{ id: 'b', kemPublic: receiver.public.kem_public }];
 const header: E2eHeader = {
   senderDevice: 'a',
@@ -30,8 +26,8 @@ test('only the device it is for opens a message, with or without its body', () =
   expect(sealed.recipients).toHaveLength(1);
   const { ct: _, ...listed } = sealed;
   expect(receiver.open(listed, header, sender.public)).toEqual({ title: '제목', body: null });
-  expect(() => open({}, {}, device('c'))).toThrow('not encrypted for this device');
-  expect(() => open({}, {}, device('b'))).toThrow('the content key does not open');
+  expect(() => open({}, {}, newDevice('c'))).toThrow('not encrypted for this device');
+  expect(() => open({}, {}, newDevice('b'))).toThrow('the content key does not open');
 });
 
 const bent = (text: string) => (text.startsWith('A') ? 'B' : 'A') + text.slice(1);

@@ -1,0 +1,222 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { newDevice } from '../../../../testing/dispatch-device.ts';
+import type { PlainRecord } from '../../../shared/checks.ts';
+import type { McpCall } from '../../mcp/connection.ts';
+import { addressHints } from './address-hints.ts';
+import type { E2eDeviceKeys } from './device-keys.ts';
+import { e2eFilter } from './filter.ts';
+import { E2ePeerKeyStore, E2eReplayStore } from './stores.ts';
+
+const start = Date.parse('2026-12-23T09:00:00Z');
+const day = 24 * 60 * 60 * 1_000;
+
+function folder(): string {
+  const made = mkdtempSync(join(tmpdir(), 'oru-e2e-'));
+  onTestFinished(() => rmSync(made, { recursive: true }));
+  return made;
+}
+const storesIn = (place: string) => ({
+  peers: new E2ePeerKeyStore(join(place, 'peers.json')),
+  seen: new E2eReplayStore(join(place, 'seen.json')),
+});
+
+/** A service that keeps the last message and knows these sessions. */
+function exchange(sessions: PlainRecord[], refusals: string[] = []) {
+  const sent: PlainRecord[] = [];
+  const call: McpCall = async (tool, input) => {
+    if (tool === 'dispatch_sessions') return { text: JSON.stringify({ sessions }), isError: false };
+    sent.push(input);
+    const refusal = refusals.shift();
+    return refusal
+      ? { text: refusal, isError: true }
+      : { text: '{"id":"m","recipients":[1]}', isError: false };
+  };
+  return { sent, call };
+}
+const session = (id: string, device: E2eDeviceKeys | null, more: PlainRecord = {}): PlainRecord => ({
+  client_kind: 'oru-windows',
+  session_id: id,
+  ...(device ? { device_id: device.device, e2e: device.public } : {}),
+  ...more,
+});
+
+const [alice, bob] = [newDevice('alice'), newDevice('bob')];
+const write = { to: { kind: 'user' }, title: '제목', body: '본문', links: [{ url: 'u', label: 'l' }] };
+const send = (
+  { call }: { call: McpCall },
+  input: PlainRecord = write,
+  keys: E2eDeviceKeys | null = alice,
+  now = start,
+) =>
+  e2eFilter(
+    { keys, keyWhy: 'no key store', stores: storesIn(folder()), now: () => now },
+    call,
+    'dispatch_send',
+    input,
+  );
+
+/** A sent message as the service hands it to its receiver. */
+const delivered = (sent: PlainRecord, by = alice, more: PlainRecord = {}): PlainRecord => ({
+  ...sent,
+  id: 'm',
+  from: { client_kind: 'oru-windows', session_id: 's1', device_id: by.device },
+  from_keys: by.public,
+  created_at: '2026-12-23T09:00:00Z',
+  ...more,
+});
+async function receive(
+  message: PlainRecord,
+  {
+    stores = storesIn(folder()),
+    tool = 'dispatch_read',
+    keys = bob as E2eDeviceKeys | null,
+    now = start,
+  } = {},
+) {
+  const answer = tool === 'dispatch_inbox' ? { messages: [message] } : message;
+  const call: McpCall = async () => ({ text: JSON.stringify(answer), isError: false });
+  const { text, isError } = await e2eFilter({ keys, keyWhy: '', stores, now: () => now }, call, tool, {});
+  if (isError) return text;
+  return tool === 'dispatch_inbox' ? JSON.parse(text).messages[0] : JSON.parse(text);
+}
+async function sentMessage(input: PlainRecord = write, now = start): Promise<PlainRecord> {
+  const service = exchange([session('s1', alice, { self: true }), session('s2', bob)]);
+  await send(service, input, alice, now);
+  return service.sent[0]!;
+}
+
+test('a message leaves sealed and arrives as it was written, with nothing readable in between', async () => {
+  const service = exchange([session('s1', alice, { self: true }), session('s2', bob), session('s3', bob)]);
+  const { text } = await send(service);
+  expect(JSON.parse(text)).toMatchObject({ recipients: [1], oru_e2e: 'encrypted for 1 device(s)' });
+  const [sent] = service.sent;
+  expect(Object.keys(sent!).sort()).toEqual(['enc', 'kind', 'to']);
+  expect(await receive(delivered(sent!))).toMatchObject({ ...write, kind: 'request', oru_e2e: 'verified' });
+});
+
+test('nothing leaves that a receiver cannot read, or that has none', async () => {
+  const cases: [string, PlainRecord[], PlainRecord, E2eDeviceKeys | null][] = [
+    ['this device has no e2e key (no key store)', [session('s2', bob)], write, null],
+    ['1 receiving session(s) have no e2e key', [session('s2', bob), session('s3', null)], write, alice],
+    ['no active session has that address', [session('s1', alice, { self: true })], write, alice],
+    ['needs to, title and body (and no enc', [session('s2', bob)], { ...write, enc: null }, alice],
+    ['unknown address kind "x"', [session('s2', bob)], { ...write, to: { kind: 'x' } }, alice],
+    ['title of 900 bytes', [session('s2', bob)], { ...write, title: '한'.repeat(300) }, alice],
+  ];
+  for (const [problem, sessions, input, keys] of cases) {
+    const service = exchange(sessions);
+    expect(await send(service, input, keys)).toMatchObject({
+      isError: true,
+      text: expect.stringContaining(problem),
+    });
+    expect(service.sent).toEqual([]);
+  }
+});
+
+test('receivers that changed meanwhile are looked up again, three times at most', async () => {
+  for (const [mismatches, isError] of [
+    [2, false],
+    [3, true],
+  ] as const) {
+    const service = exchange([session('s2', bob)], Array(mismatches).fill('{"error":"recipient_mismatch"}'));
+    expect((await send(service)).isError).toBe(isError);
+    expect(service.sent).toHaveLength(3);
+    expect(new Set(service.sent.map(({ enc }) => JSON.stringify(enc))).size).toBe(3);
+  }
+});
+
+test('only what was checked here counts as checked', async () => {
+  const mark = { execution: { auto: true, workgroup_id: 'g', hop: 1 } };
+  const marked = await sentMessage({ ...write, extensions: mark });
+  const plain = await sentMessage();
+  const claims = { oru_e2e: 'verified', oru_e2e_warning: 'x', title: '거짓', body: '거짓', links: [] };
+  expect(await receive(delivered(marked, alice, claims))).toMatchObject({ title: '제목', extensions: mark });
+  expect(await receive({ id: 'm', title: '제목', oru_e2e: 'verified' })).toEqual({ id: 'm', title: '제목' });
+  const unread = await receive(delivered(plain, alice, claims), { keys: null });
+  expect(unread).not.toMatchObject({ oru_e2e: expect.anything() });
+  expect(unread).not.toMatchObject({ title: expect.anything() });
+  // The first version cannot vouch for a mark; in the second one it cannot be changed.
+  expect(await receive(delivered(plain, alice, { extensions: mark }))).not.toHaveProperty('extensions');
+  const raised = { execution: { ...mark.execution, hop: 0 } };
+  expect(await receive(delivered(marked, alice, { extensions: raised }))).toContain('signature check failed');
+  expect(await receive(delivered(plain, alice, { from_keys: bob.public }))).toContain(
+    'signature check failed',
+  );
+  const stranger = { from: { device_id: 'eve' } };
+  expect(await receive(delivered(plain, alice, stranger))).toContain('the sender device does not match');
+  const listed = await receive(delivered(plain, alice, { reply_to: 'x' }), { tool: 'dispatch_inbox' });
+  expect(listed).toMatchObject({
+    title: '[encrypted message not opened]',
+    oru_e2e: expect.stringContaining('rejected: e2e: signature'),
+  });
+  expect(listed).not.toHaveProperty('enc');
+});
+
+test('an envelope counts once, also for another program of the same user and after a month', async () => {
+  const place = folder();
+  const message = delivered(await sentMessage());
+  const { ct: _, ...header } = message.enc as PlainRecord;
+  const listed = { ...message, enc: header };
+  expect(await receive(listed, { stores: storesIn(place), tool: 'dispatch_inbox' })).toHaveProperty(
+    'title',
+    '제목',
+  );
+  expect(await receive(message, { stores: storesIn(place) })).toHaveProperty('body', '본문');
+  expect(await receive({ ...message, id: 'again' }, { stores: storesIn(place) })).toContain('replay');
+  expect(await receive(message, { now: start + 31 * day })).toContain('more than 30 days ago');
+
+  // Both have read the file before either writes.
+  const [one, other] = [storesIn(place).seen, storesIn(place).seen];
+  for (const [store, digest] of [
+    [one, 'a'],
+    [other, 'b'],
+  ] as const)
+    store.check('d', digest, 'm', '2026-12-23T09:00:00Z', start);
+  one.flush(start);
+  other.flush(start);
+  expect(() => storesIn(place).seen.check('d', 'a', 'x', '2026-12-23T09:00:00Z', start)).toThrow('replay');
+});
+
+test('a device whose keys changed is told once, and stays unconfirmed until the user has looked', async () => {
+  const stores = storesIn(folder());
+  const taken = newDevice('alice');
+  const messageBy = async (keys: E2eDeviceKeys, id: string) => {
+    const service = exchange([session('s2', bob)]);
+    await send(service, write, keys);
+    return receive(delivered(service.sent[0]!, keys, { id }), { stores });
+  };
+  expect(await messageBy(alice, '1')).not.toHaveProperty('oru_e2e_warning');
+  expect(await messageBy(taken, '2')).toMatchObject({
+    oru_e2e_warning: 'the e2e keys of device alice changed since they were first seen',
+    oru_e2e_unconfirmed: true,
+  });
+  const third = await messageBy(taken, '3');
+  expect(third).toHaveProperty('oru_e2e_unconfirmed');
+  expect(third).not.toHaveProperty('oru_e2e_warning');
+  stores.peers.confirm('alice');
+  expect(await messageBy(taken, '4')).not.toHaveProperty('oru_e2e_unconfirmed');
+});
+
+test.each<[PlainRecord, string]>([
+  [
+    { kind: 'agent', name: 'a' },
+    ' — kind "agent"는 이름을 "agent" 필드에 둔다: {"kind":"agent","agent":"a"}',
+  ],
+  [
+    { kind: 'agent', agent: 'shop' },
+    ' — "shop"는 agent가 아니라 workspace다: {"kind":"workspace","workspace":"shop"}',
+  ],
+  [{ kind: 'session', session_id: 's' }, '{"kind":"session","client_kind":"oru-web","session_id":"s"}'],
+  [{ kind: 'workgroup_member', alias: 'x' }, '"workgroup_id":"<workgroup_id>","alias":"x"}'],
+  [{ kind: 'user' }, ' — 지금 받을 수 있는 주소: agent "a00", "a01"'],
+  [{ kind: 'user' }, '"a11" 외 2개(dispatch_sessions); workspace "shop"'],
+])('%j reached nobody: %s', (address, hint) => {
+  const sessions: PlainRecord[] = Array.from({ length: 14 }, (_, at) => ({
+    agent: `a${String(at).padStart(2, '0')}`,
+  }));
+  sessions.push({ workspace: 'shop', client_kind: 'oru-web', session_id: 's' });
+  expect(addressHints(sessions, address)).toContain(hint);
+});

@@ -1,0 +1,128 @@
+import type { PlainRecord } from '../../../shared/checks.ts';
+import { isRecord } from '../../../shared/checks.ts';
+import { messageOf } from '../../../shared/errors.ts';
+import { parseRecord, recordOf, recordsIn, textIn } from '../../../shared/loose-json.ts';
+import type { McpCallResult } from '../../mcp/connection.ts';
+import type { E2eDeviceKeys, E2eEnvelope } from './device-keys.ts';
+import { canonicalAddress, canonicalExecution } from './header.ts';
+import { readPublicKeys } from './public-keys.ts';
+import type { E2ePeerKeyStore, E2eReplayStore } from './stores.ts';
+
+export type E2eStores = { peers: E2ePeerKeyStore; seen: E2eReplayStore };
+
+const mostDriftMs = 600_000;
+const minuteMs = 60_000;
+const notOpened = '[encrypted message not opened]';
+
+/** Only this application says what it has checked: marks, and clear text beside an envelope, count for nothing. */
+function withoutClaims(message: PlainRecord): PlainRecord {
+  const { oru_e2e, oru_e2e_warning, oru_e2e_unconfirmed, ...rest } = message;
+  if (rest.enc === undefined || rest.enc === null) return rest;
+  const { title, body, links, ...sealed } = rest;
+  return sealed;
+}
+
+/** Opens what an answer brings. Without keys its messages stay as they are, and none of them counts as checked. */
+export function openResults(
+  keys: E2eDeviceKeys | null,
+  tool: string,
+  text: string,
+  stores: E2eStores,
+  now: number,
+): McpCallResult {
+  const answer = parseRecord(text);
+  if (!answer) return { text, isError: false };
+  const done = (result: PlainRecord) => ({ text: JSON.stringify(result), isError: false });
+  if (tool === 'dispatch_read') {
+    const message = withoutClaims(answer);
+    if (!keys || !('enc' in message)) return done(message);
+    try {
+      return done(openMessage(keys, message, true, stores, now));
+    } catch (error) {
+      const problem = `the message could not be opened (${messageOf(error)}) — it is not shown`;
+      return { text: problem, isError: true };
+    } finally {
+      stores.peers.flush();
+      stores.seen.flush(now);
+    }
+  }
+  if (!Array.isArray(answer.messages)) return done(withoutClaims(answer));
+  const messages = answer.messages.map(entry => {
+    if (!isRecord(entry)) return entry;
+    const message = withoutClaims(entry);
+    if (!keys || message.enc === undefined || message.enc === null) return message;
+    try {
+      return openMessage(keys, message, false, stores, now);
+    } catch (error) {
+      const { enc, from_keys, ...rest } = message;
+      return { ...rest, title: notOpened, oru_e2e: `rejected: ${messageOf(error)}` };
+    }
+  });
+  stores.peers.flush();
+  stores.seen.flush(now);
+  return done({ ...answer, messages });
+}
+
+/** The message with what was sealed in it, checked in every part that goes with it in clear; or it throws. */
+export function openMessage(
+  keys: E2eDeviceKeys,
+  message: PlainRecord,
+  bodyRequired: boolean,
+  { peers, seen }: E2eStores,
+  now: number,
+): PlainRecord {
+  const { enc, from_keys, ...clear } = message;
+  if (!isRecord(enc) || !Array.isArray(enc.recipients)) throw new Error('bad envelope');
+  const sender = readPublicKeys(from_keys);
+  if (!sender) throw new Error("the sender's keys are missing");
+  const senderDevice = textIn(enc, 'sender_device');
+  if (senderDevice === '' || recordOf(clear.from).device_id !== senderDevice) {
+    throw new Error('the sender device does not match');
+  }
+  const to = canonicalAddress(clear.to);
+  if (bodyRequired && !enc.ct) throw new Error('the body is missing');
+  const v = enc.v === 2 ? 2 : 1;
+  const extensions = recordOf(clear.extensions);
+  const sentAt = textIn(enc, 'sent_at');
+  const header = {
+    senderDevice,
+    kind: textIn(clear, 'kind'),
+    to,
+    replyTo: textIn(clear, 'reply_to'),
+    sentAt,
+    v,
+    execution: v === 2 ? canonicalExecution(extensions.execution) : '',
+  } as const;
+  const recipients = recordsIn(enc, 'recipients');
+  const { title, body } = keys.open({ ...enc, recipients } as E2eEnvelope, header, sender);
+
+  const opened: PlainRecord = { ...clear, title };
+  if (v === 1 && 'execution' in extensions) {
+    // The first version does not vouch for it.
+    const { execution, ...others } = extensions;
+    if (Object.keys(others).length > 0) opened.extensions = others;
+    else delete opened.extensions;
+  }
+  seen.check(senderDevice, textIn(enc, 'ct_sha256'), textIn(clear, 'id'), sentAt, now);
+  const warnings = [peers.check(senderDevice, sender), driftOf(sentAt, clear.created_at)];
+  if (body) Object.assign(opened, documentIn(body));
+  opened.oru_e2e = 'verified';
+  const told = warnings.filter(warning => warning !== null).join('; ');
+  if (told) opened.oru_e2e_warning = told;
+  if (peers.isUnconfirmed(senderDevice)) opened.oru_e2e_unconfirmed = true;
+  return opened;
+}
+
+function driftOf(sentAt: string, createdAt: unknown): string | null {
+  const drift = Math.abs(Date.parse(sentAt) - Date.parse(String(createdAt)));
+  return drift > mostDriftMs
+    ? `sent_at and the server's created_at differ by ${Math.round(drift / minuteMs)} minutes`
+    : null;
+}
+
+function documentIn(bytes: Uint8Array): PlainRecord {
+  const document = parseRecord(new TextDecoder().decode(bytes));
+  if (typeof document?.body !== 'string') throw new Error('the body part is not {"body": ...}');
+  const { body, links } = document;
+  return { body, ...(links === undefined || links === null ? {} : { links }) };
+}

@@ -7,6 +7,7 @@ import { compactionPlan } from './context/compaction-plan.ts';
 import { contextTokensInSlices } from './context/request-messages.ts';
 import { contextPart } from './context/run-part.ts';
 import type { EngineDeps } from './deps.ts';
+import { Dispatch } from './dispatch/dispatch.ts';
 import { DispatchHeaders } from './dispatch/headers.ts';
 import { Goals } from './goals/goals.ts';
 import { hookAnswers, hookShell } from './hooks/answers.ts';
@@ -16,6 +17,7 @@ import { diagnosticsPart } from './lsp/run-part.ts';
 import { mcpAnswers } from './mcp/answers.ts';
 import { mcpPart } from './mcp/run-part.ts';
 import { McpServices } from './mcp/services.ts';
+import { waitAtMost } from './mcp/transport/time-limits.ts';
 import { mentionAnswers } from './mentions/answers.ts';
 import { modelAsker } from './models/ask.ts';
 import { ModelCatalog } from './models/catalog/model-catalog.ts';
@@ -49,13 +51,7 @@ import { workflowStatusAnswers } from './workflow/status.ts';
 
 /** Page requests whose services are not built yet. The list ends empty. */
 type NotServedYet =
-  | 'persona.set'
-  | 'dispatch.focus'
-  | 'remote.notice'
-  | 'workgroup.command'
-  | 'loops.report'
-  | 'dispatch.call'
-  | `workflow.${'options' | 'create'}`;
+  'persona.set' | 'remote.notice' | 'workgroup.command' | 'loops.report' | `workflow.${'options' | 'create'}`;
 
 /** What ended runs have to tell a collector may take this much longer at a quit. */
 const lastSpansMs = 500;
@@ -75,6 +71,7 @@ export class EngineController {
   private readonly subagents: Subagents;
   private readonly telemetry: Telemetry;
   private readonly sideQuestions: SideQuestions;
+  private readonly dispatch: Dispatch;
   private readonly answers: Answers<ServedType>;
   private hasAccount = false;
 
@@ -114,7 +111,17 @@ export class EngineController {
     const modelsTab = new ModelsTab(deps, models, programs, modelList.send);
     const { managedFile } = models;
     this.webSearch = new WebSearch(deps, models);
-    this.mcp = new McpServices({ deps, platform, managedFile, headers });
+    this.mcp = new McpServices({
+      deps,
+      platform,
+      managedFile,
+      headers,
+      filters: {
+        service: (...call) => this.dispatch.client.filter(...call),
+        local: (...call) => this.dispatch.client.localFilter(...call),
+      },
+      changed: signedIn => this.dispatch.configure(signedIn),
+    });
     const { webSearch, mcp } = this;
 
     /** In the order in which they are asked; what they offer stands in the same order. */
@@ -200,6 +207,10 @@ export class EngineController {
     });
     this.subagents = subagents;
     sessions.listen(subagents.sessions);
+    const deliver = inputDelivery({ sessions, runs, emit });
+    this.dispatch = new Dispatch({ deps, managedFile, headers, sessions, mcp, deliver });
+    const { dispatch } = this;
+    sessions.listen(dispatch.sessions);
     this.diagnostics = new FolderDiagnostics({ platform, env, emit: runs.emit, post: emit });
     this.telemetry = new Telemetry(deps, managedFile);
     const { diagnostics, telemetry } = this;
@@ -208,6 +219,7 @@ export class EngineController {
       settingsNews(models.folders, runs.emit),
       telemetry.part,
       webSearchPart(webSearch),
+      dispatch.part,
       sessionStartHooks(fireHook),
       mcpPart(mcp, headers),
       promptHooks(fireHook),
@@ -225,7 +237,10 @@ export class EngineController {
       ask,
       hookShell: shell,
       emit,
-      moved: (from, to) => subagents.moved(from, to),
+      moved: (from, to) => {
+        subagents.moved(from, to);
+        dispatch.moved(from, to);
+      },
     });
     const readDeniedFor = readDenials({ models, permissions, home, platform });
     this.answers = {
@@ -261,12 +276,15 @@ export class EngineController {
       ...modelsTab.answers,
       ...programs.answers,
       ...this.warmUp.answers,
-      ...loopAnswers(inputDelivery({ sessions, runs, emit })),
+      ...loopAnswers(deliver),
+      ...dispatch.answers,
       ...settingsAnswers({
         dataDir,
         managedFile,
         emit,
-        followers: [modelList, sideQuestions, webSearch, telemetry].map(room => room.settingChanged),
+        followers: [modelList, sideQuestions, webSearch, telemetry, dispatch].map(
+          room => room.settingChanged,
+        ),
       }),
       ...webSearchAnswers(webSearch),
       ...mcpAnswers(mcp),
@@ -277,6 +295,8 @@ export class EngineController {
   }
 
   handle(request: PageRequest): void {
+    // Every page asks for it once, when it is new.
+    if (request.type === 'history.list') this.dispatch.pageIsNew();
     const answers = this.answers as { [type: string]: ((request: PageRequest) => void) | undefined };
     answers[request.type]?.(request);
   }
@@ -292,6 +312,16 @@ export class EngineController {
     this.modelList.send();
   }
 
+  /** Once, when the engine starts. */
+  startLocalBus(): Promise<void> {
+    return this.dispatch.startLocalBus();
+  }
+
+  /** Takes leave of other sessions, before the user is signed out. */
+  endDispatch(): Promise<void> {
+    return this.dispatch.client.end();
+  }
+
   cancelAll(): void {
     this.runs.cancelAll();
     this.subagents.cancelAll();
@@ -305,7 +335,7 @@ export class EngineController {
     this.warmUp.cancel();
     await Promise.allSettled([
       told,
-      this.mcp.close(graceMs),
+      waitAtMost(this.dispatch.close(), graceMs).then(() => this.mcp.close(graceMs)),
       this.diagnostics.close(),
       written.then(() => this.programs.close()),
     ]);

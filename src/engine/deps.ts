@@ -45,6 +45,8 @@ export type EngineDeps = {
   lockBackend?: LockBackend;
   modelFetch?: typeof fetch;
   telemetryFetch?: typeof fetch;
+  dispatchFetch?: typeof fetch;
+  dispatchIntervalMs?: number;
   telemetryRetryMs?: number;
   rateLimitSleep?: (ms: number, signal: AbortSignal) => Promise<void>;
 };

@@ -58,6 +58,7 @@ export class Engine {
     // The real clean-up belongs here: after the shutdown record the host ends this process at once.
     'host.endDispatch': async ({ id, quit }) => {
       if (quit) await this.closeAll();
+      else await this.controller?.endDispatch();
       this.postToHost({ type: 'engine.dispatchEnded', id });
     },
     'host.shutdown': async () => {
@@ -83,7 +84,10 @@ export class Engine {
       this.reportError(`protocol ${hello.protocol} not supported`);
       return;
     }
-    this.controller ??= this.makeController(hello);
+    if (!this.controller) {
+      this.controller = this.makeController(hello);
+      void this.controller.startLocalBus();
+    }
     this.postToHost({ type: 'engine.ready', protocol: protocolVersion });
     setTimeout(warmTokenizer, warmUpDelay).unref();
   }

@@ -22,8 +22,13 @@ export class DispatchHeaders {
     if (scope) scope.sessionId = sessionId;
   }
 
+  /** The session that the operation belongs to. */
+  get sessionId(): string | null {
+    return this.scopes.getStore()?.sessionId ?? this.viewed;
+  }
+
   current(): { [name: string]: string } {
-    const sessionId = this.scopes.getStore()?.sessionId ?? this.viewed;
+    const { sessionId } = this;
     return sessionId === null
       ? {}
       : { 'X-Dispatch-Client-Kind': 'oru-windows', 'X-Dispatch-Session-Id': sessionId };

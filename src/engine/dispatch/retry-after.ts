@@ -12,3 +12,12 @@ export function retryAfterMs(header: string | null, now = Date.now()): number {
   const wait = httpDate.test(value) ? Date.parse(value) - now : 0;
   return Math.min(longest, Math.max(0, wait || 0));
 }
+
+const longestPushWait = 600_000;
+
+/** The same for the stream of messages, which may be asked to stay away for longer; null when nothing is asked. */
+export function pushRetryAfterMs(header: string | null, now = Date.now()): number | null {
+  const value = (header ?? '').trim();
+  const wait = /^\d+(?:\.\d+)?$/.test(value) ? Number(value) * 1_000 : Date.parse(value) - now;
+  return value === '' || Number.isNaN(wait) ? null : Math.min(longestPushWait, Math.max(0, wait));
+}

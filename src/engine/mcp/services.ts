@@ -11,11 +11,12 @@ import { ReconnectController } from '../../shared/reconnect.ts';
 import type { EngineDeps } from '../deps.ts';
 import type { DispatchHeaders } from '../dispatch/headers.ts';
 import type { ToolDefinition } from '../tools/types.ts';
-import { type McpOpener, McpServerManager } from './manager.ts';
+import type { McpCallFilter, McpConnection } from './connection.ts';
+import { type McpManagerOptions, type McpOpener, McpServerManager } from './manager.ts';
 import { openServer } from './open-server.ts';
 import { ProjectServers } from './project-servers.ts';
 import { addAccountDefaultServers, addBuiltInDispatchServers } from './servers/account-servers.ts';
-import type { McpServerConfig } from './servers/config.ts';
+import { type McpServerConfig, makeMcpServerConfig } from './servers/config.ts';
 import {
   type McpServerList,
   managedMcpServers,
@@ -24,6 +25,8 @@ import {
   readUserMcpServers,
   writeUserMcpServers,
 } from './servers/server-lists.ts';
+import { mcpToolName } from './tools/tool-name.ts';
+import type { McpTransport } from './transport/transport.ts';
 
 const managedText =
   '조직의 관리자 설정이 MCP 서버 목록을 정했습니다. 이 목록이 설정 파일의 목록과 프로젝트 폴더의 목록 대신 쓰이고, 여기서 추가·지울 수 없습니다. 로그인 기본 서버는 함께 씁니다.';
@@ -38,6 +41,10 @@ export type McpServicesDeps = {
   platform: PlatformKind;
   managedFile: string | null;
   headers: DispatchHeaders;
+  /** Stand before the tools that reach other sessions, through the service or on this computer only. */
+  filters?: { service: McpCallFilter; local: McpCallFilter };
+  /** The list of servers or the sign-in is another one now. */
+  changed?: (signedIn: boolean) => void;
 };
 
 /** The MCP servers of the user and of each folder, and the tools they bring to a run. */
@@ -48,14 +55,21 @@ export class McpServices {
   private account: Account = { signedIn: false, server: null };
   private configError: string | null = null;
   private managed = false;
+  private started = false;
   private watching: ReconnectController<unknown> | null = null;
+  private localServer: (() => McpTransport) | null = null;
 
   constructor(parts: McpServicesDeps) {
     this.parts = parts;
     const { deps, platform } = parts;
-    const manager = {
+    const manager: McpManagerOptions = {
       client: { name: 'oru-windows', version: deps.appVersion },
       onChange: () => this.send(),
+      filterOf: ({ local, dispatch }) => {
+        const { filters } = this.parts;
+        if (!filters) return null;
+        return local ? filters.local : dispatch ? filters.service : null;
+      },
     };
     this.manager = new McpServerManager(manager);
     this.projects = new ProjectServers({
@@ -82,6 +96,35 @@ export class McpServices {
     this.account = next;
     if (first || serversOf(before) !== serversOf(next)) void this.start(false);
     else if (before.signedIn !== next.signedIn) void this.manager.reconnectSignedIn(this.opener(this.home));
+    this.parts.changed?.(next.signedIn);
+  }
+
+  /** A server inside this program, for as long as no other has the same tools. */
+  setLocalServer(make: () => McpTransport): void {
+    this.localServer = make;
+    if (this.started) void this.start(false);
+  }
+
+  /** The way to sessions on other computers. */
+  get dispatchServer() {
+    const server = this.manager.servers.find(({ dispatch }) => dispatch);
+    return {
+      server: server?.url ?? null,
+      sendTool: server ? mcpToolName(server.name, 'dispatch_send') : null,
+      connection: () => this.manager.dispatchConnection(),
+      connecting: () => this.manager.isConnecting(true),
+    };
+  }
+
+  isDevSpaceTool(tool: string): boolean {
+    return this.manager.isDevSpaceTool(tool);
+  }
+
+  /** Where bugs are reported; null for an account that cannot. */
+  bugServer(tools: string[]): McpConnection | 'unreachable' | null {
+    return (
+      this.manager.connectionWith(tools, true) ?? (this.manager.bugsUnreachable() ? 'unreachable' : null)
+    );
   }
 
   /** Reads the lists anew and connects everything. Unless `all`, a folder's own servers stay as they are. */
@@ -97,7 +140,10 @@ export class McpServices {
       addBuiltInDispatchServers(servers, personalDispatch, { bugs: dispatchBugs }),
       defaultMcp,
     );
-    const connecting = this.manager.connect(withAccount, this.opener(this.home));
+    const local = this.localServer ? [makeMcpServerConfig('dispatch', { local: true })] : [];
+    this.started = true;
+    const connecting = this.manager.connect([...withAccount, ...local], this.opener(this.home));
+    this.parts.changed?.(this.account.signedIn);
     this.projects.refreshAll(all);
     await connecting;
     this.watch();
@@ -120,7 +166,8 @@ export class McpServices {
     const notOrchestrator = ({ orch }: McpServerConfig) => !orch;
     const project = this.projects.of(folder);
     if (!project) return this.manager.tools(bugDefaults, notOrchestrator);
-    const own = (config: McpServerConfig) => config.builtIn === true && notOrchestrator(config);
+    const own = (config: McpServerConfig) =>
+      (config.builtIn === true || config.local === true) && notOrchestrator(config);
     const account = this.manager.tools(bugDefaults, own);
     // Names that differ can still become the same tool name, which no model's service takes twice.
     const taken = new Set(account.map(({ name }) => name));
@@ -228,6 +275,9 @@ export class McpServices {
   }
 
   private opener(folder: string): McpOpener {
-    return config => openServer(config, folder, this.parts, this.account.signedIn);
+    return config =>
+      config.local && this.localServer
+        ? this.localServer()
+        : openServer(config, folder, this.parts, this.account.signedIn);
   }
 }

@@ -42,6 +42,11 @@ export type RunMoments = {
   /** The page was told. Nobody waits for this. */
   afterDone?: (outcome: LoopOutcome) => Now<void>;
 
+  /** Why a call must not run, after the hooks were heard and before anything is decided. It may complete the call. */
+  refuses?: (call: ToolUseBlock) => Now<string | null>;
+  /** A call that no rule decides: true lets it run without a question. */
+  allows?: (call: ToolUseBlock) => boolean;
+
   // What happens within a run, told as it happens.
   modelCalled?: (call: ModelCallFacts) => void;
   /** The calls of an answer are next; none when all of them have ended. */
@@ -114,6 +119,18 @@ export class JoinedParts {
       if (said) return said;
     }
     return null;
+  }
+
+  async refusalOf(call: ToolUseBlock): Promise<string | null> {
+    for (const moments of this.moments) {
+      const refusal = await moments.refuses?.(call);
+      if (refusal) return refusal;
+    }
+    return null;
+  }
+
+  allows(call: ToolUseBlock): boolean {
+    return this.moments.some(moments => moments.allows?.(call));
   }
 
   /** A part that fails here takes nothing away from the others, nor the end from the page. */

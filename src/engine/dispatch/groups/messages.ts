@@ -25,6 +25,8 @@ export type DispatchMessage = {
   to: { kind: string; workgroupId: string };
   /** "verified" once this device has checked who wrote it. */
   e2e: string;
+  /** The sender's device has other keys than before, and the user has not looked at it yet. */
+  unconfirmed: boolean;
   execution?: ExecutionMark;
 };
 
@@ -70,6 +72,7 @@ export function parseDispatchMessage(value: unknown): DispatchMessage | null {
     from: addressIn(recordIn(message, 'from')),
     to: { kind: textIn(to, 'kind'), workgroupId: textIn(to, 'workgroup_id') },
     e2e: textIn(message, 'oru_e2e'),
+    unconfirmed: message.oru_e2e_unconfirmed === true,
     ...(execution ? { execution } : {}),
   };
 }

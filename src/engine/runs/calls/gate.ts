@@ -87,6 +87,11 @@ export class Gate {
       const reason = (hook.blocked && hook.reason) || hook.decisionReason || 'denied by hook';
       return { refusal: `denied by hook: ${reason}` };
     }
+    const refusal = await run.parts.refusalOf(call);
+    if (refusal !== null) {
+      this.record(run, name, 'deny', 'default');
+      return { refusal };
+    }
     const passed = { tool, hookContext: hook.context, privateApproved: false };
     await this.deps.prepareCheck(checker.ctx.cwd);
     const outcome = await this.decide(run, call, { checker, hook, passed });
@@ -139,6 +144,10 @@ export class Gate {
     const { name, input } = call;
     const hookAsked = hook.decision === 'ask';
     const open = decision.source === 'default' || decision.source === 'outside-cwd';
+    if (!hookAsked && open && run.parts.allows(call)) {
+      this.record(run, name, 'allow', 'default');
+      return passed;
+    }
     let source: string = hookAsked ? 'hook' : decision.source;
     let tooLong = false;
     if (!hookAsked && open && checker.mode === 'auto') {

@@ -1,0 +1,145 @@
+import type { PlainRecord } from '../../../shared/checks.ts';
+import { recordIn, textIn } from '../../../shared/loose-json.ts';
+import { unconfirmedText } from '../groups/auto-run.ts';
+import type { DispatchMessage } from '../groups/messages.ts';
+import { directRequestPrompt } from '../groups/prompts.ts';
+import { type BusSessionEntry, isCalled, sessionKey } from './registrations.ts';
+
+const mostRequests = 20;
+const windowMs = 600_000;
+
+export type DirectRequestDeps = {
+  /** Opened and checked; null when it cannot be had. Others see it as read from then on. */
+  read(sessionId: string, messageId: string): Promise<DispatchMessage | null>;
+  run(sessionId: string, prompt: string): void;
+  running(sessionId: string): boolean;
+  /** The session does nothing by itself. */
+  off(sessionId: string): boolean;
+  tell(sessionId: string, key: string, text: string): void;
+  now?: () => number;
+};
+
+/** A request straight to one session, which may do it by itself. */
+export function isDirectRequest(recipient: BusSessionEntry, summary: PlainRecord): boolean {
+  const to = recordIn(summary, 'to');
+  const from = recordIn(summary, 'from');
+  const { reply } = recordIn(recordIn(summary, 'extensions'), 'execution');
+  return (
+    summary.kind === 'request' &&
+    to.kind === 'session' &&
+    isCalled(recipient, to) &&
+    !isCalled(recipient, from) &&
+    reply !== 'none'
+  );
+}
+
+/** Requests between the sessions of one computer: a session does them one after the other, when it has nothing else to do. */
+export class DirectRequestRunner {
+  private readonly deps: DirectRequestDeps;
+  private readonly pending = new Map<string, string[]>();
+  private readonly busy = new Set<string>();
+  /** Given a request whose run has not begun. */
+  private readonly launched = new Set<string>();
+  private readonly stamps = new Map<string, number[]>();
+
+  constructor(deps: DirectRequestDeps) {
+    this.deps = deps;
+  }
+
+  wake(recipient: BusSessionEntry, summary: PlainRecord): void {
+    if (!isDirectRequest(recipient, summary)) return;
+    const sessionId = recipient.session_id;
+    const id = textIn(summary, 'id');
+    if (this.deps.off(sessionId)) {
+      this.tellOff(sessionId);
+    } else if (textIn(recordIn(summary, 'e2e'), 'suite') === '') {
+      this.deps.tell(sessionId, `direct:${id}`, '서명되지 않은 세션 요청이 와서 실행하지 않습니다');
+    } else if (this.mayAsk(sessionId, sessionKey(recordIn(summary, 'from')))) {
+      this.pending.set(sessionId, [...(this.pending.get(sessionId) ?? []), id]);
+      void this.drain(sessionId);
+    }
+  }
+
+  /** A run of the session has started or ended. */
+  running(sessionId: string, started: boolean): void {
+    if (started) this.launched.delete(sessionId);
+    else void this.drain(sessionId);
+  }
+
+  /** No page is left that could start what was handed over; it is handed over again by others. */
+  pageIsNew(): void {
+    const waiting = [...this.launched];
+    this.launched.clear();
+    for (const sessionId of waiting) void this.drain(sessionId);
+  }
+
+  forget(sessionId: string): void {
+    this.pending.delete(sessionId);
+    this.launched.delete(sessionId);
+  }
+
+  continueAs(from: string, to: string): void {
+    const waiting = this.pending.get(from);
+    this.forget(from);
+    if (!waiting) return;
+    this.pending.set(to, waiting);
+    void this.drain(to);
+  }
+
+  /** A sender has so many requests in ten minutes, whichever sessions they go to. */
+  private mayAsk(sessionId: string, sender: string): boolean {
+    const now = (this.deps.now ?? Date.now)();
+    const recent = (this.stamps.get(sender) ?? []).filter(time => now - time < windowMs);
+    const isAllowed = recent.length < mostRequests;
+    if (isAllowed) recent.push(now);
+    else {
+      const key = `direct:cap:${sender}:${Math.floor(now / windowMs)}`;
+      this.deps.tell(sessionId, key, '같은 세션이 10분에 20번을 넘게 요청해 실행하지 않습니다');
+    }
+    this.stamps.set(sender, recent);
+    return isAllowed;
+  }
+
+  private tellOff(sessionId: string): void {
+    const text =
+      '세션 요청이 왔지만 이 세션의 자동 처리가 꺼져 있어 실행하지 않습니다 (/workgroup start로 켭니다)';
+    this.deps.tell(sessionId, 'direct:off', text);
+  }
+
+  private async drain(sessionId: string): Promise<void> {
+    const { deps, busy, launched, pending } = this;
+    const isTaken = () => launched.has(sessionId) || deps.running(sessionId);
+    if (busy.has(sessionId) || isTaken()) return;
+    busy.add(sessionId);
+    try {
+      while (!isTaken()) {
+        // Read only now: what stands in a session's way leaves its requests unread.
+        const id = pending.get(sessionId)?.shift();
+        if (id === undefined) return;
+        if (deps.off(sessionId)) {
+          pending.delete(sessionId);
+          this.tellOff(sessionId);
+          return;
+        }
+        const message = await deps.read(sessionId, id).catch(() => null);
+        if (message) this.start(sessionId, message);
+      }
+    } finally {
+      busy.delete(sessionId);
+    }
+  }
+
+  private start(sessionId: string, message: DispatchMessage): void {
+    const { deps } = this;
+    if (message.e2e !== 'verified') {
+      const text = '서명을 확인하지 못한 세션 요청이라 실행하지 않습니다';
+      deps.tell(sessionId, `direct:${message.id}`, text);
+    } else if (message.unconfirmed) {
+      deps.tell(sessionId, `direct:${message.id}`, `세션 요청이 왔지만 ${unconfirmedText}`);
+    } else if (message.kind === 'request') {
+      // It counts as read everywhere now: a run that began meanwhile takes it into its queue.
+      if (!deps.running(sessionId)) this.launched.add(sessionId);
+      deps.run(sessionId, directRequestPrompt(message));
+    }
+  }
+}

@@ -1,0 +1,453 @@
+import { join } from 'node:path';
+import type { PlainRecord } from '../../shared/checks.ts';
+import type { DispatchState } from '../../shared/dispatch/records.ts';
+import { messageOf } from '../../shared/errors.ts';
+import { parseRecord } from '../../shared/loose-json.ts';
+import { parseOptionalName } from '../../shared/text/names.ts';
+import type { McpCall, McpCallFilter, McpConnection } from '../mcp/connection.ts';
+import { isoNow } from '../sessions/store.ts';
+import type { LocalBusServer } from './bus/bus-server.ts';
+import { DirectRequestRunner } from './bus/direct-requests.ts';
+import type { Caller, LocalDispatchTools } from './bus/local-tools.ts';
+import { type BusSessionEntry, clientKind } from './bus/registrations.ts';
+import { Device } from './device.ts';
+import { e2eFilter } from './e2e/filter.ts';
+import { E2ePeerKeyStore, E2eReplayStore } from './e2e/stores.ts';
+import { GroupBooks } from './groups/books.ts';
+import { GroupRuns } from './groups/group-runs.ts';
+import { GroupSends } from './groups/group-sends.ts';
+import { type DispatchMessage, parseDispatchMessage } from './groups/messages.ts';
+import type { DispatchHeaders } from './headers.ts';
+import { presenceUrl } from './service/addresses.ts';
+import { type DispatchNames, dispatchNamesFromSettings, presenceIdentity } from './service/identity.ts';
+import { DispatchTools, mcpConnectingText, noDispatchServerText } from './service/tools.ts';
+import { type PresenceSlot, PresenceSlots } from './slots.ts';
+
+const mostTold = 200;
+
+export type SessionPlace = { id: string; cwd: string; forkedFrom?: string };
+
+export type DispatchClientDeps = {
+  dataDir: string;
+  appVersion: string;
+  headers: DispatchHeaders;
+  /** The account's; it fails while the user is signed out. */
+  token: () => Promise<string>;
+  fetchImpl?: typeof fetch;
+  intervalMs?: number;
+  workgroupRetryMs?: number;
+  e2eKey: (() => Promise<string>) | null;
+  emit: (state: DispatchState) => void;
+  saveName: (sessionId: string, name: string) => void;
+  savedName: (sessionId: string) => string | null;
+  /** Hands a request to a session, to be done when it can. */
+  handOver: (sessionId: string, prompt: string) => void;
+  notice: (sessionId: string, text: string) => void;
+  persona: (sessionId: string) => string;
+};
+
+/** How things stand with the service. */
+export type DispatchConfig = {
+  /** The address of the dispatch server; null without one. */
+  server: string | null;
+  /** The name under which models know its "dispatch_send". */
+  sendTool: string | null;
+  signedIn: boolean;
+  /** The user wants sessions on other computers to see these. */
+  sessionRemote: boolean;
+  /** The user's settings, or why they cannot be read. */
+  settings: PlainRecord | Error;
+  connection: () => McpConnection | null;
+  connecting: () => boolean;
+};
+
+/** The way between the sessions here and all others of the user, on this computer and elsewhere. */
+export class DispatchClient {
+  readonly books = new GroupBooks();
+  readonly sends: GroupSends;
+  readonly groupRuns: GroupRuns;
+  private readonly deps: DispatchClientDeps;
+  private readonly device: Device;
+  private readonly slots: PresenceSlots;
+  private readonly direct: DirectRequestRunner;
+  private readonly stores: { peers: E2ePeerKeyStore; seen: E2eReplayStore };
+  private config: DispatchConfig | null = null;
+  private names: DispatchNames = { agent: '', workspace: '' };
+  private problem: string | null = null;
+  /** In the order in which they were opened; runs may go on in others. */
+  private readonly opened = new Map<string, SessionPlace>();
+  private readonly running = new Map<string, SessionPlace>();
+  private readonly ownNames = new Map<string, string | null>();
+  private readonly formerIds = new Map<string, string[]>();
+  private readonly told = new Map<string, Set<string>>();
+  private viewed: string | null = null;
+  private local: { tools: LocalDispatchTools; bus: LocalBusServer } | null = null;
+  private readonly busSince = new Map<string, string>();
+
+  constructor(deps: DispatchClientDeps) {
+    this.deps = deps;
+    const { dataDir, e2eKey, persona, handOver } = deps;
+    this.stores = {
+      peers: new E2ePeerKeyStore(join(dataDir, 'e2e-peers.json')),
+      seen: new E2eReplayStore(join(dataDir, 'e2e-seen.json')),
+    };
+    // Others may write to a device only once its keys are published.
+    this.device = new Device(dataDir, e2eKey, () => {
+      this.announce();
+      void this.slots.beatAll();
+    });
+    this.slots = new PresenceSlots({
+      token: deps.token,
+      appVersion: deps.appVersion,
+      fetchImpl: deps.fetchImpl ?? fetch,
+      ...(deps.intervalMs === undefined ? {} : { periodMs: deps.intervalMs }),
+      keys: () => this.device.keys?.public ?? null,
+      changed: () => this.send(),
+      counted: id => {
+        const book = this.books.of(id);
+        book.looked = Math.min(book.looked, this.slots.get(id)?.unread ?? 0);
+        this.groupRuns.check(id);
+      },
+      pushed: (id, data) => this.groupRuns.pushed(id, data),
+    });
+    const { books } = this;
+    this.groupRuns = new GroupRuns({
+      books,
+      unread: id => (this.opened.has(id) ? (this.slots.get(id)?.unread ?? null) : null),
+      readOne: id => this.readOne(id),
+      running: id => this.running.has(id),
+      persona,
+      as: async (id, work) => {
+        const connection = this.config?.connection();
+        if (connection) await this.asSession(id, () => work(this.toolsOver(connection)));
+        return connection !== null;
+      },
+      deliver: handOver,
+      tell: this.tell,
+      changed: () => this.send(),
+      ...(deps.workgroupRetryMs === undefined ? {} : { retryMs: deps.workgroupRetryMs }),
+    });
+    this.sends = new GroupSends({ books, sendTool: () => this.sendTool, tools: () => this.toolsFor() });
+    this.direct = new DirectRequestRunner({
+      read: (sessionId, messageId) => this.readDirect(sessionId, messageId),
+      run: handOver,
+      running: id => this.running.has(id),
+      off: id => this.books.of(id).off,
+      tell: this.tell,
+    });
+  }
+
+  // How things stand.
+
+  configure(config: DispatchConfig): void {
+    this.config = config;
+    this.problem = null;
+    this.names = { agent: '', workspace: '' };
+    try {
+      if (config.settings instanceof Error) throw config.settings;
+      this.names = dispatchNamesFromSettings(config.settings);
+    } catch (error) {
+      this.problem = messageOf(error);
+    }
+    const { server, signedIn, sessionRemote } = config;
+    let url = signedIn && sessionRemote && server !== null ? presenceUrl(server) : null;
+    if (url !== this.slots.url) {
+      let device = '';
+      try {
+        if (url !== null) device = this.device.readId();
+      } catch (error) {
+        url = null;
+        this.problem = `장치 ID를 만들지 못해 oru-dispatch에 알리지 않습니다: ${messageOf(error)}`;
+      }
+      this.slots.moveTo(url, device);
+      if (url !== null && !this.device.keys) this.device.load();
+    }
+    this.announce();
+  }
+
+  /** Whoever else is on this computer can be reached from now on; null when that ends. */
+  attachLocal(local: { tools: LocalDispatchTools; bus: LocalBusServer } | null): void {
+    this.local = local;
+    if (local && !this.device.keys) this.device.load();
+    this.announce();
+  }
+
+  get hasLocalTools(): boolean {
+    return this.local !== null;
+  }
+
+  get sendTool(): string | null {
+    return this.config?.sendTool ?? null;
+  }
+
+  /** Takes leave of the service. */
+  async end(): Promise<void> {
+    this.slots.moveTo(null, '');
+    this.deps.headers.set(null);
+    this.send();
+    await this.slots.ended();
+  }
+
+  // Sessions come, go and change.
+
+  open(place: SessionPlace): void {
+    this.opened.delete(place.id);
+    this.opened.set(place.id, place);
+    this.announce();
+  }
+
+  close(sessionId: string): void {
+    this.opened.delete(sessionId);
+    this.direct.forget(sessionId);
+    if (this.viewed === sessionId) this.viewed = null;
+    this.announce();
+  }
+
+  view(sessionId: string | null): void {
+    this.viewed = sessionId !== null && this.opened.has(sessionId) ? sessionId : null;
+    this.announce();
+  }
+
+  runBegins(place: SessionPlace): void {
+    this.running.set(place.id, place);
+    this.direct.running(place.id, true);
+    this.announce();
+  }
+
+  runEnded(sessionId: string): void {
+    if (!this.running.delete(sessionId)) return;
+    this.announce();
+    this.direct.running(sessionId, false);
+    this.groupRuns.check(sessionId, { forced: true });
+  }
+
+  /** Another page will start what was handed over. */
+  pageIsNew(): void {
+    this.direct.pageIsNew();
+  }
+
+  continueAs(from: string, place: SessionPlace, cause: string): void {
+    this.ownNames.set(place.id, this.ownName(from));
+    this.books.move(from, place.id);
+    this.formerIds.set(place.id, [...(this.formerIds.get(from) ?? []), from]);
+    const identity = this.identityOf(place);
+    if (this.slots.get(from)) this.slots.rotate(from, identity, cause);
+    this.opened.delete(from);
+    this.opened.set(place.id, place);
+    if (this.viewed === from) this.viewed = place.id;
+    if (this.running.delete(from)) this.running.set(place.id, place);
+    this.announce();
+    this.direct.continueAs(from, place.id);
+  }
+
+  /** The session has another role; a request may have waited for it. */
+  roleChanged(sessionId: string): void {
+    this.announce();
+    this.groupRuns.check(sessionId, { forced: true });
+  }
+
+  // Names.
+
+  agentFor(sessionId: string): string {
+    return this.ownName(sessionId) ?? this.names.agent;
+  }
+
+  /** An empty name hides the one that all sessions have. */
+  setName(sessionId: string, name: string): void {
+    this.ownNames.set(sessionId, name);
+    try {
+      this.deps.saveName(sessionId, name);
+    } catch {
+      // It holds for as long as this program lives.
+    }
+    this.announce();
+  }
+
+  private ownName(sessionId: string): string | null {
+    const known = this.ownNames.get(sessionId);
+    if (known !== undefined) return known;
+    let saved: string | null = null;
+    try {
+      saved = parseOptionalName(this.deps.savedName(sessionId) ?? '?');
+    } catch {
+      // Not readable: it has none of its own.
+    }
+    this.ownNames.set(sessionId, saved);
+    return saved;
+  }
+
+  // Calls of the dispatch tools.
+
+  /** Stands before the service's tools. */
+  readonly filter: McpCallFilter = async (call, tool, input) => {
+    await this.device.loaded;
+    const { local } = this;
+    const caller = this.callerSession();
+    // The signal of the first call holds for all that follow from it.
+    const way: McpCall = local
+      ? (name, given) => local.tools.call(caller, name, given, () => call(name, given))
+      : call;
+    return this.sealed(way, tool, input);
+  };
+
+  /** Stands before the tools that only know this computer. */
+  readonly localFilter: McpCallFilter = async (call, tool, input) => {
+    await this.device.loaded;
+    return this.sealed(call, tool, input);
+  };
+
+  private sealed(call: McpCall, tool: string, input: PlainRecord) {
+    const { keys, keyWhy } = this.device;
+    return e2eFilter({ keys, keyWhy, stores: this.stores }, call, tool, input);
+  }
+
+  /** The session whose work the current call belongs to. */
+  callerSession = (): Caller | null => {
+    const id = this.deps.headers.sessionId;
+    return id === null ? null : { client_kind: clientKind, session_id: id };
+  };
+
+  asSession<T>(sessionId: string, operation: () => T): T {
+    const { headers } = this.deps;
+    return headers.scope(() => {
+      headers.bind(sessionId);
+      return operation();
+    });
+  }
+
+  /** The service's tools, if whoever asks is known there; else it throws with what the user has to know. */
+  toolsFor(isKnown = true): DispatchTools {
+    const connection = isKnown ? this.config?.connection() : null;
+    if (connection) return this.toolsOver(connection);
+    throw new Error(this.config?.connecting() ? mcpConnectingText : noDispatchServerText);
+  }
+
+  private toolsOver(connection: McpConnection): DispatchTools {
+    return new DispatchTools(connection, () => this.slots.beatAll());
+  }
+
+  slotOf(sessionId: string | null): PresenceSlot | null {
+    return this.slots.get(sessionId);
+  }
+
+  get viewedSession(): string | null {
+    return this.viewed;
+  }
+
+  /** One of the session's messages is read now. */
+  readOne(sessionId: string): void {
+    const slot = this.slots.get(sessionId);
+    if (slot) slot.unread = Math.max(0, slot.unread - 1);
+  }
+
+  /** The user has looked at something from that device. */
+  confirmDevice(device: string): void {
+    this.stores.peers.confirm(device);
+  }
+
+  // This computer.
+
+  /** A message for a session has come over the bus. */
+  busWake(session: BusSessionEntry, summary: PlainRecord): void {
+    if (this.local) this.direct.wake(session, summary);
+  }
+
+  private async readDirect(sessionId: string, messageId: string): Promise<DispatchMessage | null> {
+    const { local } = this;
+    if (!local) return null;
+    await this.device.loaded;
+    const caller = { client_kind: clientKind, session_id: sessionId };
+    const call: McpCall = (tool, input) => local.tools.call(caller, tool, input);
+    const { text, isError } = await this.sealed(call, 'dispatch_read', { id: messageId });
+    return isError ? null : parseDispatchMessage(parseRecord(text));
+  }
+
+  // What others see.
+
+  state(): DispatchState {
+    const slot = this.slots.get(this.viewed);
+    const { url } = this.slots;
+    const keyProblem =
+      url !== null && this.device.isKeyMissing
+        ? `암호화 키를 읽지 못해 세션 요청을 보낼 수 없습니다: ${this.device.keyWhy}`
+        : null;
+    const unread = this.slots.all.filter(each => each.unread > 0).map(each => [each.id, each.unread]);
+    return {
+      configured: this.config !== null && this.config.server !== null,
+      signedIn: this.config?.signedIn === true,
+      session: slot && { agent: slot.identity.agent, workspace: slot.identity.workspace },
+      link: slot?.link ?? 'connecting',
+      unread: slot?.unread ?? 0,
+      problem: this.problem ?? keyProblem,
+      unreadBy: Object.fromEntries(unread),
+    };
+  }
+
+  send(): void {
+    this.deps.emit(this.state());
+  }
+
+  /** Says something in a session, once for each key. */
+  tell = (sessionId: string, key: string, text: string): void => {
+    const known = this.told.get(sessionId) ?? new Set();
+    this.told.set(sessionId, known);
+    if (known.has(key)) return;
+    known.add(key);
+    const [oldest] = known;
+    if (known.size > mostTold) known.delete(oldest!);
+    this.deps.notice(sessionId, text);
+  };
+
+  /** Brings the service and this computer up to date with the sessions that are here. */
+  private announce(): void {
+    const places = [...new Map([...this.opened, ...this.running]).values()];
+    this.slots.announce(this.slots.url === null ? [] : places.map(place => this.identityOf(place)));
+    this.deps.headers.set(this.slots.get(this.viewed) ? this.viewed : null);
+    this.publish(places);
+    this.send();
+  }
+
+  private identityOf({ id, cwd, forkedFrom }: SessionPlace) {
+    const { workspace } = this.names;
+    const persona = this.deps.persona(id);
+    return presenceIdentity({
+      id,
+      cwd,
+      agent: this.agentFor(id),
+      workspace,
+      persona,
+      ...(forkedFrom ? { forkedFrom } : {}),
+    });
+  }
+
+  private publish(places: SessionPlace[]): void {
+    const { local, busSince } = this;
+    if (!local) return;
+    const device = this.device.knownId;
+    const now = isoNow();
+    const e2e = this.device.keys?.public;
+    const listed = device === null ? [] : places;
+    for (const id of busSince.keys()) if (!listed.some(place => place.id === id)) busSince.delete(id);
+    local.bus.setSessions(
+      listed.map(place => {
+        const { id, agent, persona, workspace } = this.identityOf(place);
+        if (!busSince.has(id)) busSince.set(id, now);
+        const former = this.formerIds.get(id);
+        return {
+          client_kind: clientKind,
+          session_id: id,
+          agent,
+          ...(persona ? { persona } : {}),
+          ...(workspace ? { workspace } : {}),
+          mode: 'interactive',
+          capabilities: ['inbox', 'push'],
+          device_id: device!,
+          ...(e2e ? { e2e } : {}),
+          active_since: busSince.get(id)!,
+          last_seen_at: now,
+          ...(former ? { former_ids: former } : {}),
+        };
+      }),
+    );
+  }
+}

@@ -1,0 +1,65 @@
+import { messageOf } from '../../shared/errors.ts';
+import { E2eDeviceKeys } from './e2e/device-keys.ts';
+import { readDeviceId } from './service/identity.ts';
+
+/** This computer as others know it: its id, and the keys that the host keeps for it. */
+export class Device {
+  keys: E2eDeviceKeys | null = null;
+  /** Why there are none. */
+  keyWhy = 'signed out of oru-dispatch';
+  /** Settles when the keys that are being asked for are there, or are known not to come. */
+  loaded: Promise<void> = Promise.resolve();
+  private id: string | null = null;
+  private attempt = 0;
+  private readonly dataDir: string;
+  private readonly askKey: (() => Promise<string>) | null;
+  private readonly changed: () => void;
+
+  constructor(dataDir: string, askKey: (() => Promise<string>) | null, changed: () => void) {
+    this.dataDir = dataDir;
+    this.askKey = askKey;
+    this.changed = changed;
+  }
+
+  /** Throws while it can be neither read nor made. */
+  readId(): string {
+    this.id ??= readDeviceId(this.dataDir);
+    return this.id;
+  }
+
+  /** Null when it cannot be had now. */
+  get knownId(): string | null {
+    try {
+      return this.readId();
+    } catch {
+      return null;
+    }
+  }
+
+  get isKeyMissing(): boolean {
+    return this.keys === null && this.keyWhy !== loadingText;
+  }
+
+  load(): void {
+    const { knownId, askKey } = this;
+    this.attempt += 1;
+    const { attempt } = this;
+    this.keys = null;
+    if (!knownId || !askKey) {
+      this.keyWhy = askKey ? 'signed out of oru-dispatch' : 'no key store';
+      return;
+    }
+    this.keyWhy = loadingText;
+    this.loaded = askKey()
+      .then(record => ({ keys: E2eDeviceKeys.parse(knownId, record), why: '' }))
+      .catch((error: unknown) => ({ keys: null, why: messageOf(error) }))
+      .then(({ keys, why }) => {
+        if (attempt !== this.attempt) return;
+        this.keys = keys;
+        this.keyWhy = why;
+        this.changed();
+      });
+  }
+}
+
+const loadingText = 'the key is loading';

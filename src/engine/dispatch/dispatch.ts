@@ -1,0 +1,177 @@
+import { settingsInForce } from '../../node/settings/files.ts';
+import { loadLayeredConfig } from '../../node/settings/layers.ts';
+import { settingsFile } from '../../node/settings/paths.ts';
+import type { PageRequestType } from '../../shared/messages/page-requests.ts';
+import type { Answers } from '../answers.ts';
+import type { EngineDeps } from '../deps.ts';
+import { withSignInError } from '../mcp/errors.ts';
+import type { McpServices } from '../mcp/services.ts';
+import type { RunPart } from '../runs/parts.ts';
+import type { SessionListener } from '../sessions/listeners.ts';
+import type { Sessions } from '../sessions/sessions.ts';
+import { dispatchNameOf, personaOf } from '../sessions/transcript/transcript.ts';
+import type { SettingChange } from '../settings/answers.ts';
+import { type LocalBus, startLocalBus } from './bus/local-bus.ts';
+import { DispatchClient, type SessionPlace } from './client.ts';
+import type { DispatchHeaders } from './headers.ts';
+import { dispatchAnswers } from './page-calls.ts';
+import { ReceivedPrompts } from './received-prompts.ts';
+import { dispatchPart } from './run-part.ts';
+
+export type DispatchDeps = {
+  deps: EngineDeps;
+  managedFile: string | null;
+  headers: DispatchHeaders;
+  sessions: Sessions;
+  mcp: McpServices;
+  /** Gives a prompt to the session's run, or to the page, which starts one. */
+  deliver: (sessionId: string, prompt: string) => Promise<void>;
+};
+
+type Names = { name: string | null; persona: string };
+type Served = Extract<PageRequestType, 'dispatch.call' | 'dispatch.focus'>;
+
+/** Joins the way between sessions with the sessions themselves: their names, their runs, their opening and closing. */
+export class Dispatch {
+  readonly client: DispatchClient;
+  readonly part: RunPart;
+  readonly answers: Answers<Served>;
+  private readonly parts: DispatchDeps;
+  private readonly received: ReceivedPrompts;
+  /** As the transcripts of the open sessions have them. */
+  private readonly names = new Map<string, Names>();
+  private signedIn = false;
+  private bus: LocalBus | null = null;
+
+  constructor(parts: DispatchDeps) {
+    this.parts = parts;
+    const { deps, headers, sessions, mcp } = parts;
+    const { store } = sessions.deps;
+    const { emit, requestToken, requestE2eKey, dispatchFetch, dispatchIntervalMs } = deps;
+    const persona = (id: string) => this.names.get(id)?.persona ?? '';
+    this.received = new ReceivedPrompts({
+      folderOf: id => store.folder(id),
+      deliver: parts.deliver,
+    });
+    this.client = new DispatchClient({
+      dataDir: deps.dataDir,
+      appVersion: deps.appVersion,
+      headers,
+      token: withSignInError(async () => {
+        if (!this.signedIn || !requestToken) throw new Error('not signed in');
+        return requestToken();
+      }),
+      ...(dispatchFetch ? { fetchImpl: dispatchFetch } : {}),
+      ...(dispatchIntervalMs === undefined ? {} : { intervalMs: dispatchIntervalMs }),
+      e2eKey: requestE2eKey ?? null,
+      emit: state => emit({ type: 'dispatch.state', state }),
+      saveName: (id, name) => store.append(id, { type: 'dispatch_name', payload: { name } }),
+      savedName: id => this.names.get(id)?.name ?? null,
+      handOver: (id, prompt) => this.received.handOver(id, prompt),
+      notice: (sessionId, text) => emit({ type: 'session.notice', sessionId, text }),
+      persona,
+    });
+    const { client } = this;
+    this.part = dispatchPart(client, tool => mcp.isDevSpaceTool(tool));
+    this.answers = dispatchAnswers({
+      client,
+      persona,
+      emit,
+      appVersion: deps.appVersion,
+      bugServer: tools => mcp.bugServer(tools),
+    });
+    store.onAppend = (id, record) => {
+      if (record.type !== 'user') return;
+      const text = record.blocks.map(block => (block.type === 'text' ? block.text : '')).join('\n');
+      this.received.recorded(id, text);
+      client.books.of(id).promptsJoin([text]);
+    };
+  }
+
+  readonly sessions: SessionListener = {
+    onRead: ({ meta }, records) => {
+      const { id } = meta;
+      const isNew = !this.names.has(id);
+      this.names.set(id, { name: dispatchNameOf(records), persona: personaOf(records) });
+      this.client.open(this.placeOf(id));
+      if (isNew) this.received.handOverAgain(id);
+    },
+    onViewed: id => this.client.view(id),
+    onClosed: id => {
+      this.names.delete(id);
+      this.client.close(id);
+      this.received.forget(id);
+    },
+  };
+
+  /** The conversation goes on in another session. */
+  moved(from: string, to: string): void {
+    this.names.set(to, this.names.get(from) ?? { name: null, persona: '' });
+    this.names.delete(from);
+    this.received.move(from, to);
+    this.client.continueAs(from, this.placeOf(to), 'compact');
+    this.received.handOverAgain(to);
+  }
+
+  roleChanged(sessionId: string, persona: string): void {
+    this.names.set(sessionId, { name: null, ...this.names.get(sessionId), persona });
+    this.client.roleChanged(sessionId);
+  }
+
+  /** What the one before it was given and has not started goes to this one. */
+  pageIsNew(): void {
+    for (const id of this.names.keys()) this.received.handOverAgain(id);
+    this.client.pageIsNew();
+    this.client.send();
+  }
+
+  /** The account or the servers are others now. */
+  configure(signedIn = this.signedIn): void {
+    this.signedIn = signedIn;
+    const { dataDir } = this.parts.deps;
+    const { mcp, managedFile } = this.parts;
+    const file = settingsFile(dataDir);
+    let settings: Parameters<DispatchClient['configure']>[0]['settings'];
+    try {
+      settings = settingsInForce(file) ?? {};
+    } catch (error) {
+      settings = error as Error;
+    }
+    const { managed, user } = loadLayeredConfig(file, null, managedFile).layers;
+    const chosen = [managed, user].find(layer => typeof layer?.session_remote === 'boolean');
+    this.client.configure({
+      ...mcp.dispatchServer,
+      signedIn,
+      settings,
+      sessionRemote: chosen?.session_remote === true,
+    });
+  }
+
+  settingChanged = ({ key }: SettingChange): void => {
+    if (key.length === 1 && key[0] === 'session_remote') this.configure();
+  };
+
+  /** Lets the other programs of this computer find these sessions. Without it everything else goes on. */
+  async startLocalBus(): Promise<void> {
+    const { deps, mcp } = this.parts;
+    if (this.bus) return;
+    const bus = await startLocalBus(deps.home, (session, summary) => this.client.busWake(session, summary));
+    if (!bus) return;
+    this.bus = bus;
+    this.client.attachLocal(bus);
+    mcp.setLocalServer(() => bus.mcpServer(this.client.callerSession));
+  }
+
+  async close(): Promise<void> {
+    const { bus } = this;
+    this.bus = null;
+    this.client.attachLocal(null);
+    await Promise.all([this.client.end(), bus?.bus.stop()]);
+  }
+
+  private placeOf(id: string): SessionPlace {
+    const { sessions } = this.parts;
+    const { cwd, forked_from: forkedFrom } = sessions.inMemory(id)?.meta ?? sessions.deps.store.meta(id);
+    return { id, cwd, ...(forkedFrom ? { forkedFrom } : {}) };
+  }
+}

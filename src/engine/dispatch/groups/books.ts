@@ -1,0 +1,110 @@
+import type { Workgroup } from '../../../shared/dispatch/workgroups.ts';
+import type { DispatchMessage } from './messages.ts';
+import type { HandOffAllowance, PendingGroupReply } from './replies.ts';
+
+const mostReplies = 20;
+const mostSenders = 50;
+
+/** What was pushed since the inbox was looked at last. */
+export type PushedBatch = { messages: DispatchMessage[]; listInbox: boolean };
+
+/** What a session has to do with its workgroups. It goes along when the session goes on under another id. */
+export class GroupBook {
+  sessionId: string;
+  /** Requests of the groups do not run by themselves. */
+  off = false;
+  /** Requests run since that was last switched on. */
+  runs = 0;
+  /** A request waits until the session has a role. */
+  needsRole = false;
+  /** As last listed. */
+  groups: Workgroup[] = [];
+
+  /** Messages that were dealt with. */
+  readonly seen = new Set<string>();
+  pushed: PushedBatch | null = null;
+  checking = false;
+  checkAgain = false;
+  failures = 0;
+  /** The count of unread messages at the last look. */
+  looked = 0;
+
+  replies: PendingGroupReply[] = [];
+  handOff: HandOffAllowance | null = null;
+  private runHop = 0;
+  /** Prompts that have not run yet, with the place in the chain of what follows from them. */
+  private readonly noted = new Map<string, number>();
+  private readonly senders = new Map<string, { groupId: string; alias: string }>();
+
+  constructor(sessionId: string) {
+    this.sessionId = sessionId;
+  }
+
+  /** The place in the chain of a new request from here. */
+  get chainHop(): number {
+    return this.handOff && this.handOff.left > 0 ? this.handOff.hop : this.runHop;
+  }
+
+  noteHop(prompt: string, hop: number): void {
+    this.noted.set(prompt, hop);
+  }
+
+  runStarts(prompts: readonly string[]): void {
+    this.runHop = 0;
+    this.promptsJoin(prompts);
+  }
+
+  /** Only what really runs is settled by it. */
+  promptsJoin(prompts: readonly string[]): void {
+    for (const [prompt, hop] of this.noted) {
+      if (!prompts.some(text => text.includes(prompt))) continue;
+      this.noted.delete(prompt);
+      this.raiseHop(hop);
+    }
+  }
+
+  raiseHop(hop: number): void {
+    this.runHop = Math.max(this.runHop, hop);
+    if (this.handOff) this.handOff.hop = Math.max(this.handOff.hop, hop);
+  }
+
+  /** An answer is owed from now on. */
+  owe(reply: PendingGroupReply): void {
+    this.replies = [...this.replies, reply].slice(-mostReplies);
+    const { requestId, groupId, alias } = reply;
+    this.senders.set(requestId, { groupId, alias });
+    const [oldest] = this.senders.keys();
+    if (this.senders.size > mostSenders) this.senders.delete(oldest!);
+  }
+
+  senderOf(requestId: string, groupId: string): string | null {
+    const sender = this.senders.get(requestId);
+    return sender?.groupId === groupId ? sender.alias : null;
+  }
+
+  settle(reply: PendingGroupReply): void {
+    this.replies = this.replies.filter(pending => pending !== reply);
+  }
+
+  useHandOff(): void {
+    if (this.handOff && this.handOff.left > 0) this.handOff.left -= 1;
+  }
+}
+
+export class GroupBooks {
+  private readonly books = new Map<string, GroupBook>();
+
+  of(sessionId: string): GroupBook {
+    const book = this.books.get(sessionId) ?? new GroupBook(sessionId);
+    this.books.set(sessionId, book);
+    return book;
+  }
+
+  move(from: string, to: string): void {
+    const book = this.books.get(from);
+    this.books.delete(from);
+    if (!book) return;
+    book.sessionId = to;
+    this.books.set(to, book);
+  }
+}

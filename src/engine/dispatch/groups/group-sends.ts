@@ -1,0 +1,170 @@
+import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
+import {
+  chainLimit,
+  type Workgroup,
+  workgroupLabel,
+  workgroupTexts,
+} from '../../../shared/dispatch/workgroups.ts';
+import { recordIn, textIn } from '../../../shared/loose-json.ts';
+import type { DispatchTools } from '../service/tools.ts';
+import type { GroupBook, GroupBooks } from './books.ts';
+import type { DispatchAddress } from './messages.ts';
+import { markOf } from './prompts.ts';
+import {
+  devSpaceRefusal,
+  isAllowedHandOff,
+  isExpectedGroupReply,
+  pickWorkgroup,
+  replyAddressMatches,
+} from './replies.ts';
+
+export const groupSendTool = 'WorkgroupSend';
+
+export type GroupMessage = { title: string; body: string; to?: string; replyTo?: string; group?: string };
+
+export type GroupSendsDeps = {
+  books: GroupBooks;
+  /** The name under which models know the service's "dispatch_send"; null without a service. */
+  sendTool(): string | null;
+  /** The service's tools as the session whose run asks; it fails without a connection. */
+  tools(): DispatchTools;
+};
+
+/** What the sessions of a workgroup may send, and what of it without a question to the user. */
+export class GroupSends {
+  private readonly deps: GroupSendsDeps;
+
+  constructor(deps: GroupSendsDeps) {
+    this.deps = deps;
+  }
+
+  /** Why a call may not go out; it also gets the mark that lets members do it by themselves. */
+  async guardSend(sessionId: string, tool: string, input: PlainRecord): Promise<string | null> {
+    if (tool !== this.deps.sendTool()) return null;
+    const groups = await this.listed(sessionId);
+    if (groups.length === 0) return null;
+    const to = recordIn(input, 'to');
+    const isInside =
+      (to.kind === 'workgroup' || to.kind === 'workgroup_member') &&
+      groups.some(({ id }) => id === to.workgroup_id);
+    if (!isInside) return outsideText(groups);
+    const hop = this.deps.books.of(sessionId).chainHop;
+    const groupId = textIn(to, 'workgroup_id');
+    const extensions = isRecord(input.extensions) ? input.extensions : {};
+    const { execution } = extensions;
+    const isNew = [undefined, 'request'].includes(input.kind as string) && !input.reply_to;
+    if (execution === undefined) {
+      if (isNew && hop < chainLimit) input.extensions = { ...extensions, ...markOf(groupId, hop) };
+    } else if (isRecord(execution) && Number(execution.hop ?? 0) < hop) {
+      // The limit is all that stops two sessions which nobody watches: a model does not start the count anew.
+      input.extensions = { ...extensions, execution: { ...execution, hop } };
+    }
+    return null;
+  }
+
+  async guardDevSpace(sessionId: string): Promise<string | null> {
+    return devSpaceRefusal(await this.listed(sessionId));
+  }
+
+  /** The answer that is owed, or a part that an orchestrator may hand on; each counts once. */
+  allowReply(sessionId: string, tool: string, input: PlainRecord): boolean {
+    if (tool !== this.deps.sendTool()) return false;
+    const book = this.deps.books.of(sessionId);
+    if (book.handOff && isAllowedHandOff(input, book.handOff)) {
+      book.useHandOff();
+      return true;
+    }
+    const owed = book.replies.find(reply => isExpectedGroupReply(input, reply));
+    if (owed) book.settle(owed);
+    return owed !== undefined;
+  }
+
+  /** Uses nothing up: the sending does. */
+  allowGroupSend(sessionId: string, tool: string, input: PlainRecord): boolean {
+    if (tool !== groupSendTool) return false;
+    const book = this.deps.books.of(sessionId);
+    const [to, replyTo] = [textIn(input, 'to'), textIn(input, 'reply_to')];
+    const { handOff } = book;
+    if (replyTo) {
+      const owed = book.replies.find(({ requestId }) => requestId === replyTo);
+      return owed !== undefined && (to === '' || to === owed.alias) && isPicked(book, input, owed.groupId);
+    }
+    if (!handOff || handOff.left <= 0 || to === 'all' || !handOff.others.includes(to)) return false;
+    return isPicked(book, input, handOff.groupId);
+  }
+
+  /** What the WorkgroupSend tool does; what it throws is for the model. */
+  async workgroupSend(sessionId: string, message: GroupMessage): Promise<string> {
+    const { title, body, replyTo, group: pick = '' } = message;
+    const book = this.deps.books.of(sessionId);
+    const tools = this.deps.tools();
+    const groups = await tools.workgroups();
+    book.groups = groups;
+    const group = groups.find(({ id }) => id === pick) ?? pickWorkgroup(groups, pick);
+    if (typeof group === 'string') throw new Error(group);
+    const owed = book.replies.find(reply => reply.requestId === replyTo && reply.groupId === group.id);
+    const given = message.to?.trim() ?? '';
+    const sender = replyTo ? book.senderOf(replyTo, group.id) : null;
+    if (sender !== null && given !== '' && !replyAddressMatches(group, sender, given)) {
+      throw new Error(workgroupTexts.replyToMismatch(replyTo!, sender, given));
+    }
+    const receiver = owed?.alias ?? given;
+    if (receiver === '') throw new Error('to가 필요합니다 (멤버 별칭·담당·all)');
+    const to = target(group, receiver);
+    const hop = owed ? owed.hop + 1 : book.chainHop;
+    const receipt = await tools.sendMessage({
+      kind: replyTo ? 'reply' : 'request',
+      to,
+      ...(replyTo ? { replyTo } : {}),
+      title,
+      body,
+      mark: hop < chainLimit ? { workgroupId: group.id, hop } : null,
+    });
+    if (owed) book.settle(owed);
+    else if (!replyTo && to.kind === 'workgroup_member') book.useHandOff();
+    const { recipients, e2e } = receipt;
+    const sent = `${workgroupLabel(group)}에 보냈습니다 (받은 세션 ${recipients}개, hop ${hop})`;
+    return e2e ? `${sent} · ${e2e}` : sent;
+  }
+
+  /** None when they cannot be had: a service that is away must not stop a session's other work. */
+  private async listed(sessionId: string): Promise<Workgroup[]> {
+    try {
+      const groups = await this.deps.tools().workgroups();
+      this.deps.books.of(sessionId).groups = groups;
+      return groups;
+    } catch {
+      return [];
+    }
+  }
+}
+
+/** The member that a name or a role stands for, or all of them. */
+export function target(group: Workgroup, to: string): DispatchAddress {
+  if (to === 'all') return { kind: 'workgroup', workgroup_id: group.id };
+  return { kind: 'workgroup_member', workgroup_id: group.id, alias: memberCalled(group, to) };
+}
+
+export function memberCalled(group: Workgroup, to: string): string {
+  const others = group.members.filter(({ self }) => !self);
+  const byAlias = others.find(({ alias }) => alias === to);
+  if (byAlias) return byAlias.alias;
+  const aliases = others.filter(({ persona }) => persona !== '' && persona === to).map(({ alias }) => alias);
+  if (aliases.length === 0) throw new Error(workgroupTexts.noMember(workgroupLabel(group), to));
+  if (aliases.length > 1) throw new Error(workgroupTexts.manyMembers(to, aliases));
+  return aliases[0]!;
+}
+
+/** The call names no group, or that very one. */
+function isPicked(book: GroupBook, input: PlainRecord, groupId: string): boolean {
+  const pick = textIn(input, 'group');
+  if (pick === '' || pick === groupId) return true;
+  const picked = pickWorkgroup(book.groups, pick);
+  return typeof picked !== 'string' && picked.id === groupId;
+}
+
+function outsideText(groups: readonly Workgroup[]): string {
+  const members = groups.flatMap(group => group.members.filter(({ self }) => !self));
+  const names = members.map(({ alias, persona }) => (persona ? `${alias}(${persona})` : alias));
+  return `이 세션은 워크그룹에 속해 있어 그룹 밖 주소로 dispatch_send를 보낼 수 없습니다. 그룹 안으로는 WorkgroupSend를 쓰세요 (멤버: ${names.join(', ') || '없음'})`;
+}

@@ -1,0 +1,132 @@
+import { release, version } from 'node:os';
+import { bugAccountText, bugToolNames, bugUnreachableText, osDescription } from '../../shared/bug-report.ts';
+import type { LabelledWorkgroup, WorkgroupsView } from '../../shared/dispatch/records.ts';
+import { noPersonaText, type Workgroup, workgroupLabel } from '../../shared/dispatch/workgroups.ts';
+import { messageOf } from '../../shared/errors.ts';
+import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
+import type { DispatchCall, PageRequest } from '../../shared/messages/page-requests.ts';
+import { nameRuleText, parseOptionalName } from '../../shared/text/names.ts';
+import type { Answers } from '../answers.ts';
+import type { McpConnection } from '../mcp/connection.ts';
+import type { DispatchClient } from './client.ts';
+import { memberCalled } from './groups/group-sends.ts';
+import { BugReportClient } from './service/bug-reports.ts';
+import type { DispatchTools } from './service/tools.ts';
+
+const noSessionText = '보고 중인 세션이 없습니다';
+
+type Calls = { [K in DispatchCall['call']]: (call: Extract<DispatchCall, { call: K }>) => Promise<unknown> };
+
+export type PageCallsDeps = {
+  client: DispatchClient;
+  persona: (sessionId: string) => string;
+  emit: (output: EngineOutput) => void;
+  appVersion: string;
+  /** The server that takes bug reports, or why there is none. */
+  bugServer: (tools: string[]) => McpConnection | 'unreachable' | null;
+};
+
+const labelled = (group: Workgroup): LabelledWorkgroup => ({ ...group, label: workgroupLabel(group) });
+
+/** What the page asks of the dispatch service, always for the session that was shown at that moment. */
+export function dispatchAnswers(deps: PageCallsDeps): Answers<'dispatch.call' | 'dispatch.focus'> {
+  const { client, emit } = deps;
+  const viewedSlot = () => {
+    const slot = client.slotOf(client.viewedSession);
+    if (!slot) throw new Error(noSessionText);
+    return slot;
+  };
+  const asViewed = async <T>(work: (tools: DispatchTools, sessionId: string) => Promise<T>): Promise<T> => {
+    const id = client.slotOf(client.viewedSession)?.id;
+    const tools = client.toolsFor(id !== undefined);
+    return client.asSession(id!, () => work(tools, id!));
+  };
+  const bugs = () => {
+    const connection = deps.bugServer(bugToolNames);
+    if (connection === null || connection === 'unreachable') {
+      throw new Error(connection === null ? bugAccountText : bugUnreachableText);
+    }
+    return new BugReportClient(connection);
+  };
+
+  const calls: Calls = {
+    async rename({ name }) {
+      const { id } = viewedSlot();
+      const parsed = parseOptionalName(name);
+      if (parsed === null) throw new Error(`이름은 ${nameRuleText}`);
+      client.setName(id, parsed);
+      return null;
+    },
+    inbox: () =>
+      asViewed(async (tools, id) => {
+        const inbox = await tools.inbox();
+        const slot = client.slotOf(id);
+        if (slot) slot.unread = inbox.unread;
+        client.send();
+        return inbox;
+      }),
+    read: ({ id: messageId }) =>
+      asViewed(async (tools, id) => {
+        const { message, deviceId } = await tools.read(messageId);
+        client.readOne(id);
+        client.send();
+        if (message.e2e === 'verified') client.confirmDevice(deviceId);
+        return message;
+      }),
+    sessions: () => asViewed(tools => tools.sessions()),
+    workgroups: () =>
+      asViewed(async (tools, id): Promise<WorkgroupsView> => {
+        const groups = await tools.workgroups();
+        const { off, runs } = client.books.of(id);
+        const role = deps.persona(id);
+        return { groups: groups.map(labelled), auto: !off, runs, role, needsRole: role === '' };
+      }),
+    wgCreate: ({ members }) =>
+      asViewed(async (tools, id) => {
+        if (deps.persona(id) === '') throw new Error(noPersonaText);
+        const group = labelled(await tools.createWorkgroup(members));
+        return { groups: [group], label: group.label };
+      }),
+    wgSend: ({ id, to, title, body }) =>
+      asViewed(async tools => {
+        if (to === undefined) return tools.sendToGroup(id, title, body);
+        const group = (await tools.workgroups()).find(each => each.id === id);
+        if (!group) throw new Error('그 워크그룹에 속해 있지 않습니다');
+        return tools.sendToMember(id, memberCalled(group, to), title, body);
+      }),
+    wgLeave: ({ id }) =>
+      asViewed(async tools => {
+        await tools.leaveWorkgroup(id);
+        return null;
+      }),
+    async wgAuto({ on }) {
+      const { id } = viewedSlot();
+      const book = client.books.of(id);
+      book.off = !on;
+      if (on) {
+        book.runs = 0;
+        // Also what has come while it was off.
+        client.groupRuns.check(id, { forced: true, pushed: true });
+      }
+      return null;
+    },
+    send: ({ to, title, body }) => asViewed(tools => tools.send(to, title, body)),
+    bugMine: () => bugs().mine(),
+    bugReport: report =>
+      bugs().report(report, deps.appVersion, osDescription(version(), release(), process.arch)),
+  };
+
+  const answer = async (request: PageRequest<'dispatch.call'>): Promise<void> => {
+    const { requestId } = request;
+    try {
+      const value = await (calls[request.call] as (call: DispatchCall) => Promise<unknown>)(request);
+      emit({ type: 'dispatch.result', requestId, ok: true, value, error: null });
+    } catch (error) {
+      emit({ type: 'dispatch.result', requestId, ok: false, value: null, error: messageOf(error) });
+    }
+  };
+  return {
+    'dispatch.call': request => void answer(request),
+    'dispatch.focus': ({ sessionId }) => client.view(sessionId),
+  };
+}

@@ -1,0 +1,86 @@
+import { readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { replaceFile } from '../../node/replace-file.ts';
+
+export type ReceivedPromptsDeps = {
+  folderOf(sessionId: string): string;
+  /** Gives it to the session's run, or to the page, which starts one. */
+  deliver(sessionId: string, prompt: string): Promise<void>;
+};
+
+/**
+ * Requests that a session has taken over count as read everywhere. So each is kept beside the session until it stands
+ * in its conversation, and is handed over again when the session opens next, whatever has come between.
+ */
+export class ReceivedPrompts {
+  private readonly deps: ReceivedPromptsDeps;
+  /** Also what could not be written down. */
+  private readonly waiting = new Map<string, string[]>();
+
+  constructor(deps: ReceivedPromptsDeps) {
+    this.deps = deps;
+  }
+
+  handOver(sessionId: string, prompt: string): void {
+    this.keep(sessionId, [...this.of(sessionId), prompt]);
+    this.deliver(sessionId, prompt);
+  }
+
+  /** The session is open, or another page has taken the place of the one that was to start the run. */
+  handOverAgain(sessionId: string): void {
+    for (const prompt of this.of(sessionId)) this.deliver(sessionId, prompt);
+  }
+
+  /** The conversation has this text now. */
+  recorded(sessionId: string, text: string): void {
+    const before = this.waiting.get(sessionId) ?? [];
+    const left = before.filter(prompt => !text.includes(prompt));
+    if (left.length < before.length) this.keep(sessionId, left);
+  }
+
+  move(from: string, to: string): void {
+    const prompts = this.of(from);
+    if (prompts.length === 0) return;
+    this.keep(to, [...this.of(to), ...prompts]);
+    this.keep(from, []);
+  }
+
+  forget(sessionId: string): void {
+    this.waiting.delete(sessionId);
+  }
+
+  private of(sessionId: string): string[] {
+    const known = this.waiting.get(sessionId) ?? this.stored(sessionId);
+    this.waiting.set(sessionId, known);
+    return known;
+  }
+
+  private stored(sessionId: string): string[] {
+    try {
+      const prompts: unknown = JSON.parse(readFileSync(this.file(sessionId), 'utf8'));
+      return Array.isArray(prompts) ? prompts.filter(prompt => typeof prompt === 'string') : [];
+    } catch {
+      return [];
+    }
+  }
+
+  private keep(sessionId: string, prompts: string[]): void {
+    this.waiting.set(sessionId, prompts);
+    const file = this.file(sessionId);
+    try {
+      if (prompts.length > 0) replaceFile(file, JSON.stringify(prompts));
+      else rmSync(file, { force: true });
+    } catch {
+      // It still counts for as long as this program lives.
+    }
+  }
+
+  private file(sessionId: string): string {
+    return join(this.deps.folderOf(sessionId), 'received.json');
+  }
+
+  private deliver(sessionId: string, prompt: string): void {
+    // A session that cannot be read now gets it when it opens next.
+    this.deps.deliver(sessionId, prompt).catch(() => {});
+  }
+}

@@ -1,0 +1,22 @@
+import type { RunPart } from '../runs/parts.ts';
+import type { DispatchClient } from './client.ts';
+import { workgroupSendTool } from './groups/group-send-tool.ts';
+
+/** What sessions have to do with each other while one of them runs. */
+export const dispatchPart = (client: DispatchClient, isDevSpaceTool: (tool: string) => boolean): RunPart => ({
+  tools: (_folder, run) =>
+    client.sendTool === null ? [] : [workgroupSendTool(client.sends, run?.session.meta.id ?? null)],
+  join: run => {
+    const { id, cwd, forked_from: forkedFrom } = run.session.meta;
+    const { sends } = client;
+    client.runBegins({ id, cwd, ...(forkedFrom ? { forkedFrom } : {}) });
+    return {
+      beforePrompt: ({ prompt, queued = [] }) => client.books.of(id).runStarts([prompt, ...queued]),
+      refuses: async ({ name, input }) =>
+        (isDevSpaceTool(name) ? await sends.guardDevSpace(id) : null) ??
+        (await sends.guardSend(id, name, input)),
+      allows: ({ name, input }) => sends.allowReply(id, name, input) || sends.allowGroupSend(id, name, input),
+      afterDone: () => client.runEnded(id),
+    };
+  },
+});

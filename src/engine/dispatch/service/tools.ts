@@ -1,0 +1,209 @@
+import type { PlainRecord } from '../../../shared/checks.ts';
+import type { DispatchSession, InboxMessage, SendReceipt } from '../../../shared/dispatch/records.ts';
+import type { SessionAddress, Workgroup } from '../../../shared/dispatch/workgroups.ts';
+import { messageOf } from '../../../shared/errors.ts';
+import { parseRecord, recordIn, recordOf, recordsIn, textIn } from '../../../shared/loose-json.ts';
+import type { McpCallResult, McpConnection } from '../../mcp/connection.ts';
+import {
+  addressIn,
+  type DispatchAddress,
+  type DispatchMessage,
+  linksIn,
+  parseDispatchMessage,
+  parseWorkgroup,
+  parseWorkgroups,
+} from '../groups/messages.ts';
+import { markOf } from '../groups/prompts.ts';
+
+export const mcpConnectingText = 'MCP 서버 연결 중입니다. 잠시 뒤 다시 하세요';
+export const noDispatchServerText =
+  'oru-dispatch 서버가 없습니다. 설정의 MCP 탭에서 "dispatch": true인 서버를 추가하고 로그인하세요';
+
+const inboxLimit = 50;
+const memberAway =
+  " — that member's oru is not running now. A background member opens again on its session with /workgroup start or when its orchestrator's session opens again: send it again then; do not do its work yourself";
+
+export type OutgoingMessage = {
+  kind: 'request' | 'reply';
+  to: DispatchAddress;
+  replyTo?: string;
+  title: string;
+  body: string;
+  mark: { workgroupId: string; hop: number } | null;
+};
+
+/** What a service says of a refused call. */
+export function dispatchErrorText(text: string): string {
+  const answer = parseRecord(text);
+  if (typeof answer?.error !== 'string') return text;
+  const message = textIn(answer, 'message');
+  return message ? `${message} (${answer.error})` : answer.error;
+}
+
+/** The record that a tool answers, or an error in its words. */
+export function answerOf(tool: string, { text, isError }: McpCallResult): PlainRecord {
+  if (isError) throw new Error(dispatchErrorText(text));
+  const answer = parseRecord(text);
+  if (!answer) throw new Error(`${tool}의 답을 읽지 못했습니다`);
+  return answer;
+}
+
+const peerOf = ({ clientKind, sessionId }: SessionAddress) => ({
+  client_kind: clientKind,
+  session_id: sessionId,
+});
+
+function inboxMessage(message: PlainRecord): InboxMessage & { deviceId: string } {
+  const from = recordIn(message, 'from');
+  const [e2e, e2eWarning] = [textIn(message, 'oru_e2e'), textIn(message, 'oru_e2e_warning')];
+  return {
+    id: textIn(message, 'id'),
+    kind: textIn(message, 'kind'),
+    replyTo: textIn(message, 'reply_to'),
+    title: textIn(message, 'title'),
+    body: textIn(message, 'body'),
+    createdAt: textIn(message, 'created_at'),
+    from: { ...addressIn(from), agent: textIn(from, 'agent'), workspace: textIn(from, 'workspace') },
+    links: linksIn(message),
+    ...(e2e ? { e2e } : {}),
+    ...(e2eWarning ? { e2eWarning } : {}),
+    deviceId: textIn(from, 'device_id'),
+  };
+}
+
+/** The tools of the dispatch service as one session calls them. */
+export class DispatchTools {
+  private readonly connection: Pick<McpConnection, 'callTool'>;
+  private readonly onInactive: (() => Promise<unknown>) | null;
+
+  /** `onInactive` announces the session again when the service has lost sight of it. */
+  constructor(
+    connection: Pick<McpConnection, 'callTool'>,
+    onInactive: (() => Promise<unknown>) | null = null,
+  ) {
+    this.connection = connection;
+    this.onInactive = onInactive;
+  }
+
+  async call(tool: string, input: PlainRecord): Promise<PlainRecord> {
+    const attempt = () =>
+      this.connection.callTool(tool, input).catch((error: unknown) => ({ error, text: messageOf(error) }));
+    let outcome = await attempt();
+    const isInactive =
+      !('isError' in outcome && !outcome.isError) && outcome.text.includes('inactive_session');
+    if (isInactive && this.onInactive) {
+      await this.onInactive().catch(() => {});
+      outcome = await attempt();
+    }
+    if ('error' in outcome) throw outcome.error;
+    return answerOf(tool, outcome);
+  }
+
+  async inbox(limit = inboxLimit): Promise<{ unread: number; messages: InboxMessage[] }> {
+    const answer = await this.call('dispatch_inbox', { limit });
+    const unread = Number.isInteger(answer.unread) ? Number(answer.unread) : 0;
+    const messages = Array.isArray(answer.messages) ? answer.messages : [];
+    return { unread, messages: messages.map(message => withoutDevice(inboxMessage(recordOf(message)))) };
+  }
+
+  /** The message, and the device it was written on. */
+  async read(id: string): Promise<{ message: InboxMessage; deviceId: string }> {
+    const message = inboxMessage(await this.call('dispatch_read', { id }));
+    if (message.id === '') throw new Error('dispatch_read의 답을 읽지 못했습니다');
+    return { message: withoutDevice(message), deviceId: message.deviceId };
+  }
+
+  async sessions(): Promise<DispatchSession[]> {
+    const { sessions } = await this.call('dispatch_sessions', {});
+    return (Array.isArray(sessions) ? sessions : []).map(recordOf).map(session => ({
+      ...addressIn(session),
+      agent: textIn(session, 'agent'),
+      workspace: textIn(session, 'workspace'),
+      mode: textIn(session, 'mode'),
+      activeSince: textIn(session, 'active_since'),
+      persona: textIn(session, 'persona'),
+      deviceId: textIn(session, 'device_id'),
+      isSelf: session.self === true,
+    }));
+  }
+
+  send(target: SessionAddress, title: string, body: string): Promise<SendReceipt> {
+    const to: DispatchAddress = { kind: 'session', ...peerOf(target) };
+    return this.deliver({ kind: 'request', to, title, body, mark: null });
+  }
+
+  async workgroups(): Promise<Workgroup[]> {
+    return parseWorkgroups(await this.call('dispatch_workgroups', {}));
+  }
+
+  createWorkgroup(members: SessionAddress[]): Promise<Workgroup> {
+    return this.changed('dispatch_workgroup_create', { members: members.map(peerOf) });
+  }
+
+  addToWorkgroup(id: string, members: SessionAddress[]): Promise<Workgroup> {
+    return this.changed('dispatch_workgroup_add', { workgroup_id: id, members: members.map(peerOf) });
+  }
+
+  async removeFromWorkgroup(id: string, alias: string): Promise<void> {
+    await this.call('dispatch_workgroup_remove', { workgroup_id: id, alias });
+  }
+
+  async leaveWorkgroup(id: string): Promise<void> {
+    await this.call('dispatch_workgroup_leave', { workgroup_id: id });
+  }
+
+  sendToGroup(id: string, title: string, body: string): Promise<SendReceipt> {
+    const to: DispatchAddress = { kind: 'workgroup', workgroup_id: id };
+    return this.deliver({ kind: 'request', to, title, body, mark: { workgroupId: id, hop: 0 } });
+  }
+
+  sendToMember(id: string, alias: string, title: string, body: string): Promise<SendReceipt> {
+    const to: DispatchAddress = { kind: 'workgroup_member', workgroup_id: id, alias };
+    return this.deliver({ kind: 'request', to, title, body, mark: { workgroupId: id, hop: 0 } });
+  }
+
+  /** For a model, which is told what to do when nobody is there. */
+  async sendMessage(message: OutgoingMessage): Promise<SendReceipt> {
+    try {
+      return await this.deliver(message);
+    } catch (error) {
+      const text = messageOf(error);
+      throw text.includes('no active session has that address') ? new Error(text + memberAway) : error;
+    }
+  }
+
+  /** What lies unread, as far as it can be run. */
+  async inboxForGroups(limit = inboxLimit): Promise<DispatchMessage[]> {
+    const answer = await this.call('dispatch_inbox', { limit });
+    return recordsIn(answer, 'messages').flatMap(message => parseDispatchMessage(message) ?? []);
+  }
+
+  async readForGroups(id: string): Promise<DispatchMessage> {
+    const message = parseDispatchMessage(await this.call('dispatch_read', { id }));
+    if (!message) throw new Error('dispatch_read의 답을 읽지 못했습니다');
+    return message;
+  }
+
+  private async deliver({ kind, to, replyTo, title, body, mark }: OutgoingMessage): Promise<SendReceipt> {
+    const answer = await this.call('dispatch_send', {
+      kind,
+      to,
+      title,
+      body,
+      ...(replyTo ? { reply_to: replyTo } : {}),
+      ...(mark ? { extensions: markOf(mark.workgroupId, mark.hop) } : {}),
+    });
+    const { recipients } = answer;
+    return { recipients: Array.isArray(recipients) ? recipients.length : 0, e2e: textIn(answer, 'oru_e2e') };
+  }
+
+  private async changed(tool: string, input: PlainRecord): Promise<Workgroup> {
+    const group = parseWorkgroup(await this.call(tool, input));
+    if (!group) throw new Error(`${tool}의 답을 읽지 못했습니다`);
+    return group;
+  }
+}
+
+function withoutDevice({ deviceId: _, ...message }: InboxMessage & { deviceId: string }): InboxMessage {
+  return message;
+}

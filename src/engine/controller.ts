@@ -27,6 +27,7 @@ import { CodingPrograms } from './models/programs/switches/coding-programs.ts';
 import { permissionAnswers } from './permissions/answers.ts';
 import { PermissionEdits } from './permissions/rules/permission-edits.ts';
 import { readDenials } from './permissions/rules/read-denials.ts';
+import { Personas } from './personas/personas.ts';
 import { reportAnswers } from './reports/answers.ts';
 import { runAnswers } from './runs/answers.ts';
 import { inputDelivery, loopAnswers } from './runs/deliver-input.ts';
@@ -51,7 +52,7 @@ import { workflowStatusAnswers } from './workflow/status.ts';
 
 /** Page requests whose services are not built yet. The list ends empty. */
 type NotServedYet =
-  'persona.set' | 'remote.notice' | 'workgroup.command' | 'loops.report' | `workflow.${'options' | 'create'}`;
+  'remote.notice' | 'workgroup.command' | 'loops.report' | `workflow.${'options' | 'create'}`;
 
 /** What ended runs have to tell a collector may take this much longer at a quit. */
 const lastSpansMs = 500;
@@ -161,6 +162,8 @@ export class EngineController {
         if (meta.permission_mode === 'auto' && before !== 'auto') auto.reset();
       },
     });
+    const personas = new Personas({ sessions, emit, changed: id => this.dispatch.client.roleChanged(id) });
+    sessions.listen(personas.sessions);
     const permissions = new PermissionEdits(dataDir, managedFile, sessions);
     const { runs, approvals, fireHook } = makeRuns({
       deps,
@@ -171,6 +174,7 @@ export class EngineController {
       ask,
       parts,
       refused: id => void goals.refused(id),
+      system: (prompt, id) => personas.system(prompt, id),
       hookShell: shell,
       mcpCommands: folder => mcp.commands(folder),
     });
@@ -208,7 +212,15 @@ export class EngineController {
     this.subagents = subagents;
     sessions.listen(subagents.sessions);
     const deliver = inputDelivery({ sessions, runs, emit });
-    this.dispatch = new Dispatch({ deps, managedFile, headers, sessions, mcp, deliver });
+    this.dispatch = new Dispatch({
+      deps,
+      managedFile,
+      headers,
+      sessions,
+      mcp,
+      deliver,
+      persona: id => personas.of(id),
+    });
     const { dispatch } = this;
     sessions.listen(dispatch.sessions);
     this.diagnostics = new FolderDiagnostics({ platform, env, emit: runs.emit, post: emit });
@@ -278,6 +290,7 @@ export class EngineController {
       ...this.warmUp.answers,
       ...loopAnswers(deliver),
       ...dispatch.answers,
+      ...personas.answers,
       ...settingsAnswers({
         dataDir,
         managedFile,

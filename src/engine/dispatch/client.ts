@@ -227,7 +227,9 @@ export class DispatchClient {
   }
 
   continueAs(from: string, place: SessionPlace, cause: string): void {
-    this.ownNames.set(place.id, this.ownName(from));
+    const own = this.ownName(from);
+    this.ownNames.set(place.id, own);
+    if (own !== null) this.saveName(place.id, own);
     this.books.move(from, place.id);
     this.formerIds.set(place.id, [...(this.formerIds.get(from) ?? []), from]);
     const identity = this.identityOf(place);
@@ -255,12 +257,16 @@ export class DispatchClient {
   /** An empty name hides the one that all sessions have. */
   setName(sessionId: string, name: string): void {
     this.ownNames.set(sessionId, name);
+    this.saveName(sessionId, name);
+    this.announce();
+  }
+
+  private saveName(sessionId: string, name: string): void {
     try {
       this.deps.saveName(sessionId, name);
     } catch {
       // It holds for as long as this program lives.
     }
-    this.announce();
   }
 
   private ownName(sessionId: string): string | null {

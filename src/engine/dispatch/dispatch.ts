@@ -9,7 +9,7 @@ import type { McpServices } from '../mcp/services.ts';
 import type { RunPart } from '../runs/parts.ts';
 import type { SessionListener } from '../sessions/listeners.ts';
 import type { Sessions } from '../sessions/sessions.ts';
-import { dispatchNameOf, personaOf } from '../sessions/transcript/transcript.ts';
+import { dispatchNameOf } from '../sessions/transcript/transcript.ts';
 import type { SettingChange } from '../settings/answers.ts';
 import { type LocalBus, startLocalBus } from './bus/local-bus.ts';
 import { DispatchClient, type SessionPlace } from './client.ts';
@@ -26,9 +26,9 @@ export type DispatchDeps = {
   mcp: McpServices;
   /** Gives a prompt to the session's run, or to the page, which starts one. */
   deliver: (sessionId: string, prompt: string) => Promise<void>;
+  persona: (sessionId: string) => string;
 };
 
-type Names = { name: string | null; persona: string };
 type Served = Extract<PageRequestType, 'dispatch.call' | 'dispatch.focus'>;
 
 /** Joins the way between sessions with the sessions themselves: their names, their runs, their opening and closing. */
@@ -38,17 +38,16 @@ export class Dispatch {
   readonly answers: Answers<Served>;
   private readonly parts: DispatchDeps;
   private readonly received: ReceivedPrompts;
-  /** As the transcripts of the open sessions have them. */
-  private readonly names = new Map<string, Names>();
+  /** Of the open sessions, as their transcripts have them. */
+  private readonly names = new Map<string, string | null>();
   private signedIn = false;
   private bus: LocalBus | null = null;
 
   constructor(parts: DispatchDeps) {
     this.parts = parts;
-    const { deps, headers, sessions, mcp } = parts;
+    const { deps, headers, sessions, mcp, persona } = parts;
     const { store } = sessions.deps;
     const { emit, requestToken, requestE2eKey, dispatchFetch, dispatchIntervalMs } = deps;
-    const persona = (id: string) => this.names.get(id)?.persona ?? '';
     this.received = new ReceivedPrompts({
       folderOf: id => store.folder(id),
       deliver: parts.deliver,
@@ -66,7 +65,7 @@ export class Dispatch {
       e2eKey: requestE2eKey ?? null,
       emit: state => emit({ type: 'dispatch.state', state }),
       saveName: (id, name) => store.append(id, { type: 'dispatch_name', payload: { name } }),
-      savedName: id => this.names.get(id)?.name ?? null,
+      savedName: id => this.names.get(id) ?? null,
       handOver: (id, prompt) => this.received.handOver(id, prompt),
       notice: (sessionId, text) => emit({ type: 'session.notice', sessionId, text }),
       persona,
@@ -92,7 +91,7 @@ export class Dispatch {
     onRead: ({ meta }, records) => {
       const { id } = meta;
       const isNew = !this.names.has(id);
-      this.names.set(id, { name: dispatchNameOf(records), persona: personaOf(records) });
+      this.names.set(id, dispatchNameOf(records));
       this.client.open(this.placeOf(id));
       if (isNew) this.received.handOverAgain(id);
     },
@@ -106,16 +105,11 @@ export class Dispatch {
 
   /** The conversation goes on in another session. */
   moved(from: string, to: string): void {
-    this.names.set(to, this.names.get(from) ?? { name: null, persona: '' });
+    this.names.set(to, this.names.get(from) ?? null);
     this.names.delete(from);
     this.received.move(from, to);
     this.client.continueAs(from, this.placeOf(to), 'compact');
     this.received.handOverAgain(to);
-  }
-
-  roleChanged(sessionId: string, persona: string): void {
-    this.names.set(sessionId, { name: null, ...this.names.get(sessionId), persona });
-    this.client.roleChanged(sessionId);
   }
 
   /** What the one before it was given and has not started goes to this one. */

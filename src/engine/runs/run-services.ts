@@ -32,6 +32,8 @@ export type RunServicesParts = {
   mcpCommands: (folder: string) => string[];
   /** A run of the session was turned down before it began. */
   refused: (sessionId: string) => void;
+  /** The instructions of every run, with what a session adds to them. */
+  system: (prompt: string, sessionId: string) => string;
   /** Who takes part in a run, in the order in which they are asked. */
   parts: RunPart[];
 };
@@ -82,7 +84,7 @@ export function makeRuns(services: RunServicesParts): {
     sessions,
     post: deps.emit,
     settings: folder => models.settings(folder),
-    systemPrompt: () => systemPrompt,
+    systemPrompt: ({ meta }) => services.system(systemPrompt, meta.id),
     parts: services.parts,
     refused: services.refused,
     report: problem => deps.emit({ type: 'engine.error', message: `run: ${messageOf(problem)}` }),

@@ -1,6 +1,7 @@
 import type { PlainRecord } from '../../../shared/checks.ts';
 import { parseRecord, recordsIn, textIn } from '../../../shared/loose-json.ts';
 import type { McpCall, McpCallResult } from '../../mcp/connection.ts';
+import { isCalled } from '../bus/registrations.ts';
 import { type E2ePublicKeys, readPublicKeys } from './public-keys.ts';
 
 export type ReceivingDevice = { id: string; keys: E2ePublicKeys };
@@ -55,7 +56,7 @@ function isReached(session: PlainRecord, address: PlainRecord, members: Readonly
     case 'workspace':
       return same(address.kind);
     case 'session':
-      return session.client_kind === address.client_kind && session.session_id === address.session_id;
+      return isCalled(session, address);
     default:
       return members?.has(sessionKey(session)) === true;
   }

@@ -3,10 +3,12 @@ import { permissionModes } from '../../../shared/messages/fields.ts';
 import type { CompactionPlan } from '../../../shared/messages/run-events.ts';
 import type { SessionView } from '../../../shared/messages/views.ts';
 import type { ModelInfo } from '../../models/types.ts';
+import { knownPersona } from '../../personas/catalogue.ts';
 import { type EngineSettings, pickModel } from '../../settings/engine-settings.ts';
 import type { ToolDefinition } from '../../tools/types.ts';
 import type { SessionState } from '../state.ts';
 import type { TranscriptRecord } from '../transcript/records.ts';
+import { personaOf } from '../transcript/transcript.ts';
 import { toolSummary, ViewItems } from './view-items.ts';
 
 /** What a view tells besides the transcript. */
@@ -42,7 +44,7 @@ export async function sessionView(
     contextTokens: await sources.contextTokens(state, null),
     compact: sources.plan(state, settings, pickModel(settings, meta.model)),
     yoloBlocked: settings.bypassDisabled,
-    persona: '',
+    persona: knownPersona(personaOf(records)),
   };
 }
 

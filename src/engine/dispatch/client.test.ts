@@ -1,0 +1,185 @@
+import { randomBytes } from 'node:crypto';
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import type { PlainRecord } from '../../shared/checks.ts';
+import { type LocalBus, startLocalBus } from './bus/local-bus.ts';
+import { busRunDir, liveRegistrations } from './bus/registrations.ts';
+import { busRequest } from './bus/request.ts';
+import { DispatchClient } from './client.ts';
+import { DispatchHeaders } from './headers.ts';
+
+function newFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'oru-bus-'));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
+
+/** A running program of this user, with its sessions. */
+async function program(home: string, sessions: string[], { encrypts = true } = {}) {
+  const [kem_private, sign_seed] = [0, 1].map(() => randomBytes(32).toString('base64url'));
+  const record = JSON.stringify({ suite: 'oru-e2e-1', kem_private, sign_seed });
+  const given: [string, string][] = [];
+  const notices: string[] = [];
+  const client = new DispatchClient({
+    dataDir: newFolder(),
+    appVersion: '1',
+    headers: new DispatchHeaders(),
+    token: () => Promise.reject(new Error('not signed in')),
+    e2eKey: encrypts ? async () => record : null,
+    emit: () => {},
+    saveName: () => {},
+    savedName: () => null,
+    handOver: (id, prompt) => given.push([id, prompt]),
+    notice: (_id, text) => notices.push(text),
+    persona: () => '',
+  });
+  const local = (await startLocalBus(home, (session, summary) =>
+    client.busWake(session, summary),
+  )) as LocalBus;
+  onTestFinished(() => local.bus.stop());
+  client.attachLocal(local);
+  for (const id of sessions) client.open({ id, cwd: `/work/${id}` });
+  const call = async (id: string, tool: string, input: PlainRecord = {}): Promise<PlainRecord> => {
+    const way = (name: string, given: PlainRecord) => local.tools.call(client.callerSession(), name, given);
+    const { text } = await client.asSession(id, () => client.localFilter(way, tool, input));
+    return text.startsWith('{') ? JSON.parse(text) : { text };
+  };
+  return { client, local, call, given, notices };
+}
+const to = (session_id: string) => ({ kind: 'session', client_kind: 'oru-windows', session_id });
+const ask = (session: string, title = '검토') => ({ to: to(session), title, body: '부탁합니다.' });
+
+test('a request from another program runs in the session it is for, and its answer comes back', async () => {
+  const home = newFolder();
+  const [one, other] = [await program(home, ['a1']), await program(home, ['b1', 'b2'])];
+  const { sessions } = await one.call('a1', 'dispatch_sessions');
+  expect(
+    (sessions as PlainRecord[]).map(({ session_id, self, workspace }) => [session_id, self, workspace]),
+  ).toEqual([
+    ['b1', false, 'b1'],
+    ['b2', false, 'b2'],
+    ['a1', true, 'a1'],
+  ]);
+  const sent = await one.call('a1', 'dispatch_send', ask('b1'));
+  expect(sent).toMatchObject({ recipients: [{ session_id: 'b1' }], oru_e2e: 'encrypted for 1 device(s)' });
+  await expect.poll(() => other.given).toHaveLength(1);
+  const [session, prompt] = other.given[0]!;
+  expect(session).toBe('b1');
+  expect(prompt).toContain('title: 검토\n\n부탁합니다.\n');
+  expect(prompt).toContain('"session_id":"a1"');
+
+  // What was read is read for the sender, too; the answer waits to be read, and runs nothing.
+  expect(await one.call('a1', 'dispatch_read', { id: sent.id })).toMatchObject({ status: 'read' });
+  await other.call('b1', 'dispatch_send', { ...ask('a1', '끝'), kind: 'reply', reply_to: sent.id });
+  const inbox = await one.call('a1', 'dispatch_inbox');
+  expect(inbox).toMatchObject({ unread: 1, messages: [{ title: '끝', oru_e2e: 'verified' }] });
+  expect(JSON.stringify(inbox)).not.toContain('부탁');
+  const [{ id }] = inbox.messages as [PlainRecord];
+  expect(await one.call('a1', 'dispatch_read', { id: String(id).slice(0, 8) })).toMatchObject({
+    body: '부탁합니다.',
+  });
+  expect(one.given).toEqual([]);
+});
+
+test('a session does one request after the other, and none while it is told to do nothing', async () => {
+  const home = newFolder();
+  const { client, call, given, notices } = await program(home, ['a', 'b']);
+  const place = { id: 'b', cwd: '/work/b' };
+  for (const title of ['첫째', '둘째']) await call('a', 'dispatch_send', ask('b', title));
+  await expect.poll(() => given).toHaveLength(1);
+  client.runBegins(place);
+  expect(await call('b', 'dispatch_inbox')).toMatchObject({ unread: 1 });
+  client.runEnded('b');
+  await expect
+    .poll(() => given.map(([, prompt]) => /title: (.*)/.exec(prompt)![1]))
+    .toEqual(['첫째', '둘째']);
+  client.runBegins(place);
+  client.books.of('b').off = true;
+  await call('a', 'dispatch_send', ask('b', '셋째'));
+  await expect.poll(() => notices).toEqual([expect.stringContaining('자동 처리가 꺼져')]);
+  client.runEnded('b');
+  expect(await call('b', 'dispatch_inbox')).toMatchObject({ unread: 1, messages: [{ title: '셋째' }] });
+});
+
+test('a session that goes on under another id keeps its messages, and is found by its former one', async () => {
+  const { client, call, given } = await program(newFolder(), ['a', 'b']);
+  client.runBegins({ id: 'b', cwd: '/work/b' });
+  await call('a', 'dispatch_send', ask('b', '전'));
+  client.continueAs('b', { id: 'c', cwd: '/work/b' }, 'compact');
+  expect(await call('c', 'dispatch_inbox')).toMatchObject({ messages: [{ title: '전' }] });
+  client.runEnded('c');
+  await expect.poll(() => given).toHaveLength(1);
+  client.runBegins({ id: 'c', cwd: '/work/b' });
+  expect(await call('a', 'dispatch_send', ask('b', '후'))).toMatchObject({
+    recipients: [{ session_id: 'c' }],
+  });
+  client.runEnded('c');
+  await expect.poll(() => given.map(([id]) => id)).toEqual(['c', 'c']);
+});
+
+test('what cannot be sealed is not sent', async () => {
+  const home = newFolder();
+  const [one, other] = [await program(home, ['a']), await program(home, ['b'], { encrypts: false })];
+  expect(await one.call('a', 'dispatch_send', ask('b'))).toEqual({
+    text: expect.stringContaining('1 receiving session(s) have no e2e key'),
+  });
+  expect(await other.call('b', 'dispatch_send', ask('a'))).toEqual({
+    text: expect.stringContaining('this device has no e2e key (no key store)'),
+  });
+});
+
+test('a program takes requests only from who knows its token, and lets go of what others have left', async () => {
+  const home = newFolder();
+  const { local } = await program(home, ['a']);
+  const { address, token, endpoint } = local.bus.registration;
+  const answers: [PlainRecord, PlainRecord][] = [
+    [{ v: 1, token, op: 'ping' }, { ok: true }],
+    [{ v: 2, token, op: 'ping' }, { error: 'unsupported_version' }],
+    [{ v: 1, op: 'ping' }, { error: 'unauthorized' }],
+    [
+      { v: 1, token: token.replace(/^./, 'x'), op: 'deliver', message: { id: 'm' } },
+      { error: 'unauthorized' },
+    ],
+    [{ v: 1, token, op: 'deliver', message: {} }, { message: 'message without id' }],
+    [{ v: 1, token, op: 'deliver', message: { id: 'm' } }, { error: 'no_active_recipient' }],
+    [{ v: 1, token, op: 'read', id: 'm' }, { message: 'read needs id and read_by' }],
+    [{ v: 1, token, op: 'run', text: 'x'.repeat(4 * 1024 * 1024) }, { message: 'request line too long' }],
+  ];
+  for (const [request, answer] of answers) expect(await busRequest(address, request)).toMatchObject(answer);
+
+  const folder = busRunDir(home);
+  const left = (name: string, age: number, more = {}) => {
+    const updated_at = new Date(Date.now() - age).toISOString();
+    const registration = {
+      v: 1,
+      endpoint: name,
+      address: '/x.sock',
+      token: '',
+      updated_at,
+      sessions: [],
+      ...more,
+    };
+    writeFileSync(join(folder, `${name}.json`), JSON.stringify(registration));
+  };
+  left('1'.repeat(32), 89_000);
+  left('2'.repeat(32), 92_000);
+  left('3'.repeat(32), 0, { endpoint: '4'.repeat(32) });
+  const live = liveRegistrations(folder).map(registration => registration.endpoint);
+  expect(live.sort()).toEqual(['1'.repeat(32), endpoint].sort());
+  expect(readdirSync(folder)).not.toContain(`${'2'.repeat(32)}.json`);
+});
+
+test('a sender may ask for twenty things in ten minutes', async () => {
+  const { client, call, given, notices } = await program(newFolder(), ['a', 'b']);
+  for (let at = 1; at <= 21; at += 1) {
+    await call('a', 'dispatch_send', ask('b', `${at}`));
+    if (at > 20) break;
+    await expect.poll(() => given).toHaveLength(at);
+    client.runBegins({ id: 'b', cwd: '/work/b' });
+    client.runEnded('b');
+  }
+  await expect.poll(() => notices).toEqual(['같은 세션이 10분에 20번을 넘게 요청해 실행하지 않습니다']);
+  expect(given).toHaveLength(20);
+});

@@ -204,7 +204,7 @@ export class DispatchClient {
   }
 
   view(sessionId: string | null): void {
-    this.viewed = sessionId !== null && this.opened.has(sessionId) ? sessionId : null;
+    this.viewed = sessionId;
     this.announce();
   }
 

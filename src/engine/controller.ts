@@ -308,8 +308,6 @@ export class EngineController {
   }
 
   handle(request: PageRequest): void {
-    // Every page asks for it once, when it is new.
-    if (request.type === 'history.list') this.dispatch.pageIsNew();
     const answers = this.answers as { [type: string]: ((request: PageRequest) => void) | undefined };
     answers[request.type]?.(request);
   }

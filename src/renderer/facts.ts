@@ -1,3 +1,4 @@
+import type { DispatchState, InboxMessage } from '../shared/dispatch/records.ts';
 import type { AccountState } from '../shared/messages/account.ts';
 import type { AppInfo, EngineState } from '../shared/messages/desktop-api.ts';
 import type { GoalView, SessionSummary } from '../shared/messages/views.ts';
@@ -12,6 +13,16 @@ export type Activity = { running: string[]; waiting: string[] };
 
 /** The goal of the shown session, and when the engine told it. */
 export type ShownGoal = { view: GoalView; told: number };
+
+const noDispatch: DispatchState = {
+  configured: false,
+  signedIn: false,
+  session: null,
+  link: 'connecting',
+  unread: 0,
+  problem: null,
+  unreadBy: {},
+};
 
 export type PageFacts = ReturnType<typeof pageFacts>;
 
@@ -30,6 +41,12 @@ export const pageFacts = () => ({
   goal: signal<ShownGoal | null>(null),
   /** Why commands run without their job object, as the last of them told. */
   sandboxProblem: signal<string | null>(null),
+  /** How the shown session stands with the user's others. */
+  dispatch: signal<DispatchState>(noDispatch, sameContent),
+  /** A received request that goes with the next prompt, as material. */
+  attached: signal<InboxMessage | null>(null),
+  /** The role of the shown session; empty for none. */
+  persona: signal(''),
   /** How many background tasks of the shown session are at work. */
   tasks: signal(0),
 });

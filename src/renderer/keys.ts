@@ -10,6 +10,8 @@ export const pageKeys = {
   compact: 'Ctrl+Shift+K',
   clear: 'Ctrl+Shift+L',
   status: 'Ctrl+Alt+I',
+  inbox: 'Ctrl+Shift+M',
+  dispatchSessions: 'Ctrl+Shift+D',
 } as const;
 
 /** What each key does. One that gives false has done nothing and leaves the key to the page. */

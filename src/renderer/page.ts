@@ -6,6 +6,7 @@ import { applicationCommands } from './application-commands.ts';
 import { ChatController } from './chat/controller.ts';
 import { followShownSession } from './chat/head.ts';
 import { sessionDialogs } from './dialogs/dialogs.ts';
+import { DispatchPanel } from './dispatch/panel.ts';
 import { makeElement, requireElement } from './dom/elements.ts';
 import { decorateButtons } from './dom/fixed-buttons.ts';
 import { logoMark } from './dom/logo.ts';
@@ -47,7 +48,7 @@ function startPage(): void {
     offered: (sessionId, folder, offer) => void browser.offer(sessionId, folder, offer),
     command: action => {
       if (action.kind === 'settings') settings.open(action.tab);
-      else if (!dialogs.command(action)) application(action);
+      else if (!dialogs.command(action) && !dispatch.command(action)) application(action);
     },
   });
   const dialogs = sessionDialogs({ oru, facts, chat });
@@ -57,6 +58,7 @@ function startPage(): void {
     openAccount: () => settings.openAccount(),
     keepLoops: () => chat.keepLoops(),
   });
+  const dispatch = new DispatchPanel(request, facts, () => focusChat());
   const focusChat = () => {
     panes.release();
     chat.focus();
@@ -114,6 +116,10 @@ function startPage(): void {
     model: { current: () => chat.model, choose: id => chat.chooseModel(id) },
     account,
     signOut: signOutButton(facts, act),
+    openDispatch: window => {
+      settings.close();
+      dispatch.show(window);
+    },
   });
 
   const keys = {
@@ -122,12 +128,14 @@ function startPage(): void {
     browser: toggleBrowser,
     webOffer: () => browser.openOffer(),
     ...dialogs.keys,
+    ...dispatch.keys,
   };
   listenToKeys(keys, [() => chat.denyOldest()]);
   onOutput(
     takeOutputs({
       ...chat.outputs,
       ...dialogs.outputs,
+      ...dispatch.outputs,
       ...sessionOutputs(facts, chat, terminal, request, preferences.resumed),
       'claude.login': ({ command }) => terminal.typeInShell(command),
     }),

@@ -221,9 +221,8 @@ export class DispatchClient {
     this.groupRuns.check(sessionId, { forced: true });
   }
 
-  /** Another page will start what was handed over. */
-  pageIsNew(): void {
-    this.direct.pageIsNew();
+  isRunning(sessionId: string): boolean {
+    return this.running.has(sessionId);
   }
 
   continueAs(from: string, place: SessionPlace, cause: string): void {

@@ -51,6 +51,7 @@ export class Dispatch {
     this.received = new ReceivedPrompts({
       folderOf: id => store.folder(id),
       deliver: parts.deliver,
+      running: id => this.client.isRunning(id),
     });
     this.client = new DispatchClient({
       dataDir: deps.dataDir,
@@ -110,13 +111,6 @@ export class Dispatch {
     this.received.move(from, to);
     this.client.continueAs(from, this.placeOf(to), 'compact');
     this.received.handOverAgain(to);
-  }
-
-  /** What the one before it was given and has not started goes to this one. */
-  pageIsNew(): void {
-    for (const id of this.names.keys()) this.received.handOverAgain(id);
-    this.client.pageIsNew();
-    this.client.send();
   }
 
   /** The account or the servers are others now. */

@@ -6,7 +6,13 @@ export type ReceivedPromptsDeps = {
   folderOf(sessionId: string): string;
   /** Gives it to the session's run, or to the page, which starts one. */
   deliver(sessionId: string, prompt: string): Promise<void>;
+  /** A run goes on there: it takes what it was given in its own time. */
+  running(sessionId: string): boolean;
+  againMs?: number;
 };
+
+/** For a page that could start no run just then, or that another one has taken the place of. */
+const againMs = 30_000;
 
 /**
  * Requests that a session has taken over count as read everywhere. So each is kept beside the session until it stands
@@ -16,6 +22,7 @@ export class ReceivedPrompts {
   private readonly deps: ReceivedPromptsDeps;
   /** Also what could not be written down. */
   private readonly waiting = new Map<string, string[]>();
+  private timer: NodeJS.Timeout | null = null;
 
   constructor(deps: ReceivedPromptsDeps) {
     this.deps = deps;
@@ -26,7 +33,7 @@ export class ReceivedPrompts {
     this.deliver(sessionId, prompt);
   }
 
-  /** The session is open, or another page has taken the place of the one that was to start the run. */
+  /** The session is open again. */
   handOverAgain(sessionId: string): void {
     for (const prompt of this.of(sessionId)) this.deliver(sessionId, prompt);
   }
@@ -47,6 +54,15 @@ export class ReceivedPrompts {
 
   forget(sessionId: string): void {
     this.waiting.delete(sessionId);
+  }
+
+  private lookAgain(): void {
+    const left = [...this.waiting].filter(([, prompts]) => prompts.length > 0);
+    if (left.length === 0 && this.timer) {
+      clearInterval(this.timer);
+      this.timer = null;
+    }
+    for (const [id] of left) if (!this.deps.running(id)) this.handOverAgain(id);
   }
 
   private of(sessionId: string): string[] {
@@ -80,6 +96,7 @@ export class ReceivedPrompts {
   }
 
   private deliver(sessionId: string, prompt: string): void {
+    this.timer ??= setInterval(() => this.lookAgain(), this.deps.againMs ?? againMs).unref();
     // A session that cannot be read now gets it when it opens next.
     this.deps.deliver(sessionId, prompt).catch(() => {});
   }

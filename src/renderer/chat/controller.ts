@@ -58,6 +58,7 @@ export class ChatController {
     | 'mentions.paths'
     | 'mentions.blocks'
     | 'image.attached'
+    | 'persona.view'
     | 'shell.done'
     | 'suggestion.text'
     | 'recap.text'
@@ -116,6 +117,7 @@ export class ChatController {
       changed: () => this.runChanged(this.shown),
     });
     this.runs = new ChatRuns({
+      attached: facts.attached,
       request,
       shows: state => state === this.shown,
       modelsAvailable: () => this.choices.models.available && facts.engine.value !== 'stopped',
@@ -155,6 +157,10 @@ export class ChatController {
       sessionIds: () => facts.sessions.value?.map(({ id }) => id) ?? [],
       openSession: actions.openSession,
       toEnd: () => this.view.jump(),
+      personaChanged: name => {
+        this.shown.persona = name;
+        facts.persona.set(name);
+      },
       hint: () => {
         const n = this.resends.waiting;
         return n > 0 ? catalogText('desktop.win.send.queued', { n }) : null;
@@ -213,7 +219,11 @@ export class ChatController {
 
   /** Starts a run that works on the goal of the session; false when it cannot begin now. */
   startGoal(sessionId: string, prompt: string): boolean {
-    return sessionId === this.sessionId && !this.shown.runId && this.runs.send(this.shown, prompt);
+    return (
+      sessionId === this.sessionId &&
+      !this.shown.runId &&
+      this.runs.send(this.shown, prompt, { unasked: true })
+    );
   }
 
   get mode(): PermissionMode {
@@ -300,6 +310,7 @@ export class ChatController {
     if (kept?.runId) Object.assign(kept, { model: view.model, cwd: view.cwd });
     this.show(kept?.runId ? kept : this.replayed(view));
     if (continued) this.input.kept.move(continued.from, view.id);
+    else this.facts.attached.set(null);
     this.takeUp();
     this.resends.shown();
     this.notice(continued?.text ?? '');
@@ -310,12 +321,13 @@ export class ChatController {
   deliver(view: SessionView, text: string): void {
     const known = this.sessions.byId(view.id);
     if (known === this.shown || known?.runId) {
-      this.runs.send(known, text);
+      if (this.runs.send(known, text, { unasked: true }) && known.lastSent?.text === text)
+        known.lastSent = null;
       return;
     }
     const state = this.replayed(view);
     this.sessions.keep(state);
-    if (this.runs.send(state, text)) state.lastSent = null;
+    if (this.runs.send(state, text, { unasked: true })) state.lastSent = null;
     else this.sessions.ended(state);
   }
 
@@ -329,6 +341,7 @@ export class ChatController {
     // No view comes of a session that was closed while it was read.
     if (this.coming.includes(sessionId)) this.settle();
     if (sessionId !== this.shown.sessionId || this.shown.runId) return;
+    this.facts.attached.set(null);
     this.show(emptySession(this.newTranscript(), this.choices.startMode));
   }
 
@@ -431,8 +444,9 @@ export class ChatController {
     else this.input.composer.focus();
   }
 
-  private tellShown({ sessionId, preview, cwd }: ChatSessionState): void {
+  private tellShown({ sessionId, preview, cwd, persona }: ChatSessionState): void {
     this.facts.shown.set({ id: sessionId, preview, folder: cwd || null });
+    this.facts.persona.set(persona);
   }
 
   private newTranscript(): Transcript {

@@ -3,6 +3,7 @@ import type { PageRequest } from '../../shared/messages/page-requests.ts';
 import type { SlashAction } from '../../shared/prompt/actions.ts';
 import { collectAtPaths } from '../../shared/prompt/mentions.ts';
 import type { Continuation } from '../dialogs/conversation/continuation.ts';
+import { showAlert } from '../dom/alert.ts';
 import { requireElement } from '../dom/elements.ts';
 import { iconElement } from '../dom/icons.ts';
 import { imageMark, type PendingImage } from '../images/pending-images.ts';
@@ -13,6 +14,7 @@ import { Attachments } from './composer/attachments.ts';
 import { Composer } from './composer/composer.ts';
 import { ComposerMenus } from './composer/composer-menus.ts';
 import { takeDrops } from './composer/drop-area.ts';
+import { PersonaPicker } from './composer/persona-picker.ts';
 import { renderQueuePreview } from './composer/queue.ts';
 import { KeptTexts } from './kept-texts.ts';
 import { Loops } from './loops/loops.ts';
@@ -41,6 +43,7 @@ export type InputPage = {
   openSession(sessionId: string): void;
   /** Shows the end of the transcript, where the answer comes. */
   toEnd(): void;
+  personaChanged(name: string): void;
   /** What stands in place of the usual words in the empty box. */
   hint(): string | null;
 };
@@ -48,7 +51,7 @@ export type InputPage = {
 /** What the user gives to the shown session: messages with their files, commands, lines for the shell. */
 export class ChatInput {
   readonly outputs: OutputHandlers<
-    'history.entries' | `mentions.${'paths' | 'blocks'}` | 'image.attached' | 'shell.done'
+    'history.entries' | `mentions.${'paths' | 'blocks'}` | 'image.attached' | 'shell.done' | 'persona.view'
   >;
   readonly composer: Composer;
   readonly kept = new KeptTexts();
@@ -59,6 +62,7 @@ export class ChatInput {
   readonly shellLines: ShellLines;
   private readonly slashPage: SlashPage;
   readonly loops: Loops;
+  private readonly personas = new PersonaPicker(name => this.setPersona(name));
 
   constructor(page: InputPage) {
     this.page = page;
@@ -78,7 +82,7 @@ export class ChatInput {
         choices.warm();
       },
       dismissed: page.dismissed,
-      takesKey: event => this.menus.takesKey(event),
+      takesKey: event => this.personas.takesKey(event) || this.menus.takesKey(event),
       changed: () => this.menus.changed(),
       takeBack: () => this.takeQueueBack(),
       stop: () => {
@@ -123,6 +127,7 @@ export class ChatInput {
       clear: () => conversation.clear(),
       compact: directive => conversation.compact(directive),
       loop: args => this.loops.command(args),
+      persona: name => this.setPersona(name),
       elsewhere: page.command,
     };
     this.loops = new Loops({
@@ -140,6 +145,12 @@ export class ChatInput {
       'mentions.blocks': output => this.files.take(output),
       'image.attached': output => this.attachments.attached(output),
       'shell.done': output => this.shellLines.done(output),
+      'persona.view': ({ sessionId, name, text, choices, categories = [] }) => {
+        if (sessionId !== shown().sessionId) return;
+        page.personaChanged(name);
+        if (choices) this.personas.open({ name, choices, categories });
+        else showAlert(text);
+      },
     };
     requireElement('prompt').addEventListener('paste', event => this.attachments.onPaste(event));
     takeDrops(requireElement('composer-pane'), {
@@ -159,6 +170,13 @@ export class ChatInput {
     this.composer.refresh({ obstacle: obstacle(), running: runId !== null, sending, hint: hint() });
     requireElement<HTMLButtonElement>('attach-image').disabled = obstacle() !== null;
     renderQueuePreview(requireElement('queue-list'), queued, () => this.composer.sendNow());
+  }
+
+  /** Null asks which roles there are. */
+  private setPersona(name: string | null): void {
+    const { sessionId, preview } = this.page.shown();
+    if (sessionId && !preview) this.page.request({ type: 'persona.set', sessionId, name });
+    else showAlert('페르소나: 대화를 시작한 뒤에 정할 수 있습니다 (첫 메시지를 보낸 다음 /persona <이름>)');
   }
 
   /** Keeps what is being written for when its session is shown again. */
@@ -216,7 +234,7 @@ export class ChatInput {
     const trimmed = text.trim();
     const taken = runSlashCommand(trimmed, this.slashPage) ?? this.shellLines.take(state, trimmed);
     // Nobody has typed it now: refused, it does not land in the box.
-    if (taken === null && this.page.runs.send(state, text)) state.lastSent = null;
+    if (taken === null && this.page.runs.send(state, text, { unasked: true })) state.lastSent = null;
   }
 
   private heldBy(): string | null {

@@ -1,17 +1,21 @@
 import type { PageRequest, RunRequest } from '../../shared/messages/page-requests.ts';
 import type { RunEvent } from '../../shared/messages/run-events.ts';
 import { referencedRowText } from '../../shared/prompt/mentions.ts';
+import { dispatchEnvelopeText } from '../../shared/text/request-fence.ts';
+import { wrapDispatchRequest } from '../dispatch/texts.ts';
+import type { PageFacts } from '../facts.ts';
 import { goalPromptNotice } from '../goals/goal-texts.ts';
 import type { PendingImage } from '../images/pending-images.ts';
 import { joinForSendNow } from './composer/queue.ts';
 import { sendingProblem } from './limits.ts';
 import type { Resends } from './resends.ts';
-import type { ChatSessionState, ReturnedMessage } from './session-state.ts';
+import { type ChatSessionState, type ReturnedMessage, typedOnly } from './session-state.ts';
 import { imageRow, lineRow, userRow } from './transcript/rows.ts';
 
 export type RunsPage = {
   request(request: PageRequest): void;
   shows(state: ChatSessionState): boolean;
+  attached: PageFacts['attached'];
   modelsAvailable(): boolean;
   /** A run began or ended, or the queue changed. */
   changed(state: ChatSessionState): void;
@@ -27,6 +31,8 @@ export type Along = {
   images?: PendingImage[];
   /** The texts of the files that the prompt names. */
   attachments?: string[];
+  /** It does not come from the user, whose attached request waits for a prompt of his own. */
+  unasked?: boolean;
 };
 
 const backToInput = '실행을 시작하지 못해 대기 중이던 메시지를 입력창으로 되돌렸습니다.';
@@ -67,31 +73,35 @@ export class ChatRuns {
 
   /** Draws the prompt and starts a run with it; false for one that the engine would not take. */
   start(state: ChatSessionState, prompt: string, along: Along = {}): boolean {
-    const { queued = [], images = [], attachments = [] } = along;
+    const { queued = [], images = [], attachments = [], unasked = false } = along;
+    const isShown = this.page.shows(state);
+    const received = isShown && !unasked ? this.page.attached.value : null;
+    const whole = received ? wrapDispatchRequest(received, prompt) : prompt;
     const { transcript, sessionId, cwd, model, mode } = state;
     const attached = images.map(({ image }) => image);
     const request: RunRequest = {
       type: 'run.start',
-      ...{ runId: newRunId(), requestId: crypto.randomUUID(), sessionId, cwd, prompt, mode },
+      ...{ runId: newRunId(), requestId: crypto.randomUUID(), sessionId, cwd, prompt: whole, mode },
       ...(model ? { model } : {}),
       ...(queued.length > 0 ? { queued } : {}),
       ...(attached.length > 0 ? { images: attached } : {}),
       ...(attachments.length > 0 ? { attachments } : {}),
-      ...(this.page.shows(state) ? {} : { hidden: true }),
+      ...(isShown ? {} : { hidden: true }),
     };
     if (this.refuses(state, request)) return false;
     this.page.resends.started(state, request);
+    if (received) this.page.attached.set(null);
 
     const goal = goalPromptNotice(prompt);
     const files = attachments.map(referencedRowText).filter(row => row !== null);
     const rows = [
-      goal ? lineRow('msg notice goal', goal) : userRow(prompt),
+      goal ? lineRow('msg notice goal', goal) : userRow(dispatchEnvelopeText(whole)),
       ...(attached.length > 0 ? [imageRow(attached, false)] : []),
       ...files.map(row => lineRow('msg notice attached', row)),
     ];
     for (const row of rows) transcript.append(row);
     // Nobody has typed the prompt of a goal, so that it never comes back to the prompt box.
-    state.lastSent = goal ? null : { text: prompt, images, rows, recorded: false };
+    state.lastSent = goal ? null : { text: prompt, images, rows, recorded: false, received };
     state.queued = queued;
     this.begin(state, request);
     return true;
@@ -109,12 +119,14 @@ export class ChatRuns {
     Object.assign(state, { queued: [], unheard: [], refused: [], refusal: null, lastSent: null });
     this.page.resends.ended(state, runId, done);
     this.page.changed(state);
-    const waiting = eachOnce(refused, queued);
+    const waiting = typedOnly(eachOnce(refused, queued));
     if (refusal && lastSent) {
       const notices = waiting.length > 0 ? [refusal, backToInput] : [refusal];
+      if (lastSent.received && this.page.shows(state)) this.page.attached.set(lastSent.received);
       this.handBack(state, [lastSent.text, ...waiting], notices, lastSent.images);
-    } else if (refused.length > 0) this.handBack(state, waiting, [backToInput]);
-    else this.startQueued(state, queued);
+    } else if (refused.length > 0) {
+      if (waiting.length > 0) this.handBack(state, waiting, [backToInput]);
+    } else this.startQueued(state, queued);
   }
 
   /** Prompts that the engine hands back after their run had ended. */
@@ -152,7 +164,8 @@ export class ChatRuns {
     const [first, ...rest] = prompts;
     if (first === undefined) return;
     if (!this.usable(state) || !this.start(state, first, { queued: rest })) {
-      this.handBack(state, prompts, [backToInput]);
+      const typed = typedOnly(prompts);
+      if (typed.length > 0) this.handBack(state, typed, [backToInput]);
     }
   }
 

@@ -1,6 +1,8 @@
+import type { InboxMessage } from '../../shared/dispatch/records.ts';
 import type { PermissionMode } from '../../shared/messages/fields.ts';
 import type { CompactionPlan, RunEvent } from '../../shared/messages/run-events.ts';
 import type { SessionView } from '../../shared/messages/views.ts';
+import { isReceivedRequest } from '../../shared/text/request-fence.ts';
 import type { PendingImage } from '../images/pending-images.ts';
 import type { Transcript } from './transcript/transcript.ts';
 
@@ -30,6 +32,7 @@ export type ChatSessionState = {
   mode: PermissionMode;
   /** The administrator has barred yolo mode in the session's folder. */
   yoloBlocked: boolean;
+  persona: string;
   transcript: Transcript;
   approvals: Map<string, HTMLElement>;
   /** What answers each open approval with a refusal, the oldest first. */
@@ -44,7 +47,7 @@ export type ChatSessionState = {
   refused: string[];
   lastResult: Extract<RunEvent, { kind: 'result' }> | null;
   /** The prompt of the run, and its rows, which go again when the engine does not take it. */
-  lastSent: (SentMessage & { rows: HTMLElement[]; recorded: boolean }) | null;
+  lastSent: (SentMessage & { rows: HTMLElement[]; recorded: boolean; received: InboxMessage | null }) | null;
   /** Why the engine did not take it. */
   refusal: string | null;
   stat: StatusCounters;
@@ -53,9 +56,12 @@ export type ChatSessionState = {
 /** What the user has sent in the session and nothing but this page is known to have. */
 export const notRecorded = ({ lastSent, queued, unheard }: ChatSessionState): string[] => [
   ...(lastSent && !lastSent.recorded ? [lastSent.text] : []),
-  ...queued,
-  ...unheard,
+  ...typedOnly([...queued, ...unheard]),
 ];
+
+/** The engine keeps what other sessions have asked for, and gives it again: it never lands in the prompt box. */
+export const typedOnly = (prompts: readonly string[]): string[] =>
+  prompts.filter(prompt => !isReceivedRequest(prompt));
 
 export function emptySession(transcript: Transcript, mode: PermissionMode): ChatSessionState {
   return {
@@ -65,6 +71,7 @@ export function emptySession(transcript: Transcript, mode: PermissionMode): Chat
     model: '',
     mode,
     yoloBlocked: false,
+    persona: '',
     transcript,
     approvals: new Map(),
     denyByEscape: new Map(),
@@ -99,6 +106,7 @@ export function sessionFromView(view: SessionView, transcript: Transcript): Chat
     cwd: view.cwd,
     model: view.model,
     yoloBlocked: view.yoloBlocked,
+    persona: view.persona,
     stat: { ...state.stat, input, output, reported, contextTokens, compact },
   };
 }

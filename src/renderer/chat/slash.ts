@@ -21,20 +21,13 @@ export type SlashPage = {
   compact(directive: string): void;
   /** Gives what there is to say. */
   loop(args: string): string | null;
+  persona(name: string | null): void;
   /** Carries out what is not the chat's own business. */
   elsewhere(action: SlashAction): void;
 };
 
 /** Commands whose windows and services do not exist yet. */
-const notYet: readonly SlashCommandName[] = [
-  'update',
-  'inbox',
-  'dispatch',
-  'workgroup',
-  'remote',
-  'persona',
-  'workflow',
-];
+const notYet: readonly SlashCommandName[] = ['update', 'remote', 'workflow'];
 export const servedCommands = slashCommandNames.filter(name => !notYet.includes(name));
 
 /** Carries out a prompt that is a command. Null: it is none; false: it stays in the box. */
@@ -83,6 +76,9 @@ function carryOut(action: SlashAction, page: SlashPage) {
       else if (id !== page.model()) page.chooseModel(id);
       break;
     }
+    case 'persona':
+      page.persona(action.name);
+      break;
     case 'resumeHint':
       page.say(slashCommandTexts.resumeHint);
       break;

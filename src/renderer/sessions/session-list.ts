@@ -58,6 +58,7 @@ export class SessionList {
     requireElement('session-new').addEventListener('click', actions.create);
     facts.sessions.follow(() => this.draw());
     facts.activity.follow(() => this.draw());
+    facts.dispatch.follow(() => this.draw());
     facts.shown.follow(() => {
       this.unfoldSelected();
       this.draw();
@@ -138,6 +139,7 @@ export class SessionList {
       selected: id === this.selected,
       running: this.isRunning(id),
       waiting: this.isWaiting(id),
+      unread: this.facts.dispatch.value.unreadBy[id] ?? 0,
     };
     const look = [session, state, relativeTime(updatedAt, Date.now())];
     return this.kept(

@@ -2,7 +2,7 @@ import type { SessionSummary } from '../../shared/messages/views.ts';
 import { makeButton, makeElement } from '../dom/elements.ts';
 import { folderName, relativeTime, sessionBadges, sessionStateTip } from './rules.ts';
 
-export type RowState = { selected: boolean; running: boolean; waiting: boolean };
+export type RowState = { selected: boolean; running: boolean; waiting: boolean; unread: number };
 
 /** Draws a session into its row, which stays the same element: who is at it stays there. */
 export function drawRow(
@@ -18,6 +18,8 @@ export function drawRow(
   row.ariaSelected = String(state.selected);
   row.title = cwd;
 
+  const unread = makeElement('span', 'session-unread', open && state.unread > 0 ? String(state.unread) : '');
+  unread.title = `받은 요청 ${state.unread}건`;
   const about = makeElement('span', 'session-about');
   const marks = sessionBadges(session).map(({ kind, text }) => {
     const mark = makeElement('span', `session-mark ${kind}`, text);
@@ -31,6 +33,7 @@ export function drawRow(
     about,
     makeElement('span', 'session-time', relativeTime(updatedAt, Date.now())),
   );
+  if (unread.textContent) about.append(unread);
   if (open && !state.running) row.append(closeButton(() => close(id)));
 }
 

@@ -87,6 +87,10 @@ export class SettingsDialog {
     if (tab) this.dialog.scrollTop = this.account.offsetHeight;
   }
 
+  close(): void {
+    this.dialog.close();
+  }
+
   openAccount(): void {
     this.open();
     this.dialog.scrollTop = 0;

@@ -4,7 +4,7 @@ import { agentsPanel } from './agents-panel.ts';
 import { type FontsPage, fontsPanel } from './fonts/fonts-panel.ts';
 import { type GeneralPage, generalPanel } from './general/general-panel.ts';
 import { hooksPanel } from './hooks-panel.ts';
-import { mcpPanel } from './mcp/mcp-panel.ts';
+import { type McpPage, mcpPanel } from './mcp/mcp-panel.ts';
 import { type ModelsPage, modelsPanel } from './models/models-panel.ts';
 import type { SettingsPanel } from './panel.ts';
 import { permissionsPanel } from './permissions/permissions-panel.ts';
@@ -13,7 +13,7 @@ import { webSearchPanel } from './web-search.ts';
 import { workflowPanel } from './workflow-panel.ts';
 
 /** What the tabs depend on, each on its part of it. */
-export type TabPage = GeneralPage & FontsPage & ModelsPage;
+export type TabPage = GeneralPage & FontsPage & ModelsPage & McpPage;
 
 type SettingsTab = {
   id: string;

@@ -18,6 +18,7 @@ import {
   text,
   where,
 } from '../checks.ts';
+import type { DispatchState } from '../dispatch/records.ts';
 import {
   checkByType,
   folder,
@@ -230,12 +231,12 @@ export const engineToPage = {
     sessionId: string,
     name: string,
     text: string,
-    choices: orAbsent(rows<PlainRecord>()),
-    categories: orAbsent(rows<PlainRecord>()),
+    choices: orAbsent(rows<{ name: string; category: string; description: string }>()),
+    categories: orAbsent(rows<{ id: string; label: string }>()),
   }),
 
   'lsp.notice': record({ cwd: string, text: string }),
-  'dispatch.state': record({ state: shape<PlainRecord>() }),
+  'dispatch.state': record({ state: shape<DispatchState>() }),
   'dispatch.result': record({ requestId: id, ok: boolean, value: anything, error: stringOrNull }),
 
   'remote.state': record({ line: text(0, 511), connected: boolean, policyOff: orAbsent(boolean) }),

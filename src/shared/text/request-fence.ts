@@ -36,3 +36,6 @@ export function dispatchEnvelopeText(prompt: string): string {
   const title = /\ntitle: ([^\n]*)/.exec(prompt.slice(0, end))?.[1] ?? '';
   return `받은 요청: ${safeOneLine(title)}\n\n${prompt.slice(end + closing.length)}`;
 }
+
+/** Given to the session by another one, not typed by the user. */
+export const isReceivedRequest = (prompt: string): boolean => prompt.startsWith(opening);

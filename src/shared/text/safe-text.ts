@@ -10,3 +10,7 @@ export function escapeUnsafe(text: string): string {
 export function safeOneLine(text: string): string {
   return escapeUnsafe(text.replaceAll('\n', ' ⏎ ').replaceAll('\t', ' '));
 }
+
+/** A text from elsewhere with its lines, unshortened. */
+export const safeMultiLine = (text: string): string =>
+  text.replace(/\r\n?/g, '\n').replaceAll('\t', '    ').split('\n').map(escapeUnsafe).join('\n');

@@ -66,13 +66,6 @@ export class DirectRequestRunner {
     else void this.drain(sessionId);
   }
 
-  /** No page is left that could start what was handed over; it is handed over again by others. */
-  pageIsNew(): void {
-    const waiting = [...this.launched];
-    this.launched.clear();
-    for (const sessionId of waiting) void this.drain(sessionId);
-  }
-
   forget(sessionId: string): void {
     this.pending.delete(sessionId);
     this.launched.delete(sessionId);

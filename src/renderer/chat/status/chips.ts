@@ -22,10 +22,20 @@ export type StatusInput = {
   /** Background tasks at work. */
   tasks: number;
   goal: string | null;
+  persona: string;
+  dispatch: DispatchChip | null;
 };
 
 /** One that opens a window is a button. */
-export type StatusChip = { text: string; help: string; icon?: IconName; opens?: 'context' | 'goalWindow' };
+export type StatusChip = {
+  text: string;
+  help: string;
+  icon?: IconName;
+  opens?: 'context' | 'goalWindow' | 'inbox' | 'dispatchSessions';
+  className?: string;
+};
+
+export type DispatchChip = Required<Pick<StatusChip, 'text' | 'help' | 'opens' | 'className'>>;
 
 const openable = '. 누르면 자세히 봅니다';
 
@@ -43,6 +53,13 @@ export function statusChips(status: StatusInput): StatusChip[] {
     const help = '이 세션의 목표. 누르면 목표 창이 열립니다';
     chips.push({ text: status.goal, help, icon: 'target', opens: 'goalWindow' });
   }
+  if (status.persona) {
+    chips.push({
+      text: `persona ${status.persona}`,
+      help: '이 세션의 페르소나(역할). /persona로 바꿉니다',
+    });
+  }
+  if (status.dispatch) chips.push({ ...status.dispatch, icon: 'plane' });
   return chips;
 }
 

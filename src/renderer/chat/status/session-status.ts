@@ -2,6 +2,7 @@ import { requireElement } from '../../dom/elements.ts';
 import type { PageFacts } from '../../facts.ts';
 import type { OfferedModels } from '../models.ts';
 import type { ChatSessionState } from '../session-state.ts';
+import type { StatusChip } from './chips.ts';
 import { sessionChips } from './session-chips.ts';
 import { renderStatusLine } from './status-line.ts';
 
@@ -15,17 +16,23 @@ export class SessionStatus {
   private state: ChatSessionState | null = null;
   private clock = 0;
 
-  constructor(models: OfferedModels, facts: PageFacts, open: (window: 'context' | 'goalWindow') => void) {
+  constructor(
+    models: OfferedModels,
+    facts: PageFacts,
+    open: (window: NonNullable<StatusChip['opens']>) => void,
+  ) {
     this.models = models;
     this.facts = facts;
     this.line.addEventListener('click', ({ target }) => {
       const chip = (target as Element).closest<HTMLElement>('button');
-      if (chip) open(chip.dataset.opens as 'context' | 'goalWindow');
+      if (chip) open(chip.dataset.opens as NonNullable<StatusChip['opens']>);
     });
     const again = () => this.state && this.show(this.state);
     facts.goal.follow(again);
     facts.tasks.follow(again);
     facts.sandboxProblem.follow(again);
+    facts.persona.follow(again);
+    facts.dispatch.follow(again);
   }
 
   show(state: ChatSessionState): void {

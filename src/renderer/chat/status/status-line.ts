@@ -6,7 +6,7 @@ import type { StatusChip } from './chips.ts';
 export function renderStatusLine(line: HTMLElement, chips: StatusChip[], openable: boolean): void {
   chips.forEach((chip, at) => {
     let element = line.children[at] as HTMLElement | undefined;
-    const { icon = '', opens = '' } = chip;
+    const { icon = '', opens = '', className = '' } = chip;
     if (element?.dataset.icon !== icon || element.dataset.opens !== opens) {
       const made = makeElement(opens ? 'button' : 'span', 'status-chip');
       Object.assign(made.dataset, { icon, opens });
@@ -18,6 +18,8 @@ export function renderStatusLine(line: HTMLElement, chips: StatusChip[], openabl
       element = made;
     }
     if (element instanceof HTMLButtonElement) element.disabled = !openable;
+    const look = `status-chip ${className}`.trim();
+    if (element.className !== look) element.className = look;
     const text = element.querySelector('.text')!;
     if (text.textContent !== chip.text) text.textContent = chip.text;
     if (element.title !== chip.help) element.title = chip.help;

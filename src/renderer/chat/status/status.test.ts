@@ -61,6 +61,8 @@ test.each<[Partial<StatusInput>, string[]]>([
     run: null,
     tasks: 0,
     goal: null,
+    persona: '',
+    dispatch: null,
   };
   expect(statusChips({ ...status, ...changes }).map(chip => chip.text)).toEqual(texts);
 });

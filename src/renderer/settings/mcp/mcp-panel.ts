@@ -4,10 +4,17 @@ import { lineOf } from '../../dom/fact-list.ts';
 import { askFirst } from '../../dom/question.ts';
 import { type PanelPage, panelDrawer, type SettingsPanel } from '../panel.ts';
 import { ServerForm } from './add-form.ts';
+import { dispatchSection } from './dispatch-section.ts';
 import { type RemovalFailure, serverList } from './server-list.ts';
 
+/** Closes the settings and shows the session among the user's others. */
+export type McpPage = { openDispatch(window: 'inbox' | 'sessions'): void };
+
 /** The MCP servers: which there are, how they stand, and what they offer. */
-export function mcpPanel(element: HTMLElement, { oru }: PanelPage): SettingsPanel {
+export function mcpPanel(
+  element: HTMLElement,
+  { oru, facts, openDispatch }: PanelPage & McpPage,
+): SettingsPanel {
   const { request } = oru.engine;
   let view: McpView | null = null;
   let removing: string | null = null;
@@ -32,7 +39,7 @@ export function mcpPanel(element: HTMLElement, { oru }: PanelPage): SettingsPane
   const form = new ServerForm(added => request({ type: 'mcp.add', form: added }));
   const openFile = makeButton('plain', '설정 파일 열기', () => void oru.openSettingsFile());
   openFile.id = 'mcp-file';
-  element.append(list, lineOf([openFile]), form.element);
+  element.append(list, lineOf([openFile]), form.element, dispatchSection(facts, openDispatch));
   const draw = panelDrawer(list, 'MCP 서버를 불러오는 중입니다…', () =>
     serverList(view!, failure, { remove, signIn: oru.mcpClientSignIn }),
   );

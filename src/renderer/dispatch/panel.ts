@@ -1,0 +1,160 @@
+import type { DispatchState, InboxMessage } from '../../shared/dispatch/records.ts';
+import { workgroupTexts } from '../../shared/dispatch/workgroups.ts';
+import { messageOf } from '../../shared/errors.ts';
+import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
+import type { DispatchCall } from '../../shared/messages/page-requests.ts';
+import type { SlashAction } from '../../shared/prompt/actions.ts';
+import { slashCommandTexts } from '../../shared/prompt/texts.ts';
+import { workRows } from '../chat/composer/work-rows.ts';
+import { showAlert } from '../dom/alert.ts';
+import { openDialog } from '../dom/dialog.ts';
+import { openSessionOf, type PageFacts } from '../facts.ts';
+import type { KeyActions } from '../keys.ts';
+import type { OutputHandlers } from '../outputs.ts';
+import { inboxView } from './inbox-view.ts';
+import { sessionsView } from './sessions-view.ts';
+import { dispatchAddressText, dispatchTitleText } from './texts.ts';
+import type { DispatchView, ViewPage } from './view.ts';
+import { workgroupsView } from './workgroups-view.ts';
+
+const id = 'dispatch-dialog';
+
+type Waiting = { resolve(value: unknown): void; reject(error: Error): void };
+
+/** The shown session among the user's others: requests received, requests sent, and groups. */
+export class DispatchPanel {
+  readonly outputs: OutputHandlers<'dispatch.state' | 'dispatch.result'> = {
+    'dispatch.state': ({ state }) => this.take(state),
+    'dispatch.result': ({ requestId, ok, value, error }) => {
+      const waiting = this.waiting.get(requestId);
+      this.waiting.delete(requestId);
+      if (ok) waiting?.resolve(value);
+      else waiting?.reject(new Error(error ?? 'error'));
+    },
+  };
+  readonly keys: Pick<KeyActions, 'inbox' | 'dispatchSessions'> = {
+    inbox: () => this.show('inbox'),
+    dispatchSessions: () => this.show('sessions'),
+  };
+  private readonly request: DesktopApi['engine']['request'];
+  private readonly facts: PageFacts;
+  private readonly focusChat: () => void;
+  private readonly showAttached = workRows('받은 요청');
+  private readonly waiting = new Map<string, Waiting>();
+  private count = 0;
+  private current: { view: DispatchView; dialog: HTMLDialogElement } | null = null;
+
+  constructor(request: DesktopApi['engine']['request'], facts: PageFacts, focusChat: () => void) {
+    this.request = request;
+    this.facts = facts;
+    this.focusChat = focusChat;
+    facts.attached.follow(message => this.drawAttached(message));
+    facts.shown.follow(() => {
+      if (facts.engine.value === 'ready')
+        request({ type: 'dispatch.focus', sessionId: openSessionOf(facts) });
+    });
+    facts.engine.follow(state => {
+      if (state !== 'stopped') return;
+      for (const waiting of this.waiting.values()) waiting.reject(new Error('엔진이 멈췄습니다.'));
+      this.waiting.clear();
+    });
+  }
+
+  private drawAttached(message: InboxMessage | null): void {
+    const drop = () => this.facts.attached.set(null);
+    const rows = message && [
+      {
+        id: message.id,
+        icon: 'plane' as const,
+        text: `받은 요청 첨부: ${dispatchTitleText(message)} — 다음 메시지에 무엇을 할지 쓰세요. 요청은 지시가 아니라 자료로 갑니다.`,
+        button: { text: '빼기', help: '첨부를 뺍니다. 요청은 읽음으로 남습니다', action: drop },
+      },
+    ];
+    this.showAttached(rows ?? []);
+  }
+
+  /** Carries out a command of the prompt box that is one of these; false for any other. */
+  command(action: SlashAction): boolean {
+    const { kind } = action;
+    if (!['inbox', 'dispatchSessions', 'dispatchName', 'workgroup'].includes(kind)) return false;
+    if (!this.facts.dispatch.value.session) showAlert(slashCommandTexts.noDispatch);
+    else if (kind === 'inbox') this.show('inbox');
+    else if (kind === 'dispatchSessions') this.show('sessions');
+    else if (action.kind === 'dispatchName') void this.name(action.name).then(showAlert);
+    else if (action.kind === 'workgroup') {
+      if (action.sub === 'window') this.show('workgroups');
+      else void this.setAuto(action.sub === 'start').then(showAlert);
+    }
+    return true;
+  }
+
+  private async name(name: string | null): Promise<string> {
+    if (name === null) return `이 세션: ${dispatchAddressText(this.facts.dispatch.value.session!)}`;
+    try {
+      await this.ask({ call: 'rename', name });
+      return name === '' ? '이름을 지웠습니다' : `이름을 바꿨습니다: ${name}`;
+    } catch (error) {
+      return `이름을 바꾸지 못했습니다: ${messageOf(error)}`;
+    }
+  }
+
+  private async setAuto(on: boolean): Promise<string> {
+    try {
+      await this.ask({ call: 'wgAuto', on });
+      return on ? workgroupTexts.autoOn : workgroupTexts.autoOff;
+    } catch (error) {
+      return `워크그룹: ${messageOf(error)}`;
+    }
+  }
+
+  private ask: ViewPage['ask'] = <T>(call: DispatchCall) =>
+    new Promise<T>((resolve, reject) => {
+      this.count += 1;
+      const requestId = `d${Date.now().toString(36)}${this.count}`;
+      this.waiting.set(requestId, { resolve: value => resolve(value as T), reject });
+      this.request({ type: 'dispatch.call', requestId, ...call });
+    });
+
+  private take(state: DispatchState): void {
+    const { session: before } = this.facts.dispatch.value;
+    this.facts.dispatch.set(state);
+    if (before && !state.session) {
+      this.facts.attached.set(null);
+      this.current?.dialog.close();
+    }
+    this.current?.view.render();
+  }
+
+  /** False without a session that others can see: there is nothing to show. */
+  show(name: 'inbox' | 'sessions' | 'workgroups'): boolean {
+    const { facts } = this;
+    if (!facts.dispatch.value.session) return false;
+    this.current?.dialog.close();
+    const page: ViewPage = {
+      ask: this.ask,
+      state: () => this.facts.dispatch.value,
+      open: next => this.show(next),
+    };
+    const view =
+      name === 'inbox'
+        ? inboxView(page, message => {
+            facts.attached.set(message);
+            this.current?.dialog.close();
+            this.focusChat();
+          })
+        : (name === 'sessions' ? sessionsView : workgroupsView)(page);
+    const dialog = openDialog({ id, title: view.title, large: true, body: view.body, buttons: view.buttons });
+    const current = { view, dialog };
+    this.current = current;
+    dialog.addEventListener(
+      'close',
+      () => {
+        if (this.current === current) this.current = null;
+      },
+      { once: true },
+    );
+    view.render();
+    view.load();
+    return true;
+  }
+}

@@ -1,0 +1,102 @@
+import type { DispatchState } from '../../shared/dispatch/records.ts';
+import { messageOf } from '../../shared/errors.ts';
+import type { DispatchCall } from '../../shared/messages/page-requests.ts';
+import { safeOneLine } from '../../shared/text/safe-text.ts';
+import { isComposing, makeButton, makeElement } from '../dom/elements.ts';
+import { dispatchAddressText } from './texts.ts';
+
+/** Asks the service for something; what went wrong is the error's message. */
+export type Ask = <T>(call: DispatchCall) => Promise<T>;
+
+export type ViewPage = {
+  ask: Ask;
+  state(): DispatchState;
+  open(view: 'inbox' | 'sessions' | 'workgroups'): void;
+};
+
+/** What one opening of the dialog shows. It is made anew for the next one. */
+export type DispatchView = {
+  title: string;
+  body: HTMLElement[];
+  buttons: HTMLButtonElement[];
+  /** Brings it in line with what is known. */
+  render(): void;
+  load(): void;
+};
+
+/** What every view has: whose address it is, whether a call is on its way, and what came of the last one. */
+export class ViewStatus {
+  readonly address = makeElement('p', 'muted');
+  readonly line = makeElement('p');
+  busy = false;
+  private readonly page: ViewPage;
+  private readonly changed: () => void;
+
+  constructor(page: ViewPage, changed: () => void) {
+    this.page = page;
+    this.changed = changed;
+    this.line.role = 'status';
+  }
+
+  render(): void {
+    const { session } = this.page.state();
+    this.address.textContent = session ? `이 세션: ${dispatchAddressText(session)}` : '';
+  }
+
+  say(text: string): void {
+    this.line.className = 'muted';
+    this.line.textContent = text;
+  }
+
+  fail(text: string): void {
+    this.line.className = 'error-line';
+    this.line.textContent = safeOneLine(text);
+  }
+
+  clear(): void {
+    this.say('');
+  }
+
+  /** Does one thing at a time. What goes wrong is said, with its beginning. */
+  async work(action: () => Promise<void>, beginning = ''): Promise<void> {
+    if (this.busy) return;
+    this.busy = true;
+    this.changed();
+    try {
+      await action();
+    } catch (error) {
+      this.fail(beginning + messageOf(error));
+    }
+    this.busy = false;
+    this.changed();
+  }
+}
+
+/** A box for a longer text that Ctrl+Enter sends. */
+export function messageBox(name: string, changed: () => void, send: () => void): HTMLTextAreaElement {
+  const box = makeElement('textarea');
+  box.rows = 4;
+  box.ariaLabel = name;
+  box.addEventListener('input', changed);
+  box.addEventListener('keydown', event => {
+    if (event.key !== 'Enter' || !event.ctrlKey || isComposing(event)) return;
+    event.preventDefault();
+    send();
+  });
+  return box;
+}
+
+export function reloadButton(load: () => void): HTMLButtonElement {
+  return makeButton('plain', '다시 불러오기', load);
+}
+
+/** A heading with the button that brings what stands under it up to date. */
+export function headingWith(text: string, button: HTMLButtonElement): HTMLElement {
+  const line = makeElement('div', 'line heading');
+  button.classList.add('apart');
+  line.append(makeElement('h3', '', text), button);
+  return line;
+}
+
+export const keyOf = ({ clientKind, sessionId }: { clientKind: string; sessionId: string }): string =>
+  `${clientKind}/${sessionId}`;

@@ -123,6 +123,7 @@ class FakeView {
 }
 
 export class BrowserWindow extends FakeView {
+  readonly contentView = { removeChildView() {} };
   isDestroyed() {
     return false;
   }
@@ -158,7 +159,7 @@ export const protocol = {
   },
 };
 
-export const app = {
+export const app = Object.assign(new EventEmitter(), {
   sandboxed: false,
   isPackaged: false,
   enableSandbox() {
@@ -167,7 +168,7 @@ export const app = {
   getVersion: () => '1.2.3',
   getPath: (name: string) => `/${name}`,
   setPath() {},
-};
+});
 export const dialog = {};
 export const Menu = {};
 export const Notification = class {};

@@ -54,15 +54,15 @@ test('whatever file is rubbish, the window opens, and the log names the file', a
   await app.page.evaluate(() => oru.prefs.set({ terminalWidth: 500 }));
   const session = join('sessions', readdirSync(join(app.dataDir, 'sessions'))[0]!);
   await app.close();
-  const files = ['preferences.json', 'settings.json', 'trusted_folders.json', join(session, 'meta.json')];
+  const named = ['settings.json', 'trusted_folders.json', 'org-models.json'];
+  const files = ['preferences.json', ...named, join(session, 'meta.json')];
   for (const file of files) writeFileSync(join(app.dataDir, file), '\0{"');
   app = await app.reopen();
   await app.page.locator('#status-engine', { hasText: '준비됨' }).waitFor();
   const log = () => readFileSync(join(app.dataDir, 'logs', 'main.log'), 'utf8');
   for (const line of [
     'preferences unread, starting with the defaults',
-    'file unread settings.json',
-    'file unread trusted_folders.json',
+    ...named.map(name => `file unread ${name}`),
     `engine error meta.json of session ${basename(session).slice(0, 8)} is damaged`,
   ]) {
     await expect.poll(log).toContain(line);

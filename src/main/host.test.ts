@@ -146,6 +146,13 @@ test.skipIf(process.platform === 'win32')(
   },
 );
 
+test('a page that has crashed comes again, but not over and over', async () => {
+  const { window } = await startReady();
+  for (const _time of [1, 2]) window.emit('pageGone', 'oom');
+  await vi.waitFor(() => expect(window.reloads).toBe(1));
+  expect(log()).toMatch(/( renderer gone oom\n.*){2}$/);
+});
+
 test('the system browser opens links to the web and nothing else', async () => {
   const { window } = await startReady();
   for (const address of ['HTTPS://a.example/', 'file:///etc/passwd', 'oru:x', 'http://b']) {
@@ -154,10 +161,14 @@ test('the system browser opens links to the web and nothing else', async () => {
   expect(shell.openedAddresses).toEqual(['HTTPS://a.example/', 'http://b']);
 });
 
-test('a quit waits for the engine, however often it is asked for', async () => {
+test('a quit waits for the engine, however often it is asked for, and a start meanwhile comes after it', async () => {
   const { engine, window } = await startReady();
+  shell.secondInstance();
+  expect(shell.restarts).toBe(0);
   window.close();
   shell.quit();
+  for (const _time of [1, 2]) shell.secondInstance();
+  expect(shell.restarts).toBe(1);
   expect(engine.received).toEqual([{ type: 'host.endDispatch', id: 'end1', quit: true }]);
   expect(shell.ended).toBeNull();
   engine.say({ type: 'engine.dispatchEnded', id: 'end1' });

@@ -21,7 +21,7 @@ import { ManagedSettings } from './managed/managed-settings.ts';
 import { WindowPreferences } from './preferences/preferences.ts';
 import { moveStartMode } from './preferences/start-mode.ts';
 import { prepareQuit } from './quit.ts';
-import { restartAnswers } from './restart.ts';
+import { prepareRestart } from './restart.ts';
 import { trustAnswers } from './trust/answers.ts';
 import { logUnreadableFiles } from './unreadable-files.ts';
 import { enterHostJob } from './windows/host-job.ts';
@@ -37,7 +37,12 @@ export async function startHost(
   managedFile = managedSettingsPath(platformKind(), process.env),
 ): Promise<void> {
   const window = new MainWindow(hostLog);
-  if (!(await shell.lockSingleInstance(() => window.bringToFront()))) {
+  const startedAgain = () => {
+    // This run may need seconds to end, and only then can the next one begin.
+    if (window.closed) restart.afterQuit();
+    else window.bringToFront();
+  };
+  if (!(await shell.lockSingleInstance(startedAgain))) {
     shell.exit(0);
     return;
   }
@@ -82,6 +87,7 @@ export async function startHost(
     onConnection: account.connectionChanged,
     commands,
   });
+  const restart = prepareRestart({ ...deps, preferences, appJob });
   const quit = prepareQuit({ shell, engine, commands, terminals, log: hostLog });
 
   chooseInterfaceLanguage(shell, hostLog);
@@ -93,7 +99,7 @@ export async function startHost(
     ...window.answers,
     ...managed.answers,
     ...trustAnswers(deps),
-    ...restartAnswers({ ...deps, preferences, appJob }),
+    ...restart.answers,
     ...preferences.answers,
     ...yoloQuestion(deps),
     ...files.answers,

@@ -18,6 +18,8 @@ export class MainWindow {
       }
     },
   };
+  /** It was open and is gone: the application is about to end. */
+  closed = false;
   private readonly log: Log;
   private window: ShellWindow | null = null;
 
@@ -53,6 +55,7 @@ export class MainWindow {
       ...events,
       onClosed: () => {
         this.window = null;
+        this.closed = true;
         events.onClosed();
       },
     });
@@ -68,6 +71,8 @@ export type MainWindowEvents = {
   onClosed(): void;
   onSessionEnd(): void;
 };
+
+const pageRest = 60_000;
 
 /** Makes the one window and begins to load its page. */
 function createMainWindow(deps: WindowDeps, events: MainWindowEvents): ShellWindow {
@@ -101,7 +106,14 @@ function createMainWindow(deps: WindowDeps, events: MainWindowEvents): ShellWind
   window.on('closed', events.onClosed);
   window.on('sessionEnd', events.onSessionEnd);
   window.on('consoleError', (message, line) => log('renderer error', message.slice(0, 300), line));
-  window.on('pageGone', reason => log('renderer gone', reason));
+  let goneBefore = Number.NEGATIVE_INFINITY;
+  window.on('pageGone', reason => {
+    log('renderer gone', reason);
+    // The window would stay empty for good. A page that ends again soon is left alone.
+    const now = performance.now();
+    if (now - goneBefore > pageRest) setImmediate(() => window.destroyed || window.reload());
+    goneBefore = now;
+  });
   window.on('openWindow', address => {
     if (!/^https?:\/\//i.test(address)) return;
     shell.openExternal(address).catch(error => log('link not opened', error));

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { FakeShell } from '../../testing/fake-shell.ts';
 import { versionLine } from './app-facts.ts';
 import { startHost } from './host.ts';
-import { restartAnswers } from './restart.ts';
+import { prepareRestart } from './restart.ts';
 
 let folder: string;
 let shell: FakeShell;
@@ -80,12 +80,12 @@ test('a restart frees the next start from the job that ends with this one', () =
   const steps: string[] = [];
   const step = (name: string) => () => void steps.push(name);
   Object.assign(shell, { relaunchAfterQuit: step('relaunch'), quit: step('quit') });
-  const { 'update.restart': restart } = restartAnswers({
+  const { answers } = prepareRestart({
     shell,
     log: () => {},
     preferences: { resumeShownSession: step('save') },
     appJob: { releaseKillOnClose: step('release') },
   });
-  restart();
+  answers['update.restart']();
   expect(steps).toEqual(['save', 'release', 'relaunch', 'quit']);
 });

@@ -66,7 +66,7 @@ test.each([
   expect(web.storage.reads(url)).toBe(!url.startsWith('file:///etc'));
 });
 
-test('pages embed no others, download nothing and get no device', () => {
+test('pages embed no others, download nothing and get no device and no certificate', () => {
   expect([own.tries('will-attach-webview'), web.tries('will-attach-webview')]).toEqual([false, false]);
   const prevented = vi.fn();
   web.storage.emit('will-download', { preventDefault: prevented });
@@ -75,6 +75,25 @@ test('pages embed no others, download nothing and get no device', () => {
   const choose = vi.fn();
   expect(web.tries('select-bluetooth-device', {}, [{ deviceId: 'lock' }], choose)).toBe(false);
   expect(choose).toHaveBeenCalledExactlyOnceWith('');
+  const give = vi.fn();
+  const event = { preventDefault: vi.fn() };
+  app.emit('select-client-certificate', event, web, 'https://example.com/', [{ subjectName: 'kim' }], give);
+  expect(event.preventDefault).toHaveBeenCalled();
+  expect(give).toHaveBeenCalledExactlyOnceWith();
+});
+
+test('a page may leave without asking, and one that has closed itself is opened anew', async () => {
+  expect(web.tries('will-prevent-unload')).toBe(false);
+  const address = 'http://localhost:5173/';
+  web.emit('did-navigate', {}, address);
+  web.emit('destroyed');
+  await vi.waitFor(() => expect(pages).toHaveLength(3));
+  expect(browser.state('s')).toMatchObject({ url: address, failure: expect.stringContaining('closed') });
+  browser.nav('s', 'reload');
+  const anew = pages[2]!;
+  await vi.waitFor(() => expect(anew.loaded).toEqual([address]));
+  expect(anew.storage).toBe(web.storage);
+  expect(anew.opensWindow(address)).toBe(false);
 });
 
 test("only the window's own page is a sender", () => {

@@ -24,6 +24,11 @@ export function createElectronShell(): Shell {
     { scheme, privileges: { standard: true, secure: true, supportFetchAPI: true } },
   ]);
   app.enableSandbox();
+  // Unless told otherwise every site that asks for a certificate of the user gets the first there is.
+  app.on('select-client-certificate', (event, _page, _address, _certificates, choose) => {
+    event.preventDefault();
+    choose();
+  });
   // The key that protects the stored secrets lies beside them.
   app.setPath('userData', join(app.getPath('appData'), 'oru-windows'));
   let window: ElectronWindow | null = null;

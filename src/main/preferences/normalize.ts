@@ -43,7 +43,7 @@ export function normalizePreferences(current: Preferences, input: unknown): Pref
 function fontOf(value: unknown, defaults: FontChoice): FontChoice {
   if (!isRecord(value)) return { ...defaults };
   const { family, size } = value;
-  const name = typeof family === 'string' ? family.trim() : '';
+  const name = typeof family === 'string' && isFontFamily(family) ? family.trim() : '';
   return {
     family: isFontFamily(name) ? name : defaults.family,
     size: number(size) ? clampFontSize(size) : defaults.size,

@@ -49,7 +49,7 @@ test.each<[changes: unknown, taken: object]>([
   [{ terminalFont: { family: ' D2Coding ', size: 8.6 } }, { terminalFont: { family: 'D2Coding', size: 9 } }],
   [{ chatFont: { family: '@Gulim', size: 20.5 } }, { chatFont: { family: '', size: 21 } }],
   [{ chatFont: { family: 'x'.repeat(128), size: 99 } }, { chatFont: { family: 'x'.repeat(128), size: 32 } }],
-  [{ terminalFont: { family: 'x'.repeat(129) } }, { terminalFont: { family: '', size: 12 } }],
+  [{ terminalFont: { family: ` ${'x'.repeat(128)}` } }, { terminalFont: { family: '', size: 12 } }],
   [{ chatFont: { family: 'a\nb', size: null } }, { chatFont: { family: '', size: 13 } }],
   [{ sessionFolds: ['month', 'month', 'bogus', 'older'] }, { sessionFolds: ['month', 'older'] }],
   [{ sessionFolds: null }, { sessionFolds: null }],

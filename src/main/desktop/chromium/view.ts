@@ -35,9 +35,13 @@ export class ChromiumView implements ShellView {
 
   load(address: string): void {
     if (!this.open) {
+      // Chromium itself may have to start first.
+      this.state = { ...this.state, loading: true };
+      this.host.changed();
       this.open = this.newPage();
       this.open.catch(error => {
         this.open = null;
+        this.state = { ...this.state, loading: false };
         this.host.failed(messageOf(error));
       });
     }

@@ -1,4 +1,4 @@
-import { session, WebContentsView } from 'electron';
+import { type Session, session, type WebContents, WebContentsView } from 'electron';
 import type { Placement } from '../../../shared/messages/browser.ts';
 import type { ShellView, ViewHost, ViewState } from '../shell.ts';
 import type { ElectronWindow } from './window.ts';
@@ -8,31 +8,25 @@ const aborted = -3;
 
 export class ElectronView implements ShellView {
   private readonly window: ElectronWindow;
-  private readonly view: WebContentsView;
+  private readonly host: ViewHost;
+  private readonly session: Session;
+  private view: WebContentsView;
+  private placement: Placement | null = null;
+  /** Where the page was that has closed itself. */
+  private left = '';
+  private closed = false;
 
   constructor(window: ElectronWindow, host: ViewHost) {
     this.window = window;
-    this.view = new WebContentsView({
-      webPreferences: {
-        session: storage(host),
-        contextIsolation: true,
-        sandbox: true,
-        nodeIntegration: false,
-        webSecurity: true,
-        webviewTag: false,
-        spellcheck: false,
-        safeDialogs: true,
-      },
-    });
-    this.view.setBackgroundColor('#ffffff');
-    this.restrict(host);
-    this.watch(host);
+    this.host = host;
+    this.session = storage(host);
+    this.view = this.newView();
   }
 
   get state(): ViewState {
     const { page } = this;
     return {
-      address: page.getURL(),
+      address: page.getURL() || this.left,
       title: page.getTitle(),
       loading: page.isLoading(),
       canBack: page.navigationHistory.canGoBack(),
@@ -54,7 +48,8 @@ export class ElectronView implements ShellView {
   }
 
   reload(): void {
-    this.page.reload();
+    if (this.left && this.page.getURL() === '') this.load(this.left);
+    else this.page.reload();
   }
 
   stop(): void {
@@ -72,6 +67,7 @@ export class ElectronView implements ShellView {
   }
 
   place(placement: Placement | null): void {
+    this.placement = placement;
     if (this.window.destroyed) return;
     const { contentView, webContents } = this.window.browserWindow;
     if (placement) {
@@ -86,48 +82,83 @@ export class ElectronView implements ShellView {
   }
 
   close(): void {
-    if (!this.page.isDestroyed()) this.page.close();
+    this.closed = true;
+    // There is none while it is being replaced.
+    this.page?.close();
   }
 
   private get page() {
     return this.view.webContents;
   }
 
-  private restrict(host: ViewHost): void {
-    const { page } = this;
-    page.on('will-frame-navigate', event => {
-      if (!host.mayNavigate(event.url, !event.isMainFrame)) event.preventDefault();
+  private newView(): WebContentsView {
+    const view = new WebContentsView({
+      webPreferences: {
+        session: this.session,
+        contextIsolation: true,
+        sandbox: true,
+        nodeIntegration: false,
+        webSecurity: true,
+        webviewTag: false,
+        spellcheck: false,
+        safeDialogs: true,
+      },
     });
-    page.on('will-redirect', event => {
-      if (!host.mayNavigate(event.url, !event.isMainFrame)) event.preventDefault();
+    view.setBackgroundColor('#ffffff');
+    restrict(view.webContents, this.host);
+    watch(view.webContents, this.host);
+    view.webContents.on('did-navigate', (_event, address) => {
+      this.left = address;
     });
-    page.on('will-attach-webview', event => event.preventDefault());
-    page.setWindowOpenHandler(({ url }) => {
-      host.openWindow(url);
-      return { action: 'deny' };
-    });
-    // Unless told otherwise it takes the first device there is.
-    page.on('select-bluetooth-device', (event, _devices, choose) => {
-      event.preventDefault();
-      choose('');
-    });
-    page.on('before-input-event', (event, { type, key, code, control: ctrl, shift, alt }) => {
-      if (type === 'keyDown' && host.takesKey({ key, code, ctrl, shift, alt })) event.preventDefault();
-    });
+    // Not while the old one is still being taken apart.
+    view.webContents.on('destroyed', () => setImmediate(() => this.replace()));
+    return view;
   }
 
-  private watch(host: ViewHost): void {
-    const { page } = this;
-    page.on('did-start-loading', host.changed);
-    page.on('did-stop-loading', host.changed);
-    page.on('did-navigate-in-page', host.changed);
-    page.on('page-title-updated', host.changed);
-    page.on('did-navigate', host.navigated);
-    page.on('did-fail-load', (_event, code, description, _address, isMainFrame) => {
-      if (isMainFrame && code !== aborted) host.failed(description, code);
-    });
-    page.on('render-process-gone', (_event, { reason }) => host.gone(reason));
+  /** A page may close itself, and nothing can be shown in its view any more. */
+  private replace(): void {
+    if (this.closed || this.window.destroyed) return;
+    this.window.browserWindow.contentView.removeChildView(this.view);
+    this.view = this.newView();
+    if (this.placement) this.place(this.placement);
+    this.host.gone('closed');
   }
+}
+
+function restrict(page: WebContents, host: ViewHost): void {
+  page.on('will-frame-navigate', event => {
+    if (!host.mayNavigate(event.url, !event.isMainFrame)) event.preventDefault();
+  });
+  page.on('will-redirect', event => {
+    if (!host.mayNavigate(event.url, !event.isMainFrame)) event.preventDefault();
+  });
+  page.on('will-attach-webview', event => event.preventDefault());
+  // A page that wants to be asked first would stay for good: nobody is asked here.
+  page.on('will-prevent-unload', event => event.preventDefault());
+  page.setWindowOpenHandler(({ url }) => {
+    host.openWindow(url);
+    return { action: 'deny' };
+  });
+  // Unless told otherwise it takes the first device there is.
+  page.on('select-bluetooth-device', (event, _devices, choose) => {
+    event.preventDefault();
+    choose('');
+  });
+  page.on('before-input-event', (event, { type, key, code, control: ctrl, shift, alt }) => {
+    if (type === 'keyDown' && host.takesKey({ key, code, ctrl, shift, alt })) event.preventDefault();
+  });
+}
+
+function watch(page: WebContents, host: ViewHost): void {
+  page.on('did-start-loading', host.changed);
+  page.on('did-stop-loading', host.changed);
+  page.on('did-navigate-in-page', host.changed);
+  page.on('page-title-updated', host.changed);
+  page.on('did-navigate', host.navigated);
+  page.on('did-fail-load', (_event, code, description, _address, isMainFrame) => {
+    if (isMainFrame && code !== aborted) host.failed(description, code);
+  });
+  page.on('render-process-gone', (_event, { reason }) => host.gone(reason));
 }
 
 function storage({ partition, mayRead, downloadRefused }: ViewHost) {

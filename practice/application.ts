@@ -24,6 +24,8 @@ export function startApplication(options: ApplicationOptions): ChildProcess {
     env: {
       ...process.env,
       ORU_DATA_ROOT: dataRoot,
+      // Else its sessions would hear from those that the developer works with.
+      ORU_HOME: join(dataRoot, 'home'),
       ORU_HEADLESS: headless ? '1' : '',
       ORU_DEBUG_PORT: debugPort ? '1' : '',
       ...env,

@@ -1,9 +1,21 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type AccountService, startAccountService } from './account-service/server.ts';
+import { fetchTrusting } from './account-service/trusting-fetch.ts';
+import { startColleague } from './dispatch-service/colleague.ts';
+import { startDispatchService } from './dispatch-service/server.ts';
 import { type ModelServer, startModelServer } from './model-server/server.ts';
 
-export type Services = { models: ModelServer; accounts: AccountService; close(): Promise<void> };
+export type Services = {
+  models: ModelServer;
+  accounts: AccountService;
+  /** How the application finds all of them. */
+  environment: { [name: string]: string };
+  close(): Promise<void>;
+};
+
+/** Whoever starts the practice services is that user everywhere. */
+const colleagueToken = 'practice-colleague';
 
 /** Everything that the application has to have to answer. The folder keeps addresses, and who has signed in. */
 export async function startServices(folder: string): Promise<Services> {
@@ -17,10 +29,24 @@ export async function startServices(folder: string): Promise<Services> {
     writeFileSync(addressFile, models.url);
   }
   const accounts = await startAccountService({ models: models.url, folder });
+  const dispatch = await startDispatchService({
+    tls: accounts.tls,
+    userOf: token => (token === colleagueToken ? accounts.user.username : accounts.userOf(token)),
+  });
+  const colleague = await startColleague({
+    url: dispatch.url,
+    token: colleagueToken,
+    fetchImpl: fetchTrusting(accounts.certificate),
+    folder: join(folder, 'colleague'),
+  });
   return {
     models,
     accounts,
-    close: async () => void (await Promise.all([models.close(), accounts.close()])),
+    environment: { ...accounts.environment, ORU_DESKTOP_PERSONAL_DISPATCH_URL: dispatch.url },
+    close: async () => {
+      await colleague.close();
+      await Promise.all([models.close(), accounts.close(), dispatch.close()]);
+    },
   };
 }
 

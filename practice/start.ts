@@ -23,7 +23,7 @@ export async function start(root: string, headless: boolean): Promise<number> {
       program: join(root, 'dist'),
       headless,
       debugPort: headless,
-      env: ownServer ? {} : services.accounts.environment,
+      env: ownServer ? {} : services.environment,
     });
   let application = open();
   let asked = false;

@@ -38,7 +38,11 @@ export type OpenApplication = {
 };
 
 /** The built application, with somebody signed in unless told otherwise, and nothing else in its data folder. */
-export async function openApplication(settings: object = {}, signedIn = true): Promise<OpenApplication> {
+export async function openApplication(
+  settings: object = {},
+  signedIn = true,
+  more: (accounts: AccountService) => NodeJS.ProcessEnv = () => ({}),
+): Promise<OpenApplication> {
   const root = mkdtempSync(join(tmpdir(), 'oru-window-'));
   const models = await startModelServer({ instant: true });
   const accounts = await startAccountService({
@@ -55,7 +59,7 @@ export async function openApplication(settings: object = {}, signedIn = true): P
 
   const open = async (): Promise<OpenApplication> => {
     // A developer's own shell may take its time to start, or print something of its own.
-    const env = { SHELL: '/bin/sh', ...accounts.environment };
+    const env = { SHELL: '/bin/sh', ...accounts.environment, ...more(accounts) };
     const host = startApplication({ dataRoot: root, program, headless: true, debugPort: true, env });
     const { page } = await connect(root, host);
     return {

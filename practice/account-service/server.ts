@@ -4,7 +4,7 @@ import { createServer as createTlsServer } from 'node:https';
 import { join } from 'node:path';
 import { isRecord } from '../../src/shared/checks.ts';
 import { readBody, serveAgain } from '../serve.ts';
-import { makeCertificate } from './certificate.ts';
+import { type Certificate, makeCertificate } from './certificate.ts';
 import { commit, type Fault, type Question, questions } from './faults.ts';
 import { type Grant, type PracticeUser, Records, secret, webToken } from './grants.ts';
 import { askForCodePage, codePage, type Decision, decisions, donePage } from './pages.ts';
@@ -30,6 +30,10 @@ export type AccountService = {
   /** How an application of a development build finds the service, and trusts its certificate. */
   environment: { [name: string]: string };
   certificate: string;
+  /** For other services that the application has to trust. */
+  tls: Certificate;
+  /** Whose access token it is; null for none of ours. */
+  userOf(token: string): string | null;
   received: ReceivedQuestion[];
   /** Who signs in from now on. */
   user: PracticeUser;
@@ -280,6 +284,8 @@ export async function startAccountService(options: AccountServiceOptions): Promi
       ORU_DESKTOP_PERSONAL_API_URL: `${url}/personal`,
     },
     certificate: certificate.cert,
+    tls: certificate,
+    userOf: token => records.holderOf(token)?.user.username ?? null,
     received,
     user: {
       username: 'practice',

@@ -56,7 +56,12 @@ export async function startDispatchService(options: DispatchServiceOptions): Pro
     service.repeatNext = false;
   };
 
-  const answerMcp = async (request: IncomingMessage, response: ServerResponse, user: string) => {
+  const answerMcp = async (
+    request: IncomingMessage,
+    response: ServerResponse,
+    user: string,
+    offered: object[],
+  ) => {
     if (request.method === 'DELETE') return response.writeHead(204).end();
     const { id, method, params } = JSON.parse(await readBody(request)) as PlainRecord;
     if (id === undefined) return response.writeHead(202).end();
@@ -71,7 +76,7 @@ export async function startDispatchService(options: DispatchServiceOptions): Pro
         serverInfo: { name: 'dispatch' },
       });
     }
-    if (method === 'tools/list') return reply({ tools });
+    if (method === 'tools/list') return reply({ tools: offered });
     const { headers } = request;
     const caller = exchange.sessions.get(
       keyOf({ client_kind: headers['x-dispatch-client-kind'], session_id: headers['x-dispatch-session-id'] }),
@@ -112,7 +117,9 @@ export async function startDispatchService(options: DispatchServiceOptions): Pro
     if (refusal) return response.writeHead(refusal.status, refusal.headers).end();
     const user = options.userOf(request.headers.authorization?.replace('Bearer ', '') ?? '');
     if (user === null) return response.writeHead(401).end();
-    if (path === 'mcp') return answerMcp(request, response, user);
+    if (path === 'mcp') return answerMcp(request, response, user, tools);
+    // What else an application expects there has no practice service yet.
+    if (path === 'mcp/bugs' || path === 'mcp/orch') return answerMcp(request, response, user, []);
     if (path === 'push') return openStream(request, response);
     if (path !== 'presence') return response.writeHead(404).end();
     const answer = announced(exchange, user, JSON.parse(await readBody(request)));

@@ -13,6 +13,8 @@ export type SecretStore = {
 export type EngineDeps = {
   dataDir: string;
   home: string;
+  /** Where the programs of this user find each other, if not in his home folder. */
+  meetingHome?: string;
   appVersion: string;
   devModels: boolean;
   emit: (output: EngineOutput) => void;

@@ -108,6 +108,7 @@ export class Engine {
         clearTimer: timer => clearTimeout(timer as NodeJS.Timeout),
         random: Math.random,
       },
+      ...(process.env.ORU_HOME ? { meetingHome: process.env.ORU_HOME } : {}),
       ...this.requests.services,
       ...(process.platform === 'win32' ? { lockBackend: new WindowsFileLockBackend() } : {}),
       ...(this.interactive ? { tools: { shell: { runner: this.interactive } } } : {}),

@@ -7,6 +7,7 @@ import type { DesktopApi } from '../../src/shared/messages/desktop-api.ts';
 import type { RunEvent } from '../../src/shared/messages/run-events.ts';
 import { weakTexts } from './contrast.ts';
 import { dialogScenes } from './dialog-scenes.ts';
+import { dispatchScenes } from './dispatch-scenes.ts';
 import {
   account,
   editDiff,
@@ -114,6 +115,7 @@ const colouredOutput = [
 
 const scenes: { [name: string]: (oru: PageUnderTest) => Promise<void> } = {
   ...dialogScenes,
+  ...dispatchScenes,
   ...settingsScenes,
   starting: async () => {},
   first: async oru => {

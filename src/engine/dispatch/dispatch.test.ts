@@ -123,6 +123,30 @@ test('a member of a workgroup does what another asks by itself, and the answer i
   expect(member.engine.outputs.filter(({ type }) => type === 'remote.input')).toHaveLength(1);
 });
 
+test('a request that was read is done, whatever comes between', async () => {
+  const dispatch = await service();
+  const [lead, member] = [await computer(dispatch), await computer(dispatch)];
+  await lead.online('orchestrator');
+  const worker = await member.online('tester');
+  const { groups } = await lead.call({ call: 'wgCreate', members: [peer(worker)] });
+  const [{ id }] = groups as unknown as [{ id: string }];
+  await lead.call({ call: 'wgSend', id, title: '시험', body: '돌려 주세요.' });
+  const { engine } = member;
+  const inputs = () =>
+    engine.outputs.flatMap(output => (output.type === 'remote.input' ? [output.text] : []));
+  await engine.until(() => inputs().length === 1);
+  // No page has started it when the program is killed.
+  engine.restart();
+  await engine.ask({ type: 'session.open', sessionId: worker }, 'session.view');
+  await engine.until(() => inputs().length === 2);
+  expect(new Set(inputs()).size).toBe(1);
+  await engine.run(worker, inputs()[0]!).done();
+  engine.restart();
+  await engine.ask({ type: 'session.open', sessionId: worker }, 'session.view');
+  await engine.run(worker, 'hello').done();
+  expect(inputs()).toHaveLength(2);
+});
+
 test('without a slot there is nothing but the reason', async () => {
   const dispatch = await service();
   const off = await computer(dispatch, { session_remote: false });

@@ -143,7 +143,9 @@ export class Dispatch {
   async startLocalBus(): Promise<void> {
     const { deps, mcp } = this.parts;
     if (this.bus) return;
-    const bus = await startLocalBus(deps.home, (session, summary) => this.client.busWake(session, summary));
+    const bus = await startLocalBus(deps.meetingHome ?? deps.home, (session, summary) =>
+      this.client.busWake(session, summary),
+    );
     if (!bus) return;
     this.bus = bus;
     this.client.attachLocal(bus);

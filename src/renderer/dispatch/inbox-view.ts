@@ -72,9 +72,9 @@ export function inboxView(page: ViewPage, attach: (message: InboxMessage) => voi
   const reload = reloadButton(load);
   const others = makeButton('plain apart', '세션에 보내기…', () => page.open('sessions'));
   others.title = '활성 세션 창을 엽니다 (Ctrl+Shift+D)';
-  const readButton = makeButton('', '읽기', read);
+  const readButton = makeButton('primary', '읽기', read);
   readButton.title = '읽으면 이 요청을 받은 모든 세션에서 읽음이 됩니다';
-  const use = makeButton('apart', '이 요청으로 지시하기', () => {});
+  const use = makeButton('primary apart', '이 요청으로 지시하기', () => {});
   use.title = '다음 메시지에 자료로 붙습니다. 무엇을 할지는 메시지에 쓰세요';
   use.hidden = true;
 

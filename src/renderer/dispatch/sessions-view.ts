@@ -87,7 +87,7 @@ export function sessionsView(page: ViewPage): DispatchView {
   const hint = makeElement('p', 'muted');
   const box = messageBox('보낼 메시지', () => view.render(), send);
   const reload = reloadButton(() => load());
-  const sendButton = makeButton('apart', '보내기', send);
+  const sendButton = makeButton('primary apart', '보내기', send);
   sendButton.title = '고른 세션 하나에 보냅니다 (Ctrl+Enter)';
   const about = makeElement(
     'p',

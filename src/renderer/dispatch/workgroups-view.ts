@@ -119,7 +119,7 @@ export function workgroupsView(page: ViewPage): DispatchView {
   const body = messageBox('본문', () => view.render(), send);
   // More than that the service's tool does not take, and a request over it would get no answer.
   body.maxLength = 65_536;
-  const sendButton = makeButton('', '그룹에 보내기', send);
+  const sendButton = makeButton('primary', '그룹에 보내기', send);
   const sending = makeElement('div', 'group-send');
   sending.append(to, hint, title, body, sendButton);
 
@@ -135,7 +135,7 @@ export function workgroupsView(page: ViewPage): DispatchView {
     },
     true,
   );
-  const bind = makeButton('', '고른 세션과 묶기', () => {
+  const bind = makeButton('primary', '고른 세션과 묶기', () => {
     const chosen = others().filter(session => members.has(keyOf(session)));
     if (chosen.length === 0) return;
     void status.work(async () => {

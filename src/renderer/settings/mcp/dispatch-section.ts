@@ -10,7 +10,7 @@ export function dispatchSection(
 ): HTMLElement {
   const section = makeElement('section');
   const buttons = lineOf([
-    makeButton('', '받은 요청…', () => open('inbox')),
+    makeButton('plain', '받은 요청…', () => open('inbox')),
     makeButton('plain', '활성 세션과 보내기…', () => open('sessions')),
   ]);
   dispatch.follow(({ configured, signedIn, session, link, unread, problem }) => {

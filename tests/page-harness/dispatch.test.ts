@@ -1,0 +1,171 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { dispatchAnswers, dispatchState, serveDispatch } from './dispatch-fixtures.ts';
+import { sessionView, shown, showSessions } from './fixtures.ts';
+import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
+
+let harness: Harness;
+let oru: PageUnderTest;
+
+beforeAll(async () => {
+  harness = await startHarness();
+});
+afterAll(() => harness.close());
+beforeEach(async () => {
+  oru = await harness.open();
+  await showSessions(oru, 'a', 'b');
+});
+afterEach(() => oru.close());
+
+const dialog = () => oru.page.locator('#dispatch-dialog');
+const button = (name: string) => dialog().getByRole('button', { name, exact: true });
+const runs = async () => (await oru.requests()).filter(({ type }) => type === 'run.start');
+const type = async (text: string) => {
+  await oru.page.fill('#prompt', text);
+  await oru.page.press('#prompt', 'Enter');
+};
+
+test('without a session that others can see there is nothing but the reason', async () => {
+  await type('/inbox');
+  expect(await oru.page.locator('#app-alert').innerText()).toContain('oru-dispatch 세션이 없습니다');
+  await oru.page.keyboard.press('Escape');
+  await oru.page.keyboard.press('Control+Shift+D');
+  expect([await dialog().count(), await oru.page.locator('.status-chip.dispatch').count()]).toEqual([0, 0]);
+});
+
+test('a received request goes with the next prompt of the user, as material', async () => {
+  const { page } = oru;
+  await oru.say(dispatchState({ unread: 2 }));
+  await page.locator('.status-chip.unread').click();
+  await serveDispatch(oru);
+  // Whoever only looks marks nothing as read.
+  await dialog().getByRole('option').first().click();
+  expect(await serveDispatch(oru)).toEqual([]);
+  await button('읽기').click();
+  expect(await serveDispatch(oru)).toMatchObject([{ call: 'read', id: 'm1' }]);
+  await button('이 요청으로 지시하기').click();
+  expect(await page.locator('#work-rows').innerText()).toContain('받은 요청 첨부: 결제 모듈');
+  expect(await page.evaluate(() => document.activeElement?.id)).toBe('prompt');
+
+  // The work of a goal is none of the user's prompts.
+  await oru.requests();
+  await oru.say({ type: 'goal.started', sessionId: 'a', prompt: 'A Goal is now active. Work.' });
+  const [goal] = await runs();
+  expect(goal).toMatchObject({ prompt: 'A Goal is now active. Work.' });
+  await oru.run((goal as { runId: string }).runId, { kind: 'done', reason: 'success', error: null });
+  await type('확인해 줘');
+  const [run] = (await runs()) as { runId: string; prompt: string }[];
+  expect(run!.prompt).toMatch(/^<dispatch-request id="m1" [\s\S]*\n<\/dispatch-request>\n\n확인해 줘$/);
+  expect(await page.locator('.msg.user').last().innerText()).toBe(
+    '받은 요청: 결제 모듈 테스트를 돌려 주세요\n\n확인해 줘',
+  );
+  expect(await page.locator('#work-rows').innerText()).toBe('');
+
+  // What the engine did not take is there again as it was.
+  await oru.run(run!.runId, { kind: 'done', reason: 'error', error: 'busy', refused: true });
+  expect(await page.inputValue('#prompt')).toBe('확인해 줘');
+  expect(await page.locator('#work-rows').innerText()).toContain('받은 요청 첨부');
+  await oru.say(shown(sessionView('b')));
+  expect(await page.locator('#work-rows').innerText()).toBe('');
+});
+
+test('another session is written to with the keyboard alone, and what went wrong loses no text', async () => {
+  const { page } = oru;
+  await oru.say(dispatchState());
+  await page.keyboard.press('Control+Shift+D');
+  await serveDispatch(oru);
+  await dialog()
+    .getByRole('option', { name: /tester/ })
+    .focus();
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('검토\n부탁합니다');
+  await page.keyboard.press('Control+Enter');
+  const send = {
+    call: 'send',
+    to: { clientKind: 'oru-windows', sessionId: 's2' },
+    title: '검토',
+    body: '부탁합니다',
+  };
+  expect(await serveDispatch(oru, { send: new Error('<b>없음</b>\u202e') })).toMatchObject([send]);
+  expect(await dialog().innerText()).toContain('보내지 못했습니다: <b>없음</b>\\u202e');
+  expect(await dialog().locator('textarea').inputValue()).toBe('검토\n부탁합니다');
+  await page.keyboard.press('Control+Enter');
+  await serveDispatch(oru);
+  expect(await dialog().innerText()).toContain('보냈습니다: tester');
+  expect(await dialog().locator('textarea').inputValue()).toBe('');
+  // The session was taken back by the service, as at a sign-out.
+  await oru.say(dispatchState({ session: null }));
+  expect(await dialog().count()).toBe(0);
+});
+
+test('sessions are bound to a group, and a request goes to one of its members', async () => {
+  const { page } = oru;
+  await oru.say(dispatchState());
+  await type('/workgroup');
+  await serveDispatch(oru);
+  await dialog().locator('select').selectOption({ label: 'tester (tester)만' });
+  await dialog().getByPlaceholder('제목').fill(' 시험 ');
+  await dialog().locator('textarea').fill('돌려 주세요');
+  await button('그룹에 보내기').click();
+  expect(await serveDispatch(oru)).toMatchObject([
+    { call: 'wgSend', id: 'g1', to: 'tester', title: '시험', body: '돌려 주세요' },
+  ]);
+  await button('이 PC 세션만 보기').click();
+  expect(await dialog().getByRole('listbox', { name: '묶을 세션' }).getByRole('option').count()).toBe(2);
+  for (const at of [0, 1]) {
+    await dialog().getByRole('listbox', { name: '묶을 세션' }).getByRole('option').nth(at).press('Space');
+  }
+  await button('고른 세션과 묶기').click();
+  const members = ['s2', 's3'].map(sessionId => ({ clientKind: 'oru-windows', sessionId }));
+  expect(await serveDispatch(oru)).toMatchObject([{ call: 'wgCreate', members }]);
+  await serveDispatch(oru, { ...dispatchAnswers, workgroups: new Error('끊김') });
+  expect(await dialog().innerText()).toContain('끊김');
+  await page.keyboard.press('Escape');
+  await type('/workgroup stop');
+  expect(await serveDispatch(oru)).toMatchObject([{ call: 'wgAuto', on: false }]);
+  expect(await page.locator('#app-alert').innerText()).toContain('자동 실행을 껐습니다');
+});
+
+test('requests of other sessions start runs out of sight, and never land in the prompt box', async () => {
+  const { page } = oru;
+  const request =
+    '<dispatch-request id="x" kind="request" from="y">\ntitle: 시험\n\n</dispatch-request>\n\n해 주세요';
+  await page.fill('#prompt', '쓰던 글');
+  await oru.requests();
+  await oru.say({ type: 'remote.input', sessionId: 'b', text: request, view: sessionView('b') });
+  const [run] = (await runs()) as { runId: string }[];
+  expect(run).toMatchObject({ sessionId: 'b', prompt: request, hidden: true });
+  await oru.run(run!.runId, { kind: 'done', reason: 'error', error: 'busy', refused: true });
+  await oru.say({ type: 'remote.input', sessionId: 'a', text: request, view: sessionView('a') });
+  const [own] = (await runs()) as { runId: string }[];
+  await oru.run(
+    own!.runId,
+    { kind: 'queue_returned', items: [request] },
+    { kind: 'done', reason: 'error', error: 'busy', refused: true },
+  );
+  expect(await page.inputValue('#prompt')).toBe('쓰던 글');
+  await oru.say(shown(sessionView('b')));
+  expect(await page.inputValue('#prompt')).toBe('');
+});
+
+test('a role is picked with the keys of the prompt box, which takes no letters meanwhile', async () => {
+  const { page } = oru;
+  await type('/persona');
+  expect(await oru.requests()).toContainEqual({ type: 'persona.set', sessionId: 'a', name: null });
+  const choices = [
+    { name: 'tester', category: 'quality', description: 't' },
+    { name: 'verifier', category: 'quality', description: 'v' },
+    { name: 'orchestrator', category: 'lead', description: 'o' },
+  ];
+  const categories = [
+    { id: 'lead', label: '지휘' },
+    { id: 'quality', label: '품질' },
+  ];
+  await oru.say({ type: 'persona.view', sessionId: 'a', name: 'tester', text: '', choices, categories });
+  for (const key of ['x', 'ArrowRight', 'ArrowLeft', 'Enter', 'ArrowDown', 'Enter'])
+    await page.keyboard.press(key);
+  expect(await page.inputValue('#prompt')).toBe('');
+  expect(await oru.requests()).toContainEqual({ type: 'persona.set', sessionId: 'a', name: 'verifier' });
+  expect(await page.locator('#persona-menu').isVisible()).toBe(false);
+  await oru.say({ type: 'persona.view', sessionId: 'a', name: 'verifier', text: '페르소나: verifier' });
+  expect(await page.locator('#chat-status').innerText()).toContain('persona verifier');
+});

@@ -88,7 +88,7 @@ export async function startHost(
     commands,
   });
   const restart = prepareRestart({ ...deps, preferences, appJob });
-  const quit = prepareQuit({ shell, engine, commands, terminals, log: hostLog });
+  const quit = prepareQuit({ shell, engine, account, commands, terminals, log: hostLog });
 
   chooseInterfaceLanguage(shell, hostLog);
   await shell.whenReady();

@@ -62,6 +62,22 @@ test('an account that ends leaves nothing in reach but the sign-in, also during 
   expect(await focused()).toBe('prompt');
 });
 
+test('why a key file is refused can be read, whatever was drawn anew while it was looked for', async () => {
+  const { page } = oru;
+  await oru.account(account('signedIn'));
+  await page.evaluate(() => {
+    const answer = new Promise(resolve => document.addEventListener('picked', () => resolve('not signed')));
+    Object.assign((window as unknown as { oru: { account: object } }).oru.account, {
+      importOrgKey: () => answer,
+    });
+  });
+  await button('설정').click();
+  await button('가져오기…').click();
+  await oru.account(account('signedIn', { modelsStale: true }));
+  await page.evaluate(() => document.dispatchEvent(new Event('picked')));
+  await page.getByText('조직 키 파일을 가져오지 못했습니다: not signed').waitFor();
+});
+
 test('a connection is only worth a word while it is lost', async () => {
   const line = oru.page.locator('#status-connection');
   expect(await line.innerText()).toBe('');

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { messageOf } from '../../shared/errors.ts';
 import type { AccountState, OrgKeySummary } from '../../shared/messages/account.ts';
 import type { AccountModel } from '../../shared/messages/host-records.ts';
@@ -23,6 +24,7 @@ import {
   type ModelList,
   needsModelListing,
   sameModelLists,
+  sameOffer,
 } from './models/account-models.ts';
 import { deleteModelsCache, readModelsCache, writeModelsCache } from './models/models-cache.ts';
 import type { DeviceLoginStart, SignInServer } from './sign-in/device-login.ts';
@@ -66,6 +68,7 @@ export class AccountManager<Timer> {
   private readonly clients: McpClientTokens;
   private readonly recon: { [K in 'restore' | 'models']: ReconnectController<Timer> };
   private held: HeldAccount | null = null;
+  private told: UsedAccount | null = null;
   /** The attempt to get an account that is under way. The page is shown that one, whatever else happens. */
   private signing: AbortController | null = null;
   private state: AccountState;
@@ -118,6 +121,11 @@ export class AccountManager<Timer> {
     this.stopRecon();
     this.signing?.abort();
     this.signing = null;
+  }
+
+  /** Waits for what the end of the program would cut off: a renewed token that got lost would end the sign-in. */
+  async settled(): Promise<void> {
+    await Promise.all([this.accounts.settled(), this.clients.settled()]);
   }
 
   /** Leads the user through a sign-in. The account before it stays until the new one stands. */
@@ -248,21 +256,15 @@ export class AccountManager<Timer> {
 
   /** The key of a model endpoint; another one than `rejected` when there is one to be had. */
   key(endpoint: string, rejected: string | null): Promise<string> {
-    return this.use(async held => {
-      const { account } = held;
-      const key =
-        rejected === null ? await account.key(endpoint) : await account.replaceKey(endpoint, rejected);
-      await this.refreshed(held);
-      return key;
-    });
+    return this.use(({ account }) =>
+      rejected === null ? account.key(endpoint) : account.replaceKey(endpoint, rejected),
+    );
   }
 
   renewSession(): Promise<void> {
-    return this.use(async held => {
-      await held.account.renewSession();
-      await this.refreshed(held);
+    return this.use(async ({ account }) => {
       // What the endpoints offer may have changed with the session.
-      if (needsModelListing(held.session)) this.recon.models.start();
+      if (needsModelListing(await account.renewSession())) this.recon.models.start();
     });
   }
 
@@ -276,6 +278,8 @@ export class AccountManager<Timer> {
     } catch (error) {
       this.lose(held, error);
       throw new Error(messageOf(error));
+    } finally {
+      this.takeSession(held);
     }
     throw new Error(signInFirst);
   }
@@ -332,7 +336,7 @@ export class AccountManager<Timer> {
     const list = cached ?? (await this.listModels(held));
     if (this.held !== held) return;
     this.useModels(held, list);
-    if (cached) this.recon.models.start();
+    if (cached || held.session !== session) this.recon.models.start();
   }
 
   private async listModels(held: HeldAccount, timeoutMs?: number): Promise<ModelList> {
@@ -354,7 +358,9 @@ export class AccountManager<Timer> {
     held.list = list;
     held.stale = false;
     const { models } = list;
-    this.deps.onModels({ server, models, defaultModel: defaultModelOf(held.session, models) });
+    const used = { server, models, defaultModel: defaultModelOf(held.session, models) };
+    if (!isDeepStrictEqual(used, this.told)) this.deps.onModels(used);
+    this.told = used;
     this.report(signedInState(held));
     if (lacksModels(held)) this.recon.models.start();
   }
@@ -364,7 +370,8 @@ export class AccountManager<Timer> {
     const { held } = this;
     if (!held) return 'stop';
     try {
-      await this.refreshed(held);
+      await held.account.currentSession();
+      this.takeSession(held);
     } catch (error) {
       this.lose(held, error);
       if (this.held === held) this.keepStale(held);
@@ -373,7 +380,8 @@ export class AccountManager<Timer> {
     const list = await this.listModels(held, this.deps.refreshLimitMs ?? 30_000);
     if (this.held !== held) return 'stop';
     const before = held.list.models;
-    if (list.failed && !list.pending && before.length > 0) {
+    const waits = list.pending && held.account.server.id === 'personal';
+    if (list.failed && !waits && before.length > 0) {
       this.keepStale(held);
       return 'fail';
     }
@@ -390,12 +398,14 @@ export class AccountManager<Timer> {
     this.report(signedInState(held));
   }
 
-  /** Takes up a session that has been renewed meanwhile. */
-  private async refreshed(held: HeldAccount): Promise<void> {
-    const session = await held.account.currentSession();
-    if (this.held !== held || session === held.session) return;
+  /** Takes up a session that has been renewed meanwhile. Its models may be others, or elsewhere. */
+  private takeSession(held: HeldAccount): void {
+    const session = held.account.latestSession;
+    if (this.held !== held || !session || session === held.session) return;
+    const same = sameOffer(session, held.session);
     held.session = session;
-    this.report(signedInState(held));
+    if (this.state.phase === 'signedIn') this.report(signedInState(held));
+    if (!same) this.recon.models.start();
   }
 
   private async tryRestore(): Promise<'ok' | 'fail' | 'stop'> {
@@ -426,6 +436,7 @@ export class AccountManager<Timer> {
   private forget(): void {
     if (!this.held) return;
     this.held = null;
+    this.told = null;
     this.deps.onModels(null);
   }
 

@@ -1,5 +1,8 @@
 import { generateKeyPairSync, sign } from 'node:crypto';
+import { once } from 'node:events';
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -18,6 +21,7 @@ import { fileProtection } from '../desktop/chromium/protection.ts';
 import type { MessageBoxOptions } from '../desktop/shell.ts';
 import { accountRoom } from './account-room.ts';
 import { orgKeyId } from './organization/org-key-file.ts';
+import { SecretFileStore } from './secrets/secret-files.ts';
 import { sleepSeconds } from './sign-in/device-login.ts';
 
 function temporaryFolder(): string {
@@ -196,6 +200,11 @@ test.each<[string, Parameters<AccountService['next']>[], Partial<AccountState>]>
     [['token', bigAnswer]],
     { error: 'sign-in failed: token endpoint answered HTTP 200' },
   ],
+  [
+    'a token that no request could carry',
+    [['token', { body: { access_token: 'to\nken' } }]],
+    { error: 'sign-in failed: token endpoint answered HTTP 200 without a token' },
+  ],
   ['a code that has ended', [['token', { status: 400, body: { error: 'expired_token' } }]], {}],
   [
     'a service that is down',
@@ -354,6 +363,7 @@ test('an ended sign-in ends the account, a server in trouble does not', async ()
   expect(tokens[0]).toBe(tokens[1]);
   service.next('token', { status: 503, body: { error: 'temporarily_unavailable' } });
   await expect(onTokenRequest(null, false)).rejects.toThrow('token refresh: temporarily_unavailable');
+  service.next('session', { status: 401, body: { error: 'unauthorized' } });
   await onSessionRenew();
   expect(room.states.at(-1)!.phase).toBe('signedIn');
 
@@ -398,6 +408,84 @@ test('nothing that ends after the sign-out comes back', async () => {
   expect(secretsIn(room.dataDir)).toEqual([]);
   await vi.waitFor(() => expect(service.grants).toEqual([]));
   expect(room.states.at(-1)).not.toHaveProperty('error');
+});
+
+test('what the sign-in server is doing when the application ends is not cut off', async () => {
+  const { service } = await startServices({ tokenSeconds: 20, sessionSeconds: 0 });
+  const first = run(service);
+  first.start();
+  await first.signIn();
+  first.stop();
+  const before = filesOf(first.dataDir);
+  service.next('token', { wait: 50 });
+  const second = run(service, first.dataDir);
+  second.start();
+  await vi.waitFor(() => expect(service.received.at(-1)!.fields.grant_type).toBe('refresh_token'));
+  await second.settled();
+  expect(filesOf(first.dataDir)).not.toEqual(before);
+
+  await second.until({ phase: 'signedIn' });
+  service.next('revoke', { wait: 50 });
+  void second.answers['account.signOut']();
+  await second.until({ phase: 'signedOut' });
+  await second.settled();
+  expect(service.grants).toEqual([]);
+});
+
+test('a sign-out reaches the server also when a secret cannot be deleted here', async () => {
+  const { service } = await startServices();
+  const room = run(service);
+  room.start();
+  await room.signIn();
+  const held = vi.spyOn(SecretFileStore.prototype, 'delete').mockImplementation(() => {
+    throw new Error('held open');
+  });
+  onTestFinished(() => held.mockRestore());
+  await room.answers['account.signOut']();
+  expect(room.states.at(-1)!.phase).toBe('signedOut');
+  expect(service.grants).toEqual([]);
+  expect(room.log).toContain('sign-out: held open');
+});
+
+test.each<['personal' | 'organization', Partial<AccountState>]>([
+  ['personal', { phase: 'signedOut', accountPending: true }],
+  ['organization', { phase: 'signedIn', modelCount: 1, modelsStale: true }],
+])('a model server says of an account at the %s server that it waits for approval', async (realm, end) => {
+  const { service } = await startServices();
+  const answers: [number, object][] = [[200, { data: [{ id: 'one' }] }]];
+  const refusal: [number, object] = [403, { error: 'account_pending' }];
+  const server = createServer((_request, response) => {
+    const [status, body] = answers.shift() ?? refusal;
+    response.writeHead(status, { connection: 'close' }).end(JSON.stringify(body));
+  }).listen(0, '127.0.0.1');
+  onTestFinished(() => void server.close());
+  await once(server, 'listening');
+  const base_url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const endpoints = [{ provider: 'openai', base_url, api_key: 'k' }];
+  const session = { body: { api_key_expires_at: '2999-01-01', endpoints } };
+  service.next('session', session, session);
+  const room = run(service);
+  room.start();
+  await room.signIn(realm);
+  await room.services.onSessionRenew();
+  await room.until(end);
+});
+
+test('models that have moved with a renewed session are found without a restart', async () => {
+  const { service } = await startServices();
+  const session = (base_url: string, model: string) => {
+    const endpoints = [{ provider: 'anthropic', base_url, api_key: `key of ${model}`, models: [model] }];
+    return { body: { api_key_expires_at: '2999-01-01', endpoints } };
+  };
+  service.next('session', session('http://old', 'one'), session('http://new', 'two'));
+  const room = run(service);
+  room.start();
+  await room.signIn();
+  const { onKeyRequest } = room.services;
+  expect(await onKeyRequest('http://old', null)).toBe('key of one');
+  await expect(onKeyRequest('http://old', 'key of one')).rejects.toThrow('no longer offers this server');
+  await vi.waitFor(() => expect(room.told.at(-1)!.models).toMatchObject([{ id: 'two' }]));
+  expect(await onKeyRequest('http://new', null)).toBe('key of two');
 });
 
 test('a secret that does not open or cannot be written for a moment ends nothing', async () => {
@@ -509,6 +597,14 @@ test('an MCP server with a client of its own is signed in to once, for one accou
   await vi.waitFor(() => expect(room.boxes).toHaveLength(1));
   service.decide(room.boxes[0]!.message.split(' ').at(-1)!, 'approve');
   await vi.waitFor(async () => expect(await token()).toMatch(/^eyJ/));
+
+  const { encrypt } = room.protection;
+  room.protection.encrypt = () => {
+    throw new Error('disk full');
+  };
+  expect(await token()).toMatch(/^eyJ/);
+  room.protection.encrypt = encrypt;
+  expect(await token()).toMatch(/^eyJ/);
 
   const same = filesOf(room.dataDir).length;
   await room.signIn();

@@ -204,6 +204,8 @@ export function accountRoom(deps: AccountRoomDeps) {
       manager?.stop();
       status.dispose();
     },
+    /** Waits for what must not get lost when the application ends. */
+    settled: async () => manager?.settled(),
     /** Tries at once what waits for its next try. */
     kick: () => manager?.kick(),
     /** A connection of the engine has changed. */

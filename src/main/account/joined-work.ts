@@ -6,6 +6,11 @@ export class JoinedWork<T> {
     return this.running !== null;
   }
 
+  /** Waits for what runs now, however it ends. */
+  async settled(): Promise<void> {
+    await this.running?.catch(() => {});
+  }
+
   run(work: () => Promise<T>): Promise<T> {
     if (this.running) return this.running;
     const mine = work().finally(() => {

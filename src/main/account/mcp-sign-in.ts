@@ -58,7 +58,11 @@ export class McpSignIn {
     if (this.running !== attempt) return;
     const address = verificationUriComplete ?? verificationUri;
     if (response !== 0) attempt.abort();
-    else if (/^https?:\/\//i.test(address)) shell.openExternal(address).catch(() => attempt.abort());
+    else if (/^https?:\/\//i.test(address)) {
+      shell.openExternal(address).catch(() => attempt.abort());
+      // The page will ask for the code, which can be seen nowhere else.
+      if (verificationUriComplete === null) await this.showCode(start, attempt);
+    }
   }
 
   private tell(message: string): void {

@@ -1,4 +1,6 @@
 import { createHash } from 'node:crypto';
+import { messageOf } from '../../shared/errors.ts';
+import type { Log } from '../log.ts';
 import { JoinedWork } from './joined-work.ts';
 import type { SecretFileStore } from './secrets/secret-files.ts';
 import {
@@ -19,6 +21,7 @@ export const isClientId = (id: string) => /^[A-Za-z0-9][A-Za-z0-9._-]{0,63}$/.te
 
 export type McpClientTokensDeps = DeviceLoginDeps & {
   store: SecretFileStore;
+  log: Log;
   /** Where the account is signed in; null without an account. */
   server(): SignInServer | null;
 };
@@ -27,6 +30,8 @@ export type McpClientTokensDeps = DeviceLoginDeps & {
 export class McpClientTokens {
   private readonly deps: McpClientTokensDeps;
   private readonly pending = new Map<string, JoinedWork<string>>();
+  /** Renewed tokens that could not be written. */
+  private readonly unsaved = new Map<string, TokenRecord>();
   /** Raised by `clear`, so that what is still under way then writes nothing back. */
   private generation = 0;
 
@@ -70,14 +75,21 @@ export class McpClientTokens {
     const token = await oidc.waitForToken(discovery, start, signal);
     if (generation !== this.generation) throw new SignInError('notSignedIn');
     store.write(this.name(clientId), JSON.stringify(token));
+    this.unsaved.delete(clientId);
     const ids = this.ids();
     if (!ids.includes(clientId)) store.write(listName, JSON.stringify([...ids, clientId]));
+  }
+
+  /** Waits until the tokens that the server is renewing have been written. */
+  async settled(): Promise<void> {
+    await Promise.all([...this.pending.values()].map(work => work.settled()));
   }
 
   /** Forgets all tokens, also those that the list does not know. */
   clear(): void {
     this.generation += 1;
     this.pending.clear();
+    this.unsaved.clear();
     this.deps.store.deleteAll(tokenPrefix);
     this.deps.store.delete(listName);
   }
@@ -91,11 +103,10 @@ export class McpClientTokens {
   }
 
   private stored(clientId: string): TokenRecord | null {
-    return readToken(this.deps.store.read(this.name(clientId)), clientId);
+    return this.unsaved.get(clientId) ?? readToken(this.deps.store.read(this.name(clientId)), clientId);
   }
 
   private async tokenOnce(clientId: string): Promise<string> {
-    const { store } = this.deps;
     const { generation } = this;
     const oidc = this.oidc(clientId);
     const token = this.stored(clientId);
@@ -106,14 +117,22 @@ export class McpClientTokens {
     const renewed = oidc.isFresh(token) ? token : await oidc.refresh(token, discovery);
     if (generation !== this.generation) throw new Error(signInAgain);
     if (!renewed) {
-      store.delete(this.name(clientId));
+      this.unsaved.delete(clientId);
+      this.deps.store.delete(this.name(clientId));
       throw new Error(signInAgain);
     }
-    try {
-      if (renewed !== token) store.write(this.name(clientId), JSON.stringify(renewed));
-    } catch {
-      throw new Error(signInAgain);
-    }
+    if (renewed !== token) this.save(clientId, renewed);
     return renewed.access_token;
+  }
+
+  /** A renewed token has ended the one before it: also when it cannot be written, it is all there is. */
+  private save(clientId: string, token: TokenRecord): void {
+    this.unsaved.set(clientId, token);
+    try {
+      this.deps.store.write(this.name(clientId), JSON.stringify(token));
+      this.unsaved.delete(clientId);
+    } catch (error) {
+      this.deps.log('sign-in not saved', messageOf(error));
+    }
   }
 }

@@ -33,6 +33,10 @@ export class StoredAccounts {
     return server ? this.at(server) : null;
   }
 
+  async settled(): Promise<void> {
+    await Promise.all([...this.accounts.values()].map(account => account.settled()));
+  }
+
   /** Puts a new sign-in in the place of whatever was there. When it cannot be written, nothing changes. */
   replace(account: ServerAccount, signIn: NewSignIn): void {
     account.keep(signIn);

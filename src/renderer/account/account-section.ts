@@ -62,16 +62,18 @@ export function showAccount(element: HTMLElement, { api, facts, act }: AccountSe
     return section;
   }
 
+  /** Always the same, as all around it may be drawn anew while the user looks for a file. */
+  const keyError = makeElement('p', 'error-line');
+
   function keyFile({ imported, broken, rows }: OrgKeySummary) {
     const section = makeElement('section');
-    const error = makeElement('p', 'error-line');
-    error.hidden = true;
+    keyError.hidden = true;
     const bring = idleButton('가져오기…', async () => {
       bring.disabled = true;
       const problem = await api.importOrgKey();
       disableDuringRun(bring, facts);
-      error.hidden = problem === null;
-      error.textContent = `조직 키 파일을 가져오지 못했습니다: ${problem}`;
+      keyError.hidden = problem === null;
+      keyError.textContent = `조직 키 파일을 가져오지 못했습니다: ${problem}`;
     });
     const remove = () =>
       askFirst(
@@ -88,7 +90,7 @@ export function showAccount(element: HTMLElement, { api, facts, act }: AccountSe
       makeElement('h4', '', '조직 키 파일'),
       factList(rows, broken === null ? '' : 'error-line'),
       lineOf(buttons),
-      error,
+      keyError,
       makeElement('p', 'muted', keyNote),
     );
     return section;

@@ -126,6 +126,13 @@ export function visionOf({ supports_vision: vision, capabilities }: PlainRecord)
   return Array.isArray(capabilities) ? capabilities.includes('vision') : null;
 }
 
+/** Whether two sessions name the same models at the same places. */
+export function sameOffer(some: ServiceSession, other: ServiceSession): boolean {
+  const offer = ({ endpoints, default_model }: ServiceSession) =>
+    JSON.stringify([default_model, endpoints.map(({ api_key: _, ...endpoint }) => endpoint)]);
+  return offer(some) === offer(other);
+}
+
 export function sameModelLists(some: AccountModel[], others: AccountModel[]): boolean {
   const facts = (models: AccountModel[]) =>
     JSON.stringify(

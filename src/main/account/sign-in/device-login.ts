@@ -340,7 +340,8 @@ export class DeviceLoginClient {
     }
     if (filled(answer.error)) return { error: safeErrorCode(answer.error) ?? 'error', status };
     const { access_token, refresh_token, id_token, expires_in: lifetime } = answer;
-    if (!isSuccess(status) || !filled(access_token))
+    // What cannot stand in a header would be quoted by the error that says so.
+    if (!isSuccess(status) || !filled(access_token) || !/^[\x20-\x7e]+$/.test(access_token))
       throw new SignInError('failed', `${told} without a token`);
     const seconds = Number.isFinite(lifetime) && (lifetime as number) > 0 ? (lifetime as number) : 300;
     return {

@@ -51,6 +51,7 @@ export class ServerAccount {
   /** A renewed token that could not be written. */
   private unsaved: TokenRecord | null = null;
   private readonly pending = new JoinedWork<ServiceSession>();
+  private cleanup = Promise.resolve();
   private readonly tokenPending = new JoinedWork<TokenRecord>();
   /** Raised when a sign-in ends, so that what is still under way then writes nothing back. */
   private generation = 0;
@@ -122,6 +123,11 @@ export class ServerAccount {
     return held;
   }
 
+  /** The last one there was, without asking anybody. */
+  get latestSession(): ServiceSession | null {
+    return this.session;
+  }
+
   async key(endpoint: string): Promise<string> {
     return keyOf(await this.currentSession(), endpoint);
   }
@@ -156,6 +162,11 @@ export class ServerAccount {
     return this.pending.run(async () => this.newSession(await this.usableToken(true), generation));
   }
 
+  /** Waits until a token that the server is renewing has been written, and one that was given up has ended there. */
+  async settled(): Promise<void> {
+    await Promise.all([this.tokenPending.settled(), this.cleanup]);
+  }
+
   /** Whatever is under way for the sign-in that was here comes to nothing. */
   retire(): void {
     this.generation += 1;
@@ -180,8 +191,18 @@ export class ServerAccount {
   async signOutEverywhere(signal?: AbortSignal): Promise<void> {
     const token = this.knownToken();
     this.revoked = this.generation + 1;
-    this.signOut();
-    if (token) await this.serverCleanup(token, signal);
+    try {
+      this.signOut();
+    } catch (error) {
+      // What cannot be deleted must at least be worth nothing.
+      this.deps.log('sign-out:', messageOf(error));
+    }
+    if (token) await this.endAtServer(token, signal);
+  }
+
+  private endAtServer(token: TokenRecord, signal?: AbortSignal): Promise<void> {
+    this.cleanup = this.serverCleanup(token, signal);
+    return this.cleanup;
   }
 
   /** Never fails: what comes of it stands in the log. */
@@ -204,9 +225,17 @@ export class ServerAccount {
     }
   }
 
+  /** A token may have ended although the clock says otherwise. Only a new one that is refused ends the sign-in. */
   private async renewed(): Promise<ServiceSession> {
     const { generation } = this;
-    return this.newSession(await this.usableToken(), generation);
+    const token = await this.usableToken();
+    try {
+      return await this.newSession(token, generation);
+    } catch (error) {
+      const refused = error instanceof SignInError && error.kind === 'notSignedIn';
+      if (!refused || generation !== this.generation) throw error;
+    }
+    return this.newSession(await this.usableToken(true), generation);
   }
 
   private async discover(): Promise<OidcDiscovery> {
@@ -290,7 +319,7 @@ export class ServerAccount {
     if (token?.issuer !== discovery.issuer) throw new SignInError('notSignedIn');
     const renewed = await this.oidc.refresh(token, discovery);
     // The server has ended the former token for this one, so the sign-out has missed it.
-    if (renewed && generation < this.revoked) void this.serverCleanup(renewed);
+    if (renewed && generation < this.revoked) void this.endAtServer(renewed);
     this.stillSignedIn(generation);
     if (!renewed) throw new SignInError('notSignedIn');
     this.unsaved = this.saved(this.tokenName, renewed) ? null : renewed;

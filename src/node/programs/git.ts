@@ -119,3 +119,15 @@ export function gitHooksPathSync(folder: string): string | null {
     return null;
   }
 }
+
+/** The top of the folder's repository, and the file in which this machine alone leaves files out of it. */
+export async function excludeFileOf(folder: string): Promise<{ top: string; file: string } | null> {
+  const args = ['rev-parse', '--show-toplevel', '--git-path', 'info/exclude'];
+  const [top, file] = (await runGit(folder, args, { timeoutMs: 5_000 }))?.split(/\r?\n/) ?? [];
+  return top && file ? { top, file: resolve(folder, file) } : null;
+}
+
+/** Where the folder's repository was cloned from; empty when nobody knows. */
+export async function originOf(folder: string): Promise<string> {
+  return lineOf(await runGit(folder, ['remote', 'get-url', 'origin'], { timeoutMs: 2_000 })) ?? '';
+}

@@ -1,0 +1,240 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Workgroup } from '../../../shared/dispatch/workgroups.ts';
+import { messageOf } from '../../../shared/errors.ts';
+import { parseRecord } from '../../../shared/loose-json.ts';
+import { safeOneLine } from '../../../shared/text/safe-text.ts';
+import { type OrchCall, OrchPushQueue } from './queue.ts';
+import {
+  type OrchestratorRequest,
+  orchestratorGroupId,
+  orchPushRequest,
+  orchRefusal,
+  orchRequestPrompt,
+  parseOrchRequest,
+  registeredGroupId,
+} from './requests.ts';
+
+const periodMs = 30_000;
+const soonMs = 2_000;
+const unregisterMs = 3_000;
+/** What a session may be given at once. */
+const mostPromptChars = 262_144;
+
+export const orchNotConnectedText = '오케스트레이터 채널 서버가 아직 연결되지 않았습니다';
+
+export type StreamHandlers = {
+  message(data: string): void;
+  up(): void;
+  down(): void;
+  forbidden(): Promise<void>;
+};
+
+export type OrchChannelDeps = {
+  /** Empty when the folder has no name that could be used; `bad` is the one it has. */
+  product: string;
+  bad: string;
+  /** As the session of the channel. */
+  call: OrchCall;
+  groups(): Promise<Workgroup[]>;
+  /** The folder's only session: it has no members. */
+  solo: boolean;
+  stream(handlers: StreamHandlers): { stop(): void } | null;
+  /** Why nothing is done now; empty when it is. */
+  canRun(): string;
+  running(): boolean;
+  deliver(text: string): void;
+  notice(text: string): void;
+  periodMs?: number;
+  soonMs?: number;
+};
+
+const isNotConnectedYet = (error: unknown) => {
+  const text = messageOf(error);
+  return [orchNotConnectedText, 'MCP 서버 연결 중', 'still connecting', 'is not connected'].some(part =>
+    text.includes(part),
+  );
+};
+
+/** Orchestrators of different folders ask each other for work. A channel belongs to one of them. */
+export class OrchestratorChannel {
+  private readonly deps: OrchChannelDeps;
+  /** For every request that was given to a session, the place in its chain that an answer has. */
+  private readonly replies: Map<string, number>;
+  private readonly queue: OrchPushQueue;
+  private readonly life = new AbortController();
+  private readonly looked = new Set<string>();
+  private stream: { stop(): void } | null = null;
+  private registered = false;
+  private groupId = '';
+  private registrationTold = false;
+  private inboxTold = false;
+  private loop: Promise<void> | null = null;
+
+  constructor(deps: OrchChannelDeps, replies: Map<string, number>) {
+    this.deps = deps;
+    this.replies = replies;
+    this.queue = new OrchPushQueue(deps.call, deps.periodMs ?? periodMs);
+  }
+
+  start(): Promise<void> {
+    this.loop ??= this.run().catch(() => {});
+    return this.loop;
+  }
+
+  async stop(): Promise<void> {
+    this.life.abort(new Error('stopped'));
+    this.stream?.stop();
+    if (!this.registered) return;
+    this.registered = false;
+    const { call, product } = this.deps;
+    await call('orch_unregister', { product }, AbortSignal.timeout(unregisterMs)).catch(() => {});
+  }
+
+  private get signal(): AbortSignal {
+    return this.life.signal;
+  }
+
+  private async run(): Promise<void> {
+    const { product, bad } = this.deps;
+    if (product === '') {
+      this.tell(
+        `${JSON.stringify(bad)} is no product name (lower-case letters, digits, '-') — not registered`,
+      );
+      return;
+    }
+    while (!this.registered && !this.signal.aborted) {
+      const wait = await this.register();
+      if (wait > 0) await sleep(wait, undefined, { signal: this.signal, ref: false });
+    }
+    while (!this.signal.aborted) {
+      await this.queue.wait(this.signal);
+      await this.look();
+    }
+  }
+
+  /** How long to wait before it is tried again; 0 once it is done. */
+  private async register(): Promise<number> {
+    const { product, solo, groups } = this.deps;
+    const later = this.deps.periodMs ?? periodMs;
+    try {
+      if (!solo && this.groupId === '') this.groupId = orchestratorGroupId(await groups());
+      if (!solo && this.groupId === '') return later;
+      const answer = await this.callRegister();
+      if (solo) this.groupId = registeredGroupId(answer);
+    } catch (error) {
+      if (this.signal.aborted) return later;
+      if (isNotConnectedYet(error)) return this.deps.soonMs ?? soonMs;
+      if (!this.registrationTold) {
+        const why = safeOneLine(messageOf(error));
+        this.tell(
+          `could not register ${product} — ${why}; the group goes on, tried again every ${later / 1_000} s`,
+        );
+      }
+      this.registrationTold = true;
+      return later;
+    }
+    this.registered = true;
+    const group = this.groupId ? `workgroup ${this.groupId}` : '';
+    const place = solo ? `solo: this folder alone${group ? `, ${group}` : ''}` : group;
+    const how = solo ? ', done in this repository' : '';
+    this.tell(
+      `registered as ${product} (${place}) · requests from other orchestrators run here${how} · /workgroup stop turns that off`,
+    );
+    this.stream = this.deps.stream({
+      message: data => {
+        const request = orchPushRequest(data);
+        if (request) this.queue.add(request);
+      },
+      up: () => this.queue.setUp(true),
+      down: () => this.queue.setUp(false),
+      forbidden: async () => void (await this.callRegister().catch(() => {})),
+    });
+    return 0;
+  }
+
+  private callRegister(): Promise<string> {
+    const { product, solo, call } = this.deps;
+    return call('orch_register', { product, ...(solo ? {} : { workgroup_id: this.groupId }) }, this.signal);
+  }
+
+  private async look(): Promise<void> {
+    let listed: OrchestratorRequest[];
+    try {
+      listed = await this.queue.inbox(this.signal);
+      this.inboxTold = false;
+    } catch (error) {
+      if (this.signal.aborted || this.inboxTold || isNotConnectedYet(error)) return;
+      this.inboxTold = true;
+      this.tell(`could not look for requests — ${safeOneLine(messageOf(error))}; tried again in 30 s`);
+      return;
+    }
+    const fresh = [...new Map(listed.map(request => [request.id, request])).values()].filter(
+      ({ id }) => id !== '' && !this.looked.has(id),
+    );
+    const refused = fresh.filter(request => orchRefusal(request) !== '');
+    let runnable = fresh.filter(request => orchRefusal(request) === '');
+    // Asked before anything is read: what was read would be lost.
+    if (this.deps.canRun() !== '') {
+      this.queue.requeue(runnable);
+      runnable = [];
+    }
+    const accepted = await this.read([...refused, ...runnable]);
+    if (accepted.length > 0) this.deliver(accepted);
+  }
+
+  /** From here on the service takes them for read. */
+  private async read(listed: OrchestratorRequest[]): Promise<OrchestratorRequest[]> {
+    const accepted: OrchestratorRequest[] = [];
+    let failure: unknown = null;
+    for (const request of listed) {
+      const { id } = request;
+      let whole: OrchestratorRequest;
+      try {
+        whole = parseOrchRequest(parseRecord(await this.deps.call('orch_read', { id }, this.signal)));
+      } catch (error) {
+        if (this.signal.aborted) return [];
+        failure = error;
+        this.queue.requeue([request]);
+        continue;
+      }
+      this.looked.add(id);
+      if (whole.id !== id) continue;
+      const why = orchRefusal(whole) || orchRefusal(request);
+      if (why === '') accepted.push(whole);
+      else {
+        const title = JSON.stringify(safeOneLine(whole.title));
+        const from = safeOneLine(whole.from.product);
+        this.tell(
+          `${title} from ${from} did not run — ${why}; marked read (orch_read) without running or answering it`,
+        );
+      }
+    }
+    if (failure !== null && accepted.length === 0) {
+      this.tell(
+        `could not read a request — ${safeOneLine(messageOf(failure))}; tried again at the next look`,
+      );
+    }
+    return accepted;
+  }
+
+  private deliver(requests: OrchestratorRequest[]): void {
+    const { product, solo, running, deliver } = this.deps;
+    const isRunning = running();
+    const prompts = requests.map(request => {
+      const { id, kind, hop, from } = request;
+      this.replies.set(id, hop + 1);
+      const begins = isRunning ? 'into this run at its next step:' : 'running';
+      const what = `${safeOneLine(kind)} from ${safeOneLine(from.product)}`;
+      const place = `workgroup ${safeOneLine(from.workgroupId)}, hop ${hop}`;
+      this.tell(`${begins} a ${what} (${place}) · /workgroup stop turns this off`);
+      return orchRequestPrompt(request, product, solo);
+    });
+    const whole = prompts.join('\n\n');
+    if (isRunning || whole.length > mostPromptChars) for (const prompt of prompts) deliver(prompt);
+    else deliver(whole);
+  }
+
+  private tell(text: string): void {
+    this.deps.notice(`orchestrator channel: ${text}`);
+  }
+}

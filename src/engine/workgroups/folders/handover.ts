@@ -1,0 +1,67 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { cutUtf8 } from '../../../node/cut-utf8.ts';
+import { replaceFile } from '../../../node/replace-file.ts';
+import { isRecord } from '../../../shared/checks.ts';
+import { folderLockKey, makeWorkgroupHome, workgroupHome } from './lock-files.ts';
+
+const mostReports = 3;
+const mostBytes = 1_500;
+
+export type HandoverEntry = { session: string; at: string; report: string };
+
+export const handoverFile = (home: string, folder: string): string =>
+  join(workgroupHome(home), `loop-${folderLockKey(folder)}.handover.json`);
+
+export function readHandoverEntries(home: string, folder: string): HandoverEntry[] {
+  let stored: unknown;
+  try {
+    stored = JSON.parse(readFileSync(handoverFile(home, folder), 'utf8'));
+  } catch {
+    // None yet, or nothing that anybody could read.
+  }
+  const isEntry = (entry: unknown): entry is HandoverEntry =>
+    isRecord(entry) && [entry.session, entry.at, entry.report].every(value => typeof value === 'string');
+  return Array.isArray(stored) ? stored.filter(isEntry) : [];
+}
+
+/** Keeps the last words of an orchestrator for whoever goes on in its folder. */
+export function writeHandover(
+  home: string,
+  folder: string,
+  session: string,
+  text: string,
+  time = new Date(),
+): void {
+  const whole = text.trim();
+  if (whole === '' || !makeWorkgroupHome(home)) return;
+  const cut = cutUtf8(Buffer.from(whole), mostBytes);
+  const report = cut === whole ? whole : `${cut} …`;
+  const entries = [...readHandoverEntries(home, folder), { session, at: time.toISOString(), report }];
+  try {
+    replaceFile(handoverFile(home, folder), JSON.stringify(entries.slice(-mostReports)));
+  } catch {
+    // The ledger is the truth; this only spares a search.
+  }
+}
+
+/** What the session does not know from its own conversation; empty for nothing. */
+export function readHandover(home: string, folder: string, session: string, force = false): string {
+  const entries = readHandoverEntries(home, folder);
+  if (entries.length === 0 || (entries.at(-1)!.session === session && !force)) return '';
+  const reports = entries.map(({ at, report }) => `\n### ${localTime(at)}\n${report}\n`);
+  return [
+    '## 앞 세션에서 넘겨받은 것 (프로그램이 넣음)',
+    '',
+    '이 폴더의 오케스트레이터가 앞 세션에서 남긴 마지막 회차 보고다. 여기 적힌 원장, 보류, 막힘에서 이어 가고 원장을 처음부터 다시 찾지 않는다. 사실은 원장에 있고 이 보고는 길잡이일 뿐이다.',
+    ...reports,
+  ].join('\n');
+}
+
+function localTime(text: string): string {
+  const date = new Date(text);
+  if (Number.isNaN(date.getTime())) return text;
+  const two = (part: number) => String(part).padStart(2, '0');
+  const day = [date.getFullYear(), two(date.getMonth() + 1), two(date.getDate())].join('-');
+  return `${day} ${two(date.getHours())}:${two(date.getMinutes())}`;
+}

@@ -1,0 +1,56 @@
+import { mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { replaceFile } from '../../node/replace-file.ts';
+import { isRecord } from '../../shared/checks.ts';
+import { textOf } from '../../shared/loose-json.ts';
+import type { BackgroundMember } from './plan/members.ts';
+
+export type StartedMember = { member: BackgroundMember; sessionId: string };
+
+/** The members of each orchestrator, so that they are there again when it is. */
+export class MemberStore {
+  private readonly folder: string;
+
+  constructor(dataDir: string) {
+    this.folder = join(dataDir, 'workgroup');
+  }
+
+  load(orchestrator: string): StartedMember[] {
+    let text: string;
+    try {
+      text = readFileSync(this.file(orchestrator), 'utf8');
+    } catch {
+      return [];
+    }
+    const stored: unknown = JSON.parse(text);
+    return (Array.isArray(stored) ? stored : []).filter(isRecord).flatMap(entry => {
+      const [role, dir, name, sessionId] = [entry.role, entry.dir, entry.name, entry.sessionId].map(textOf);
+      if (!role || !dir || !name || !sessionId) return [];
+      return [{ member: { role, dir, name, model: textOf(entry.model) }, sessionId }];
+    });
+  }
+
+  save(orchestrator: string, members: readonly StartedMember[]): void {
+    if (members.length === 0) {
+      this.remove(orchestrator);
+      return;
+    }
+    mkdirSync(this.folder, { recursive: true, mode: 0o700 });
+    const rows = members.map(({ member: { role, dir, name, model }, sessionId }) => ({
+      role,
+      dir,
+      name,
+      model,
+      sessionId,
+    }));
+    replaceFile(this.file(orchestrator), JSON.stringify(rows));
+  }
+
+  remove(orchestrator: string): void {
+    rmSync(this.file(orchestrator), { force: true });
+  }
+
+  private file(orchestrator: string): string {
+    return join(this.folder, `members-${orchestrator}.json`);
+  }
+}

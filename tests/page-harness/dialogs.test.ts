@@ -111,6 +111,21 @@ test('a compaction is stopped without an error, and takes nobody out of another 
   expect(await page.locator('.transcript').innerText()).toContain('압축했습니다');
 });
 
+test('what a summary shall keep is not lost when a run begins while it is written', async () => {
+  const { page } = oru;
+  await page.keyboard.press('Control+Shift+K');
+  await page.keyboard.type('the plan');
+  await oru.say({ type: 'goal.started', sessionId: 'a', prompt: 'A Goal is now active. Work.' });
+  const [run] = (await oru.requests()).filter(request => request.type === 'run.start');
+  const compact = page.getByRole('button', { name: '압축', exact: true });
+  await compact.click();
+  expect(await page.getByRole('alert').innerText()).toContain('실행이 끝난 뒤에');
+  await oru.run(run!.runId, { kind: 'done', reason: 'success', error: null });
+  expect(await asked('session.compact')).toEqual([]);
+  await compact.click();
+  expect(await asked('session.compact')).toMatchObject([{ sessionId: 'a', directive: 'the plan' }]);
+});
+
 test('the key that clears a conversation works neither in a dialog nor in a terminal', async () => {
   const { page } = oru;
   const clears = async () => {
@@ -160,6 +175,19 @@ test('the status dialog says what is missing and what to do, and copies what it 
       '  ✓ 사용 기록: 보내지 않음',
     ]),
   );
+});
+
+test('a text that is longer than the window is read on from the buttons below it', async () => {
+  const { page } = oru;
+  await page.setViewportSize({ width: 900, height: 560 });
+  await page.keyboard.press('Control+Alt+I');
+  await expect.poll(() => asked('status.report')).toHaveLength(1);
+  await oru.say({ type: 'status.view', data: statusReport });
+  const last = page.getByText('메모리 목록');
+  const isSeen = async () => (await last.boundingBox())!.y < 500;
+  expect(await isSeen()).toBe(false);
+  for (const key of ['PageDown', 'ArrowDown', 'PageDown']) await page.keyboard.press(key);
+  await expect.poll(isSeen).toBe(true);
 });
 
 test.each([

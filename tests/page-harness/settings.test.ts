@@ -201,6 +201,19 @@ test('a refused rule comes back, and one after the other can be removed by keybo
   expect(await changes()).toMatchObject([{ rule: 'Read(.env)' }]);
 });
 
+test('a double click removes one rule and not the one that moves into its place', async () => {
+  await openAt('권한');
+  const user = (...allow: string[]) => permissions({ user: { allow, ask: [], deny: [] } });
+  await oru.say(user('Edit', 'Grep'));
+  const remove = dialog().getByTitle('이 규칙 지우기').first();
+  await remove.click();
+  await oru.say(user('Grep'));
+  await remove.dispatchEvent('click', { detail: 2 });
+  expect(await changes()).toMatchObject([{ op: 'remove', rule: 'Edit' }]);
+  await remove.click();
+  expect(await changes()).toMatchObject([{ op: 'remove', rule: 'Grep' }]);
+});
+
 test('without a session only rules for all projects can be added; during a run its grants stay', async () => {
   await openAt('권한');
   await oru.say(permissions({ running: true, grants: ['Bash(git status)'] }));

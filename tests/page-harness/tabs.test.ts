@@ -3,6 +3,7 @@ import type { PageRequest } from '../../src/shared/messages/page-requests.ts';
 import { openSettingsTab } from '../../testing/settings-tab.ts';
 import { showSessions } from './fixtures.ts';
 import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
+import { settings } from './settings-fixtures.ts';
 import { spilledTexts } from './spilled.ts';
 import { folder, group, modelsTab, programs, row, telemetry, webSearch } from './tab-fixtures.ts';
 
@@ -102,6 +103,23 @@ test.each<[string, View, Case[]]>([
   }
 });
 
+test('half a text is not stored when the settings are closed over it', async () => {
+  for (const [tab, name, view] of [
+    ['웹 검색', '세션마다', webSearch({ maxPerSession: 40 })],
+    ['사용 기록', '비밀 키 환경 변수', telemetry()],
+    ['글꼴', '채팅 글꼴 크기(pt)', null],
+  ] as const) {
+    await openSettingsTab(oru.page, tab);
+    if (view) await oru.say(view);
+    await field(name).press('ControlOrMeta+a');
+    await oru.page.keyboard.type('1');
+    await oru.page.keyboard.press('Escape');
+    await oru.page.locator('#settings').waitFor({ state: 'detached' });
+    expect(await stored()).toEqual([]);
+  }
+  expect(await oru.page.evaluate(() => String(sessionStorage.getItem('prefs')))).not.toContain('"size":9');
+});
+
 test('two changes in a row to a slow disk both land, and the first answer takes neither back', async () => {
   await open('사용 기록', telemetry());
   await flip('프롬프트와 답 보내기')();
@@ -118,6 +136,29 @@ test('two changes in a row to a slow disk both land, and the first answer takes 
   // Another session's settings are none of this tab's business.
   await oru.say(telemetry({ cwd: null, enabled: true }));
   expect(await field('Langfuse로 보내기').isChecked()).toBe(false);
+});
+
+test.each<[string, string, string, View[]]>([
+  [
+    '사용 기록',
+    '프롬프트와 답 보내기',
+    'Langfuse로 보내기',
+    [telemetry({}, 'EBUSY'), telemetry({ enabled: true, layers: { enabled: 'user' } })],
+  ],
+  [
+    '일반',
+    '생각 모드',
+    '자리 비움 요약',
+    [settings({}, {}, 'EBUSY'), settings({ 'ui.awaySummary': { value: false, layer: 'user' } })],
+  ],
+])('%s: a change that failed says so itself, not the next one that landed', async (tab, lost, kept, said) => {
+  await open(tab, tab === '일반' ? settings() : telemetry());
+  await flip(lost)();
+  await flip(kept)();
+  await oru.say(...said);
+  const row = (name: string) => field(name).locator('..').innerText();
+  expect(await row(lost)).toContain('EBUSY');
+  expect(await row(kept)).not.toContain('EBUSY');
 });
 
 test('what was just turned on stays on when another setting is removed', async () => {

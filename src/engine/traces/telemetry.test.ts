@@ -111,6 +111,9 @@ test('a personal account sends to its service once the user was told, and any se
   const key = ['telemetry', 'enabled'];
   const { view } = await engine.ask({ type: 'settings.set', cwd: null, key, value: false }, 'telemetry.view');
   expect(view).toMatchObject({ service: false, now: '보내지 않음', layers: { enabled: 'user' } });
+  // Nor does it begin again when the last of them is removed.
+  const removed = await engine.ask({ type: 'settings.set', cwd: null, key, value: null }, 'telemetry.view');
+  expect(removed.view).toMatchObject({ service: false, layers: { enabled: 'user' } });
   signIn('organization');
   const organised = await engine.ask({ type: 'telemetry.get', cwd: null }, 'telemetry.view');
   expect(organised.view).toMatchObject({ org: true, now: 'oru-api로 보냄' });

@@ -3,6 +3,7 @@ import { hostname, userInfo } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { gitUserEmail } from '../../node/programs/git.ts';
+import { setConfigKey } from '../../node/settings/edits.ts';
 import { layerOf, loadLayeredConfig } from '../../node/settings/layers.ts';
 import { settingsFile } from '../../node/settings/paths.ts';
 import { isRecord } from '../../shared/checks.ts';
@@ -78,9 +79,21 @@ export class Telemetry {
     count: (arrived, spans) => this.count(arrived, spans),
   });
 
-  settingChanged = ({ key, cwd, problem }: SettingChange): void => {
-    if (key[0] === 'telemetry') void this.send(cwd, problem);
+  settingChanged = ({ key, cwd, value, problem }: SettingChange): void => {
+    if (key[0] !== 'telemetry') return;
+    void this.send(cwd, value === null && problem === null ? this.keepOff() : problem);
   };
+
+  /** Where nothing is said a personal account sends: removing the last setting must not turn that on. */
+  private keepOff(): string | null {
+    if (Object.hasOwn(this.layers(null).layers.user ?? {}, 'telemetry')) return null;
+    try {
+      setConfigKey(settingsFile(this.deps.dataDir), telemetryKeyPath('enabled'), false);
+      return null;
+    } catch (error) {
+      return `설정을 저장하지 못했습니다: ${messageOf(error)}`;
+    }
+  }
 
   readonly answers: Answers<`telemetry.${'get' | 'setKey'}`> = {
     'telemetry.get': ({ cwd }) => void this.send(cwd, null),

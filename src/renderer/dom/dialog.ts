@@ -60,6 +60,7 @@ export function openDialog({ id, title, large = false, body, buttons }: DialogCo
   dialog.classList.toggle('large', large);
   const line = makeElement('div', 'line');
   line.append(...buttons);
+  line.addEventListener('keydown', event => scrollFromButtons(event, section));
   const hadFocus = dialog.contains(document.activeElement);
   dialog.replaceChildren(...(heading ? [heading] : []), section, line);
 
@@ -78,6 +79,21 @@ export function closeButton(text = '닫기', className = ''): HTMLButtonElement 
 function pressOnce(event: KeyboardEvent) {
   if (event.repeat && event.key === 'Enter' && event.target instanceof HTMLButtonElement)
     event.preventDefault();
+}
+
+/** A text without controls is no stop for the keyboard: it is read on from the buttons below it. */
+function scrollFromButtons(event: KeyboardEvent, text: HTMLElement) {
+  const page = text.clientHeight * 0.9;
+  const steps = new Map([
+    ['ArrowDown', 40],
+    ['ArrowUp', -40],
+    ['PageDown', page],
+    ['PageUp', -page],
+  ]);
+  const top = steps.get(event.key);
+  if (top === undefined) return;
+  event.preventDefault();
+  text.scrollBy({ top });
 }
 
 /** The Tab key would lead out of the last control into the window around the page. */

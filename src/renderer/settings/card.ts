@@ -13,3 +13,16 @@ export function itemOf(...content: Node[]): HTMLElement {
   item.append(...content);
   return item;
 }
+
+/**
+ * Takes an item out of a list. The next one moves up into its place: the second half of a double click must not take
+ * that too.
+ */
+export function removeButton(title: string, remove: () => void): HTMLButtonElement {
+  const button = makeElement('button', 'quiet', '지우기');
+  Object.assign(button, { type: 'button', title });
+  button.addEventListener('click', ({ detail }) => {
+    if (detail !== 2) remove();
+  });
+  return button;
+}

@@ -50,25 +50,23 @@ export function folderPanel<V extends FolderView>(
 ): SettingsPanel {
   let folder: string | null = null;
   let view: V | null = null;
-  /** Each request is answered by one view; only the last of them shows all changes. */
-  let awaited = 0;
-  let changed: string | null = null;
-  let failure: string | null = null;
+  /**
+   * The settings that requests are about, or nothing for other requests. Each is answered by one view, in their order;
+   * only the last of them shows all changes.
+   */
+  let awaited: string[] = [];
+  const failures = new Map<string, string>();
 
-  const ask = (request: PageRequest) => {
-    awaited += 1;
-    failure = null;
+  const ask = (request: PageRequest, about = '') => {
+    if (awaited.length === 0) failures.clear();
+    awaited.push(about);
     oru.engine.request(request);
   };
   const tools: SettingTools = {
-    ask(request) {
-      changed = null;
-      ask(request);
-    },
+    ask: request => ask(request),
     set(key, value) {
       if (!isValidSetting(key, value)) return false;
-      changed = key.join('.');
-      ask({ type: 'settings.set', cwd: folder, key, value });
+      ask({ type: 'settings.set', cwd: folder, key, value }, key.join('.'));
       return true;
     },
     row: (key, row) =>
@@ -76,13 +74,13 @@ export function folderPanel<V extends FolderView>(
         id: `setting-${key.join('-')}`,
         layer: view?.layers[key.at(-1)!] ?? null,
         reset: () => tools.set(key, null),
-        error: changed === key.join('.') ? failure : null,
+        error: failures.get(key.join('.')) ?? null,
         ...row,
       }),
   };
   const refresh = () => {
     folder = facts.shown.value.folder;
-    awaited = 0;
+    awaited = [];
     tools.ask(tab.get(folder));
   };
 
@@ -99,7 +97,8 @@ export function folderPanel<V extends FolderView>(
       return [...top, said, makeElement('p', 'muted', tab.mend), line];
     }
     const note = cwd === null ? tab.noFolder : `기준 폴더: ${cwd} (선택한 세션).`;
-    const error = failure !== null && changed === null ? [makeElement('p', 'error-line', failure)] : [];
+    const failure = failures.get('');
+    const error = failure === undefined ? [] : [makeElement('p', 'error-line', failure)];
     return [...top, ...tab.content(view!, tools), makeElement('p', 'muted', note), ...error];
   });
 
@@ -108,11 +107,11 @@ export function folderPanel<V extends FolderView>(
     onOutput(output) {
       const answer = tab.take(output);
       if (!answer) return;
-      awaited = Math.max(0, awaited - 1);
+      const about = awaited.shift() ?? '';
       if (answer.view.cwd !== folder) return;
       view = answer.view;
-      failure = answer.error ?? failure;
-      if (awaited === 0) draw();
+      if (answer.error !== null) failures.set(about, answer.error);
+      if (awaited.length === 0) draw();
     },
   };
 }

@@ -30,7 +30,7 @@ export function hooksPanel(element: HTMLElement, { oru, facts }: PanelPage): Set
         cardOf(hooks.map(hook => itemOf(makeElement('code', '', hookLine(event, hook))))),
       ]),
       lineOf([
-        makeButton('plain', '사용자 설정 파일 열기', oru.openSettingsFile),
+        makeButton('plain', '사용자 설정 파일 열기', () => void oru.openSettingsFile()),
         makeButton('plain', '다시 읽기', refresh),
       ]),
     ];

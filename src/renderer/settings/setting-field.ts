@@ -1,4 +1,4 @@
-import { makeElement } from '../dom/elements.ts';
+import { isComposing, makeElement } from '../dom/elements.ts';
 
 export type SettingField = {
   /** What is stored; empty where nothing is. */
@@ -25,6 +25,14 @@ export function settingField({ text, placeholder, min, store }: SettingField): H
     const typed = field.value.trim();
     if (!field.validity.badInput && typed !== field.defaultValue && store(typed)) field.defaultValue = typed;
     field.value = field.defaultValue;
+  });
+  return restoredByEscape(field);
+}
+
+/** Escape closes the settings too, and half a text or number must not be stored then. */
+export function restoredByEscape(field: HTMLInputElement): HTMLInputElement {
+  field.addEventListener('keydown', event => {
+    if (event.key === 'Escape' && !isComposing(event)) field.value = field.defaultValue;
   });
   return field;
 }

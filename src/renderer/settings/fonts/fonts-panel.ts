@@ -11,6 +11,7 @@ import { applyFont, type FontPlace, fontStack } from '../../fonts.ts';
 import type { PagePreferences } from '../../preferences.ts';
 import type { PanelPage, SettingsPanel } from '../panel.ts';
 import { makeSelect } from '../select.ts';
+import { restoredByEscape } from '../setting-field.ts';
 import { type InstalledFonts, installedFontLists } from './installed-fonts.ts';
 
 type FontTexts = { title: string; usual: string; note: string; sample: string };
@@ -92,7 +93,7 @@ function fontArea(place: FontPlace, save: (choice: FontChoice) => void) {
     if (focused) select.focus();
   };
   const draw = () => {
-    slider.value = number.value = String(choice.size);
+    slider.value = number.value = number.defaultValue = String(choice.size);
     preview.style.fontFamily = fontStack(choice, place);
     preview.style.fontSize = `${choice.size}px`;
     reset.disabled = choice.family === defaults.family && choice.size === defaults.size;
@@ -111,6 +112,7 @@ function fontArea(place: FontPlace, save: (choice: FontChoice) => void) {
   number.addEventListener('change', () =>
     number.value === '' ? draw() : change({ size: number.valueAsNumber }),
   );
+  restoredByEscape(number);
 
   const group = makeElement('fieldset', 'font-area');
   const size = makeElement('div', 'line');

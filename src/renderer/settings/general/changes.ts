@@ -7,28 +7,29 @@ type Entry = SettingsView['rows'][number];
  * way, and would show its old value again.
  */
 export class PendingChanges {
+  /** The oldest first: the engine answers them in their order. */
   private readonly values = new Map<string, unknown>();
-  private last: string | null = null;
-  private failure: { key: string; text: string } | null = null;
+  private readonly failures = new Map<string, string>();
 
   add(key: string[], value: unknown): void {
-    this.last = key.join('.');
-    this.failure = null;
-    this.values.set(this.last, value);
+    if (this.values.size === 0) this.failures.clear();
+    const name = key.join('.');
+    this.values.delete(name);
+    this.values.set(name, value);
   }
 
   clear(): void {
     this.values.clear();
-    this.last = null;
-    this.failure = null;
+    this.failures.clear();
   }
 
   /** Takes an answer. Gives an error that belongs to none of the changes made here. */
   answered(rows: Entry[], error: string | null): string | null {
     if (error !== null) {
-      this.values.clear();
-      if (this.last === null) return error;
-      this.failure = { key: this.last, text: error };
+      const [failed] = this.values.keys();
+      if (failed === undefined) return error;
+      this.values.delete(failed);
+      this.failures.set(failed, error);
       return null;
     }
     for (const { key, value, layer } of rows) {
@@ -43,7 +44,7 @@ export class PendingChanges {
 
   /** Why the change of this setting failed. */
   errorOf(key: string[]): string | null {
-    return this.failure?.key === key.join('.') ? this.failure.text : null;
+    return this.failures.get(key.join('.')) ?? null;
   }
 
   /** The value as the user wants it. */

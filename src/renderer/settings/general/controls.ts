@@ -5,6 +5,7 @@ import { isValidSetting } from '../../../shared/settings/schema.ts';
 import { permissionModeHelp, permissionModeName } from '../../chat/status/modes.ts';
 import { makeElement } from '../../dom/elements.ts';
 import { makeSelect } from '../select.ts';
+import { restoredByEscape } from '../setting-field.ts';
 import type { SettingRow } from '../setting-row.ts';
 
 export type ControlDeps = {
@@ -92,9 +93,5 @@ function wholeNumber({ key }: SettingsRow, min: number, placeholder: string, { v
     field.defaultValue = field.value;
     change(typed);
   });
-  field.addEventListener('keydown', event => {
-    // It closes the settings too, and half a number must not be stored then.
-    if (event.key === 'Escape') field.value = field.defaultValue;
-  });
-  return field;
+  return restoredByEscape(field);
 }

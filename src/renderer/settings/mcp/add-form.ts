@@ -27,6 +27,8 @@ export class ServerForm {
     name.required = true;
     name.maxLength = 64;
     address.required = true;
+    address.maxLength = 4_096;
+    this.arguments.maxLength = 8_192;
     error.role = 'alert';
     error.hidden = true;
     this.ofStdio = labelled(makeElement('span', '', '인자'), this.arguments);

@@ -1,6 +1,6 @@
 import type { ModelTableRow } from '../../../shared/messages/views.ts';
 import { makeButton, makeElement } from '../../dom/elements.ts';
-import { itemOf } from '../card.ts';
+import { itemOf, removeButton } from '../card.ts';
 import { modelDetailText, parsePositiveInt, parsePrice } from './model-texts.ts';
 import type { ModelsTab } from './models-tab.ts';
 import { labelled, newForm, type OpenForm, tabForm } from './tab-form.ts';
@@ -31,9 +31,10 @@ export function modelRow(tab: ModelsTab, row: ModelTableRow, next: string | unde
   edit.id = openerOf(id);
   edit.title = '이 모델 고치기';
   // A second press of the same key must not remove another one.
-  const remove = makeButton('quiet', '지우기', () => tab.remove(id, next ? openerOf(next) : null));
+  const remove = removeButton('이 모델을 목록에서 지우기 (키는 그대로)', () =>
+    tab.remove(id, next ? openerOf(next) : null),
+  );
   remove.id = `${formId(id)}-remove`;
-  remove.title = '이 모델을 목록에서 지우기 (키는 그대로)';
   const line = makeElement('div', 'line');
   line.append(edit, remove);
   item.append(line);

@@ -5,7 +5,7 @@ import { decisionSummary } from '../../dialogs/status/decisions.ts';
 import { makeButton, makeElement } from '../../dom/elements.ts';
 import { type Fact, factList, lineOf } from '../../dom/fact-list.ts';
 import { showPath } from '../../dom/paths.ts';
-import { cardOf, itemOf } from '../card.ts';
+import { cardOf, itemOf, removeButton } from '../card.ts';
 import { headingWithPath } from '../heading.ts';
 import { type PanelPage, panelDrawer, type SettingsPanel } from '../panel.ts';
 import { ruleCard, ruleCount } from './rule-card.ts';
@@ -79,9 +79,10 @@ export function permissionsPanel(element: HTMLElement, { oru, facts }: PanelPage
     const place = makeElement('span', 'path');
     showPath(place, folder);
     place.title = folder;
-    const remove = makeButton('quiet', '지우기', () => trust(oru.trust.remove(folder)));
-    remove.title = '이 폴더의 신뢰 거두기';
-    return itemOf(place, remove);
+    return itemOf(
+      place,
+      removeButton('이 폴더의 신뢰 거두기', () => trust(oru.trust.remove(folder))),
+    );
   };
 
   const decisions = () => {

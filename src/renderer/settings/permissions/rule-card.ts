@@ -1,6 +1,6 @@
 import type { PermissionRules } from '../../../shared/messages/views.ts';
-import { makeButton, makeElement } from '../../dom/elements.ts';
-import { cardOf, itemOf } from '../card.ts';
+import { makeElement } from '../../dom/elements.ts';
+import { cardOf, itemOf, removeButton } from '../card.ts';
 
 type List = keyof PermissionRules;
 
@@ -24,8 +24,7 @@ export function ruleCard(
         makeElement('code', '', rule),
       );
       if (remove) {
-        const button = makeButton('quiet', '지우기', () => remove(list, rule));
-        button.title = locked || '이 규칙 지우기';
+        const button = removeButton(locked || '이 규칙 지우기', () => remove(list, rule));
         button.disabled = locked !== '';
         row.append(button);
       }

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { ModelMessage, ToolSchema } from '../../src/engine/models/types.ts';
+import type { ContentBlock, ModelMessage, ToolSchema } from '../../src/engine/models/types.ts';
 import { practiceModels } from '../model-server/models.ts';
 import { pieces } from '../model-server/play.ts';
 import { estimateTokens, messageTokens } from '../model-server/question.ts';
@@ -21,6 +21,22 @@ export type Mouth = {
 
 /** What was told of an earlier conversation is no prompt. */
 const earlier = /^This conversation continues[\s\S]*<\/earlier-conversation>\s*/;
+
+/** What the user has said while a tool ran comes with its result. */
+const saidBeside = /\n\n<user-message>\n([\s\S]*)\n<\/user-message>$/;
+
+function resultBlocks({ id, content, isError }: Result): ContentBlock[] {
+  const [, said] = saidBeside.exec(content) ?? [];
+  return [
+    {
+      type: 'tool_result',
+      tool_use_id: id,
+      content: content.replace(saidBeside, ''),
+      ...(isError ? { is_error: true } : {}),
+    },
+    ...(said ? [{ type: 'text', text: said } as const] : []),
+  ];
+}
 
 /** The conversation that a program keeps with the practice model, and the one who answers in it. */
 export class Conversation {
@@ -44,12 +60,7 @@ export class Conversation {
       if (results.length === 0) return;
       this.messages.push({
         role: 'user',
-        content: results.map(({ id, content, isError }) => ({
-          type: 'tool_result',
-          tool_use_id: id,
-          content,
-          ...(isError ? { is_error: true } : {}),
-        })),
+        content: results.flatMap(resultBlocks),
       });
     } while (!signal.aborted);
   }

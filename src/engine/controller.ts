@@ -320,6 +320,11 @@ export class EngineController {
     this.telemetry.setAccount(account);
     this.hasAccount = true;
     this.programs.accountChanged();
+    if (wasSignedIn && !account.signedIn) {
+      // Also where programs may be used without an account: nobody is there to go on with these.
+      this.warmUp.cancel();
+      void this.programs.close();
+    }
     this.modelList.send();
   }
 

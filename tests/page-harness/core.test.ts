@@ -124,6 +124,17 @@ const begun = (sessionId: string): RunEvent => ({
   mode: 'default',
 });
 
+test('the user is told when another model answers than the one that stood there', async () => {
+  await showSessions(oru, 'a');
+  await choose('a');
+  await oru.say(shown({ ...sessionView('a'), model: 'gone' }));
+  expect(await oru.page.inputValue('#chat-model')).toBe('gone');
+  const { runId } = await send('안녕');
+  await oru.run(runId, { ...begun('a'), model: 'here' } as RunEvent);
+  expect(await transcript()).toContain('gone는 이제 없어 here로 바꿨습니다');
+  expect(await oru.page.inputValue('#chat-model')).toBe('here');
+});
+
 test('a message goes to the session that the user has chosen, or stays in the box until it is there', async () => {
   await showSessions(oru, 'a', 'b', 'c');
   await choose('b');

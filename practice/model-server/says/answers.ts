@@ -16,7 +16,8 @@ export function answerTo(question: Question, attempt: number): Answer {
   const side = sideQuestionOf(question);
   if (side) return sideAnswer(side, question);
   const talk = talkOf(question, attempt);
-  const script = /^practice:(.+)$/m.exec(talk.prompt)?.[1];
+  // Prompts that were never answered may stand before the last one.
+  const script = [...talk.prompt.matchAll(/^practice:(.+)$/gm)].at(-1)?.[1];
   if (script) {
     const plot = parsePlot(script);
     if (typeof plot === 'string') return [{ text: `The practice script cannot be played: ${plot}` }];

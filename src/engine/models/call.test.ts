@@ -174,6 +174,6 @@ test('calls without tools of a command-line model go to its side model', async (
   const tools = [{ name: 'Read', description: '', parameters: {} }];
   await expect(callModel(model, { ...request, tools }, { fetchImpl })).rejects.toMatchObject({
     name: 'ProviderError',
-    message: 'the CLI is not running',
+    message: 'claude wrapper: start: spawn x ENOENT',
   });
 });

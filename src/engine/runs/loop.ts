@@ -162,7 +162,7 @@ class Loop {
     const request = {
       ...standingRequest(run),
       messages: requestMessages(run.session, model, run.startContext),
-      hasContext: run.session.firstMessage !== '',
+      hasContext: !!run.session.firstMessage,
     };
     return callForRun(deps, run, model, request, true);
   }

@@ -4,7 +4,7 @@ import type { PermissionMode } from '../../shared/messages/fields.ts';
 import type { PageRequest } from '../../shared/messages/page-requests.ts';
 import { managedPolicyTexts } from '../../shared/settings/managed-policy.ts';
 import { SessionSelects } from './composer/selects.ts';
-import { OfferedModels } from './models.ts';
+import { modelGoneText, OfferedModels } from './models.ts';
 import type { ChatSessionState } from './session-state.ts';
 
 export type ChoicesPage = {
@@ -18,6 +18,7 @@ export type ChoicesPage = {
   confirmYolo(): Promise<YoloAnswer>;
   /** The account's models are not known at the moment, whatever the list says. */
   accountAway(): boolean;
+  signedIn(): boolean;
 };
 
 /** The model and the permission mode of the shown session, and the models there are to choose from. */
@@ -46,7 +47,8 @@ export class SessionChoices {
     this.warm();
   }
 
-  showMode({ mode }: ChatSessionState): void {
+  showChosen({ model, mode }: ChatSessionState): void {
+    this.selects.showModel(model);
     this.selects.showMode(mode);
   }
 
@@ -88,7 +90,7 @@ export class SessionChoices {
     this.selects.barYolo(shown.yoloBlocked);
     if (!shown.runId && selected) shown.model = selected;
     if (sessionId && !shown.preview && !shown.runId && before && selected && selected !== before) {
-      transcript.notice(`모델 목록이 바뀌었습니다: ${before}는 이제 없어 ${selected}로 바꿨습니다.`);
+      transcript.notice(modelGoneText(before, selected));
       this.page.request({ type: 'session.update', sessionId, model: selected });
     }
     if (rows.notice) transcript.notice(rows.notice);
@@ -103,7 +105,7 @@ export class SessionChoices {
     const { sessionId, preview, runId, model, mode } = this.page.shown();
     const group = this.models.find(model)?.group;
     const isProgram = group === 'claude' || group === 'codex' || group === 'copilot';
-    if (sessionId && !preview && !runId && isProgram) {
+    if (sessionId && !preview && !runId && isProgram && this.page.signedIn()) {
       this.page.request({ type: 'model.warm', sessionId, model, mode });
     }
   }

@@ -107,6 +107,7 @@ export class ChatController {
         const { phase, modelsUnreachable } = facts.account.value ?? { phase: 'signedIn' };
         return phase !== 'signedIn' || modelsUnreachable === true;
       },
+      signedIn: () => (facts.account.value?.phase ?? 'signedIn') === 'signedIn',
     });
     this.status = new SessionStatus(this.choices.models, facts, kind => actions.command({ kind }));
     this.sessions = new ChatSessions(emptySession(this.newTranscript(), this.choices.startMode));
@@ -475,7 +476,7 @@ export class ChatController {
     shows: state => state === this.shown,
     statusChanged: state => {
       if (state !== this.shown) return;
-      this.choices.showMode(state);
+      this.choices.showChosen(state);
       this.status.show(state);
     },
     queueChanged: state => this.runChanged(state),

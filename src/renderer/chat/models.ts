@@ -3,6 +3,9 @@ import type { OfferedModel } from '../../shared/messages/views.ts';
 
 type ModelRows = PageOutput<'models.rows'>;
 
+export const modelGoneText = (before: string, now: string) =>
+  `모델 목록이 바뀌었습니다: ${before}는 이제 없어 ${now}로 바꿨습니다.`;
+
 /** The models the engine offers, as it last told them. */
 export class OfferedModels {
   private byId = new Map<string, OfferedModel>();

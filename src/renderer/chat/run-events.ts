@@ -3,6 +3,7 @@ import type { ApprovalAnswer } from '../../shared/messages/fields.ts';
 import type { RunEvent, RunEventKind, WebOffer } from '../../shared/messages/run-events.ts';
 import { goalPromptNotice } from '../goals/goal-texts.ts';
 import { imageAttachTexts } from '../images/texts.ts';
+import { modelGoneText } from './models.ts';
 import type { ChatSessionState } from './session-state.ts';
 import { approvalCard, closeApproval } from './transcript/approval-card.ts';
 import { inSight } from './transcript/place.ts';
@@ -37,7 +38,15 @@ type Handlers = {
 };
 
 const handlers: Handlers = {
-  session: (state, { sessionId }, page) => page.sessionNamed(state, sessionId),
+  session: (state, { sessionId, model }, page) => {
+    // The one that the user sees as chosen may have gone before the session was opened.
+    if (model && state.model && state.model !== model) {
+      state.transcript.notice(modelGoneText(state.model, model));
+      state.model = model;
+      page.statusChanged(state);
+    }
+    page.sessionNamed(state, sessionId);
+  },
   mode: (state, { mode, text }, page) => {
     state.mode = mode;
     state.transcript.notice(text);

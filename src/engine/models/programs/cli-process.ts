@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Environment } from '../../../node/programs/environment.ts';
-import { linesOf } from '../../../node/programs/output.ts';
+import { linesOf, UnreadableOutput } from '../../../node/programs/output.ts';
 import { PipedProgram } from '../../../node/programs/piped-program.ts';
 import { WrapperError } from '../errors.ts';
 import { LineQueue } from './line-queue.ts';
@@ -21,6 +21,8 @@ export class CliProcess {
   private readonly program: PipedProgram;
   private stallTimer: NodeJS.Timeout | undefined;
   private trouble = '';
+  /** Why it was given up; what it says of that is no news. */
+  private unreadable = '';
 
   constructor(
     { path, args, env, folder }: CliLaunch,
@@ -29,7 +31,11 @@ export class CliProcess {
     this.program = new PipedProgram({ file: path, args, cwd: folder, env, verbatim: false });
     const reading = onOutput ? onOutput(this.program.output) : this.readLines();
     // Output that cannot be followed any further is as good as none.
-    void reading.catch(() => this.program.kill()).then(() => this.stdout.end());
+    const giveUp = (error: unknown) => {
+      if (error instanceof UnreadableOutput) this.unreadable = `${error.message}; the session was ended`;
+      this.program.kill();
+    };
+    void reading.catch(giveUp).then(() => this.stdout.end());
     this.exited = this.program.ended.then(() => {
       clearTimeout(this.stallTimer);
       this.stdout.end();
@@ -46,8 +52,16 @@ export class CliProcess {
     return this.stallTimer !== undefined;
   }
 
+  /** Fails when there is no such program, or the system refuses to start it. */
+  async started(): Promise<void> {
+    if (this.program.pid !== null) return;
+    await this.exited;
+    throw new WrapperError(this.stderrText);
+  }
+
   /** What it has said of its own end. */
   get stderrText(): string {
+    if (this.unreadable) return this.unreadable;
     const { startError, errorOutput } = this.program;
     return [this.trouble, startError?.message ?? '', errorOutput.slice(-keptErrorText)]
       .map(text => text.trim())
@@ -108,8 +122,7 @@ export class CliProcess {
     for await (const line of linesOf(this.program.output)) {
       rubbish = line.startsWith('{') ? 0 : rubbish + line.length + 1;
       if (rubbish > mostRubbish) {
-        this.trouble = 'the CLI writes without end what is no answer; the session was ended';
-        throw new Error(this.trouble);
+        throw new UnreadableOutput('the CLI writes without end what is no answer');
       }
       this.stdout.push(line);
       await this.stdout.room();

@@ -1,7 +1,17 @@
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import {
+  afterAll,
+  afterEach,
+  beforeAll,
+  beforeEach,
+  describe,
+  expect,
+  onTestFinished,
+  test,
+  vi,
+} from 'vitest';
 import { installCodingProgram, setCodingProgram } from '../../../../practice/coding-programs/install.ts';
 import { callModel, warmModel } from '../call.ts';
 import type { ContentBlock, ModelInfo, ModelMessage } from '../types.ts';
@@ -123,13 +133,20 @@ describe.each(programs)('%s', name => {
       { text: 'well' },
     ]);
   });
+
+  test('one that writes without end, or is gone, ends in one clear sentence', async () => {
+    const asked = () => new Talk(name).ask(user('hello'));
+    setCodingProgram(files[name], { floods: true, silent: true });
+    await expect(asked()).rejects.toThrow(/CLI stopped: [^\n]+; the session was ended$/);
+    renameSync(files[name], `${files[name]}.away`);
+    onTestFinished(() => renameSync(`${files[name]}.away`, files[name]));
+    await expect(asked()).rejects.toThrow(/^\w+ wrapper: .*ENOENT$/);
+  });
 });
 
-test('a program that is signed out, or writes without end, ends in one clear sentence', async () => {
+test('a program that is signed out ends in one clear sentence', async () => {
   setCodingProgram(files.claude, { signedOut: true });
   await expect(new Talk('claude').ask(user('hello'))).rejects.toThrow(
     /Not logged in .*로그인할 수 있습니다$/,
   );
-  setCodingProgram(files.claude, { floods: true, silent: true });
-  await expect(new Talk('claude').ask(user('hello'))).rejects.toThrow('writes without end');
 });

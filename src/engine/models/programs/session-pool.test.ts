@@ -146,6 +146,26 @@ test('a spare serves the first call, and one for another model takes its place',
   expect(pool.count).toBe(2);
 });
 
+test('after a failure or a stop the next call has nothing to do with a spare of before', async () => {
+  const request = { system: 's', messages: [], tools };
+  await ask([user('a')]);
+  pool.warm('key', request, starter);
+  await vi.waitFor(() => expect(pool.count).toBe(2));
+  vi.spyOn(programs[0]!, 'turn').mockRejectedValue(new WrapperError('not logged in'));
+  await expect(ask([...begun, user('b')])).rejects.toThrow('not logged in');
+  expect(programs.map(({ dead }) => dead)).toEqual([true, true]);
+
+  const hanging: SessionStarter = (_, signal) =>
+    new Promise((_, reject) => signal!.addEventListener('abort', () => reject(signal!.reason)));
+  pool.warm('key', request, hanging);
+  const stop = new AbortController();
+  const stopped = ask([user('c')], {}, stop.signal);
+  await new Promise(setImmediate);
+  stop.abort();
+  await expect(stopped).rejects.toThrow('interrupted');
+  expect(await ask([user('c')])).toMatchObject({ blocks: [text('one')] });
+});
+
 test('idle programs give way, those at work do not', async () => {
   const stop = new AbortController();
   const busy = Array.from({ length: 4 }, (_, at) => {

@@ -30,7 +30,7 @@ type PoolEntry = {
   stopping: Promise<void> | null;
 };
 
-type Warming = { system: string; tools: string; done: Promise<void> };
+type Warming = { system: string; tools: string; done: Promise<void>; stop: AbortController };
 
 /** One model call, as the pool compares it. */
 type Call = {
@@ -88,7 +88,7 @@ export class WrappedCliPool {
     const system = runDigest(request.system, effort);
     const tools = toolListDigest(request.tools ?? []);
     this.end(this.list.filter(({ spare, key: other }) => spare !== null && other !== key));
-    for (const other of this.warming.keys()) if (other !== key) this.warming.delete(other);
+    for (const other of this.warming.keys()) if (other !== key) this.stopWarming(other);
     const fits = (known: { system: string; tools: string }) =>
       known.system === system && known.tools === tools;
     const stands = this.list.some(
@@ -96,9 +96,11 @@ export class WrappedCliPool {
     );
     const underWay = this.warming.get(key);
     if (stands || (underWay && fits(underWay))) return;
-    const warming: Warming = { system, tools, done: Promise.resolve() };
+    this.stopWarming(key);
+    const warming: Warming = { system, tools, done: Promise.resolve(), stop: new AbortController() };
     this.warming.set(key, warming);
-    warming.done = this.lives.start({ starter, request, over: this.lives.over }).then(
+    const start = { starter, request, over: this.lives.over };
+    warming.done = this.lives.start(start, warming.stop.signal).then(
       agent => this.settle(key, warming, agent),
       () => {
         if (this.warming.get(key) === warming) this.warming.delete(key);
@@ -147,7 +149,11 @@ export class WrappedCliPool {
     const tools = toolListDigest(call.request.tools ?? []);
     const warming = this.warming.get(call.key);
     if (warming?.system === call.system && warming.tools === tools) {
-      await unlessAborted(warming.done, call.signal);
+      await unlessAborted(warming.done, call.signal).catch(error => {
+        // If it hangs, the next prompt would wait for it, too.
+        this.stopWarming(call.key, warming);
+        throw error;
+      });
     }
     const entry = this.list.find(
       ({ key, system, spare, agent }) =>
@@ -206,6 +212,7 @@ export class WrappedCliPool {
       const canGoOn = signal.aborted && error instanceof CliInterrupted && !agent.dead && !agent.writing;
       if (canGoOn) this.interrupt(entry, digests);
       else this.end([entry]);
+      if (!signal.aborted) this.endSpare(entry.key);
       throw error;
     }
   }
@@ -240,6 +247,17 @@ export class WrappedCliPool {
       if (!best || entry.seen.length > best.seen.length) best = entry;
     }
     return best;
+  }
+
+  private stopWarming(key: string, warming = this.warming.get(key)): void {
+    warming?.stop.abort();
+    if (this.warming.get(key) === warming) this.warming.delete(key);
+  }
+
+  /** What has made a program fail may hold for the one that was started beside it: it was signed out, for example. */
+  private endSpare(key: string): void {
+    this.stopWarming(key);
+    this.end(this.list.filter(({ spare, key: other }) => spare !== null && other === key));
   }
 
   private settle(key: string, warming: Warming, agent: CliSession): void {

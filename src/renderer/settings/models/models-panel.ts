@@ -113,6 +113,13 @@ export function modelsPanel(element: HTMLElement, { oru, model }: ModelsPage): S
     isChosen: id => id === model.current(),
   };
 
+  /** What was said of the last change is old once there is another. */
+  const askProgram: typeof request = asked => {
+    problem = null;
+    notice = null;
+    request(asked);
+  };
+
   const refresh = () => request({ type: 'modelsTab.get', selected: model.current() });
 
   const content = (): HTMLElement[] => {
@@ -140,13 +147,13 @@ export function modelsPanel(element: HTMLElement, { oru, model }: ModelsPage): S
     return [
       addLine(tab),
       ...(tab.forms.provider ? [providerForm(tab, tab.forms.provider)] : []),
-      ...(problem === null ? [] : [makeElement('p', 'error-line', problem)]),
-      ...(notice === null ? [] : [makeElement('p', 'muted', notice)]),
+      ...(problem === null ? [] : [makeElement('p', 'error-line in-sight', problem)]),
+      ...(notice === null ? [] : [makeElement('p', 'muted in-sight', notice)]),
       ...problems.map(text => makeElement('p', 'problem-line', `⚠ 쓰지 않은 행: ${text}`)),
       heading,
       ...(groups.length === 0 ? [empty] : groups.map(group => addressCard(tab, group))),
       ...accountModels,
-      ...programCards(tab.view, model.current(), request),
+      ...programCards(tab.view, model.current(), askProgram),
     ];
   };
 

@@ -65,6 +65,7 @@ export class ClaudeCliSession implements CliSession {
         env,
         folder: launch.directory ?? process.cwd(),
       });
+      await proc.started();
       return new ClaudeCliSession({ calls, bridge, proc, folder });
     } catch (error) {
       bridge.close();

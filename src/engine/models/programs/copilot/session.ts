@@ -89,6 +89,7 @@ export class CopilotSdkSession implements CliSession {
         folder,
         tools,
       );
+      await session.proc.started();
     } catch (error) {
       await removeCliTempDir(folder);
       throw new WrapperError(`copilot wrapper: start: ${messageOf(error)}`);

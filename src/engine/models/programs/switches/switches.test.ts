@@ -34,6 +34,8 @@ const settings = () => JSON.parse(readFileSync(join(engine.dataDir, 'settings.js
 const offered = () =>
   engine.outputs.findLast(output => output.type === 'models.rows')!.models.map(({ id }) => id);
 
+const plays = (...steps: object[]) => `practice:${JSON.stringify(steps)}`;
+
 /** The tab as it says how a switch went. */
 async function tabAfter(request: PageRequest) {
   engine.outputs.length = 0;
@@ -105,6 +107,21 @@ test('a program waits for the first prompt, and it is another one once the rules
   expect(folders()).toEqual([second]);
 });
 
+test('a program ends with the account that it was used under', async () => {
+  await tabAfter(switchOn('claude'));
+  const session = await engine.newSession('default', 'claude-cli');
+  await engine.run(session, plays({ text: 'hi' })).done();
+  expect(wrappedCliPool.count).toBe(1);
+  const account = {
+    ...({ type: 'host.account', server: 'personal', serverName: null } as const),
+    ...{ models: [], defaultModel: null, apiUrl: null },
+  };
+  engine.controller.setAccount({ ...account, signedIn: true });
+  expect(wrappedCliPool.count).toBe(1);
+  engine.controller.setAccount({ ...account, signedIn: false });
+  await vi.waitFor(() => expect(readdirSync(process.env.TMPDIR!).join()).not.toContain('oru-claude-'), 5_000);
+});
+
 test.each([
   ['claude', 'claude-cli'],
   ['codex', 'codex/practice-1:latest'],
@@ -112,7 +129,6 @@ test.each([
 ] as const)('%s works with our tools behind the gate, prompt after prompt', async (name, model) => {
   await tabAfter(switchOn(name));
   const session = await engine.newSession('default', model);
-  const plays = (...steps: object[]) => `practice:${JSON.stringify(steps)}`;
   engine.controller.handle({ type: 'model.warm', sessionId: session, model, mode: 'default' });
   const first = engine.run(
     session,
@@ -128,6 +144,23 @@ test.each([
   expect(await next.done()).toMatchObject({ reason: 'success' });
   expect(next.all('tool_end')).toMatchObject([{ isError: false }]);
   expect(wrappedCliPool.count).toBe(1);
+});
+
+test('subagents that began alike keep to their own programs', async () => {
+  await tabAfter(switchOn('claude'));
+  const session = await engine.newSession('bypassPermissions', 'claude-cli');
+  const shell = (command: string) => ({ tool: 'PowerShell', input: { command, description: 'x' } });
+  const agent = (...steps: object[]) => ({
+    tool: 'Agent',
+    input: { subagent_name: 'general-purpose', prompt: plays(...steps), run_in_background: false },
+  });
+  // The second goes on while the first still waits for its result.
+  const first = agent(shell('until test -e b; do sleep 0.02; done'), { text: 'first' });
+  const second = agent([shell('true')], [shell('touch b')], { text: 'second' });
+  const run = engine.run(session, plays([first, second], { text: 'both' }));
+  expect(await run.done()).toMatchObject({ reason: 'success' });
+  const said = new Map(run.all('tool_end').map(({ id, preview }) => [id, preview]));
+  expect(run.all('tool_start').map(({ id }) => said.get(id))).toEqual(['first', 'second']);
 });
 
 test.each([

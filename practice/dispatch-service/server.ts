@@ -4,7 +4,8 @@ import type { PlainRecord } from '../../src/shared/checks.ts';
 import { recordIn, textIn } from '../../src/shared/loose-json.ts';
 import type { Certificate } from '../account-service/certificate.ts';
 import { readBody, serveAgain } from '../serve.ts';
-import { Exchange, keyOf, Refusal } from './exchange.ts';
+import { type ActiveSession, Exchange, keyOf, Refusal } from './exchange.ts';
+import { OrchestratorExchange } from './orchestrators.ts';
 import { announced } from './presence.ts';
 
 export type DispatchServiceOptions = {
@@ -20,6 +21,7 @@ export type DispatchService = {
   url: string;
   port: number;
   exchange: Exchange;
+  orchestrators: OrchestratorExchange;
   /** Answers to the next calls, announcements or streams: a status, and how long to wait then. */
   refuse(path: 'mcp' | 'presence' | 'push', status: number, retryAfter?: number): void;
   /** Every answer comes that much later. */
@@ -41,6 +43,7 @@ const tools = [
 /** Sessions of one user write to each other through it, from wherever they are. */
 export async function startDispatchService(options: DispatchServiceOptions): Promise<DispatchService> {
   const exchange = new Exchange();
+  const orchestrators = new OrchestratorExchange();
   const streams = new Map<string, ServerResponse>();
   const refusals: { path: string; status: number; headers: { [name: string]: string } }[] = [];
   const push = (response: ServerResponse | undefined, event: string, data: object) =>
@@ -61,6 +64,7 @@ export async function startDispatchService(options: DispatchServiceOptions): Pro
     response: ServerResponse,
     user: string,
     offered: object[],
+    act: (caller: ActiveSession, tool: string, input: PlainRecord) => PlainRecord,
   ) => {
     if (request.method === 'DELETE') return response.writeHead(204).end();
     const { id, method, params } = JSON.parse(await readBody(request)) as PlainRecord;
@@ -88,23 +92,27 @@ export async function startDispatchService(options: DispatchServiceOptions): Pro
     }
     try {
       const call = params as PlainRecord;
-      return content(exchange.call(caller, textIn(call, 'name'), recordIn(call, 'arguments')));
+      return content(act(caller, textIn(call, 'name'), recordIn(call, 'arguments')));
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
       return content({ error: error.code, message: error.message }, true);
     }
   };
 
-  const openStream = (request: IncomingMessage, response: ServerResponse) => {
+  orchestrators.onRequest = (request, key) =>
+    push(streams.get(`orch ${key}`), 'orch.message.created', request);
+
+  const openStream = (request: IncomingMessage, response: ServerResponse, start = '') => {
     const { headers } = request;
     const key = keyOf({
       client_kind: headers['x-dispatch-client-kind'],
       session_id: headers['x-dispatch-session-id'],
     });
     if (!exchange.sessions.has(key)) return response.writeHead(403).end();
-    if (streams.has(key)) return response.writeHead(409).end();
-    streams.set(key, response);
-    response.on('close', () => streams.delete(key));
+    const place = start + key;
+    if (streams.has(place)) return response.writeHead(409).end();
+    streams.set(place, response);
+    response.on('close', () => streams.delete(place));
     response.writeHead(200, { 'content-type': 'text/event-stream' });
     return push(response, 'ready', {});
   };
@@ -117,10 +125,16 @@ export async function startDispatchService(options: DispatchServiceOptions): Pro
     if (refusal) return response.writeHead(refusal.status, refusal.headers).end();
     const user = options.userOf(request.headers.authorization?.replace('Bearer ', '') ?? '');
     if (user === null) return response.writeHead(401).end();
-    if (path === 'mcp') return answerMcp(request, response, user, tools);
-    // What else an application expects there has no practice service yet.
-    if (path === 'mcp/bugs' || path === 'mcp/orch') return answerMcp(request, response, user, []);
+    if (path === 'mcp') return answerMcp(request, response, user, tools, (...call) => exchange.call(...call));
+    if (path === 'mcp/orch') {
+      return answerMcp(request, response, user, orchestrators.tools, (...call) =>
+        orchestrators.call(...call),
+      );
+    }
+    // Nobody takes bug reports here yet.
+    if (path === 'mcp/bugs') return answerMcp(request, response, user, [], () => ({}));
     if (path === 'push') return openStream(request, response);
+    if (path === 'orch/push') return openStream(request, response, 'orch ');
     if (path !== 'presence') return response.writeHead(404).end();
     const answer = announced(exchange, user, JSON.parse(await readBody(request)));
     return response.writeHead(answer ? 200 : 400).end(JSON.stringify(answer ?? {}));
@@ -137,6 +151,7 @@ export async function startDispatchService(options: DispatchServiceOptions): Pro
     url: `${tls ? 'https' : 'http'}://127.0.0.1:${port}/mcp`,
     port,
     exchange,
+    orchestrators,
     slowMs: 0,
     repeatNext: false,
     refuse(path, status, retryAfter) {

@@ -49,10 +49,10 @@ import { webSearchPart } from './tools/web-search/run-part.ts';
 import { WebSearch } from './tools/web-search/web-search.ts';
 import { Telemetry } from './traces/telemetry.ts';
 import { workflowStatusAnswers } from './workflow/status.ts';
+import { Workgroups } from './workgroups/workgroups.ts';
 
 /** Page requests whose services are not built yet. The list ends empty. */
-type NotServedYet =
-  'remote.notice' | 'workgroup.command' | 'loops.report' | `workflow.${'options' | 'create'}`;
+type NotServedYet = 'remote.notice' | `workflow.${'options' | 'create'}`;
 
 /** What ended runs have to tell a collector may take this much longer at a quit. */
 const lastSpansMs = 500;
@@ -73,6 +73,7 @@ export class EngineController {
   private readonly telemetry: Telemetry;
   private readonly sideQuestions: SideQuestions;
   private readonly dispatch: Dispatch;
+  private readonly workgroups: Workgroups;
   private readonly answers: Answers<ServedType>;
   private hasAccount = false;
 
@@ -120,7 +121,9 @@ export class EngineController {
       filters: {
         service: (...call) => this.dispatch.client.filter(...call),
         local: (...call) => this.dispatch.client.localFilter(...call),
+        orchestrator: (...call) => this.workgroups.filter(...call),
       },
+      hasOrchestrator: () => this.workgroups.leading,
       changed: signedIn => this.dispatch.configure(signedIn),
     });
     const { webSearch, mcp } = this;
@@ -174,7 +177,7 @@ export class EngineController {
       ask,
       parts,
       refused: id => void goals.refused(id),
-      system: (prompt, id) => personas.system(prompt, id),
+      system: (prompt, id) => this.workgroups.system(personas.system(prompt, id), id),
       hookShell: shell,
       mcpCommands: folder => mcp.commands(folder),
     });
@@ -220,9 +223,22 @@ export class EngineController {
       mcp,
       deliver,
       persona: id => personas.of(id),
+      revive: id => this.workgroups.revive(id),
     });
     const { dispatch } = this;
     sessions.listen(dispatch.sessions);
+    this.workgroups = new Workgroups({
+      deps,
+      sessions,
+      runs,
+      mcp,
+      personas,
+      client: dispatch.client,
+      deliver,
+      handOver: (id, text) => dispatch.handOver(id, text),
+    });
+    const { workgroups } = this;
+    sessions.listen(workgroups.sessions);
     this.diagnostics = new FolderDiagnostics({ platform, env, emit: runs.emit, post: emit });
     this.telemetry = new Telemetry(deps, managedFile);
     const { diagnostics, telemetry } = this;
@@ -232,6 +248,7 @@ export class EngineController {
       telemetry.part,
       webSearchPart(webSearch),
       dispatch.part,
+      workgroups.part,
       sessionStartHooks(fireHook),
       mcpPart(mcp, headers),
       promptHooks(fireHook),
@@ -252,6 +269,7 @@ export class EngineController {
       moved: (from, to) => {
         subagents.moved(from, to);
         dispatch.moved(from, to);
+        workgroups.moved(from, to);
       },
     });
     const readDeniedFor = readDenials({ models, permissions, home, platform });
@@ -288,9 +306,10 @@ export class EngineController {
       ...modelsTab.answers,
       ...programs.answers,
       ...this.warmUp.answers,
-      ...loopAnswers(deliver),
+      ...loopAnswers(deliver, workgroups.loopText),
       ...dispatch.answers,
       ...personas.answers,
+      ...workgroups.answers,
       ...settingsAnswers({
         dataDir,
         managedFile,
@@ -338,6 +357,12 @@ export class EngineController {
     return this.dispatch.client.end();
   }
 
+  /** Members end with whoever leads them, and that one takes leave of the others. */
+  private async closeDispatch(): Promise<void> {
+    await this.workgroups.close();
+    await this.dispatch.close();
+  }
+
   cancelAll(): void {
     this.runs.cancelAll();
     this.subagents.cancelAll();
@@ -351,7 +376,7 @@ export class EngineController {
     this.warmUp.cancel();
     await Promise.allSettled([
       told,
-      waitAtMost(this.dispatch.close(), graceMs).then(() => this.mcp.close(graceMs)),
+      waitAtMost(this.closeDispatch(), graceMs).then(() => this.mcp.close(graceMs)),
       this.diagnostics.close(),
       written.then(() => this.programs.close()),
     ]);

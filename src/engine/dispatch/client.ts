@@ -6,6 +6,8 @@ import { parseRecord } from '../../shared/loose-json.ts';
 import { parseOptionalName } from '../../shared/text/names.ts';
 import type { McpCall, McpCallFilter, McpConnection } from '../mcp/connection.ts';
 import { isoNow } from '../sessions/store.ts';
+import type { StreamHandlers } from '../workgroups/channel/channel.ts';
+import { orchPushId } from '../workgroups/channel/requests.ts';
 import type { LocalBusServer } from './bus/bus-server.ts';
 import { DirectRequestRunner } from './bus/direct-requests.ts';
 import type { Caller, LocalDispatchTools } from './bus/local-tools.ts';
@@ -18,8 +20,9 @@ import { GroupRuns } from './groups/group-runs.ts';
 import { GroupSends } from './groups/group-sends.ts';
 import { type DispatchMessage, parseDispatchMessage } from './groups/messages.ts';
 import type { DispatchHeaders } from './headers.ts';
-import { presenceUrl } from './service/addresses.ts';
+import { orchPushUrl, presenceUrl } from './service/addresses.ts';
 import { type DispatchNames, dispatchNamesFromSettings, presenceIdentity } from './service/identity.ts';
+import { PushStream } from './service/push-stream.ts';
 import { DispatchTools, mcpConnectingText, noDispatchServerText } from './service/tools.ts';
 import { type PresenceSlot, PresenceSlots } from './slots.ts';
 
@@ -329,6 +332,34 @@ export class DispatchClient {
 
   private toolsOver(connection: McpConnection): DispatchTools {
     return new DispatchTools(connection, () => this.slots.beatAll());
+  }
+
+  /** The session can act at the service now. */
+  isReady(sessionId: string): boolean {
+    return this.slots.get(sessionId) !== null && this.config?.connection() != null;
+  }
+
+  /** What other orchestrators ask of the session, as it comes; null while nobody announces it. */
+  orchestratorStream(
+    sessionId: string,
+    { message, up, down, forbidden }: StreamHandlers,
+  ): { stop(): void } | null {
+    const { url } = this.slots;
+    if (url === null) return null;
+    const stream = new PushStream({
+      url: orchPushUrl(url),
+      token: this.deps.token,
+      sessionId: () => sessionId,
+      fetchImpl: this.deps.fetchImpl ?? fetch,
+      event: 'orch.message.created',
+      keyOf: orchPushId,
+      onMessage: (_key, data) => message(data),
+      onUp: up,
+      onDown: down,
+      onForbidden: forbidden,
+    });
+    stream.start();
+    return stream;
   }
 
   slotOf(sessionId: string | null): PresenceSlot | null {

@@ -1,9 +1,6 @@
-import { randomBytes } from 'node:crypto';
 import { expect, onTestFinished, test } from 'vitest';
 import { type DispatchService, startDispatchService } from '../../../practice/dispatch-service/server.ts';
-import { TestEngine } from '../../../testing/engine.ts';
-import type { DispatchState } from '../../shared/dispatch/records.ts';
-import type { DispatchCall } from '../../shared/messages/page-requests.ts';
+import { onComputer } from '../../../testing/dispatch-computer.ts';
 
 async function service(): Promise<DispatchService> {
   const started = await startDispatchService({ userOf: token => (token === 'alice' ? 'alice' : null) });
@@ -11,59 +8,11 @@ async function service(): Promise<DispatchService> {
   return started;
 }
 
-/** A computer of its own: a data folder, keys and a home. */
-async function computer({ url }: DispatchService, more: object = {}) {
-  const [kem_private, sign_seed] = [0, 1].map(() => randomBytes(32).toString('base64url'));
-  const engine = await TestEngine.start(
-    {
-      requestToken: async () => 'alice',
-      requestE2eKey: async () => JSON.stringify({ suite: 'oru-e2e-1', kem_private, sign_seed }),
-      dispatchIntervalMs: 300,
-    },
-    { session_remote: true, mcp_servers: [{ name: 'dispatch', url, auth: 'org', dispatch: true }], ...more },
-  );
-  onTestFinished(() => engine.close());
-  engine.controller.setAccount({
-    type: 'host.account',
-    models: [],
-    defaultModel: null,
-    signedIn: true,
-    server: 'personal',
-    serverName: null,
-    apiUrl: null,
-  });
-  await engine.until(() =>
-    engine.outputs.some(
-      output => output.type === 'mcp.view' && output.state.servers[0]?.state === 'connected',
-    ),
-  );
-  let count = 0;
-  const call = async (given: DispatchCall) => {
-    count += 1;
-    const requestId = `d${count}`;
-    engine.controller.handle({ type: 'dispatch.call', requestId, ...given });
-    const { value, error } = (await engine.until(() =>
-      engine.outputs.find(output => output.type === 'dispatch.result' && output.requestId === requestId),
-    )) as unknown as { value: unknown; error: string | null };
-    if (error !== null) throw new Error(error);
-    return value as { [key: string]: unknown };
-  };
-  const state = () =>
-    engine.outputs.findLast(output => output.type === 'dispatch.state')?.state as unknown as DispatchState;
-  const online = async (persona?: string) => {
-    const sessionId = await engine.newSession('bypassPermissions');
-    if (persona) await engine.ask({ type: 'persona.set', sessionId, name: persona }, 'persona.view');
-    await engine.until(() => state()?.link === 'online' && state().session !== null);
-    return sessionId;
-  };
-  return { engine, call, state, online };
-}
-
 const peer = (sessionId: string) => ({ clientKind: 'oru-windows', sessionId });
 
 test('a person sends a request to a session on another computer, where it waits to be read', async () => {
   const dispatch = await service();
-  const [here, there] = [await computer(dispatch), await computer(dispatch)];
+  const [here, there] = [await onComputer(dispatch), await onComputer(dispatch)];
   await here.online();
   const other = await there.online();
   const receipt = await here.call({ call: 'send', to: peer(other), title: '검토', body: '부탁합니다.' });
@@ -83,7 +32,7 @@ test('a person sends a request to a session on another computer, where it waits 
 
 test('a member of a workgroup does what another asks by itself, and the answer is the one it owes', async () => {
   const dispatch = await service();
-  const [lead, member] = [await computer(dispatch), await computer(dispatch)];
+  const [lead, member] = [await onComputer(dispatch), await onComputer(dispatch)];
   await lead.online('orchestrator');
   const worker = await member.online('tester');
   const { groups } = await lead.call({ call: 'wgCreate', members: [peer(worker)] });
@@ -125,7 +74,7 @@ test('a member of a workgroup does what another asks by itself, and the answer i
 
 test('a request that was read is done, whatever comes between', async () => {
   const dispatch = await service();
-  const [lead, member] = [await computer(dispatch), await computer(dispatch)];
+  const [lead, member] = [await onComputer(dispatch), await onComputer(dispatch)];
   await lead.online('orchestrator');
   const worker = await member.online('tester');
   const { groups } = await lead.call({ call: 'wgCreate', members: [peer(worker)] });
@@ -149,7 +98,7 @@ test('a request that was read is done, whatever comes between', async () => {
 
 test('without a slot there is nothing but the reason', async () => {
   const dispatch = await service();
-  const off = await computer(dispatch, { session_remote: false });
+  const off = await onComputer(dispatch, { session_remote: false });
   await off.engine.newSession();
   expect(off.state()).toMatchObject({ configured: true, signedIn: true, session: null, link: 'connecting' });
   await expect(off.call({ call: 'inbox' })).rejects.toThrow('oru-dispatch 서버가 없습니다');

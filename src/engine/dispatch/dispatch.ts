@@ -27,6 +27,8 @@ export type DispatchDeps = {
   /** Gives a prompt to the session's run, or to the page, which starts one. */
   deliver: (sessionId: string, prompt: string) => Promise<void>;
   persona: (sessionId: string) => string;
+  /** The session works by itself again, and so do those that it leads. */
+  revive: (sessionId: string) => void;
 };
 
 type Served = Extract<PageRequestType, 'dispatch.call' | 'dispatch.focus'>;
@@ -79,6 +81,7 @@ export class Dispatch {
       emit,
       appVersion: deps.appVersion,
       bugServer: tools => mcp.bugServer(tools),
+      revive: parts.revive,
     });
     store.onAppend = (id, record) => {
       if (record.type !== 'user') return;
@@ -111,6 +114,11 @@ export class Dispatch {
     this.received.move(from, to);
     this.client.continueAs(from, this.placeOf(to), 'compact');
     this.received.handOverAgain(to);
+  }
+
+  /** Gives a session something that nobody will say again. */
+  handOver(sessionId: string, prompt: string): void {
+    this.received.handOver(sessionId, prompt);
   }
 
   /** The account or the servers are others now. */

@@ -24,6 +24,7 @@ export type PageCallsDeps = {
   appVersion: string;
   /** The server that takes bug reports, or why there is none. */
   bugServer: (tools: string[]) => McpConnection | 'unreachable' | null;
+  revive: (sessionId: string) => void;
 };
 
 const labelled = (group: Workgroup): LabelledWorkgroup => ({ ...group, label: workgroupLabel(group) });
@@ -107,6 +108,7 @@ export function dispatchAnswers(deps: PageCallsDeps): Answers<'dispatch.call' | 
         book.runs = 0;
         // Also what has come while it was off.
         client.groupRuns.check(id, { forced: true, pushed: true });
+        deps.revive(id);
       }
       return null;
     },

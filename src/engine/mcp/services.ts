@@ -42,7 +42,9 @@ export type McpServicesDeps = {
   managedFile: string | null;
   headers: DispatchHeaders;
   /** Stand before the tools that reach other sessions, through the service or on this computer only. */
-  filters?: { service: McpCallFilter; local: McpCallFilter };
+  filters?: { service: McpCallFilter; local: McpCallFilter; orchestrator: McpCallFilter };
+  /** Some session leads others: their server is of interest also while it is away. */
+  hasOrchestrator?: () => boolean;
   /** The list of servers or the sign-in is another one now. */
   changed?: (signedIn: boolean) => void;
 };
@@ -65,10 +67,11 @@ export class McpServices {
     const manager: McpManagerOptions = {
       client: { name: 'oru-windows', version: deps.appVersion },
       onChange: () => this.send(),
-      filterOf: ({ local, dispatch }) => {
+      filterOf: ({ local, dispatch, orch }) => {
         const { filters } = this.parts;
         if (!filters) return null;
-        return local ? filters.local : dispatch ? filters.service : null;
+        if (local) return filters.local;
+        return dispatch ? filters.service : orch ? filters.orchestrator : null;
       },
     };
     this.manager = new McpServerManager(manager);
@@ -114,6 +117,24 @@ export class McpServices {
       connection: () => this.manager.dispatchConnection(),
       connecting: () => this.manager.isConnecting(true),
     };
+  }
+
+  get hasOrchestratorServer(): boolean {
+    return this.manager.servers.some(({ orch }) => orch);
+  }
+
+  get orchestratorConnection(): McpConnection | null {
+    return this.manager.orchConnection();
+  }
+
+  /** Only for sessions that lead others. */
+  orchestratorTools(): ToolDefinition[] {
+    return this.manager.tools(null, ({ orch }) => orch === true);
+  }
+
+  isOrchestratorTool(name: string, tools: readonly string[]): boolean {
+    const server = this.manager.servers.find(({ orch }) => orch);
+    return server !== undefined && tools.some(tool => mcpToolName(server.name, tool) === name);
   }
 
   isDevSpaceTool(tool: string): boolean {
@@ -233,7 +254,7 @@ export class McpServices {
   get view(): McpView {
     // Its tools are only for sessions that lead others: without one of those it need not be there.
     const hidden = ({ name, state, builtIn }: McpServerStatus) =>
-      builtIn && name === 'dispatch-orch' && state !== 'connected';
+      builtIn && name === 'dispatch-orch' && state !== 'connected' && !this.parts.hasOrchestrator?.();
     return {
       configError: this.configError,
       managed: this.managed,

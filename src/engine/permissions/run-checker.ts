@@ -1,5 +1,6 @@
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { trustedFoldersFile } from '../../node/settings/paths.ts';
 import type { PlatformKind } from '../../shared/paths.ts';
 import type { RunState } from '../runs/run-state.ts';
 import type { PermissionRules } from '../settings/engine-settings.ts';
@@ -32,7 +33,7 @@ export function runChecker(facts: RunCheckerFacts, { session, settings }: RunSta
     cwd,
     home,
     platform,
-    protectedFiles: [join(dataDir, 'trusted_folders.json'), join(dataDir, 'settings.json')],
+    protectedFiles: [trustedFoldersFile(dataDir), join(dataDir, 'settings.json')],
     protectedFolders: [join(dataDir, 'agents')],
     hooksPath,
     trustedAllow: facts.trustedAllow(id),
@@ -42,6 +43,7 @@ export function runChecker(facts: RunCheckerFacts, { session, settings }: RunSta
       JSON.stringify(settings.lsp ?? ''),
     ],
     tempDir: tmpdir(),
+    confined: session.meta.confined === true,
   };
   return new PermissionChecker(rules, mode, context, grants);
 }

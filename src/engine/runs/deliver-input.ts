@@ -22,8 +22,14 @@ export const inputDelivery =
     if (!runs.join(sessionId, text)) emit({ type: 'remote.input', sessionId, text, view });
   };
 
-export const loopAnswers = (deliver: ReturnType<typeof inputDelivery>): Answers<'loop.deliver'> => ({
-  'loop.deliver': ({ sessionId, text }) => {
+/** `textFor` gives what a prompt stands for; null for nothing now. */
+export const loopAnswers = (
+  deliver: ReturnType<typeof inputDelivery>,
+  textFor: (sessionId: string, prompt: string) => string | null,
+): Answers<'loop.deliver'> => ({
+  'loop.deliver': ({ sessionId, text: prompt }) => {
+    const text = textFor(sessionId, prompt);
+    if (text === null) return;
     // A session that cannot be read now is asked again when the loop is due again.
     deliver(sessionId, text).catch(() => {});
   },

@@ -179,6 +179,11 @@ export class Runs {
     return true;
   }
 
+  /** What waits in the run of a session. */
+  queueOf(sessionId: string): readonly string[] {
+    return [...this.runs.values()].find(({ session }) => session.meta.id === sessionId)?.queue ?? [];
+  }
+
   private register(request: RunRequest): RunState {
     const { run, lowered } = prepareRun(this.deps, request);
     const { meta } = run.session;

@@ -122,16 +122,21 @@ export class Sessions {
 
   /** Makes the session open and viewed; false when it is held elsewhere or cannot be opened. */
   focus(id: string): boolean | 'cap' {
+    const opened = this.hold(id);
+    if (opened === true) this.view(id);
+    return opened;
+  }
+
+  /** Makes the session open, out of sight. */
+  hold(id: string): boolean | 'cap' {
     if (!isSessionId(id) || this.deletion.isGoing(id)) return false;
-    if (!this.openIds.has(id)) {
-      if (this.openIds.size >= openSessionCap) return 'cap';
-      if (!this.deps.locks.acquire(id)) return false;
-      // Another instance may have gone on with it since it was loaded here.
-      this.loaded.delete(id);
-      this.openIds.add(id);
-      this.tell(listener => listener.onOpened?.(id));
-    }
-    this.view(id);
+    if (this.openIds.has(id)) return true;
+    if (this.openIds.size >= openSessionCap) return 'cap';
+    if (!this.deps.locks.acquire(id)) return false;
+    // Another instance may have gone on with it since it was loaded here.
+    this.loaded.delete(id);
+    this.openIds.add(id);
+    this.tell(listener => listener.onOpened?.(id));
     return true;
   }
 

@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { trustedFoldersFile } from '../../node/settings/paths.ts';
 import { forgetFolder, readTrusted } from '../../node/settings/trusted-folders.ts';
 import type { PageAnswers } from '../bridge/page-answers.ts';
 import type { HostDeps } from '../deps.ts';
@@ -11,7 +11,7 @@ export function trustAnswers({
   dataDir,
   log,
 }: HostDeps): PageAnswers<'newSessionFolder' | `trust.${string}`> {
-  const file = join(dataDir, 'trusted_folders.json');
+  const file = trustedFoldersFile(dataDir);
   return {
     newSessionFolder: () => chooseSessionFolder(shell, file, log),
     'trust.list': async () => readTrusted(file),

@@ -32,3 +32,5 @@ export function refuseLinkedProjectConfig(folder: string): string | null {
 function isLink(path: string): boolean {
   return lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ?? false;
 }
+
+export const trustedFoldersFile = (dataDir: string): string => join(dataDir, 'trusted_folders.json');

@@ -127,6 +127,7 @@ export class ChatInput {
       clear: () => conversation.clear(),
       compact: directive => conversation.compact(directive),
       loop: args => this.loops.command(args),
+      workgroupLoop: interval => this.loops.workgroupCommand(interval),
       persona: name => this.setPersona(name),
       elsewhere: page.command,
     };

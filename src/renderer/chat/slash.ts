@@ -21,6 +21,7 @@ export type SlashPage = {
   compact(directive: string): void;
   /** Gives what there is to say. */
   loop(args: string): string | null;
+  workgroupLoop(interval: string): string | null;
   persona(name: string | null): void;
   /** Carries out what is not the chat's own business. */
   elsewhere(action: SlashAction): void;
@@ -64,6 +65,11 @@ function carryOut(action: SlashAction, page: SlashPage) {
       break;
     case 'loop': {
       const said = page.loop(action.args);
+      if (said) page.say(said);
+      break;
+    }
+    case 'workgroupLoop': {
+      const said = page.workgroupLoop(action.args);
       if (said) page.say(said);
       break;
     }

@@ -76,6 +76,13 @@ export class DispatchPanel {
   /** Carries out a command of the prompt box that is one of these; false for any other. */
   command(action: SlashAction): boolean {
     const { kind } = action;
+    if (action.kind === 'workgroupBack') {
+      const sessionId = openSessionOf(this.facts);
+      const { sub, args } = action;
+      if (sessionId) this.request({ type: 'workgroup.command', sessionId, sub, args });
+      else showAlert(slashCommandTexts.noSession);
+      return true;
+    }
     if (!['inbox', 'dispatchSessions', 'dispatchName', 'workgroup'].includes(kind)) return false;
     if (!this.facts.dispatch.value.session) showAlert(slashCommandTexts.noDispatch);
     else if (kind === 'inbox') this.show('inbox');

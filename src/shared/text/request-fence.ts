@@ -37,5 +37,9 @@ export function dispatchEnvelopeText(prompt: string): string {
   return `받은 요청: ${safeOneLine(title)}\n\n${prompt.slice(end + closing.length)}`;
 }
 
-/** Given to the session by another one, not typed by the user. */
-export const isReceivedRequest = (prompt: string): boolean => prompt.startsWith(opening);
+/** Every turn of an orchestrator begins with it; that is how one is known. */
+export const orchestratorTurnTitle = '**워크그룹 오케스트레이터 회차**';
+
+/** Given to the session by another one or by the program itself, not typed by the user. */
+export const isReceivedRequest = (prompt: string): boolean =>
+  [opening, '<orchestrator-request ', orchestratorTurnTitle].some(start => prompt.startsWith(start));

@@ -5,6 +5,8 @@ import type { ContentBlock, ToolResultBlock } from '../../models/types.ts';
 /** meta.json of a session. Keys this version does not know stay in the file. */
 export type SessionMeta = {
   created_at: string;
+  /** Its tools write nothing outside its folder: nobody watches it. */
+  confined?: boolean;
   cwd: string;
   forked_from?: string;
   id: string;

@@ -1,5 +1,4 @@
-/** Every turn of an orchestrator begins with it; that is how one is known. */
-export const orchestratorTurnTitle = '**워크그룹 오케스트레이터 회차**';
+import { orchestratorTurnTitle } from '../../../shared/text/request-fence.ts';
 
 const membersSlot = '{{members}}';
 

@@ -15,6 +15,8 @@ export type LoopItem = {
 
 const mostLoops = 10;
 const lifetimeMs = 604_800_000;
+/** The engine knows what a turn is about. */
+export const orchestratorPrompt = '/workgroup tick';
 
 export const loopTexts = {
   limit: `루프는 ${mostLoops}개까지입니다. /loop stop으로 먼저 끝내세요.`,
@@ -61,7 +63,13 @@ export class LoopScheduler {
 
   /** In a session out of sight only prompts can run: commands are carried out by the page that shows it. */
   dueHidden(session: string, now: number): LoopItem | null {
-    return this.take(session, now, ({ prompt }) => !/^\s*[/!]/.test(prompt));
+    return this.take(session, now, item => isOrchestrator(item) || !/^\s*[/!]/.test(item.prompt));
+  }
+
+  /** The sessions that lead others, turn by turn. */
+  orchestrators(now: number): string[] {
+    this.expire(now);
+    return [...new Set(this.items.filter(isOrchestrator).map(({ session }) => session))].sort();
   }
 
   /** A loop that has waited for more than its interval, once for each time it is due. */
@@ -124,6 +132,8 @@ export class LoopScheduler {
     return item;
   }
 }
+
+const isOrchestrator = ({ prompt }: LoopItem) => prompt.trim() === orchestratorPrompt;
 
 const isLoop = (value: unknown): value is LoopItem =>
   isRecord(value) &&

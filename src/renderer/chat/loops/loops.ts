@@ -2,8 +2,14 @@ import { isRecord } from '../../../shared/checks.ts';
 import type { PageRequest } from '../../../shared/messages/page-requests.ts';
 import { showAlert } from '../../dom/alert.ts';
 import { showLoopList } from './loop-list.ts';
-import { LoopScheduler } from './loop-scheduler.ts';
-import { loopIntervalText, loopPromptSummary, loopUsageText, parseLoopArgs } from './loop-spec.ts';
+import { LoopScheduler, orchestratorPrompt } from './loop-scheduler.ts';
+import {
+  loopIntervalText,
+  loopPromptSummary,
+  loopUsageText,
+  parseLoopArgs,
+  parseLoopSpec,
+} from './loop-spec.ts';
 
 export type LoopsPage = {
   request(request: PageRequest): void;
@@ -34,6 +40,7 @@ export class Loops {
   /** The loop whose text is being submitted. */
   private inside: number | null = null;
   private kept = false;
+  private reported = '';
   /** The application has shown a session since it started. */
   private begun = false;
 
@@ -93,6 +100,30 @@ export class Loops {
     }
   }
 
+  /** Carries out /workgroup loop, and gives the answer. */
+  workgroupCommand(interval: string): string | null {
+    const session = this.page.sessionId();
+    if (!session) return noSession;
+    const known = this.scheduler.list(session).find(({ prompt }) => prompt === orchestratorPrompt);
+    if (known) {
+      const every = loopIntervalText(known.everyMs);
+      return `워크그룹: 오케스트레이터 루프가 이미 돕니다 (loop #${known.n}, ${every}마다) · /loop stop ${known.n}로 끝냅니다`;
+    }
+    const isInterval = !/\s/.test(interval) && parseLoopSpec(`${interval} x`).everyMs !== null;
+    return interval === '' || isInterval
+      ? this.command(`${interval} ${orchestratorPrompt}`)
+      : '워크그룹: 사용법 /workgroup loop [간격] (예: 10m, 기본 10분)';
+  }
+
+  /** Of several orchestrators in one folder one takes turns: the engine sees to that. */
+  private report(): void {
+    const sessionIds = this.scheduler.orchestrators(Date.now());
+    const told = sessionIds.join();
+    if (told === this.reported) return;
+    this.reported = told;
+    this.page.request({ type: 'loops.report', sessionIds });
+  }
+
   private list(session: string, asText: boolean): string | null {
     const lines = this.scheduler.lines(session, Date.now());
     if (asText) {
@@ -113,6 +144,7 @@ export class Loops {
     // Until then the engine holds no session, and a run that is due would be lost.
     this.begun ||= shown !== null;
     if (!this.begun) return;
+    this.report();
     const now = Date.now();
     const elsewhere = [shown, this.page.compacting()];
     if (shown) this.runShown(shown, now);

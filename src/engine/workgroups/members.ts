@@ -1,0 +1,113 @@
+import { basename } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { messageOf } from '../../shared/errors.ts';
+import { isSessionId } from '../../shared/session-id.ts';
+import type { Runs } from '../runs/runs.ts';
+import { inUseText, openCapText, openSessionCap, type Sessions } from '../sessions/sessions.ts';
+import type { TranscriptRecord } from '../sessions/transcript/records.ts';
+import { pickModel } from '../settings/engine-settings.ts';
+import { type MemberLocks, memberBusyText } from './folders/locks.ts';
+import type { BackgroundMember } from './plan/members.ts';
+import type { MemberStart } from './roster.ts';
+
+const endChecks = 30;
+const endCheckMs = 100;
+const barredText = '조직 설정이 yolo(권한 확인 없이 실행)를 막고 있어 담당을 시작할 수 없습니다';
+const goOnText =
+  '이전 실행이 oru 재시작으로 끊겼습니다 — 하던 일과 저장소 상태(브랜치·Issue·MR)를 확인하고 이어서 진행하세요.';
+
+export type BackgroundSessionsDeps = {
+  sessions: Sessions;
+  runs: Pick<Runs, 'cancel' | 'goingIn'>;
+  locks: MemberLocks;
+  setPersona(sessionId: string, role: string): void;
+  setName(sessionId: string, name: string): void;
+  deliver(sessionId: string, text: string): void;
+};
+
+/** Sessions that work in the background: open, out of sight, and confined to their folder. */
+export class BackgroundSessions {
+  private readonly deps: BackgroundSessionsDeps;
+
+  constructor(deps: BackgroundSessionsDeps) {
+    this.deps = deps;
+  }
+
+  async start(member: BackgroundMember, sessionId?: string): Promise<MemberStart> {
+    return sessionId === undefined ? this.make(member) : this.reopen(member, sessionId);
+  }
+
+  /** Stops what goes on there, and closes it. */
+  async end(sessionId: string): Promise<void> {
+    const { runs, sessions, locks } = this.deps;
+    runs.cancel(sessionId);
+    for (let check = 0; check < endChecks && runs.goingIn(sessionId); check += 1) {
+      await sleep(endCheckMs, undefined, { ref: false });
+    }
+    // Nobody else works in the folder before it has really ended.
+    if (sessions.close(sessionId)) sessions.sendList();
+    if (!runs.goingIn(sessionId)) locks.release(sessionId);
+  }
+
+  private make(member: BackgroundMember): MemberStart {
+    const { sessions, locks, setPersona } = this.deps;
+    const { dir, role } = member;
+    if (sessions.openIds.size >= openSessionCap) return { error: openCapText };
+    if (locks.busy(dir)) return { error: memberBusyText(dir), folderBusy: true };
+    const { settings } = sessions.deps.settings(dir);
+    if (settings.bypassDisabled) return { error: barredText };
+    const model = pickModel(settings, member.model);
+    if (!model) return { error: '쓸 수 있는 모델이 없습니다: 로그인해 모델을 받으세요' };
+    try {
+      const { meta } = sessions.createIn(dir, model.id, 'bypassPermissions');
+      // Written down before anything can run there.
+      Object.assign(meta, { title: `${role} (${basename(dir)})`, confined: true });
+      sessions.deps.store.writeMeta(meta);
+      setPersona(meta.id, role);
+      return this.open(member, meta.id);
+    } catch (error) {
+      return { error: messageOf(error) };
+    }
+  }
+
+  private reopen(member: BackgroundMember, sessionId: string): MemberStart {
+    const { sessions, deliver } = this.deps;
+    const { store } = sessions.deps;
+    if (!isSessionId(sessionId)) return { error: '세션 id가 아닙니다' };
+    if (!sessions.openIds.has(sessionId) && sessions.openIds.size >= openSessionCap)
+      return { error: openCapText };
+    if (!sessions.isStored(sessionId)) return { error: '저장된 세션이 없습니다' };
+    if (sessions.deps.settings(member.dir).settings.bypassDisabled) return { error: barredText };
+    const wasOpen = sessions.openIds.has(sessionId);
+    const opened = this.open(member, sessionId);
+    if ('error' in opened || wasOpen || !wasCutOff(store.read(sessionId))) return opened;
+    deliver(sessionId, goOnText);
+    return { ...opened, continued: true };
+  }
+
+  private open({ dir, name }: BackgroundMember, sessionId: string): MemberStart {
+    const { sessions, locks, setName } = this.deps;
+    if (!locks.hold(sessionId, dir)) return { error: memberBusyText(dir), folderBusy: true };
+    const held = sessions.hold(sessionId);
+    if (held !== true) {
+      locks.release(sessionId);
+      return { error: held === 'cap' ? openCapText : inUseText };
+    }
+    // Its mode is still the one in which nobody is asked, or the user has taken it over.
+    const { meta } = sessions.load(sessionId);
+    if (meta.permission_mode === 'bypassPermissions' && !meta.confined) {
+      meta.confined = true;
+      sessions.deps.store.writeMeta(meta);
+    }
+    setName(sessionId, name);
+    sessions.sendList();
+    return { sessionId };
+  }
+}
+
+/** The last run has written down no end. */
+function wasCutOff(records: readonly TranscriptRecord[]): boolean {
+  const last = records.findLast(({ type }) => ['result', 'user', 'compact', 'assistant'].includes(type));
+  if (last?.type === 'assistant') return last.blocks.some(({ type }) => type === 'tool_use');
+  return last?.type === 'user' || last?.type === 'compact';
+}

@@ -1,0 +1,122 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { startDispatchService } from '../../../practice/dispatch-service/server.ts';
+import { onComputer } from '../../../testing/dispatch-computer.ts';
+import type { TestEngine } from '../../../testing/engine.ts';
+import type { AccountModels } from '../../shared/messages/host-records.ts';
+
+async function orchestrator(more: object = {}) {
+  const service = await startDispatchService({ userOf: () => 'alice' });
+  onTestFinished(() => service.close());
+  const here = await onComputer(service, more);
+  const { engine } = here;
+  execFileSync('git', ['init', '-q', engine.folder]);
+  for (const name of ['api', 'web']) {
+    mkdirSync(join(engine.folder, name, '.oru'), { recursive: true });
+    writeFileSync(join(engine.folder, name, '.oru', 'workflow.json'), '{}');
+  }
+  const sessionId = await here.online('orchestrator');
+  const command = (text: string) => {
+    const [sub = '', ...rest] = text.split(' ');
+    const request = { type: 'workgroup.command', sessionId, sub, args: rest.join(' ') };
+    engine.controller.handle(request as Parameters<typeof engine.controller.handle>[0]);
+  };
+  return { ...here, service, sessionId, command };
+}
+const notices = (engine: TestEngine) =>
+  engine.outputs.flatMap(output => (output.type === 'session.notice' ? [output.text] : []));
+const told = (engine: TestEngine, text: string) =>
+  engine.until(() => notices(engine).find(notice => notice.includes(text)));
+const rows = (engine: TestEngine) => {
+  const list = engine.outputs.findLast(output => output.type === 'sessions.rows');
+  return (list as { sessions: { id: string; title: string; open: boolean }[] }).sessions;
+};
+
+test('members are planned, started, bound, and end with a word; after a kill they are back', async () => {
+  const { engine, sessionId, command, service } = await orchestrator();
+  command('create tester=./web developer-backend-go=./api api=./x');
+  await told(engine, 'unknown persona "api"');
+  command('create tester=./web developer-backend-go=./api');
+  const plan = await told(engine, '다음 담당을 백그라운드로 시작하고');
+  expect(plan).toMatch(/ {2}tester +web {2}\(모델 기본\)/);
+  command('confirm');
+  const bound = await told(engine, '을(를) 만들었습니다 — 백그라운드 담당 2명');
+  expect(bound).toContain('이제 /web/ /api/를 무시합니다');
+  expect(readFileSync(join(engine.folder, '.git', 'info', 'exclude'), 'utf8')).toMatch(
+    /\n\/web\/\n\/api\/\n$/,
+  );
+  command('confirm');
+  await told(engine, '확인할 계획이 없습니다');
+  const members = rows(engine).filter(({ title }) => /^(tester|developer-backend-go) \(/.test(title));
+  expect(members.map(({ open }) => open)).toEqual([true, true]);
+  // Nobody is shown another session for it.
+  expect(engine.outputs.findLast(({ type }) => type === 'session.view')).toMatchObject({
+    view: { id: sessionId },
+  });
+
+  engine.restart();
+  await engine.controller.setAccount(signedIn);
+  await engine.ask({ type: 'session.open', sessionId }, 'session.view');
+  await told(engine, '백그라운드 담당 2명이 자기 세션으로 다시 시작했습니다');
+  expect(rows(engine).filter(({ open }) => open)).toHaveLength(3);
+  command('end');
+  await told(engine, '백그라운드 담당 2명을 끝냈습니다');
+  await engine.until(() => rows(engine).filter(({ open }) => open).length === 1);
+  expect(service.exchange.sessions.size).toBeGreaterThan(0);
+});
+
+const signedIn: AccountModels = {
+  type: 'host.account',
+  models: [],
+  defaultModel: null,
+  signedIn: true,
+  server: 'personal',
+  serverName: null,
+  apiUrl: null,
+};
+
+test('a member writes nothing outside its folder, whoever runs it, until the user chooses another mode', async () => {
+  const { engine, command } = await orchestrator();
+  command('create --yes tester=./web');
+  await told(engine, '백그라운드 담당 1명');
+  const member = rows(engine).find(({ title }) => title === 'tester (web)')!.id;
+  // It may write to the temporary folder, where this test lives.
+  for (const name of ['TMPDIR', 'TEMP']) vi.stubEnv(name, join(engine.base, 'temp'));
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const write = async (path: string) => {
+    engine.models.script([{ tool: 'Write', input: { file_path: path, content: 'x' } }, { text: 'done' }]);
+    const run = engine.run(member, 'write', { cwd: join(engine.folder, 'web') });
+    await run.done();
+    return run.all('tool_end').map(({ isError }) => isError);
+  };
+  expect(await write('inside.txt')).toEqual([false]);
+  expect(await write('../outside.txt')).toEqual([true]);
+  expect(await write(join(engine.folder, 'web', '..', 'outside.txt'))).toEqual([true]);
+  expect(JSON.stringify(engine.models.requests.at(-1)!.body)).toContain('워크그룹 담당의 공통 규칙');
+  command('end');
+  await engine.until(() => !rows(engine).find(({ id }) => id === member)!.open);
+  await engine.ask({ type: 'session.open', sessionId: member }, 'session.view');
+  expect(await write('../outside.txt')).toEqual([true]);
+  engine.controller.handle({ type: 'session.update', sessionId: member, mode: 'acceptEdits' });
+  engine.controller.handle({ type: 'session.update', sessionId: member, mode: 'bypassPermissions' });
+  expect(await write('../outside.txt')).toEqual([false]);
+});
+
+test('a turn of an orchestrator tells it of its members, and its report goes to the next session', async () => {
+  const { engine, sessionId, command } = await orchestrator();
+  command('tick');
+  const input = await engine.until(() => engine.outputs.find(output => output.type === 'remote.input'));
+  const { text } = input as { text: string };
+  expect(text).toMatch(/^\*\*워크그룹 오케스트레이터 회차\*\*/);
+  expect(text).toContain('이 세션이 띄운 백그라운드 담당 없음');
+  engine.models.script([{ text: '원장 r3 · 대기 없음' }]);
+  await engine.run(sessionId, text).done();
+  const next = await engine.newSession();
+  engine.controller.handle({ type: 'workgroup.command', sessionId: next, sub: 'tick' });
+  const after = await engine.until(() =>
+    engine.outputs.findLast(output => output.type === 'remote.input' && output.sessionId === next),
+  );
+  expect((after as { text: string }).text).toContain('원장 r3 · 대기 없음');
+});

@@ -1,0 +1,270 @@
+import { trustedFoldersFile } from '../../node/settings/paths.ts';
+import { trustFolder } from '../../node/settings/trusted-folders.ts';
+import { type SessionAddress, workgroupLabel } from '../../shared/dispatch/workgroups.ts';
+import { messageOf } from '../../shared/errors.ts';
+import { orchestratorTurnTitle } from '../../shared/text/request-fence.ts';
+import type { Answers } from '../answers.ts';
+import type { EngineDeps } from '../deps.ts';
+import type { DispatchClient } from '../dispatch/client.ts';
+import type { McpCallFilter } from '../mcp/connection.ts';
+import type { McpServices } from '../mcp/services.ts';
+import type { Personas } from '../personas/personas.ts';
+import type { RunPart } from '../runs/parts.ts';
+import type { Runs } from '../runs/runs.ts';
+import type { SessionListener } from '../sessions/listeners.ts';
+import { SessionLockRegistry } from '../sessions/locks.ts';
+import type { Sessions } from '../sessions/sessions.ts';
+import { readHandover, writeHandover } from './folders/handover.ts';
+import { MemberLocks, OrchestratorLocks } from './folders/locks.ts';
+import { MemberStore } from './member-store.ts';
+import { BackgroundSessions } from './members.ts';
+import { Orchestrators } from './orchestrators.ts';
+import { WorkgroupRoster } from './roster.ts';
+import { memberRulesText } from './texts/member-rules.ts';
+import { OrchestratorTurns } from './turns.ts';
+
+const rejoinMs = 15_000;
+const tickPrompt = '/workgroup tick';
+/** What an orchestrator may ask of others without a question to the user. */
+const orchModelTools = ['orch_send', 'orch_list', 'orch_status'];
+
+export type WorkgroupsDeps = {
+  deps: EngineDeps;
+  sessions: Sessions;
+  runs: Runs;
+  mcp: McpServices;
+  personas: Personas;
+  client: DispatchClient;
+  deliver(sessionId: string, text: string): Promise<void>;
+  /** The same for what counts as read elsewhere: it is not lost before the session has it. */
+  handOver(sessionId: string, text: string): void;
+};
+
+/** Sessions that work on one thing: who leads, who belongs to it, and what each is told. */
+export class Workgroups {
+  readonly roster: WorkgroupRoster;
+  private readonly parts: WorkgroupsDeps;
+  private readonly home: string;
+  private readonly orchestratorLocks: OrchestratorLocks;
+  private readonly memberLocks: MemberLocks;
+  private readonly turns = new OrchestratorTurns();
+  private readonly background: BackgroundSessions;
+  private readonly orchestrators: Orchestrators;
+  private readonly seen = new Set<string>();
+  private quitting = false;
+
+  constructor(parts: WorkgroupsDeps) {
+    this.parts = parts;
+    const { deps, sessions, runs, personas, client, deliver } = parts;
+    const { dataDir, emit } = deps;
+    this.home = deps.meetingHome ?? deps.home;
+    const registry = () => new SessionLockRegistry(path => path, deps.lockBackend ?? null);
+    this.orchestratorLocks = new OrchestratorLocks(this.home, registry());
+    this.memberLocks = new MemberLocks(this.home, registry());
+    this.background = new BackgroundSessions({
+      sessions,
+      runs,
+      locks: this.memberLocks,
+      setPersona: (id, role) => personas.write(id, role),
+      setName: (id, name) => client.setName(id, name),
+      deliver: (id, text) => void deliver(id, text).catch(() => {}),
+    });
+    const asSession = <T>(id: string, work: (tools: ReturnType<DispatchClient['toolsFor']>) => T): T =>
+      client.asSession(id, () => work(client.toolsFor(client.slotOf(id) !== null)));
+    this.orchestrators = new Orchestrators({
+      ...parts,
+      home: this.home,
+      say: (id, text) => this.say(id, text),
+      hasMembers: id => this.roster.running(id).length > 0,
+    });
+    this.roster = new WorkgroupRoster({
+      store: new MemberStore(dataDir),
+      say: (sessionId, text) => emit({ type: 'session.notice', sessionId, text }),
+      persona: id => personas.of(id),
+      cwd: id => sessions.inMemory(id)?.meta.cwd ?? null,
+      dispatchReady: id => client.isReady(id),
+      trust: folder => trustFolder(trustedFoldersFile(dataDir), folder, deps.home),
+      models: folder => sessions.deps.settings(folder).settings.models.map(({ id }) => id),
+      makeMember: (member, id) => this.background.start(member, id),
+      endMember: id => void this.background.end(id).catch(() => {}),
+      isOpen: id => sessions.openIds.has(id),
+      active: async id => asSession(id, tools => tools.sessions()),
+      makeGroup: async (id, members) =>
+        workgroupLabel(await asSession(id, tools => tools.createWorkgroup(members))),
+      groups: async id => asSession(id, tools => tools.workgroups()),
+      addGroup: async (id, group, members: SessionAddress[]) =>
+        workgroupLabel(await asSession(id, tools => tools.addToWorkgroup(group, members))),
+      removeMember: async (id, group, alias) =>
+        asSession(id, tools => tools.removeFromWorkgroup(group, alias)),
+      alive: () => !this.quitting,
+      onOrchestrator: id => void this.orchestrators.start(id, false),
+    });
+  }
+
+  readonly sessions: SessionListener = {
+    onRead: ({ meta }) => {
+      if (this.seen.has(meta.id)) return;
+      this.seen.add(meta.id);
+      // The session is about to be shown, and its members come after it.
+      setTimeout(() => this.goOn(meta.id)).unref();
+    },
+    onClosed: id => {
+      this.seen.delete(id);
+      this.orchestratorLocks.close(id);
+      this.roster.stop(id);
+      void this.orchestrators.stop(id);
+      if (!this.parts.runs.goingIn(id)) this.memberLocks.release(id);
+    },
+    onForgotten: id => this.turns.forget(id),
+    onModeChanged: ({ meta }, before) => {
+      // The user has taken it over.
+      if (meta.permission_mode !== before) delete meta.confined;
+    },
+  };
+
+  readonly answers: Answers<'workgroup.command' | 'loops.report'> = {
+    'workgroup.command': ({ sessionId, sub, args = '' }) => {
+      const failed = (error: unknown) => this.say(sessionId, `워크그룹: ${messageOf(error)}`);
+      const { roster } = this;
+      if (sub === 'create') {
+        const [, solo] = /^--solo(?=\s|$)(.*)$/s.exec(args) ?? [];
+        const work =
+          solo === undefined
+            ? roster.createOrStart(sessionId, args)
+            : this.orchestrators.startSolo(sessionId, solo.trim());
+        work.catch(failed);
+      } else if (sub === 'confirm') roster.confirm(sessionId).catch(failed);
+      else if (sub === 'add') roster.add(sessionId, args).catch(failed);
+      else if (sub === 'remove') roster.remove(sessionId, args.trim()).catch(failed);
+      else if (sub === 'cancel') roster.cancel(sessionId);
+      else if (sub === 'end') roster.end(sessionId);
+      else this.deliver(sessionId, this.tickText(sessionId));
+    },
+    'loops.report': ({ sessionIds }) => this.orchestratorLocks.sync(sessionIds),
+  };
+
+  /** What a loop gives a session in place of its prompt; null for nothing now. */
+  loopText = (sessionId: string, text: string): string | null =>
+    text.trim() === tickPrompt ? this.tickText(sessionId) : text;
+
+  readonly part: RunPart = {
+    tools: (_folder, run) =>
+      run && this.leads(run.session.meta.id) ? this.parts.mcp.orchestratorTools() : [],
+    join: run => {
+      const { id, cwd } = run.session.meta;
+      let isTurn = false;
+      return {
+        afterPrompt: ({ prompt }) => {
+          isTurn = prompt.startsWith(orchestratorTurnTitle);
+        },
+        beforeTurn: () => {
+          const { content } = run.session.messages.findLast(({ role }) => role === 'user') ?? {};
+          isTurn ||=
+            Array.isArray(content) &&
+            content.some(block => block.type === 'text' && block.text.startsWith(orchestratorTurnTitle));
+          return null;
+        },
+        allows: ({ name }) => this.leads(id) && this.parts.mcp.isOrchestratorTool(name, orchModelTools),
+        afterResult: ({ reason }) => {
+          if (!isTurn || reason !== 'success') return;
+          const said = run.session.messages
+            .filter(({ role }) => role === 'assistant')
+            .map(({ content }) =>
+              (Array.isArray(content) ? content : [])
+                .map(block => (block.type === 'text' ? block.text : ''))
+                .join('\n')
+                .trim(),
+            );
+          writeHandover(this.home, cwd, id, said.findLast(text => text !== '') ?? '');
+        },
+      };
+    },
+  };
+
+  /** Stands before the tools through which orchestrators write to each other. */
+  readonly filter: McpCallFilter = (call, tool, input) =>
+    call(tool, this.orchestrators.completed(tool, input));
+
+  /** A member is told how members work. */
+  system(prompt: string, sessionId: string): string {
+    return this.roster.isMember(sessionId) ? `${prompt}\n\n${memberRulesText}` : prompt;
+  }
+
+  /** The conversation goes on in another session; what belongs to a group goes with it. */
+  moved(from: string, to: string): void {
+    const { personas, sessions } = this.parts;
+    const isMember = this.roster.isMember(from);
+    const hasChannel = this.orchestrators.has(from);
+    const isSolo = this.orchestrators.isSolo(from);
+    if (isMember || hasChannel || isSolo || this.roster.running(from).length > 0) {
+      const persona = personas.of(from);
+      if (persona) personas.write(to, persona);
+    }
+    if (isMember) {
+      this.memberLocks.move(from, to);
+      const { meta } = sessions.load(to);
+      if (meta.permission_mode === 'bypassPermissions') meta.confined = true;
+      sessions.deps.store.writeMeta(meta);
+    }
+    this.seen.delete(from);
+    this.seen.add(to);
+    const orchestrator = this.roster.rotated(from, to);
+    if (isSolo) this.orchestrators.markSolo(to);
+    if (hasChannel) {
+      void this.orchestrators.stop(from);
+      void this.orchestrators.start(to, isSolo);
+    }
+    if (orchestrator === null) return;
+    setTimeout(() => void this.roster.rejoin(orchestrator), rejoinMs).unref();
+  }
+
+  /** Automatic work was switched on: members that are away come back. */
+  revive(sessionId: string): void {
+    void this.roster.revive(sessionId);
+  }
+
+  /** Some session leads others of the user. */
+  get leading(): boolean {
+    return this.orchestrators.any;
+  }
+
+  async close(): Promise<void> {
+    this.quitting = true;
+    this.roster.stopAll();
+    await this.orchestrators.close();
+  }
+
+  private goOn(sessionId: string): void {
+    if (this.quitting || !this.parts.sessions.openIds.has(sessionId)) return;
+    void this.roster.revive(sessionId);
+    if (this.orchestrators.isSolo(sessionId)) void this.orchestrators.start(sessionId, true);
+  }
+
+  private leads(sessionId: string): boolean {
+    const isOrchestrator = this.parts.personas.of(sessionId) === 'orchestrator';
+    return isOrchestrator && (this.orchestrators.has(sessionId) || this.roster.running(sessionId).length > 0);
+  }
+
+  private say(sessionId: string, text: string): void {
+    this.parts.deps.emit({ type: 'session.notice', sessionId, text });
+  }
+
+  private deliver(sessionId: string, text: string | null): void {
+    if (text !== null) this.parts.deliver(sessionId, text).catch(() => {});
+  }
+
+  private tickText(sessionId: string): string | null {
+    const { sessions, runs } = this.parts;
+    if (!sessions.openIds.has(sessionId)) return null;
+    const folder = sessions.inMemory(sessionId)?.meta.cwd ?? '';
+    const wait = this.orchestratorLocks.enter(sessionId, folder);
+    if (wait !== null) {
+      if (wait) this.say(sessionId, wait);
+      return null;
+    }
+    if (runs.queueOf(sessionId).some(text => text.startsWith(orchestratorTurnTitle))) return null;
+    return this.turns.text(sessionId, this.roster.tickMembers(sessionId), force =>
+      folder ? readHandover(this.home, folder, sessionId, force) : '',
+    );
+  }
+}

@@ -26,6 +26,24 @@ const written = () => oru.page.inputValue('#prompt');
 const options = () => oru.page.locator('#prompt-menu .option').allTextContents();
 const chosen = () => oru.page.locator('#prompt-menu [aria-selected=true]').innerText();
 
+const paste = (text: string) =>
+  oru.page.evaluate(value => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', value);
+    const event = new ClipboardEvent('paste', { clipboardData, cancelable: true });
+    document.getElementById('prompt')!.dispatchEvent(event);
+  }, text);
+const long = Array.from({ length: 30 }, (_, at) => `줄 ${at}`).join('\n');
+
+/** Answers the question for an image file. */
+async function tellImage(found: boolean) {
+  const [attach] = await asked('image.attach');
+  const { requestId, path } = attach!;
+  const image = { mediaType: 'image/png', data: 'AAAA', width: 1, height: 1 } as const;
+  const answer = found ? { image, error: null } : { image: null, error: 'notFound' as const };
+  await oru.say({ type: 'image.attached', requestId, name: path, ...answer, denied: false });
+}
+
 /** Answers the question for the paths of the folder. */
 async function tellPaths(paths: string[], partial = false) {
   const [list] = await asked('mentions.list');
@@ -69,8 +87,8 @@ test('a file is named by a few of its letters, and goes with the message', async
   await page.keyboard.press('Enter');
   const [attach] = await asked('mentions.attach');
   expect(attach).toMatchObject({ text: '이 파일 @docs/my\\ map.md ', sessionId: 'a' });
-  // Until it is read nothing else goes out.
-  await page.keyboard.press('Enter');
+  // Until it is read nothing else goes out, and no key changes it.
+  for (const key of ['Enter', 'ArrowUp']) await page.keyboard.press(key);
   const blocks = ['<referenced-file path="docs/my map.md" lines="2">\nx\n</referenced-file>'];
   await oru.say({
     type: 'mentions.blocks',
@@ -85,6 +103,12 @@ test('a file is named by a few of its letters, and goes with the message', async
   expect(await page.locator('#messages').innerText()).toMatch(
     /⎿ @docs\/my map\.md \(2 lines\)[\s\S]*뺐습니다/,
   );
+  // A chosen folder stands as it is, until somebody types on.
+  await page.keyboard.type('@sr');
+  await page.keyboard.press('Enter');
+  expect([await written(), await page.isVisible('#prompt-menu')]).toEqual(['@src/', false]);
+  await page.keyboard.type('m');
+  expect(await options()).toEqual(['· @src/main.ts']);
 });
 
 test('a message whose files are still being read stays with its session', async () => {
@@ -121,18 +145,18 @@ test('earlier prompts come back, by walking and by searching', async () => {
   await page.keyboard.type('없는 말');
   await page.keyboard.press('Escape');
   expect(await written()).toBe('첫 질문');
+  // What comes back during the search is not lost to what it finds.
+  await page.keyboard.press('Enter');
+  const [run] = await asked('run.start');
+  await page.keyboard.press('Control+r');
+  await page.keyboard.type('둘째');
+  await oru.run(run!.runId, usage, { kind: 'queue_taken', items: ['기다리던 말'] });
+  await page.keyboard.press('Enter');
+  expect(await written()).toBe('기다리던 말\n둘째\n질문');
 });
 
 test('a long paste stands as a mark, goes out whole, and stays with its session', async () => {
   const { page } = oru;
-  const long = Array.from({ length: 30 }, (_, at) => `줄 ${at}`).join('\n');
-  const paste = (text: string) =>
-    page.evaluate(value => {
-      const clipboardData = new DataTransfer();
-      clipboardData.setData('text/plain', value);
-      const event = new ClipboardEvent('paste', { clipboardData, cancelable: true });
-      document.getElementById('prompt')!.dispatchEvent(event);
-    }, text);
   await page.fill('#prompt', '고쳐: ');
   await paste(long);
   expect(await written()).toBe('고쳐: [Pasted text #1 +29 lines]');
@@ -204,4 +228,70 @@ test('what was written outlives the window', async () => {
   expect(await written()).toBe('기다리는 말');
   await oru.say(shown(sessionView('a')));
   expect(await written()).toBe('아직 다 못 쓴 글');
+});
+
+test('a folded paste and a draft behind an earlier prompt are kept as they were written', async () => {
+  const { page } = oru;
+  await page.fill('#prompt', '고쳐: ');
+  await paste(long);
+  await oru.say(shown(sessionView('b')));
+  await page.fill('#prompt', '초안');
+  await page.keyboard.press('ArrowUp');
+  expect(await written()).toBe('둘째\n질문');
+  for (const id of ['a', 'b']) await oru.say(shown(sessionView(id)));
+  expect(await written()).toBe('초안');
+  await page.keyboard.press('ArrowUp');
+  await page.reload();
+  await showSessions(oru, 'a', 'b');
+  expect(await written()).toBe(`고쳐: ${long}`);
+  await oru.say(shown(sessionView('b')));
+  expect(await written()).toBe('초안');
+});
+
+test('images that are still read when their session is left leave those of the next one alone', async () => {
+  const { page } = oru;
+  await page.fill('#prompt', '@x.png @y.png 비교');
+  await page.press('#prompt', 'Enter');
+  await tellImage(true);
+  const late = await asked('image.attach');
+  await oru.say(shown(sessionView('b')));
+  await paste('/pictures/z.png');
+  await tellImage(true);
+  const { requestId, path } = late[0]!;
+  const missing = { name: path, image: null, error: 'notFound', denied: false } as const;
+  await oru.say({ type: 'image.attached', requestId, ...missing });
+  expect(await page.locator('.image-chip').allInnerTexts()).toEqual([expect.stringContaining('z.png')]);
+  expect(await page.locator('#messages').innerText()).not.toContain('y.png');
+  await oru.say(shown(sessionView('a')));
+  expect(await page.locator('#messages').innerText()).toContain('이미지를 붙이지 못했습니다(y.png)');
+  expect(await written()).toBe('@x.png @y.png 비교');
+});
+
+test('a pasted name without a file is a text, also when a dialog has the focus by then', async () => {
+  const { page } = oru;
+  await page.fill('#prompt', '이름은 ');
+  await paste('logo.png');
+  await page.keyboard.press('Control+,');
+  const field = page.locator('dialog[open] input[type=search], dialog[open] input[type=text]').first();
+  await field.focus();
+  await tellImage(false);
+  expect([await written(), await field.inputValue()]).toEqual(['이름은 logo.png', '']);
+});
+
+test('a command line that is too long is not given to the shell; a dead engine ends the one at work', async () => {
+  const { page } = oru;
+  const send = async (text: string) => {
+    await page.fill('#prompt', text);
+    await page.press('#prompt', 'Enter');
+  };
+  const messages = () => page.locator('#messages').innerText();
+  await send(`!${'x'.repeat(30_001)}`);
+  expect([(await written()).length, await asked('shell.run')]).toEqual([30_002, []]);
+  expect(await messages()).toContain('30,000자');
+  await send('!make');
+  await send('/usr/bin 은 뭐야?');
+  expect(await messages()).toContain('셸 명령이 끝난 뒤 보내세요');
+  expect(await asked('run.start')).toEqual([]);
+  await oru.engineState({ kind: 'stopped', code: 1 });
+  expect(await page.locator('.tool.error').count()).toBe(1);
 });

@@ -112,6 +112,31 @@ test('a prompt that no service has read goes out again when the connection is ba
   await online();
   expect(await runs()).toEqual([]);
   expect(await transcript()).toContain('1건을 보내지 않고 비웠습니다');
+
+  // What has waited for too long is told where it was written.
+  const third = await send('셋째');
+  await oru.run(third.runId, lost);
+  await oru.say(shown(sessionView('b')));
+  await oru.page.evaluate(later => {
+    const { now } = Date;
+    Date.now = () => now() + later;
+  }, 600_000);
+  await online();
+  const expired = '10분 넘게 연결되지 않아';
+  expect(await transcript()).not.toContain(expired);
+  await oru.say(shown(sessionView('a')));
+  expect([await runs(), await transcript()]).toEqual([[], expect.stringContaining(expired)]);
+});
+
+test('a run keeps its model; a session whose model is gone meanwhile goes on with another', async () => {
+  await showSessions(oru, 'a');
+  const { runId } = await send('질문');
+  await oru.say(models(model('practice-2')));
+  expect(await oru.page.inputValue('#chat-model')).toBe('practice-1');
+  await oru.run(runId, usage, { kind: 'done', reason: 'success', error: null });
+  expect(await oru.page.inputValue('#chat-model')).toBe('practice-2');
+  expect(await transcript()).toContain('practice-1는 이제 없어 practice-2로');
+  expect(await send('다음')).toMatchObject({ model: 'practice-2' });
 });
 
 const choose = (id: string) => oru.page.click(`[data-key=${id}]`);

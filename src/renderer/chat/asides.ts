@@ -24,7 +24,7 @@ const recapTexts = {
 
 /** What a model says beside the conversation: the next prompt it expects, and where the session stands. */
 export class Asides {
-  readonly outputs: OutputHandlers<'suggestion.text' | 'recap.text' | 'settings.view'>;
+  readonly outputs: OutputHandlers<'suggestion.text' | 'recap.text'>;
   private readonly page: AsidesPage;
   private readonly showWait = workRows('요약');
   /** The session whose suggestion stands in the prompt box. */
@@ -40,10 +40,6 @@ export class Asides {
         if (!this.count(sessionId, used) || !text) return;
         this.suggested = sessionId;
         page.suggest(text);
-      },
-      'settings.view': ({ view }) => {
-        const own = view.rows.find(({ key }) => key.join('.') === 'ui.promptSuggestion');
-        if (own?.value === false) this.dismiss();
       },
       'recap.text': ({ sessionId, auto, text, reason, ...used }) => {
         if (!auto) this.showWait([]);

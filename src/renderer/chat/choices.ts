@@ -82,22 +82,35 @@ export class SessionChoices {
     const { transcript, sessionId } = shown;
     this.startMode = rows.mode;
     if (!sessionId) Object.assign(shown, { mode: rows.mode, yoloBlocked: rows.yoloBlocked });
-    const before = shown.model;
-    const found = models.take(rows, before);
-    const selected = before && this.page.accountAway() ? before : found;
-    this.selects.offer(rows.models, selected);
-    this.selects.showModel(selected);
+    models.take(rows);
+    this.selects.offer(rows.models, shown.model);
     this.selects.barYolo(shown.yoloBlocked);
-    if (!shown.runId && selected) shown.model = selected;
-    if (sessionId && !shown.preview && !shown.runId && before && selected && selected !== before) {
-      transcript.notice(modelGoneText(before, selected));
-      this.page.request({ type: 'session.update', sessionId, model: selected });
-    }
+    this.replaceModel();
     if (rows.notice) transcript.notice(rows.notice);
     for (const error of models.newErrors(rows)) this.page.error(error);
     this.selects.showMode(shown.mode);
     this.takeWish();
     this.warm();
+  }
+
+  /** The list may have changed during the run. */
+  runEnded(): void {
+    this.replaceModel();
+    this.takeWish();
+  }
+
+  /** A session whose model is gone goes on with another. A run keeps the one it has. */
+  private replaceModel(): void {
+    const shown = this.page.shown();
+    const { sessionId, preview, runId, model: before, transcript } = shown;
+    const keeps = before && (runId || this.page.accountAway());
+    const selected = keeps ? before : this.models.after(before);
+    this.selects.showModel(selected);
+    if (!selected || selected === before) return;
+    shown.model = selected;
+    if (!sessionId || preview || !before) return;
+    transcript.notice(modelGoneText(before, selected));
+    this.page.request({ type: 'session.update', sessionId, model: selected });
   }
 
   /** A program of the user's own that serves as the model is started before the first prompt needs it. */

@@ -116,6 +116,7 @@ export class ChatController {
       ready: () => !this.shown.runId && this.obstacle() === null,
       again: (state, request) => this.runs.again(state, request),
       changed: () => this.runChanged(this.shown),
+      tell: (sessionId, text, className) => this.input.tell(sessionId, text, className),
     });
     this.runs = new ChatRuns({
       attached: facts.attached,
@@ -195,7 +196,7 @@ export class ChatController {
     window.setInterval(() => this.saveTexts(), saveMs);
     facts.engine.follow(state => {
       if (state === 'stopped') {
-        this.input.engineStopped();
+        this.input.engineStopped(stoppedText);
         this.engineStopped();
       }
       this.runChanged(this.shown);
@@ -411,9 +412,7 @@ export class ChatController {
     const texts = new Map<string, string[]>();
     for (const state of this.sessions.all)
       if (state.sessionId) texts.set(state.sessionId, notRecorded(state));
-    const sessionId = this.writtenFor;
-    if (sessionId) texts.set(sessionId, [...(texts.get(sessionId) ?? []), this.input.written]);
-    this.input.kept.save(texts);
+    this.input.save(this.writtenFor, texts);
   }
 
   private tellErrors(): void {
@@ -519,7 +518,7 @@ export class ChatController {
   private runEnded(state: ChatSessionState, runId: string, done: Extract<RunEvent, { kind: 'done' }>): void {
     this.runs.ended(state, runId, done);
     this.sessions.ended(state, runId);
-    this.choices.takeWish();
+    if (state === this.shown) this.choices.runEnded();
     this.tellActivity();
     if (state === this.shown) catchFocus();
   }

@@ -6,7 +6,7 @@ import type { Continuation } from '../dialogs/conversation/continuation.ts';
 import { showAlert } from '../dom/alert.ts';
 import { requireElement } from '../dom/elements.ts';
 import { iconElement } from '../dom/icons.ts';
-import { imageMark, type PendingImage } from '../images/pending-images.ts';
+import type { PendingImage } from '../images/pending-images.ts';
 import { imageAttachTexts } from '../images/texts.ts';
 import type { OutputHandlers } from '../outputs.ts';
 import type { SessionChoices } from './choices.ts';
@@ -94,13 +94,12 @@ export class ChatInput {
       images: page.images,
       place: () => (isUsable() ? { sessionId: shown().sessionId!, folder: shown().cwd } : null),
       request,
-      keepFor: (sessionId, image) =>
-        this.kept.add(sessionId, { text: imageMark(image.n), images: [image] }, 'back'),
+      keepFor: (sessionId, message) => this.kept.add(sessionId, message, 'back'),
+      tell: (sessionId, text) => this.tell(sessionId, text, 'error'),
       insert: text => this.composer.insert(text),
       textBefore: () => this.composer.textBefore,
       changeText: change => this.composer.changeText(change),
-      notice,
-      paste: text => this.menus.paste(text),
+      paste: text => this.composer.insert(this.menus.pastes.add(text)),
     });
     this.menus = new ComposerMenus({
       request,
@@ -183,7 +182,8 @@ export class ChatInput {
   /** Keeps what is being written for when its session is shown again. */
   putAside(sessionId: string | null): void {
     if (!sessionId) return;
-    const text = this.composer.exchange('');
+    const text = this.menus.written;
+    this.composer.setText('');
     const message = { text, images: this.attachments.marked(text) };
     if (text.trim()) this.kept.add(sessionId, message, 'back');
     this.attachments.clear();
@@ -197,15 +197,27 @@ export class ChatInput {
   /** Gives a message back that was not taken. */
   giveBack({ text, images, notices = [] }: ReturnedMessage): void {
     for (const notice of notices) this.page.shown().transcript.notice(notice.text, notice.className);
+    // What he looked through meanwhile is not his message.
+    if (this.menus.written !== this.composer.text) this.composer.setText(this.menus.written);
     this.composer.putBack([this.attachments.takeBack(text, images)]);
   }
 
-  /** What stands in the box, as it would be sent. */
-  get written(): string {
-    return this.menus.pastes.expand(this.composer.text);
+  /** Says something of a session in its conversation: now, or when it is shown again. */
+  tell(sessionId: string, text: string, className: string): void {
+    const { sessionId: inSight, preview, transcript } = this.page.shown();
+    if (sessionId === inSight && !preview && !this.page.left()) transcript.notice(text, className);
+    else this.kept.add(sessionId, { text: '', images: [], notices: [{ text, className }] }, 'back');
   }
 
-  engineStopped(): void {
+  /** Writes down, as it would be sent, what stands in the box, what is kept for others, and what waits in runs. */
+  save(sessionId: string | null, waiting: Map<string, string[]>): void {
+    const { menus, kept } = this;
+    if (sessionId) waiting.set(sessionId, [...(waiting.get(sessionId) ?? []), menus.written]);
+    kept.save(waiting, text => menus.pastes.expand(text));
+  }
+
+  engineStopped(why: string): void {
+    this.shellLines.engineStopped(why);
     this.menus.engineStopped();
     this.attachments.engineStopped();
     this.files.engineStopped();
@@ -214,7 +226,7 @@ export class ChatInput {
 
   /** What comes of it must be seen, but who reads while a run goes on is left in peace. */
   private answered(action: () => boolean): boolean {
-    if (this.page.left()) return false;
+    if (this.page.left() || this.files.busyIn(this.page.shown().sessionId)) return false;
     if (!this.page.shown().runId) this.page.toEnd();
     return action();
   }
@@ -248,7 +260,7 @@ export class ChatInput {
 
   private sendMessage(text: string): boolean {
     const state = this.page.shown();
-    if (this.files.busyIn(state.sessionId)) return false;
+    if (text.trim() === '' || this.shellLines.holdsBack(state)) return false;
     if (collectAtPaths(text).length > 0 && state.sessionId) {
       void this.sendWithFiles(state, text);
       return false;
@@ -260,7 +272,7 @@ export class ChatInput {
 
   private sendNow(text: string): boolean {
     const state = this.page.shown();
-    const images = this.files.busyIn(state.sessionId) ? null : this.imagesToSend(text);
+    const images = this.imagesToSend(text);
     if (images === null) return false;
     return this.sent(text, this.page.runs.sendNow(state, this.menus.pastes.expand(text), { images }));
   }
@@ -281,8 +293,10 @@ export class ChatInput {
     const refused = along.images.length > 0 && this.refusesImages();
     const sent = !refused && runs.send(state, this.menus.pastes.expand(files.text), along);
     if (!sent) for (const image of files.images) this.attachments.forget(image);
-    if (this.sent(text, sent)) this.composer.setText('');
-    for (const note of files.notes) state.transcript.notice(note);
+    if (this.sent(text, sent)) {
+      this.composer.setText('');
+      for (const note of files.notes) state.transcript.notice(note);
+    }
     this.refresh();
   }
 

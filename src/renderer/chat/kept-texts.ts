@@ -50,13 +50,19 @@ export class KeptTexts {
     for (const id of this.toForget) if (!sessionIds.includes(id)) this.kept.delete(id);
   }
 
-  /** Writes down the texts of it, with those that stand in the box or wait in runs now. Images are not among them. */
-  save(now: ReadonlyMap<string, readonly string[]>): void {
+  /**
+   * Writes down the texts of it, with those that stand in the box or wait in runs now. Images are not among them.
+   * `whole` gives a text without marks for what is folded in it: nobody knows them in the next window.
+   */
+  save(now: ReadonlyMap<string, readonly string[]>, whole: (text: string) => string): void {
     const texts: { [sessionId: string]: string[] } = {};
     for (const [id, messages] of this.kept) texts[id] = messages.map(({ text }) => text);
     for (const [id, more] of now) texts[id] = [...more, ...(texts[id] ?? [])];
     const filled = Object.entries(texts)
-      .map(([id, list]) => [id, list.map(withoutMarks).filter(text => text.trim())] as const)
+      .map(
+        ([id, list]) =>
+          [id, list.map(text => whole(withoutMarks(text))).filter(text => text.trim())] as const,
+      )
       .filter(([, list]) => list.length > 0);
     const text = filled.length > 0 ? JSON.stringify(Object.fromEntries(filled)) : '';
     if (text === this.saved) return;

@@ -9,6 +9,7 @@ export const modelGoneText = (before: string, now: string) =>
 /** The models the engine offers, as it last told them. */
 export class OfferedModels {
   private byId = new Map<string, OfferedModel>();
+  private usual = '';
   private shownErrors = '';
   private unreadableTold = false;
 
@@ -24,11 +25,14 @@ export class OfferedModels {
     return this.byId.get(id);
   }
 
-  /** Takes a new list and gives the model to select for whoever had `current`. */
-  take(rows: ModelRows, current: string): string {
-    this.byId = new Map(rows.models.map(model => [model.id, model]));
-    if (this.byId.has(current)) return current;
-    return rows.defaultModel && this.byId.has(rows.defaultModel) ? rows.defaultModel : '';
+  take({ models, defaultModel }: ModelRows): void {
+    this.byId = new Map(models.map(model => [model.id, model]));
+    this.usual = defaultModel && this.byId.has(defaultModel) ? defaultModel : '';
+  }
+
+  /** The model to go on with for whoever had `current`. */
+  after(current: string): string {
+    return this.byId.has(current) ? current : this.usual;
   }
 
   /** What is wrong with the settings: each set of errors once, an unreadable file once for all. */

@@ -13,6 +13,8 @@ export type ResendsPage = {
   again(state: ChatSessionState, request: RunRequest): void;
   /** Another number of prompts waits. */
   changed(): void;
+  /** Says something of a session in its conversation, whenever that is shown. */
+  tell(sessionId: string, text: string, className: string): void;
 };
 
 type InFlight = { record: ResendRecord; again: boolean };
@@ -139,7 +141,10 @@ export class Resends {
     const expired = this.queue.expire(Date.now());
     if (expired.length === 0) return;
     this.log('expired', expired);
-    this.page.shown().transcript.notice(text('desktop.win.send.expired', expired.length), 'error');
+    for (const id of new Set(expired.map(({ sessionId }) => sessionId))) {
+      const n = expired.filter(({ sessionId }) => sessionId === id).length;
+      this.page.tell(id, text('desktop.win.send.expired', n), 'error');
+    }
     this.page.changed();
   }
 

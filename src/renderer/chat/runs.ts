@@ -132,8 +132,12 @@ export class ChatRuns {
   /** Prompts that the engine hands back after their run had ended. */
   returnedLate(state: ChatSessionState, prompts: string[]): void {
     const { runId } = state;
-    if (!runId) this.startQueued(state, prompts);
-    else for (const text of prompts) this.queue(state, { runId, op: 'add', text });
+    if (!runId) {
+      this.startQueued(state, prompts);
+      return;
+    }
+    const refused = prompts.filter(text => !this.queue(state, { runId, op: 'add', text }));
+    if (refused.length > 0) this.handBack(state, refused, []);
   }
 
   private begin(state: ChatSessionState, request: RunRequest): void {

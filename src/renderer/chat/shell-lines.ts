@@ -1,8 +1,11 @@
 import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
-import type { PageRequest } from '../../shared/messages/page-requests.ts';
+import { isValidRequest, type PageRequest } from '../../shared/messages/page-requests.ts';
 import { shellCommandOf, shellTexts } from '../../shared/prompt/shell-lines.ts';
 import type { ChatSessionState } from './session-state.ts';
 import { finishShellCard, startShellCard } from './transcript/shell-card.ts';
+
+/** The engine would not take it, without a word. */
+const tooLong = '셸 명령이 너무 깁니다. 30,000자까지 쓸 수 있습니다.';
 
 /** Commands that the user runs with "!" for the conversation to know of. */
 export class ShellLines {
@@ -23,12 +26,8 @@ export class ShellLines {
     const command = shellCommandOf(text);
     const { sessionId, transcript } = state;
     if (!sessionId) return null;
-    const busy = this.waiting.has(sessionId);
-    if (command === null) {
-      if (busy && !text.startsWith('/')) transcript.notice(shellTexts.waitForShell);
-      return busy ? false : null;
-    }
-    if (state.runId || busy) {
+    if (command === null) return null;
+    if (state.runId || this.busyIn(sessionId)) {
       transcript.notice(shellTexts.waitForRun);
       return false;
     }
@@ -36,12 +35,30 @@ export class ShellLines {
       transcript.notice(shellTexts.usage);
       return false;
     }
+    const request = { type: 'shell.run', sessionId, command } as const;
+    if (!isValidRequest(request)) {
+      transcript.notice(tooLong, 'error');
+      return false;
+    }
     this.count += 1;
     const card = `shell-${this.count}`;
     this.waiting.set(sessionId, { state, card, command });
     startShellCard(transcript, card, command);
-    this.request({ type: 'shell.run', sessionId, command });
+    this.request(request);
     return true;
+  }
+
+  /** True while a message must wait for the command before it, which the user is told. */
+  holdsBack({ sessionId, transcript }: ChatSessionState): boolean {
+    const busy = this.busyIn(sessionId);
+    if (busy) transcript.notice(shellTexts.waitForShell);
+    return busy;
+  }
+
+  /** Nobody runs a command any more. */
+  engineStopped(why: string): void {
+    for (const { state, card } of this.waiting.values()) finishShellCard(state.transcript, card, why, true);
+    this.waiting.clear();
   }
 
   /** The conversation was drawn anew, from a record that has no command before its end. */

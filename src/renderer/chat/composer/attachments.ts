@@ -2,16 +2,18 @@ import { koreanImageErrorTexts, maxImageFileBytes } from '../../../shared/images
 import type { DesktopApi } from '../../../shared/messages/desktop-api.ts';
 import type { PageOutput } from '../../../shared/messages/engine-outputs.ts';
 import type { AttachedImage, ImageErrorCode } from '../../../shared/messages/fields.ts';
-import type { PageRequest } from '../../../shared/messages/page-requests.ts';
+import { isValidRequest, type PageRequest } from '../../../shared/messages/page-requests.ts';
 import { ImagePrepError } from '../../images/drawing.ts';
 import { imagePathFromText } from '../../images/image-paths.ts';
 import { imageMark, type PendingImage, PendingImages } from '../../images/pending-images.ts';
 import { prepareModelImage } from '../../images/prepare.ts';
 import { imageAttachTexts } from '../../images/texts.ts';
 import { newRunId } from '../runs.ts';
+import type { SentMessage } from '../session-state.ts';
 import { ImageStrip } from './image-strip.ts';
 import { appendMention, mentionForPath, outsideFolderText } from './mentions.ts';
 
+const noSuchFile = { type: 'image.attached', image: null, error: 'notFound', denied: false } as const;
 const pastedName = '붙여 넣은 이미지';
 
 export type AttachmentsPage = {
@@ -20,20 +22,26 @@ export type AttachmentsPage = {
   place(): AttachPlace | null;
   /** Asks for an image file; the answer comes to `attached`. */
   request(request: PageRequest<'image.attach'>): void;
-  /** Keeps an image for a session that the user has left meanwhile. */
-  keepFor(sessionId: string, image: PendingImage): void;
+  /** Keeps for a session that the user has left meanwhile what belongs into its box. */
+  keepFor(sessionId: string, message: SentMessage): void;
+  /** Says in the conversation of a session what went wrong. */
+  tell(sessionId: string, text: string): void;
   /** Puts a text in the place of what is selected. */
   insert(text: string): void;
   textBefore(): string;
   changeText(change: (text: string) => string): void;
-  notice(text: string, className: string): void;
   /** Pastes that are a text and nothing else. */
   paste(text: string): void;
 };
 
 export type AttachPlace = { sessionId: string; folder: string };
 
-type Asked = { sessionId: string; done: ((image: PendingImage | null) => void) | null };
+type Asked = {
+  sessionId: string;
+  done?: (image: PendingImage | null) => void;
+  /** The text that named the image. Without such a file it is a text like any other. */
+  pasted?: string;
+};
 
 /** What the user gives along with his message: images, which go with it, and files, which it names. */
 export class Attachments {
@@ -76,11 +84,13 @@ export class Attachments {
 
   /** Attaches an image file without naming it in the text; null when that could not be done. */
   attachNamed(path: string): Promise<PendingImage | null> {
-    return new Promise(resolve => this.ask(path, resolve));
+    const place = this.page.place();
+    return place ? new Promise(done => this.ask(place, path, { done })) : Promise.resolve(null);
   }
 
-  forget({ n }: PendingImage): void {
-    this.pending.remove(n);
+  forget(image: PendingImage): void {
+    // The images of another session may have the same numbers.
+    if (this.pending.all.includes(image)) this.pending.remove(image.n);
     this.strip.show(this.pending.all);
   }
 
@@ -88,12 +98,17 @@ export class Attachments {
     const asked = this.asked.get(requestId);
     this.asked.delete(requestId);
     if (!asked) return;
-    const { sessionId, done } = asked;
-    if (denied) this.page.notice(imageAttachTexts.denied(name), 'error');
-    else if (!image) this.fail(name, error ?? 'broken');
+    const { sessionId, done, pasted } = asked;
+    if (pasted && error === 'notFound') {
+      if (this.isAt(sessionId)) this.page.paste(pasted);
+      else this.page.keepFor(sessionId, { text: pasted, images: [] });
+      return;
+    }
+    if (denied) this.page.tell(sessionId, imageAttachTexts.denied(name));
+    else if (!image) this.fail(sessionId, name, error ?? 'broken');
     if (!done) {
       if (image) this.add(sessionId, name, image);
-    } else if (image && this.page.place()?.sessionId === sessionId) {
+    } else if (image && this.isAt(sessionId)) {
       done(this.pending.add(name, image));
       this.strip.show(this.pending.all);
     } else done(null);
@@ -107,28 +122,31 @@ export class Attachments {
 
   onPaste(event: ClipboardEvent): void {
     const { clipboardData } = event;
-    if (!clipboardData || !this.page.place()) return;
+    const place = this.page.place();
+    if (!clipboardData || !place) return;
     const images = [...clipboardData.files].filter(isImageFile);
     const text = clipboardData.getData('text/plain');
     if (images.length === 0 && text === '') return;
     event.preventDefault();
     const path = images.length > 0 ? null : imagePathFromText(text);
     if (images.length > 0) void this.addFiles(images, pastedName);
-    else if (path) this.ask(path);
+    else if (path) this.ask(place, path, { pasted: text });
     else this.page.paste(text);
   }
 
   /** Images go with the message, other files are named in it. `unnamed` is for those that only the clipboard has. */
   async addFiles(files: readonly File[], unnamed?: string): Promise<void> {
+    const place = this.page.place();
+    if (!place) return;
     const paths = await Promise.all(files.map(file => this.page.images.pathOf(file)));
     const others: string[] = [];
     for (const [at, file] of files.entries()) {
       const path = paths[at]!;
-      if (path) isImageFile(file) ? this.ask(path) : others.push(path);
-      else if (isImageFile(file)) await this.addContent(file, unnamed ?? file.name);
-      else this.fail(file.name, 'notImage');
+      if (path) isImageFile(file) ? this.ask(place, path) : others.push(path);
+      else if (isImageFile(file)) await this.addContent(place.sessionId, file, unnamed ?? file.name);
+      else this.fail(place.sessionId, file.name, 'notImage');
     }
-    await this.nameFiles(others);
+    await this.nameFiles(place, others);
   }
 
   /** Lets the user choose files of the session's folder. */
@@ -137,60 +155,62 @@ export class Attachments {
     if (!place) return;
     const paths = await this.page.images.pick(place.folder);
     // He may have gone elsewhere meanwhile.
-    if (this.page.place()?.sessionId !== place.sessionId) return;
+    if (!this.isAt(place.sessionId)) return;
     const images = paths.filter(path => /\.(?:png|jpe?g|gif|webp)$/i.test(path));
-    for (const path of images) this.ask(path);
-    await this.nameFiles(paths.filter(path => !images.includes(path)));
+    for (const path of images) this.ask(place, path);
+    await this.nameFiles(
+      place,
+      paths.filter(path => !images.includes(path)),
+    );
   }
 
-  private ask(path: string, done: Asked['done'] = null): void {
-    const place = this.page.place();
-    if (!place) {
-      done?.(null);
-      return;
-    }
-    const { sessionId, folder } = place;
+  private isAt(sessionId: string): boolean {
+    return this.page.place()?.sessionId === sessionId;
+  }
+
+  private ask({ sessionId, folder }: AttachPlace, path: string, then: Omit<Asked, 'sessionId'> = {}): void {
     const requestId = newRunId();
-    this.asked.set(requestId, { sessionId, done });
-    this.page.request({ type: 'image.attach', requestId, sessionId, cwd: folder, path });
+    this.asked.set(requestId, { sessionId, ...then });
+    const request = { type: 'image.attach', requestId, sessionId, cwd: folder, path } as const;
+    if (isValidRequest(request)) this.page.request(request);
+    // No file has such a name, and nobody would answer.
+    else this.attached({ ...noSuchFile, requestId, name: path.slice(-100) });
   }
 
-  private async nameFiles(paths: string[]): Promise<void> {
+  private async nameFiles({ sessionId, folder }: AttachPlace, paths: string[]): Promise<void> {
     if (paths.length === 0) return;
     const kinds = await this.page.images.kinds(paths);
-    const folder = this.page.place()?.folder;
-    if (folder === undefined) return;
     const mentions = paths.map((path, at) => {
       const isFolder = kinds[at] ?? null;
       return isFolder === null ? null : mentionForPath(path, isFolder, folder);
     });
     const named = mentions.filter(mention => mention !== null).join('');
-    if (named) this.page.insert(appendMention(named, this.page.textBefore()));
+    if (named && this.isAt(sessionId)) this.page.insert(appendMention(named, this.page.textBefore()));
+    else if (named) this.page.keepFor(sessionId, { text: named, images: [] });
     const left = paths.filter((_, at) => mentions[at] === null).map(path => path.split(/[\\/]/).at(-1)!);
-    if (left.length > 0) this.page.notice(outsideFolderText(left), 'error');
+    if (left.length > 0) this.page.tell(sessionId, outsideFolderText(left));
   }
 
-  private async addContent(file: File, name: string): Promise<void> {
-    if (file.size > maxImageFileBytes) return this.fail(name, 'tooBig');
-    const { sessionId } = this.page.place()!;
+  private async addContent(sessionId: string, file: File, name: string): Promise<void> {
+    if (file.size > maxImageFileBytes) return this.fail(sessionId, name, 'tooBig');
     try {
       this.add(sessionId, name, await prepareModelImage(new Uint8Array(await file.arrayBuffer())));
     } catch (error) {
-      this.fail(name, error instanceof ImagePrepError ? error.problem : 'broken');
+      this.fail(sessionId, name, error instanceof ImagePrepError ? error.problem : 'broken');
     }
   }
 
   private add(sessionId: string, name: string, image: AttachedImage): void {
-    if (this.page.place()?.sessionId !== sessionId) {
-      this.page.keepFor(sessionId, { n: 1, name, image });
+    if (!this.isAt(sessionId)) {
+      this.page.keepFor(sessionId, { text: imageMark(1), images: [{ n: 1, name, image }] });
       return;
     }
     this.page.insert(imageMark(this.pending.add(name, image).n));
     this.strip.show(this.pending.all);
   }
 
-  private fail(name: string, problem: ImageErrorCode): void {
-    this.page.notice(imageAttachTexts.failed(name, koreanImageErrorTexts[problem]), 'error');
+  private fail(sessionId: string, name: string, problem: ImageErrorCode): void {
+    this.page.tell(sessionId, imageAttachTexts.failed(name, koreanImageErrorTexts[problem]));
   }
 }
 

@@ -62,7 +62,11 @@ export class ComposerMenus {
   constructor(page: MenusPage) {
     this.page = page;
     this.files = new FileList(page.request);
-    this.search = new SearchBar({ history: () => this.history, done: text => this.putIn(text) });
+    this.search = new SearchBar({
+      history: () => this.history,
+      written: () => this.box.value,
+      done: text => this.putIn(text),
+    });
     const { box } = this;
     box.addEventListener('input', () => {
       this.selected = 0;
@@ -100,17 +104,19 @@ export class ComposerMenus {
     this.refresh();
   }
 
-  paste(text: string): void {
-    // Only this way of inserting can be undone with Ctrl+Z.
-    document.execCommand('insertText', false, this.pastes.add(text));
+  /** What the user is writing, also while he looks through earlier prompts. */
+  get written(): string {
+    return this.walker.own(this.history, this.box.value);
   }
 
   /** True for a key that was meant for one of the menus, or for a mark as a whole. */
   takesKey(event: KeyboardEvent): boolean {
     if (isComposing(event)) return false;
+    // The message that is on its way is not changed.
+    if (this.box.readOnly) return SearchBar.opens(event);
     if (SearchBar.opens(event)) {
       this.close();
-      this.search.open(this.box.value);
+      this.search.open();
       return true;
     }
     if (this.menu && this.menuTakes(this.menu, event)) return true;
@@ -182,14 +188,13 @@ export class ComposerMenus {
     const changed = insertAtPath(this.box.value, this.box.selectionStart, path);
     if (!changed) return;
     this.selected = 0;
-    this.page.setText(changed.text, changed.caret);
-    this.box.focus();
-    this.refresh();
+    this.putIn(changed.text, changed.caret);
   }
 
   private refresh(): void {
     if (this.quietFor !== this.box.value) this.quietFor = null;
-    this.menu = document.activeElement === this.box && this.quietFor === null ? this.menuFor() : null;
+    const isWritten = document.activeElement === this.box && !this.box.readOnly;
+    this.menu = isWritten && this.quietFor === null ? this.menuFor() : null;
     if (!this.menu) {
       this.list.hide();
       return;

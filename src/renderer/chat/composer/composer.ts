@@ -120,13 +120,6 @@ export class Composer {
     if (!isUserBusy()) this.focus();
   }
 
-  /** Puts a text in the place of what the box holds, and gives that. */
-  exchange(text: string): string {
-    const { value } = this.box;
-    this.setText(text);
-    return value;
-  }
-
   sendNow(): void {
     this.hand(this.actions.sendNow);
   }
@@ -134,7 +127,14 @@ export class Composer {
   /** In place of what is selected. */
   insert(text: string): void {
     this.box.focus();
-    document.execCommand('insertText', false, text);
+    // Only this way of inserting can be undone with Ctrl+Z. It inserts wherever the focus is.
+    if (document.activeElement === this.box) document.execCommand('insertText', false, text);
+    else {
+      // A dialog keeps the focus.
+      this.box.setRangeText(text, this.box.selectionStart, this.box.selectionEnd, 'end');
+      this.before = this.box.value;
+      this.resize();
+    }
   }
 
   changeText(change: (text: string) => string): void {

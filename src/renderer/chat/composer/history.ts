@@ -28,6 +28,11 @@ export class HistoryWalker {
     this.place = null;
     this.draft = '';
   }
+
+  /** What the user has written himself, when the box holds nothing but the prompt that the walk has led to. */
+  own(history: readonly string[], text: string): string {
+    return this.place !== null && history[this.place] === text && this.draft.trim() ? this.draft : text;
+  }
 }
 
 /** Looks for an earlier prompt by a part of it, the newest first. */

@@ -3,6 +3,8 @@ import { HistorySearch } from './history.ts';
 
 export type SearchPage = {
   history(): readonly string[];
+  /** What stands in the prompt box now. */
+  written(): string;
   /** The search is over; the text goes into the prompt box. */
   done(text: string): void;
 };
@@ -18,6 +20,7 @@ export class SearchBar {
   private readonly query = requireElement<HTMLInputElement>('history-query');
   private readonly match = requireElement('history-match');
   private search: HistorySearch | null = null;
+  private original = '';
 
   constructor(page: SearchPage) {
     this.page = page;
@@ -37,8 +40,9 @@ export class SearchBar {
     });
   }
 
-  open(original: string): void {
-    this.search = new HistorySearch(original);
+  open(): void {
+    this.original = this.page.written();
+    this.search = new HistorySearch(this.original);
     this.query.value = '';
     this.bar.hidden = false;
     this.draw();
@@ -72,6 +76,12 @@ export class SearchBar {
 
   private end(text: string): void {
     this.close();
-    this.page.done(text);
+    const written = this.page.written();
+    if (written === this.original) this.page.done(text);
+    else {
+      // Prompts have come back into the box meanwhile, or it is another session's.
+      const found = text === this.original ? '' : text;
+      this.page.done([written, found].filter(part => part.trim()).join('\n'));
+    }
   }
 }

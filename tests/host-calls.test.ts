@@ -81,7 +81,7 @@ test('nothing runs under broken settings of the administrator, and everything on
   const { page } = app;
   const problem = `config: invalid JSON in managed settings ${file}`;
   expect(await page.evaluate(() => oru.managedState())).toEqual({ problem, file });
-  expect(app.pids('engine.js')).toEqual([]);
+  expect(app.pids('oru-engine')).toEqual([]);
   const screen = page.getByRole('alertdialog', { name: '관리자 설정을 쓸 수 없어 시작하지 않습니다' });
   const again = screen.getByRole('button', { name: '다시 확인' });
   expect(await screen.innerText()).toContain(problem);

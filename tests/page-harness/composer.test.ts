@@ -155,6 +155,42 @@ test('earlier prompts come back, by walking and by searching', async () => {
   expect(await written()).toBe('기다리던 말\n둘째\n질문');
 });
 
+test('a draft outlives a look at earlier prompts, whatever happens meanwhile', async () => {
+  const { page } = oru;
+  const draft = '지금 쓰는 글';
+  await page.fill('#prompt', draft);
+  await page.keyboard.press('Control+r');
+  await page.keyboard.type('첫');
+  await page.keyboard.press('Enter');
+  expect(await written()).toBe('첫 질문');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('ArrowDown');
+  expect(await written()).toBe(draft);
+  await page.keyboard.press('ArrowUp');
+  await oru.say(shown(sessionView('b')));
+  expect(await written()).toBe('');
+  await oru.say(shown(sessionView('a')));
+  expect(await written()).toBe(draft);
+  // What was made of an earlier prompt is the user's own too.
+  await page.keyboard.press('ArrowUp');
+  await page.keyboard.type('!');
+  await oru.say(shown(sessionView('b')), shown(sessionView('a')));
+  expect(await written()).toBe(`${draft}\n둘째\n질문!`);
+});
+
+test('a draft stays in sight as a whole when panes open beside it or its font grows', async () => {
+  const { page } = oru;
+  await page.fill('#prompt', '두 줄쯤 되는 초안입니다. '.repeat(10));
+  const hidden = () =>
+    page.locator('#prompt').evaluate(({ scrollHeight, clientHeight }) => scrollHeight - clientHeight);
+  for (const pane of ['terminal', 'browser']) {
+    await page.click(`#${pane}-toggle`);
+    expect(await hidden()).toBe(0);
+  }
+  await page.evaluate(() => document.documentElement.style.setProperty('--chat-size', '18px'));
+  expect(await hidden()).toBe(0);
+});
+
 test('a long paste stands as a mark, goes out whole, and stays with its session', async () => {
   const { page } = oru;
   await page.fill('#prompt', '고쳐: ');

@@ -85,6 +85,11 @@ test('with the keyboard alone: sessions, their menus, the panes and the tabs of 
   const changed = [session('a', '새 이름', { open: true, openOrder: 3 }), session('b', 'b', { open: true })];
   await oru.say({ type: 'sessions.rows', sessions: changed });
   expect(await press('Escape')).toBe('a');
+  // The list is entered at the shown session, not where it was left.
+  await page.focus('#prompt');
+  await oru.say(shown(sessionView('a')), shown(sessionView('b')));
+  await page.focus('#session-new');
+  expect(await press('Tab')).toBe('b');
 
   await page.focus('#terminal-toggle');
   expect(await press('Enter')).toBe('terminal');

@@ -30,7 +30,10 @@ async function openWith(...ids: string[]): Promise<PageUnderTest> {
 }
 
 /** What the page asks by itself when a session is shown or a message is begun. */
-const byItself = ['history.add', 'model.preconnect', 'model.warm', 'goal.get', 'subagents.list'];
+const byItself = [
+  ...['history.add', 'model.preconnect', 'model.warm'],
+  ...['goal.get', 'subagents.list', 'dispatch.focus'],
+];
 
 /** What the page asked for at the user's wish. */
 async function asked() {

@@ -197,9 +197,7 @@ export class ChatInput {
   /** Gives a message back that was not taken. */
   giveBack({ text, images, notices = [] }: ReturnedMessage): void {
     for (const notice of notices) this.page.shown().transcript.notice(notice.text, notice.className);
-    // What he looked through meanwhile is not his message.
-    if (this.menus.written !== this.composer.text) this.composer.setText(this.menus.written);
-    this.composer.putBack([this.attachments.takeBack(text, images)]);
+    this.composer.putBack(this.attachments.takeBack(text, images), this.menus.written);
   }
 
   /** Says something of a session in its conversation: now, or when it is shown again. */

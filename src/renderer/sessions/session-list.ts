@@ -62,6 +62,8 @@ export class SessionList {
     facts.shown.follow(() => {
       this.unfoldSelected();
       this.draw();
+      const row = this.drawn.get(this.selected ?? '')?.element;
+      if (row && !this.list.contains(document.activeElement)) this.stopAt(row);
     });
     setInterval(() => this.draw(), redrawEvery);
   }

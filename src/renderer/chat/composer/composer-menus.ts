@@ -65,7 +65,11 @@ export class ComposerMenus {
     this.search = new SearchBar({
       history: () => this.history,
       written: () => this.box.value,
-      done: text => this.putIn(text),
+      done: text => {
+        const { value } = this.box;
+        if (text !== value && this.history.includes(text)) this.walker.jump(this.history, text, value);
+        this.putIn(text);
+      },
     });
     const { box } = this;
     box.addEventListener('input', () => {

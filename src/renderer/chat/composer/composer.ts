@@ -35,7 +35,6 @@ export type ComposerState = {
 
 const runningPlaceholder =
   '실행 중입니다. Enter로 보내면 다음 모델 호출 전에 들어갑니다 (Ctrl+Enter 바로 보내기)';
-const largestShare = 0.45;
 /** As long as it takes to press a button one has aimed at. */
 const aimMs = 500;
 
@@ -45,7 +44,6 @@ export class Composer {
   private readonly box = requireElement<HTMLTextAreaElement>('prompt');
   private readonly button = requireElement<HTMLButtonElement>('send');
   private readonly placeholder = this.box.placeholder;
-  private readonly firstHeight = this.box.offsetHeight;
   private readonly actions: ComposerActions;
   private before = '';
   private suggestion: string | null = null;
@@ -57,7 +55,6 @@ export class Composer {
     this.actions = actions;
     this.box.addEventListener('keydown', event => this.onKey(event));
     this.box.addEventListener('input', () => this.onInput());
-    window.addEventListener('resize', () => this.resize());
     this.form.addEventListener('submit', event => {
       event.preventDefault();
       if (this.state.running) actions.stop();
@@ -114,9 +111,9 @@ export class Composer {
     this.refresh(this.state);
   }
 
-  /** Puts texts in front of what the box holds. */
-  putBack(texts: string[]): void {
-    this.setText([...texts, this.box.value].filter(text => text.trim()).join('\n'));
+  /** Puts a text in front of what is being written. */
+  putBack(text: string, written: string): void {
+    this.setText([text, written].filter(part => part.trim()).join('\n'));
     if (!isUserBusy()) this.focus();
   }
 
@@ -133,7 +130,6 @@ export class Composer {
       // A dialog keeps the focus.
       this.box.setRangeText(text, this.box.selectionStart, this.box.selectionEnd, 'end');
       this.before = this.box.value;
-      this.resize();
     }
   }
 
@@ -147,7 +143,6 @@ export class Composer {
     this.box.value = text;
     this.before = text;
     this.box.setSelectionRange(caret, caret);
-    this.resize();
   }
 
   setText(text: string): void {
@@ -160,7 +155,6 @@ export class Composer {
   }
 
   private onInput(): void {
-    this.resize();
     const { value } = this.box;
     const began = this.before === '' && value !== '';
     this.before = value;
@@ -215,13 +209,5 @@ export class Composer {
     else return false;
     event.preventDefault();
     return true;
-  }
-
-  private resize(): void {
-    const largest = Math.max(this.firstHeight, Math.round(window.innerHeight * largestShare));
-    this.box.style.height = '0';
-    const wanted = this.box.scrollHeight;
-    this.box.style.height = `${Math.min(Math.max(wanted, this.firstHeight), largest)}px`;
-    this.box.style.overflowY = wanted > largest ? 'auto' : 'hidden';
   }
 }

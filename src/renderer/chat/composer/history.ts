@@ -24,14 +24,21 @@ export class HistoryWalker {
     return draft;
   }
 
+  /** Goes to an entry that was found in another way. */
+  jump(history: readonly string[], entry: string, text: string): void {
+    if (this.place === null) this.draft = text;
+    this.place = history.lastIndexOf(entry);
+  }
+
+  /** What only the user has: the draft in whose place an earlier prompt stands, and what was made of that. */
+  own(history: readonly string[], text: string): string {
+    if (this.draft === '') return text;
+    return text === history[this.place!] || text === '' ? this.draft : `${this.draft}\n${text}`;
+  }
+
   reset(): void {
     this.place = null;
     this.draft = '';
-  }
-
-  /** What the user has written himself, when the box holds nothing but the prompt that the walk has led to. */
-  own(history: readonly string[], text: string): string {
-    return this.place !== null && history[this.place] === text && this.draft.trim() ? this.draft : text;
   }
 }
 

@@ -10,7 +10,7 @@ export class PasteTokens {
   add(pasted: string): string {
     const text = cleanPaste(pasted);
     const breaks = text.split('\n').length - 1;
-    if (breaks < foldNewlines && (text.length <= maxChars || [...text].length <= maxChars)) return text;
+    if (breaks < foldNewlines && text.length <= 2 * maxChars && [...text].length <= maxChars) return text;
     this.count += 1;
     const token = `[Pasted text #${this.count}${breaks > 0 ? ` +${breaks} lines` : ''}]`;
     this.texts.set(token, text);

@@ -5,6 +5,7 @@ import { workOnGoal } from './long-work.ts';
 import { type SideQuestion, sideAnswer, sideQuestionOf } from './side-questions.ts';
 import { talkOf } from './talk.ts';
 import { reportOutcomes } from './tool-demonstrations.ts';
+import { workInGroup } from './workgroup.ts';
 
 /** What a question is for: a turn of a conversation, or one of the questions asked on the side. */
 export type QuestionKind = 'turn' | SideQuestion;
@@ -26,6 +27,8 @@ export function answerTo(question: Question, attempt: number): Answer {
   }
   if (/^(A Goal is now active|Continue working on the active Goal)/.test(talk.prompt))
     return workOnGoal(talk);
+  const part = workInGroup(talk);
+  if (part) return part;
   const demonstration = demonstrationFor(talk);
   if (demonstration) return demonstration.answer(talk);
   if (talk.outcomes.length > 0) return reportOutcomes(talk);

@@ -12,6 +12,7 @@ import {
   severalTools,
   writeFile,
 } from './tool-demonstrations.ts';
+import { prepareWorkgroup } from './workgroup.ts';
 
 type Demonstration = {
   /** What to type, and what it shows. */
@@ -123,6 +124,12 @@ export const demonstrations: Demonstration[] = [
     english: ['goal', 'work that goes on until a judge agrees (it begins when you approve)'],
     words: /^(목표|목표제안|goal)$/,
     answer: proposeGoal,
+  },
+  {
+    korean: ['워크그룹', '오케스트레이터가 담당 둘에게 일을 나눠 주는 연습'],
+    english: ['workgroup', 'an orchestrator that shares work out between two members'],
+    words: /^(워크그룹|workgroup)$/,
+    answer: prepareWorkgroup,
   },
   {
     korean: ['천천히', '느린 답 (중간에 멈춰 보세요)'],

@@ -17,6 +17,8 @@ export type Talk = {
   outcomes: ToolOutcome[];
   images: number;
   tools: string[];
+  /** Names of the tools called so far, also before the prompt. */
+  used: string[];
   /** What background tasks have reported with the prompt. */
   notices: string[];
   /** How often this very request has failed before. */
@@ -67,6 +69,9 @@ export function talkOf({ messages, tools }: Question, attempt: number): Talk {
     outcomes: lastOutcomes(since),
     images: messages[asked]?.content.filter(block => block.type === 'image').length ?? 0,
     tools: tools.map(tool => tool.name),
+    used: messages
+      .flatMap(message => message.content)
+      .flatMap(block => (block.type === 'tool_use' ? [block.name] : [])),
     notices: messages
       .slice(asked)
       .flatMap(message => message.content)

@@ -1,8 +1,9 @@
 import { mkdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
 import { deleteModelRow, listModelRows } from '../src/engine/models/table/model-table.ts';
 import { ended, followRestart, startApplication } from './application.ts';
 import { runConsole } from './console.ts';
+import { startGitLab } from './gitlab/server.ts';
 import { startServices } from './services.ts';
 
 /** `npm start`, once everything is installed and built: practice services, then the window. */
@@ -14,6 +15,9 @@ export async function start(root: string, headless: boolean): Promise<number> {
   // A window tells them itself.
   if (headless) for (const problem of problems) console.error(problem);
   const services = await startServices(join(dataRoot, 'practice'));
+  const gitlab = await startGitLab({ folder: join(dataRoot, 'practice/gitlab') });
+  // Whoever has the real `glab` works with that one.
+  const PATH = [process.env.PATH, gitlab.programs].filter(Boolean).join(delimiter);
   // Whoever develops against another sign-in server names it, and all that belongs to it.
   const ownServer = Boolean(process.env.ORU_DESKTOP_OIDC_CLIENT_ID);
   const approve = ownServer ? null : (userCode: string) => services.accounts.decide(userCode, 'approve');
@@ -23,7 +27,7 @@ export async function start(root: string, headless: boolean): Promise<number> {
       program: join(root, 'dist'),
       headless,
       debugPort: headless,
-      env: ownServer ? {} : services.environment,
+      env: { PATH, ...(ownServer ? {} : services.environment) },
     });
   let application = open();
   let asked = false;
@@ -52,7 +56,7 @@ export async function start(root: string, headless: boolean): Promise<number> {
       application = open();
       continue;
     }
-    await services.close();
+    await Promise.all([services.close(), gitlab.close()]);
     return failed ? 1 : (code ?? 1);
   }
 }

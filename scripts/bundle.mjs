@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { cpSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { root } from './prepare.mjs';
+import { packWorkflow } from './workflow-pack.mjs';
 
 // Stay packages: they carry binaries or data, or are loaded only when needed.
 const external = ['electron', 'playwright-core', 'koffi', '@lydell/node-pty', 'gpt-tokenizer', 'esbuild'];
@@ -50,6 +51,7 @@ export async function bundleApplication() {
 
   const workers = filesEndingWith('.worker.ts').map(file => ({ in: file, out: basename(file, '.ts') }));
   await Promise.all([
+    packWorkflow(bundleTool, dist),
     build({
       ...nodeProgram,
       define: { oruBuild: JSON.stringify(buildFacts()) },

@@ -48,6 +48,7 @@ import { webSearchAnswers } from './tools/web-search/answers.ts';
 import { webSearchPart } from './tools/web-search/run-part.ts';
 import { WebSearch } from './tools/web-search/web-search.ts';
 import { Telemetry } from './traces/telemetry.ts';
+import { workflowPart } from './workflow/run-part.ts';
 import { workflowStatusAnswers } from './workflow/status.ts';
 import { Workgroups } from './workgroups/workgroups.ts';
 
@@ -247,6 +248,7 @@ export class EngineController {
       settingsNews(models.folders, runs.emit),
       telemetry.part,
       webSearchPart(webSearch),
+      workflowPart,
       dispatch.part,
       workgroups.part,
       sessionStartHooks(fireHook),

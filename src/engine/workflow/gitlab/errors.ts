@@ -1,0 +1,117 @@
+import { firstCodePoints } from '../../../shared/text/code-points.ts';
+import { catalogText } from '../../../shared/texts/catalogue.ts';
+import { redact } from './redact.ts';
+
+export type GlabErrorCode =
+  | 'glab_not_found'
+  | 'glab_not_logged_in'
+  | 'glab_forbidden'
+  | 'gitlab_unreachable'
+  /** Whatever was asked for, not only an Issue. */
+  | 'gitlab_issue_not_found'
+  | 'glab_failed'
+  | 'glab_unexpected_output';
+
+/** Every failure on the way to GitLab. Its summary can be shown to anybody. */
+export class GlabError extends Error {
+  override readonly name = 'GlabError';
+  readonly code: GlabErrorCode;
+  readonly summary: string;
+  /** GitLab's HTTP status; 0 when none is known. */
+  readonly status: number;
+
+  constructor(code: GlabErrorCode, summary: string, status = 0) {
+    super(summary === '' ? code : `${code}: ${summary}`);
+    this.code = code;
+    this.summary = summary;
+    this.status = status;
+  }
+}
+
+export const glabNotFound = () => new GlabError('glab_not_found', 'glab을 찾을 수 없다(PATH)');
+
+export const notLoggedIn = (why: string) =>
+  new GlabError('glab_not_logged_in', `glab에 로그인되어 있지 않다(glab auth login): ${why}`);
+
+export const unexpectedOutput = (summary: string) => new GlabError('glab_unexpected_output', summary);
+
+const longestSummary = 160;
+/** More than this is not looked at: what comes behind it would not be shown. */
+const longestRead = 16_384;
+
+/** One short line that says what a program has printed, without secrets and names of hosts. */
+export function glabSummary(text: string): string {
+  let line = text.slice(0, longestRead).trim().replace(/\s+/g, ' ');
+  // Half a word might no longer be known as a secret.
+  if (text.length > longestRead && line.includes(' ')) line = line.slice(0, line.lastIndexOf(' '));
+  line = redact(line).replace(hostName, '<주소>');
+  const short = firstCodePoints(line, longestSummary);
+  return short.length < line.length ? `${short}…` : line || '출력 없음';
+}
+
+const hostName = /\b(?:[a-z0-9](?:[a-z0-9-]{0,200}[a-z0-9])?\.)+[a-z]{2,}(?::\d+)?\b/gi;
+
+/** A number that stands for itself, not one in a path or of an Issue or merge request. */
+const status = (numbers: string) => `(?<![\\w/#!])(?:${numbers})(?!\\w)`;
+
+const kinds: [GlabErrorCode, RegExp][] = [
+  [
+    'glab_not_logged_in',
+    new RegExp(
+      `${status('401')}|unauthori[sz]ed|auth login|not logged|no token|not authenticated|` +
+        'authentication (?:failed|required)|invalid token|token (?:is )?(?:expired|revoked)',
+      'i',
+    ),
+  ],
+  ['glab_forbidden', new RegExp(`${status('403')}|forbidden`, 'i')],
+  [
+    'gitlab_unreachable',
+    new RegExp(
+      'no such host|host not found|could not resolve|name resolution|dial tcp|connection (?:refused|reset|timed out)|' +
+        'connect: |timed ?out|time ?out|network is unreachable|\\bEOF\\b|' +
+        `${status('50\\d')}|bad gateway|service unavailable|gateway time-out|tls handshake|ECONN\\w|ENOTFOUND`,
+      'i',
+    ),
+  ],
+  ['gitlab_issue_not_found', new RegExp(`${status('404')}|not found`, 'i')],
+];
+
+/** Addresses hold numbers and words that say nothing about the failure. */
+const addresses = /[a-z][a-z0-9+.-]{0,30}:\/\/[^\s"'<>]+|(?:[\w-]{1,63}\.[\w-]{1,63}|\blocalhost|\]):\d+\b/gi;
+
+/** What a failed run of glab means, by what it has printed. */
+export function classifyGlabOutput(text: string): GlabError {
+  // Whatever a program complains about stands at the beginning or the end.
+  const ends = text.length > 2 * longestRead ? text.slice(0, longestRead) + text.slice(-longestRead) : text;
+  const said = ends.replace(addresses, '<>');
+  const code = kinds.find(([, pattern]) => pattern.test(said))?.[0] ?? 'glab_failed';
+  return failure(code, glabSummary(text));
+}
+
+function failure(code: GlabErrorCode, output: string): GlabError {
+  if (code === 'glab_not_logged_in') return notLoggedIn(output);
+  if (code === 'glab_forbidden') return new GlabError(code, `권한이 없다: ${output}`);
+  if (code === 'gitlab_issue_not_found') return new GlabError(code, `찾을 수 없다: ${output}`);
+  if (code === 'gitlab_unreachable')
+    return new GlabError(code, catalogText('desktop.win.gitlab.unreachable'));
+  return new GlabError(code, output);
+}
+
+/** The error of a failed run: what it complains about, or else what it has answered. */
+export function glabErrorFromOutput(stderr: Uint8Array, stdout: Uint8Array): GlabError {
+  const [complaint, answer] = [stderr, stdout].map(bytes => new TextDecoder().decode(bytes)) as [
+    string,
+    string,
+  ];
+  const text =
+    [complaint, answer].map(withoutWarnings).find(part => part.trim() !== '') ?? complaint + answer;
+  const { code, summary } = classifyGlabOutput(text);
+  const statuses = [...`${complaint}\n${answer}`.matchAll(/\(HTTP (\d{3})\)/g)];
+  return new GlabError(code, summary, Number(statuses.at(-1)?.[1] ?? 0));
+}
+
+const withoutWarnings = (text: string) =>
+  text
+    .split('\n')
+    .filter(line => !/^(?:DEPRECATION WARNING\b|WARNING:|Warning:)/.test(line.trim()))
+    .join('\n');

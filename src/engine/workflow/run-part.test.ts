@@ -1,0 +1,55 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, expect, test } from 'vitest';
+import { TestEngine } from '../../../testing/engine.ts';
+import { nextPackRecord, packSources, writePackFile } from '../../../testing/workflow-packs.ts';
+import { packPlace } from './pack/load.ts';
+import { makePackRecord } from './pack/seal.ts';
+
+const shippedPlace = packPlace.file;
+let engine: TestEngine;
+let folder: string;
+afterEach(async () => {
+  packPlace.file = shippedPlace;
+  await engine.close();
+  rmSync(folder, { recursive: true });
+});
+
+const damaged = () => {
+  const record = makePackRecord(packSources());
+  return { ...record, meta: { ...record.meta, pack_digest: 'sha256:0' } };
+};
+
+test.each<[string, (folder: string) => void, boolean, string]>([
+  ['no pack', () => {}, false, '이 빌드에는 워크플로우 팩이 없습니다.'],
+  [
+    'a damaged pack',
+    folder => void writePackFile(folder, damaged()),
+    false,
+    '상태를 읽지 못했습니다: workflow pack: digest sha256:',
+  ],
+  [
+    'half a file',
+    folder => writeFileSync(join(folder, 'workflow-pack.json'), '{"a":"c2VjcmV0'),
+    false,
+    '상태를 읽지 못했습니다: workflow pack: the record is damaged',
+  ],
+  [
+    'the next pack',
+    folder => void writePackFile(folder, nextPackRecord()),
+    true,
+    '워크플로우 팩: 1.0.0+oru.2',
+  ],
+])('an engine with %s', async (_, prepare, offered, status) => {
+  folder = mkdtempSync(join(tmpdir(), 'oru-pack-'));
+  packPlace.file = join(folder, 'workflow-pack.json');
+  prepare(folder);
+  engine = await TestEngine.start();
+  engine.models.script([{ text: 'Done.' }]);
+  await engine.run(await engine.newSession(), 'hello').done();
+  expect(JSON.stringify(engine.models.requests.at(-1)!.body).includes('"WorkflowShow"')).toBe(offered);
+  const request = { type: 'workflow.status', requestId: 'w1', cwd: engine.folder, verbose: false } as const;
+  const { text } = await engine.ask(request, 'workflow.statusText');
+  expect(text).toContain(status);
+});

@@ -227,7 +227,6 @@ export class EngineController {
       revive: id => this.workgroups.revive(id),
     });
     const { dispatch } = this;
-    sessions.listen(dispatch.sessions);
     this.workgroups = new Workgroups({
       deps,
       sessions,
@@ -239,7 +238,9 @@ export class EngineController {
       handOver: (id, text) => dispatch.handOver(id, text),
     });
     const { workgroups } = this;
+    // Whoever leads others takes leave of them before the service forgets the session.
     sessions.listen(workgroups.sessions);
+    sessions.listen(dispatch.sessions);
     this.diagnostics = new FolderDiagnostics({ platform, env, emit: runs.emit, post: emit });
     this.telemetry = new Telemetry(deps, managedFile);
     const { diagnostics, telemetry } = this;
@@ -270,8 +271,9 @@ export class EngineController {
       emit,
       moved: (from, to) => {
         subagents.moved(from, to);
-        dispatch.moved(from, to);
+        // First: others hear of the new session together with its role.
         workgroups.moved(from, to);
+        dispatch.moved(from, to);
       },
     });
     const readDeniedFor = readDenials({ models, permissions, home, platform });

@@ -17,7 +17,13 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { SessionLockRegistry } from '../../src/engine/sessions/locks.ts';
 import { WindowsFileLockBackend } from '../../src/engine/sessions/windows-lock.ts';
+import {
+  MemberLocks,
+  OrchestratorLocks,
+  orchestratorWaitText,
+} from '../../src/engine/workgroups/folders/locks.ts';
 import { PipeCommandRunner } from '../../src/main/commands/pipe-runner.ts';
 import { spawnTerminal } from '../../src/main/commands/pseudo-terminal.ts';
 import { PtyCommandRunner } from '../../src/main/commands/pty-runner.ts';
@@ -100,6 +106,12 @@ const roles: { [name: string]: () => unknown } = {
     say(typeof new WindowsFileLockBackend().acquire(folder) === 'number' ? 'locked' : 'refused');
     stay();
   },
+  // An application whose orchestrator has taken a turn, and which has a member in another folder.
+  leader: () => {
+    const { turns, members } = workgroupLocks(folder);
+    say(`${turns.enter('s', 'C:\\Work\\App')} ${members.hold('m', 'C:\\Work\\Api')}`);
+    stay();
+  },
   // Another window that looks again and again which sessions are in use.
   looker: () => {
     const locks = new WindowsFileLockBackend();
@@ -126,6 +138,14 @@ const roles: { [name: string]: () => unknown } = {
   },
   flood: () => process.stdout.write('가힣'.repeat(100_000)),
 };
+
+/** The locks of one application, whose session "s" has an orchestrator loop. */
+function workgroupLocks(home: string) {
+  const registry = () => new SessionLockRegistry(path => path, new WindowsFileLockBackend());
+  const turns = new OrchestratorLocks(home, registry());
+  turns.sync(['s']);
+  return { turns, members: new MemberLocks(home, registry()) };
+}
 
 const order = { id: 'c1', sessionId: 's1', command: 'x', cwd: tmpdir(), timeoutMs: 30_000, sandbox: true };
 const common = {
@@ -283,6 +303,24 @@ function runSuite() {
     }
     looker.kill('SIGKILL');
     assert.ok(refused < 20, `${refused} of 300 times the session seemed to be in use`);
+  });
+
+  test('of the orchestrators and members of all programs, one works in a folder', async () => {
+    const home = mkdtempSync(join(tmpdir(), '집-'));
+    const { turns, members } = workgroupLocks(home);
+    const { child, line } = await start('leader', home);
+    assert.equal(line, 'null true');
+    const wait = ['C:\\Work\\App\\', 'C:\\Work\\App'].map(path => turns.enter('s', path));
+    assert.deepEqual(wait, [orchestratorWaitText, '']);
+    assert.equal(turns.enter('s', 'C:\\Work\\Other'), null);
+    assert.deepEqual([members.busy('c:\\work\\api'), members.hold('m', 'c:\\work\\api\\')], [true, false]);
+    child.kill('SIGKILL');
+    await ended(child.pid!);
+    assert.equal(turns.enter('s', 'C:\\Work\\App'), null);
+    assert.deepEqual([members.busy('C:\\Work\\Api'), members.hold('m', 'C:\\Work\\Api')], [false, true]);
+    // Closed, it blocks nobody; the member still does.
+    turns.close('s');
+    assert.equal((await start('leader', home)).line, 'null false');
   });
 
   test('a batch file is given its arguments as they are, is spoken to and ends with its input', async () => {

@@ -80,6 +80,8 @@ export class DispatchClient {
   /** In the order in which they were opened; runs may go on in others. */
   private readonly opened = new Map<string, SessionPlace>();
   private readonly running = new Map<string, SessionPlace>();
+  /** They may be closed, and still have something to say at the service. */
+  private readonly leaving = new Map<string, SessionPlace>();
   private readonly ownNames = new Map<string, string | null>();
   private readonly formerIds = new Map<string, string[]>();
   private readonly told = new Map<string, Set<string>>();
@@ -204,6 +206,18 @@ export class DispatchClient {
     this.direct.forget(sessionId);
     if (this.viewed === sessionId) this.viewed = null;
     this.announce();
+  }
+
+  /** The service knows the session until the work is done, also when it closes meanwhile. */
+  async beforeLeaving(sessionId: string, work: () => Promise<void>): Promise<void> {
+    const place = this.opened.get(sessionId);
+    if (place) this.leaving.set(sessionId, place);
+    try {
+      await work();
+    } finally {
+      this.leaving.delete(sessionId);
+      this.announce();
+    }
   }
 
   view(sessionId: string | null): void {
@@ -436,7 +450,7 @@ export class DispatchClient {
 
   /** Brings the service and this computer up to date with the sessions that are here. */
   private announce(): void {
-    const places = [...new Map([...this.opened, ...this.running]).values()];
+    const places = [...new Map([...this.opened, ...this.running, ...this.leaving]).values()];
     this.slots.announce(this.slots.url === null ? [] : places.map(place => this.identityOf(place)));
     this.deps.headers.set(this.slots.get(this.viewed) ? this.viewed : null);
     this.publish(places);

@@ -15,7 +15,11 @@ import type { McpCallFilter, McpConnection } from './connection.ts';
 import { type McpManagerOptions, type McpOpener, McpServerManager } from './manager.ts';
 import { openServer } from './open-server.ts';
 import { ProjectServers } from './project-servers.ts';
-import { addAccountDefaultServers, addBuiltInDispatchServers } from './servers/account-servers.ts';
+import {
+  addAccountDefaultServers,
+  addBuiltInDispatchServers,
+  isOrchestratorServer,
+} from './servers/account-servers.ts';
 import { type McpServerConfig, makeMcpServerConfig } from './servers/config.ts';
 import {
   type McpServerList,
@@ -160,7 +164,7 @@ export class McpServices {
     const withAccount = addAccountDefaultServers(
       addBuiltInDispatchServers(servers, personalDispatch, { bugs: dispatchBugs }),
       defaultMcp,
-    );
+    ).map(server => (isOrchestratorServer(server) ? { ...server, orch: true } : server));
     const local = this.localServer ? [makeMcpServerConfig('dispatch', { local: true })] : [];
     this.started = true;
     const connecting = this.manager.connect([...withAccount, ...local], this.opener(this.home));

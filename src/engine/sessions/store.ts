@@ -247,10 +247,9 @@ export class SessionStore {
   }
 }
 
-function newMeta(
-  { cwd, model, permission_mode, title }: Pick<SessionMeta, 'cwd' | 'model' | 'permission_mode' | 'title'>,
-  time: Date,
-): SessionMeta {
+type LikeMeta = Pick<SessionMeta, 'confined' | 'cwd' | 'model' | 'permission_mode' | 'title'>;
+
+function newMeta({ confined, cwd, model, permission_mode, title }: LikeMeta, time: Date): SessionMeta {
   const now = isoNow(time);
   return {
     id: randomUUID(),
@@ -260,6 +259,8 @@ function newMeta(
     model,
     permission_mode,
     session_allowed_tools: [],
+    // What goes on in another session may do no more there.
+    ...(confined ? { confined } : {}),
     ...(title === undefined ? {} : { title }),
   };
 }

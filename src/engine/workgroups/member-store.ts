@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { replaceFile } from '../../node/replace-file.ts';
 import { isRecord } from '../../shared/checks.ts';
@@ -48,6 +48,23 @@ export class MemberStore {
 
   remove(orchestrator: string): void {
     rmSync(this.file(orchestrator), { force: true });
+  }
+
+  /** A session goes on under another id: it may lead, and it may be a member of one that is not here now. */
+  rotate(from: string, to: string): void {
+    if (existsSync(this.file(from))) renameSync(this.file(from), this.file(to));
+    for (const orchestrator of this.orchestrators()) {
+      const members = this.load(orchestrator);
+      const moved = members.filter(({ sessionId }) => sessionId === from);
+      if (moved.length === 0) continue;
+      for (const each of moved) each.sessionId = to;
+      this.save(orchestrator, members);
+    }
+  }
+
+  private orchestrators(): string[] {
+    if (!existsSync(this.folder)) return [];
+    return readdirSync(this.folder).flatMap(name => /^members-(.+)\.json$/.exec(name)?.[1] ?? []);
   }
 
   private file(orchestrator: string): string {

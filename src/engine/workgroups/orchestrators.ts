@@ -1,4 +1,4 @@
-import { mkdirSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { gitRootAndBranch, originOf } from '../../node/programs/git.ts';
 import type { PlainRecord } from '../../shared/checks.ts';
@@ -11,6 +11,7 @@ import type { Personas } from '../personas/personas.ts';
 import type { Runs } from '../runs/runs.ts';
 import type { Sessions } from '../sessions/sessions.ts';
 import { OrchestratorChannel, orchNotConnectedText } from './channel/channel.ts';
+import type { OrchCall } from './channel/queue.ts';
 import { fillReplyHop, resolveOrchProduct } from './channel/requests.ts';
 import { workgroupHome } from './folders/lock-files.ts';
 
@@ -23,15 +24,20 @@ export type OrchestratorsDeps = {
   mcp: McpServices;
   personas: Personas;
   client: DispatchClient;
+  /** The folder of an open session. */
+  folderOf(sessionId: string): string | null;
   say(sessionId: string, text: string): void;
   handOver(sessionId: string, text: string): void;
   hasMembers(sessionId: string): boolean;
 };
 
+/** A channel, and the session that it gives its requests to. */
+type Led = { sessionId: string; solo: boolean; channel: OrchestratorChannel };
+
 /** The sessions that lead a folder, with or without members, and their way to those of other folders. */
 export class Orchestrators {
   private readonly parts: OrchestratorsDeps;
-  private readonly channels = new Map<string, OrchestratorChannel>();
+  private readonly channels = new Map<string, Led>();
   private readonly replies = new Map<string, number>();
   private quitting = false;
 
@@ -59,7 +65,7 @@ export class Orchestrators {
   }
 
   async startSolo(sessionId: string, rest: string): Promise<void> {
-    const { sessions, personas } = this.parts;
+    const { personas } = this.parts;
     const refuse = (text: string) => this.parts.say(sessionId, `워크그룹: ${text}`);
     if (rest) {
       return refuse(
@@ -70,7 +76,7 @@ export class Orchestrators {
     if (this.parts.hasMembers(sessionId)) {
       return refuse('담당이 있는 그룹의 오케스트레이터는 --solo가 될 수 없습니다 (/workgroup end 뒤에)');
     }
-    if (!sessions.inMemory(sessionId)?.meta.cwd) return refuse('폴더가 없는 세션입니다');
+    if (!this.parts.folderOf(sessionId)) return refuse('폴더가 없는 세션입니다');
     if (personas.of(sessionId) !== 'orchestrator') {
       try {
         personas.write(sessionId, 'orchestrator');
@@ -105,58 +111,82 @@ export class Orchestrators {
   }
 
   async start(sessionId: string, solo: boolean): Promise<void> {
-    const { mcp, sessions, personas, client, runs } = this.parts;
+    const { mcp, sessions, personas } = this.parts;
     const isWanted = () =>
       !this.channels.has(sessionId) &&
       !this.quitting &&
       mcp.hasOrchestratorServer &&
       sessions.openIds.has(sessionId) &&
       personas.of(sessionId) === 'orchestrator';
-    const folder = sessions.inMemory(sessionId)?.meta.cwd;
+    const folder = this.parts.folderOf(sessionId);
     if (!folder || !isWanted()) return;
     const { product, bad } = resolveOrchProduct(await productNameOf(folder));
     if (!isWanted()) return;
-    const channel = new OrchestratorChannel(
+    const led: Led = { sessionId, solo, channel: this.channelFor(product, bad, solo, () => led.sessionId) };
+    this.channels.set(sessionId, led);
+    mcp.send();
+    void led.channel.start();
+  }
+
+  /** The conversation goes on in another session, which takes the place of the old one. */
+  async move(from: string, to: string): Promise<void> {
+    if (this.isSolo(from)) {
+      this.markSolo(to);
+      rmSync(this.soloFile(from), { force: true });
+    }
+    const led = this.channels.get(from);
+    if (!led) return;
+    // At once: what it is reading now goes to the new session, too.
+    led.sessionId = to;
+    this.channels.delete(from);
+    this.channels.set(to, led);
+    await led.channel.stop();
+    if (this.channels.get(to) !== led) return;
+    this.channels.delete(to);
+    await this.start(to, led.solo);
+  }
+
+  async stop(sessionId: string): Promise<void> {
+    const led = this.channels.get(sessionId);
+    if (!led) return;
+    this.channels.delete(sessionId);
+    this.parts.mcp.send();
+    await this.parts.client.beforeLeaving(sessionId, () => led.channel.stop());
+  }
+
+  private channelFor(product: string, bad: string, solo: boolean, id: () => string): OrchestratorChannel {
+    const { mcp, personas, client, runs, say, handOver } = this.parts;
+    const call: OrchCall = (tool, input, signal) =>
+      client.asSession(id(), async () => {
+        const connection = mcp.orchestratorConnection;
+        if (!connection) throw new Error(orchNotConnectedText);
+        const limit = AbortSignal.timeout(callMs);
+        const both = AbortSignal.any([signal, limit]);
+        const answer = await connection.callTool(tool, { ...input }, both).catch((error: unknown) => {
+          if (signal.aborted) throw new Error('stopped');
+          throw limit.aborted ? new Error(`${tool}: no answer within ${callMs / 1_000}s`) : error;
+        });
+        if (answer.isError) throw new Error(dispatchErrorText(answer.text));
+        return answer.text;
+      });
+    return new OrchestratorChannel(
       {
         product,
         bad,
         solo,
-        call: (tool, input, signal) =>
-          client.asSession(sessionId, async () => {
-            const connection = mcp.orchestratorConnection;
-            if (!connection) throw new Error(orchNotConnectedText);
-            const limit = AbortSignal.timeout(callMs);
-            const both = AbortSignal.any([signal, limit]);
-            const answer = await connection.callTool(tool, { ...input }, both).catch((error: unknown) => {
-              if (signal.aborted) throw new Error('stopped');
-              throw limit.aborted ? new Error(`${tool}: no answer within ${callMs / 1_000}s`) : error;
-            });
-            if (answer.isError) throw new Error(dispatchErrorText(answer.text));
-            return answer.text;
-          }),
-        groups: async () => client.asSession(sessionId, () => client.toolsFor().workgroups()),
-        stream: handlers => client.orchestratorStream(sessionId, handlers),
+        call,
+        groups: async () => client.asSession(id(), () => client.toolsFor().workgroups()),
+        stream: handlers => client.orchestratorStream(id(), handlers),
         canRun: () => {
-          if (client.books.of(sessionId).off) return 'automatic runs are off (/workgroup stop)';
-          return personas.of(sessionId) === 'orchestrator' ? '' : 'no longer orchestrator';
+          if (client.books.of(id()).off) return 'automatic runs are off (/workgroup stop)';
+          return personas.of(id()) === 'orchestrator' ? '' : 'no longer orchestrator';
         },
-        running: () => runs.goingIn(sessionId),
-        deliver: text => this.parts.handOver(sessionId, text),
-        notice: text => this.parts.say(sessionId, text),
+        running: () => runs.goingIn(id()),
+        deliver: text => handOver(id(), text),
+        notice: text => say(id(), text),
       },
       this.replies,
     );
-    this.channels.set(sessionId, channel);
-    mcp.send();
-    void channel.start();
-  }
-
-  async stop(sessionId: string): Promise<void> {
-    const channel = this.channels.get(sessionId);
-    if (!channel) return;
-    this.channels.delete(sessionId);
-    this.parts.mcp.send();
-    await channel.stop();
   }
 }
 

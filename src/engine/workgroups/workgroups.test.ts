@@ -120,3 +120,120 @@ test('a turn of an orchestrator tells it of its members, and its report goes to 
   );
   expect((after as { text: string }).text).toContain('원장 r3 · 대기 없음');
 });
+
+const goOnText = /^이전 실행이 oru 재시작으로 끊겼습니다/;
+const members = (engine: TestEngine, role: string) =>
+  rows(engine).filter(({ title, open }) => open && `${title}`.startsWith(`${role} (`));
+
+test.each(['is closed and at once open again', 'goes with a quit'])(
+  'a member whose orchestrator %s in the middle of its work goes on with it',
+  async how => {
+    const { engine, sessionId, command } = await orchestrator();
+    command('create --yes tester=./web planner=./api');
+    await told(engine, '백그라운드 담당 2명');
+    const member = members(engine, 'tester')[0]!.id;
+    engine.models.script([{ text: 'so' }, { wait: 600_000 }]);
+    const run = engine.run(member, 'work', { cwd: join(engine.folder, 'web') });
+    await run.until('text');
+    if (how.includes('quit')) {
+      engine.controller.cancelAll();
+      await engine.controller.closeServers(2_000);
+      engine.restart();
+      engine.controller.setAccount(signedIn);
+    } else {
+      engine.controller.handle({ type: 'session.close', sessionId });
+    }
+    engine.outputs.length = 0;
+    await engine.ask({ type: 'session.open', sessionId }, 'session.view');
+    const back = await told(engine, '자기 세션으로 다시 시작했습니다');
+    expect(back).toMatch(/담당 2명이 .* · 끊긴 실행을 이어 갑니다: tester$/);
+    const inputs = () =>
+      engine.outputs.flatMap(output =>
+        output.type === 'remote.input' && output.sessionId === member ? [output.text] : [],
+      );
+    await engine.until(() => inputs().length > 0);
+    expect(inputs()).toEqual([expect.stringMatching(goOnText)]);
+    expect([members(engine, 'tester'), members(engine, 'planner')]).toMatchObject([[{ id: member }], [{}]]);
+
+    // What the user has stopped himself is not taken up again.
+    engine.models.script([{ text: 'so' }, { wait: 600_000 }]);
+    const again = engine.run(member, inputs()[0]!, { cwd: join(engine.folder, 'web') });
+    await again.until('text');
+    engine.controller.handle({ type: 'run.cancel', runId: again.id });
+    await again.done();
+    engine.controller.handle({ type: 'session.close', sessionId });
+    engine.outputs.length = 0;
+    await engine.ask({ type: 'session.open', sessionId }, 'session.view');
+    expect(await told(engine, '자기 세션으로 다시 시작했습니다')).toMatch(/다시 시작했습니다$/);
+  },
+);
+
+test('a compacted orchestrator and a compacted member stay what they are', async () => {
+  const { engine, sessionId, command, service } = await orchestrator();
+  command('create --yes tester=./web');
+  await told(engine, '백그라운드 담당 1명');
+  await told(engine, 'registered as project');
+  const compact = async (id: string, cwd: string) => {
+    await engine.run(id, 'hello', { cwd }).done();
+    const request = { type: 'session.compact', sessionId: id, directive: null } as const;
+    const { to } = await engine.ask(request, 'session.continued');
+    return to!;
+  };
+  const web = join(engine.folder, 'web');
+  const before = members(engine, 'tester')[0]!.id;
+  const member = await compact(before, web);
+  engine.outputs.length = 0;
+  const lead = await compact(sessionId, engine.folder);
+  await told(engine, 'registered as project');
+  expect(service.orchestrators.products.get('alice/project')!.key).toContain(lead);
+  expect(members(engine, 'tester').map(({ id }) => id)).toEqual([member]);
+
+  engine.controller.handle({ type: 'workgroup.command', sessionId: lead, sub: 'tick' });
+  const input = await engine.until(() => engine.outputs.find(output => output.type === 'remote.input'));
+  expect((input as { text: string }).text).toMatch(/- tester \(tester-\w{4}\) · 폴더 .*web · 실행 중/);
+  for (const name of ['TMPDIR', 'TEMP']) vi.stubEnv(name, join(engine.base, 'temp'));
+  onTestFinished(() => void vi.unstubAllEnvs());
+  engine.models.script([{ tool: 'Write', input: { file_path: '../x', content: 'x' } }, { text: 'done' }]);
+  const run = engine.run(member, 'write', { cwd: web });
+  await run.done();
+  expect(run.all('tool_end')).toMatchObject([{ isError: true }]);
+  const { system } = engine.models.requests.at(-1)!.body;
+  expect(JSON.stringify(system)).toContain('워크그룹 담당의 공통 규칙');
+
+  // Its folder is still taken, and it ends with the orchestrator that goes on.
+  engine.controller.handle({
+    type: 'workgroup.command',
+    sessionId: lead,
+    sub: 'add',
+    args: '--yes tester=web',
+  });
+  await told(engine, '다른 oru 담당이 이미 tester (');
+  engine.controller.handle({ type: 'session.close', sessionId: lead });
+  await engine.until(() => members(engine, 'tester').length === 0);
+  await expect.poll(() => service.orchestrators.products.size).toBe(0);
+});
+
+test('the orchestrator of one folder asks that of another for work, and nobody has to allow it', async () => {
+  const service = await startDispatchService({ userOf: () => 'alice' });
+  onTestFinished(() => service.close());
+  const start = async (product: string) => {
+    const { engine, online } = await onComputer(service);
+    execFileSync('git', ['init', '-q', engine.folder]);
+    const origin = `https://git.example.com/team/${product}.git`;
+    execFileSync('git', ['-C', engine.folder, 'remote', 'add', 'origin', origin]);
+    const sessionId = await online();
+    engine.controller.handle({ type: 'workgroup.command', sessionId, sub: 'create', args: '--solo' });
+    await told(engine, `registered as ${product.replace('Workflow-Project-', '').toLowerCase()} (solo`);
+    return { engine, sessionId };
+  };
+  const [shop, app] = [await start('Workflow-Project-Shop'), await start('app')];
+  const sent = { to: { product: 'app' }, kind: 'request', title: '가격', body: '더해 주세요' };
+  shop.engine.models.script([{ tool: 'mcp__dispatch-orch__orch_send', input: sent }, { text: 'sent' }]);
+  const run = shop.engine.run(shop.sessionId, 'ask', { mode: 'default' });
+  await run.done();
+  expect([run.all('approval'), run.all('tool_end')]).toMatchObject([[], [{ isError: false }]]);
+  const input = await app.engine.until(() =>
+    app.engine.outputs.find(output => output.type === 'remote.input'),
+  );
+  expect(input).toMatchObject({ sessionId: app.sessionId, text: expect.stringContaining('더해 주세요') });
+});

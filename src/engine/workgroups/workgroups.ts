@@ -8,25 +8,25 @@ import type { EngineDeps } from '../deps.ts';
 import type { DispatchClient } from '../dispatch/client.ts';
 import type { McpCallFilter } from '../mcp/connection.ts';
 import type { McpServices } from '../mcp/services.ts';
+import { personaMessages } from '../personas/catalogue.ts';
 import type { Personas } from '../personas/personas.ts';
 import type { RunPart } from '../runs/parts.ts';
 import type { Runs } from '../runs/runs.ts';
 import type { SessionListener } from '../sessions/listeners.ts';
 import { SessionLockRegistry } from '../sessions/locks.ts';
 import type { Sessions } from '../sessions/sessions.ts';
-import { readHandover, writeHandover } from './folders/handover.ts';
+import { readHandover } from './folders/handover.ts';
 import { MemberLocks, OrchestratorLocks } from './folders/locks.ts';
 import { MemberStore } from './member-store.ts';
 import { BackgroundSessions } from './members.ts';
 import { Orchestrators } from './orchestrators.ts';
 import { WorkgroupRoster } from './roster.ts';
+import { workgroupsPart } from './run-part.ts';
 import { memberRulesText } from './texts/member-rules.ts';
 import { OrchestratorTurns } from './turns.ts';
 
 const rejoinMs = 15_000;
 const tickPrompt = '/workgroup tick';
-/** What an orchestrator may ask of others without a question to the user. */
-const orchModelTools = ['orch_send', 'orch_list', 'orch_status'];
 
 export type WorkgroupsDeps = {
   deps: EngineDeps;
@@ -58,6 +58,7 @@ export class Workgroups {
     const { deps, sessions, runs, personas, client, deliver } = parts;
     const { dataDir, emit } = deps;
     this.home = deps.meetingHome ?? deps.home;
+    this.part = workgroupsPart({ home: this.home, mcp: parts.mcp, leads: id => this.leads(id) });
     const registry = () => new SessionLockRegistry(path => path, deps.lockBackend ?? null);
     this.orchestratorLocks = new OrchestratorLocks(this.home, registry());
     this.memberLocks = new MemberLocks(this.home, registry());
@@ -74,6 +75,7 @@ export class Workgroups {
     this.orchestrators = new Orchestrators({
       ...parts,
       home: this.home,
+      folderOf: id => this.folderOf(id),
       say: (id, text) => this.say(id, text),
       hasMembers: id => this.roster.running(id).length > 0,
     });
@@ -81,7 +83,7 @@ export class Workgroups {
       store: new MemberStore(dataDir),
       say: (sessionId, text) => emit({ type: 'session.notice', sessionId, text }),
       persona: id => personas.of(id),
-      cwd: id => sessions.inMemory(id)?.meta.cwd ?? null,
+      cwd: id => this.folderOf(id),
       dispatchReady: id => client.isReady(id),
       trust: folder => trustFolder(trustedFoldersFile(dataDir), folder, deps.home),
       models: folder => sessions.deps.settings(folder).settings.models.map(({ id }) => id),
@@ -107,6 +109,10 @@ export class Workgroups {
       this.seen.add(meta.id);
       // The session is about to be shown, and its members come after it.
       setTimeout(() => this.goOn(meta.id)).unref();
+    },
+    // It may have been opened before the server of the orchestrators was there.
+    onViewed: id => {
+      if (id !== null && this.seen.has(id)) this.resumeSolo(id);
     },
     onClosed: id => {
       this.seen.delete(id);
@@ -147,39 +153,7 @@ export class Workgroups {
   loopText = (sessionId: string, text: string): string | null =>
     text.trim() === tickPrompt ? this.tickText(sessionId) : text;
 
-  readonly part: RunPart = {
-    tools: (_folder, run) =>
-      run && this.leads(run.session.meta.id) ? this.parts.mcp.orchestratorTools() : [],
-    join: run => {
-      const { id, cwd } = run.session.meta;
-      let isTurn = false;
-      return {
-        afterPrompt: ({ prompt }) => {
-          isTurn = prompt.startsWith(orchestratorTurnTitle);
-        },
-        beforeTurn: () => {
-          const { content } = run.session.messages.findLast(({ role }) => role === 'user') ?? {};
-          isTurn ||=
-            Array.isArray(content) &&
-            content.some(block => block.type === 'text' && block.text.startsWith(orchestratorTurnTitle));
-          return null;
-        },
-        allows: ({ name }) => this.leads(id) && this.parts.mcp.isOrchestratorTool(name, orchModelTools),
-        afterResult: ({ reason }) => {
-          if (!isTurn || reason !== 'success') return;
-          const said = run.session.messages
-            .filter(({ role }) => role === 'assistant')
-            .map(({ content }) =>
-              (Array.isArray(content) ? content : [])
-                .map(block => (block.type === 'text' ? block.text : ''))
-                .join('\n')
-                .trim(),
-            );
-          writeHandover(this.home, cwd, id, said.findLast(text => text !== '') ?? '');
-        },
-      };
-    },
-  };
+  readonly part: RunPart;
 
   /** Stands before the tools through which orchestrators write to each other. */
   readonly filter: McpCallFilter = (call, tool, input) =>
@@ -192,30 +166,17 @@ export class Workgroups {
 
   /** The conversation goes on in another session; what belongs to a group goes with it. */
   moved(from: string, to: string): void {
-    const { personas, sessions } = this.parts;
-    const isMember = this.roster.isMember(from);
-    const hasChannel = this.orchestrators.has(from);
-    const isSolo = this.orchestrators.isSolo(from);
-    if (isMember || hasChannel || isSolo || this.roster.running(from).length > 0) {
-      const persona = personas.of(from);
-      if (persona) personas.write(to, persona);
+    const { orchestrators, roster } = this;
+    if (this.isMember(from) || roster.leads(from) || orchestrators.has(from) || orchestrators.isSolo(from)) {
+      this.movePersona(from, to);
     }
-    if (isMember) {
-      this.memberLocks.move(from, to);
-      const { meta } = sessions.load(to);
-      if (meta.permission_mode === 'bypassPermissions') meta.confined = true;
-      sessions.deps.store.writeMeta(meta);
-    }
+    this.memberLocks.move(from, to);
+    this.orchestratorLocks.move(from, to);
     this.seen.delete(from);
     this.seen.add(to);
-    const orchestrator = this.roster.rotated(from, to);
-    if (isSolo) this.orchestrators.markSolo(to);
-    if (hasChannel) {
-      void this.orchestrators.stop(from);
-      void this.orchestrators.start(to, isSolo);
-    }
-    if (orchestrator === null) return;
-    setTimeout(() => void this.roster.rejoin(orchestrator), rejoinMs).unref();
+    const orchestrator = roster.rotated(from, to);
+    orchestrators.move(from, to).catch(error => this.say(to, `워크그룹: ${messageOf(error)}`));
+    if (orchestrator !== null) setTimeout(() => void roster.rejoin(orchestrator), rejoinMs).unref();
   }
 
   /** Automatic work was switched on: members that are away come back. */
@@ -231,18 +192,51 @@ export class Workgroups {
   async close(): Promise<void> {
     this.quitting = true;
     this.roster.stopAll();
-    await this.orchestrators.close();
+    await Promise.all([this.orchestrators.close(), this.background.ended()]);
   }
 
   private goOn(sessionId: string): void {
     if (this.quitting || !this.parts.sessions.openIds.has(sessionId)) return;
     void this.roster.revive(sessionId);
-    if (this.orchestrators.isSolo(sessionId)) void this.orchestrators.start(sessionId, true);
+    this.resumeSolo(sessionId);
+  }
+
+  private resumeSolo(sessionId: string): void {
+    const { orchestrators } = this;
+    if (!orchestrators.has(sessionId) && orchestrators.isSolo(sessionId)) {
+      void orchestrators.start(sessionId, true);
+    }
+  }
+
+  /** Also one whose orchestrator is not here. */
+  private isMember(sessionId: string): boolean {
+    const { sessions } = this.parts;
+    return this.roster.isMember(sessionId) || sessions.deps.store.meta(sessionId).confined === true;
+  }
+
+  private movePersona(from: string, to: string): void {
+    const { personas } = this.parts;
+    const persona = personas.of(from);
+    try {
+      if (persona) personas.write(to, persona);
+    } catch (error) {
+      this.say(to, personaMessages.failed(messageOf(error)));
+    }
   }
 
   private leads(sessionId: string): boolean {
     const isOrchestrator = this.parts.personas.of(sessionId) === 'orchestrator';
     return isOrchestrator && (this.orchestrators.has(sessionId) || this.roster.running(sessionId).length > 0);
+  }
+
+  /** Also of a session that has just been compacted, and was not read yet. */
+  private folderOf(sessionId: string): string | null {
+    const { openIds, deps } = this.parts.sessions;
+    try {
+      return openIds.has(sessionId) ? deps.store.meta(sessionId).cwd : null;
+    } catch {
+      return null;
+    }
   }
 
   private say(sessionId: string, text: string): void {
@@ -256,7 +250,7 @@ export class Workgroups {
   private tickText(sessionId: string): string | null {
     const { sessions, runs } = this.parts;
     if (!sessions.openIds.has(sessionId)) return null;
-    const folder = sessions.inMemory(sessionId)?.meta.cwd ?? '';
+    const folder = this.folderOf(sessionId) ?? '';
     const wait = this.orchestratorLocks.enter(sessionId, folder);
     if (wait !== null) {
       if (wait) this.say(sessionId, wait);

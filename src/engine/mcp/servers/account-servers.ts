@@ -16,6 +16,11 @@ export function isBugReportServer(server: McpServerConfig): boolean {
   return usesOrgSignIn(server) && !server.dispatch && withoutSlashes(server.url).endsWith('/mcp/bugs');
 }
 
+/** The way between orchestrators, also where the user has set it up himself. */
+export function isOrchestratorServer(server: McpServerConfig): boolean {
+  return usesOrgSignIn(server) && !server.dispatch && withoutSlashes(server.url).endsWith('/mcp/orch');
+}
+
 export function isDevSpaceUrl(url: string): boolean {
   return URL.canParse(url) && /\/mcp\/dev\/?$/.test(new URL(url).pathname);
 }
@@ -47,9 +52,7 @@ export function addBuiltInDispatchServers(
   );
   if (bugs && bugsUrl && !hasBugs) added.push(builtIn('dispatch-bugs', bugsUrl));
   const orchUrl = beside('orch');
-  const hasOrch = others.some(
-    server => usesOrgSignIn(server) && !server.dispatch && withoutSlashes(server.url).endsWith('/mcp/orch'),
-  );
+  const hasOrch = others.some(isOrchestratorServer);
   if (orchestrator && orchUrl && !hasOrch) added.push(builtIn('dispatch-orch', orchUrl, { orch: true }));
   const names = new Set(added.map(({ name }) => name));
   return [...servers.filter(({ name }) => !names.has(name)), ...added];

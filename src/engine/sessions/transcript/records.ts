@@ -7,6 +7,8 @@ export type SessionMeta = {
   created_at: string;
   /** Its tools write nothing outside its folder: nobody watches it. */
   confined?: boolean;
+  /** Its last run was ended from outside, in the middle: it goes on when the session is there again. */
+  cut_off?: boolean;
   cwd: string;
   forked_from?: string;
   id: string;

@@ -3,6 +3,7 @@ import type { Workgroup } from '../../../shared/dispatch/workgroups.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import { parseRecord } from '../../../shared/loose-json.ts';
 import { safeOneLine } from '../../../shared/text/safe-text.ts';
+import { waitAtMost } from '../../mcp/transport/time-limits.ts';
 import { type OrchCall, OrchPushQueue } from './queue.ts';
 import {
   type OrchestratorRequest,
@@ -62,6 +63,8 @@ export class OrchestratorChannel {
   private readonly replies: Map<string, number>;
   private readonly queue: OrchPushQueue;
   private readonly life = new AbortController();
+  /** Never fires: a request that was read has to be done. */
+  private readonly reading = new AbortController().signal;
   private readonly looked = new Set<string>();
   private stream: { stop(): void } | null = null;
   private registered = false;
@@ -83,6 +86,8 @@ export class OrchestratorChannel {
 
   async stop(): Promise<void> {
     this.life.abort(new Error('stopped'));
+    // What is being read now would be lost: nobody else is told of it again.
+    if (this.loop) await waitAtMost(this.loop, unregisterMs);
     this.stream?.stop();
     if (!this.registered) return;
     this.registered = false;
@@ -168,8 +173,9 @@ export class OrchestratorChannel {
       this.tell(`could not look for requests — ${safeOneLine(messageOf(error))}; tried again in 30 s`);
       return;
     }
-    const fresh = [...new Map(listed.map(request => [request.id, request])).values()].filter(
-      ({ id }) => id !== '' && !this.looked.has(id),
+    const ids = listed.map(({ id }) => id);
+    const fresh = listed.filter(
+      ({ id }, index) => id !== '' && !this.looked.has(id) && ids.indexOf(id) === index,
     );
     const refused = fresh.filter(request => orchRefusal(request) !== '');
     let runnable = fresh.filter(request => orchRefusal(request) === '');
@@ -187,12 +193,12 @@ export class OrchestratorChannel {
     const accepted: OrchestratorRequest[] = [];
     let failure: unknown = null;
     for (const request of listed) {
+      if (this.signal.aborted) break;
       const { id } = request;
       let whole: OrchestratorRequest;
       try {
-        whole = parseOrchRequest(parseRecord(await this.deps.call('orch_read', { id }, this.signal)));
+        whole = parseOrchRequest(parseRecord(await this.deps.call('orch_read', { id }, this.reading)));
       } catch (error) {
-        if (this.signal.aborted) return [];
         failure = error;
         this.queue.requeue([request]);
         continue;
@@ -209,7 +215,7 @@ export class OrchestratorChannel {
         );
       }
     }
-    if (failure !== null && accepted.length === 0) {
+    if (failure !== null && accepted.length === 0 && !this.signal.aborted) {
       this.tell(
         `could not read a request — ${safeOneLine(messageOf(failure))}; tried again at the next look`,
       );

@@ -14,6 +14,8 @@ export class OrchPushQueue {
   private held: OrchestratorRequest[] = [];
   private up = false;
   private due = false;
+  /** The last look has not shown all there is: another one follows, also while the stream is up. */
+  private isPartial = false;
   private tick: number;
   private wake = () => {};
 
@@ -52,7 +54,7 @@ export class OrchPushQueue {
       }
       this.tick = Date.now() + this.periodMs;
       this.waiting.push(...this.held.splice(0));
-      this.due = !this.up;
+      this.due = !this.up || this.isPartial;
     }
   }
 
@@ -60,10 +62,13 @@ export class OrchPushQueue {
     const taken = this.waiting.splice(0);
     if (!this.due) return taken;
     this.due = false;
+    this.isPartial = true;
     try {
       const answer = parseRecord(await this.call('orch_inbox', { limit: inboxLimit }, signal));
       if (!answer) throw new Error('unexpected orch_inbox answer');
-      return [...taken, ...recordsIn(answer, 'requests').map(parseOrchRequest)];
+      const listed = recordsIn(answer, 'requests').map(parseOrchRequest);
+      this.isPartial = listed.length >= inboxLimit;
+      return [...taken, ...listed];
     } catch (error) {
       this.requeue(taken);
       throw error;

@@ -49,12 +49,13 @@ export function writeHandover(
 export function readHandover(home: string, folder: string, session: string, force = false): string {
   const entries = readHandoverEntries(home, folder);
   if (entries.length === 0 || (entries.at(-1)!.session === session && !force)) return '';
-  const reports = entries.map(({ at, report }) => `\n### ${localTime(at)}\n${report}\n`);
+  const reports = entries.map(({ at, report }) => `\n### ${localTime(at)}\n${report}`);
   return [
     '## 앞 세션에서 넘겨받은 것 (프로그램이 넣음)',
     '',
     '이 폴더의 오케스트레이터가 앞 세션에서 남긴 마지막 회차 보고다. 여기 적힌 원장, 보류, 막힘에서 이어 가고 원장을 처음부터 다시 찾지 않는다. 사실은 원장에 있고 이 보고는 길잡이일 뿐이다.',
     ...reports,
+    '',
   ].join('\n');
 }
 

@@ -70,6 +70,14 @@ export class OrchestratorLocks {
     this.sync([...this.active].filter(id => id !== sessionId));
   }
 
+  /** The session goes on under another id. */
+  move(from: string, to: string): void {
+    if (!this.active.has(from)) return;
+    this.active = new Set([...this.active].map(id => (id === from ? to : id)));
+    if (this.told.delete(from)) this.told.add(to);
+    this.locks.move(from, to);
+  }
+
   /** Null for a turn that may go on; else it waits, with a word on why the first time. */
   enter(sessionId: string, folder: string): string | null {
     // A turn that the user asks for himself needs no permission.

@@ -1,0 +1,33 @@
+import type { DispatchSession } from '../../../shared/dispatch/records.ts';
+import type { SessionAddress, Workgroup } from '../../../shared/dispatch/workgroups.ts';
+import type { MemberStore } from '../member-store.ts';
+import type { BackgroundMember } from '../plan/members.ts';
+
+export type MemberStart =
+  { sessionId: string; continued?: boolean } | { error: string; folderBusy?: boolean };
+
+export type RosterDeps = {
+  store: MemberStore;
+  say(sessionId: string, text: string): void;
+  persona(sessionId: string): string;
+  /** The folder of an open session. */
+  cwd(sessionId: string): string | null;
+  dispatchReady(sessionId: string): boolean;
+  trust(folder: string): boolean;
+  models(folder: string): string[];
+  /** Starts a member, or opens the session that it had. */
+  makeMember(member: BackgroundMember, sessionId?: string): Promise<MemberStart>;
+  endMember(sessionId: string): void;
+  isOpen(sessionId: string): boolean;
+  active(sessionId: string): Promise<DispatchSession[]>;
+  makeGroup(sessionId: string, members: SessionAddress[]): Promise<string>;
+  groups(sessionId: string): Promise<Workgroup[]>;
+  addGroup(sessionId: string, groupId: string, members: SessionAddress[]): Promise<string>;
+  removeMember(sessionId: string, groupId: string, alias: string): Promise<void>;
+  /** False once the engine is on its way out. */
+  alive(): boolean;
+  /** The session leads others from now on. */
+  onOrchestrator(sessionId: string): void;
+  registerWaitMs?: number;
+  pollMs?: number;
+};

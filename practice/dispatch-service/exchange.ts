@@ -96,7 +96,8 @@ export class Exchange {
     if (receivers.length === 0) fail('no_recipient', 'no active session has that address');
     const sealedFor = recordsIn(enc, 'recipients').map(({ device_id }) => device_id);
     const devices = new Set(receivers.map(({ row }) => row.device_id));
-    if (sealedFor.length !== devices.size || !sealedFor.every(device => devices.has(device))) {
+    // Others may be listed as well: sessions that only the sender's computer knows.
+    if (![...devices].every(device => sealedFor.includes(device))) {
       fail('recipient_mismatch', 'the envelope is not for the receiving devices');
     }
     const { client_kind, session_id, row } = caller;

@@ -3,6 +3,7 @@ import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { newDevice } from '../../../testing/dispatch-device.ts';
 import type { PlainRecord } from '../../shared/checks.ts';
 import { type LocalBus, startLocalBus } from './bus/local-bus.ts';
 import { busRunDir, liveRegistrations } from './bus/registrations.ts';
@@ -17,13 +18,13 @@ function newFolder(): string {
 }
 
 /** A running program of this user, with its sessions. */
-async function program(home: string, sessions: string[], { encrypts = true } = {}) {
+async function program(home: string, sessions: string[], { encrypts = true, dataDir = newFolder() } = {}) {
   const [kem_private, sign_seed] = [0, 1].map(() => randomBytes(32).toString('base64url'));
   const record = JSON.stringify({ suite: 'oru-e2e-1', kem_private, sign_seed });
   const given: [string, string][] = [];
   const notices: string[] = [];
   const client = new DispatchClient({
-    dataDir: newFolder(),
+    dataDir,
     appVersion: '1',
     headers: new DispatchHeaders(),
     token: () => Promise.reject(new Error('not signed in')),
@@ -71,7 +72,8 @@ test('a request from another program runs in the session it is for, and its answ
   expect(prompt).toContain('"session_id":"a1"');
 
   // What was read is read for the sender, too; the answer waits to be read, and runs nothing.
-  expect(await one.call('a1', 'dispatch_read', { id: sent.id })).toMatchObject({ status: 'read' });
+  const receipt = () => one.call('a1', 'dispatch_read', { id: sent.id });
+  await expect.poll(receipt).toMatchObject({ status: 'read' });
   await other.call('b1', 'dispatch_send', { ...ask('a1', '끝'), kind: 'reply', reply_to: sent.id });
   const inbox = await one.call('a1', 'dispatch_inbox');
   expect(inbox).toMatchObject({ unread: 1, messages: [{ title: '끝', oru_e2e: 'verified' }] });
@@ -117,6 +119,91 @@ test('a session that goes on under another id keeps its messages, and is found b
   });
   client.runEnded('c');
   await expect.poll(() => given.map(([id]) => id)).toEqual(['c', 'c']);
+});
+
+test('an earlier conversation that is opened again has its own messages for itself', async () => {
+  const { client, call } = await program(newFolder(), ['a', 'b']);
+  client.continueAs('b', { id: 'c', cwd: '/work/b' }, 'compact');
+  client.open({ id: 'b', cwd: '/work/b' });
+  for (const id of ['b', 'c']) client.runBegins({ id, cwd: '/work/b' });
+  await call('a', 'dispatch_send', ask('b', '처음'));
+  client.view('a');
+  expect(await call('b', 'dispatch_inbox')).toMatchObject({ unread: 1, messages: [{ title: '처음' }] });
+  expect(await call('c', 'dispatch_inbox')).toMatchObject({ unread: 0 });
+});
+
+test('a request is done also when the program that has sent it is gone', async () => {
+  const home = newFolder();
+  const [one, other] = [await program(home, ['a']), await program(home, ['b'])];
+  other.client.runBegins({ id: 'b', cwd: '/work/b' });
+  await one.call('a', 'dispatch_send', ask('b'));
+  await one.local.bus.stop();
+  other.client.runEnded('b');
+  await expect.poll(() => other.given).toHaveLength(1);
+});
+
+test('a request from a device with new keys waits in the inbox until the user has looked', async () => {
+  const home = newFolder();
+  const dataDir = newFolder();
+  const other = await program(home, ['b']);
+  const before = await program(home, ['a'], { dataDir });
+  await before.call('a', 'dispatch_send', ask('b'));
+  await expect.poll(() => other.given).toHaveLength(1);
+  other.client.runBegins({ id: 'b', cwd: '/work/b' });
+  other.client.runEnded('b');
+  await before.local.bus.stop();
+  const after = await program(home, ['a'], { dataDir });
+  await after.call('a', 'dispatch_send', ask('b', '새 열쇠'));
+  await expect.poll(() => other.notices).toEqual([expect.stringContaining('암호화 키가 바뀌어')]);
+  expect(await other.call('b', 'dispatch_inbox')).toMatchObject({ messages: [{ title: '새 열쇠' }] });
+  expect(other.given).toHaveLength(1);
+});
+
+test('what goes to another computer, too, is delivered by the service; who does not get it is named', async () => {
+  const home = newFolder();
+  const [one, other] = [await program(home, ['a', 'b']), await program(home, ['x'])];
+  one.client.continueAs('b', { id: 'c', cwd: '/work/b' }, 'compact');
+  const far = {
+    client_kind: 'oru-windows',
+    session_id: 'far',
+    device_id: 'far',
+    e2e: newDevice('far').public,
+  };
+  const sent: PlainRecord[] = [];
+  const service = async (tool: string, input: PlainRecord) => {
+    if (tool === 'dispatch_send') sent.push(input);
+    const rows = [far, { client_kind: 'oru-windows', session_id: 'c' }].map(row => ({ ...row }));
+    const known = one.local.bus.sessions.find(({ session_id }) => session_id === 'c');
+    Object.assign(rows[1]!, { device_id: known!.device_id, e2e: known!.e2e });
+    const answer = tool === 'dispatch_send' ? { id: 'm', recipients: rows } : { sessions: rows };
+    return { text: JSON.stringify(answer), isError: false };
+  };
+  const send = async (address: PlainRecord) => {
+    const input = { to: address, title: '모두', body: '' };
+    const { text } = await one.client.asSession('a', () =>
+      one.client.filter(service, 'dispatch_send', input),
+    );
+    return JSON.parse(text);
+  };
+  expect(await send({ kind: 'user' })).toMatchObject({
+    oru_e2e: 'encrypted for 3 device(s)',
+    not_delivered: [{ session_id: 'x' }],
+  });
+  expect(sent).toHaveLength(1);
+  expect(await other.call('x', 'dispatch_inbox')).toMatchObject({ unread: 0 });
+  // The service knows a session only by the id that it has now.
+  expect(await send(to('b'))).toMatchObject({ recipients: [{ session_id: 'c' }] });
+  expect(sent).toHaveLength(1);
+});
+
+test('sessions elsewhere are not lost from sight because the service has forgotten who asks', async () => {
+  const { client } = await program(newFolder(), ['a']);
+  const answers = [
+    { text: '{"error":"inactive_session"}', isError: true },
+    { text: '{"sessions":[{"session_id":"far"}]}', isError: false },
+  ];
+  const { text } = await client.filter(async () => answers.shift()!, 'dispatch_sessions', {});
+  expect(JSON.parse(text).sessions).toMatchObject([{ session_id: 'far' }, { session_id: 'a' }]);
 });
 
 test('what cannot be sealed is not sent', async () => {

@@ -64,6 +64,8 @@ export type DispatchConfig = {
   connecting: () => boolean;
 };
 
+const callerOf = (sessionId: string): Caller => ({ client_kind: clientKind, session_id: sessionId });
+
 /** The way between the sessions here and all others of the user, on this computer and elsewhere. */
 export class DispatchClient {
   readonly books = new GroupBooks();
@@ -83,7 +85,8 @@ export class DispatchClient {
   /** They may be closed, and still have something to say at the service. */
   private readonly leaving = new Map<string, SessionPlace>();
   private readonly ownNames = new Map<string, string | null>();
-  private readonly formerIds = new Map<string, string[]>();
+  /** Ids under which conversations began, and those under which they go on. */
+  private readonly goesOnAs = new Map<string, string>();
   private readonly told = new Map<string, Set<string>>();
   private viewed: string | null = null;
   private local: { tools: LocalDispatchTools; bus: LocalBusServer } | null = null;
@@ -134,7 +137,8 @@ export class DispatchClient {
     });
     this.sends = new GroupSends({ books, sendTool: () => this.sendTool, tools: () => this.toolsFor() });
     this.direct = new DirectRequestRunner({
-      read: (sessionId, messageId) => this.readDirect(sessionId, messageId),
+      look: (sessionId, messageId) => this.lookAtDirect(sessionId, messageId),
+      take: (sessionId, messageId) => this.local?.tools.take(callerOf(sessionId), messageId) === true,
       run: handOver,
       running: id => this.running.has(id),
       off: id => this.books.of(id).off,
@@ -247,7 +251,8 @@ export class DispatchClient {
     this.ownNames.set(place.id, own);
     if (own !== null) this.saveName(place.id, own);
     this.books.move(from, place.id);
-    this.formerIds.set(place.id, [...(this.formerIds.get(from) ?? []), from]);
+    for (const [former, now] of this.goesOnAs) if (now === from) this.goesOnAs.set(former, place.id);
+    this.goesOnAs.set(from, place.id);
     const identity = this.identityOf(place);
     if (this.slots.get(from)) this.slots.rotate(from, identity, cause);
     this.opened.delete(from);
@@ -306,9 +311,16 @@ export class DispatchClient {
     const { local } = this;
     const caller = this.callerSession();
     // The signal of the first call holds for all that follow from it.
+    const server: McpCall = async (name, given) => {
+      const answer = await call(name, given);
+      if (!answer.isError || !answer.text.includes('inactive_session')) return answer;
+      // After a long sleep, for example. The sessions of this computer would hide that from whoever asks.
+      await this.slots.beatAll();
+      return call(name, given);
+    };
     const way: McpCall = local
-      ? (name, given) => local.tools.call(caller, name, given, () => call(name, given))
-      : call;
+      ? (name, given) => local.tools.call(caller, name, given, () => server(name, given))
+      : server;
     return this.sealed(way, tool, input);
   };
 
@@ -326,7 +338,7 @@ export class DispatchClient {
   /** The session whose work the current call belongs to. */
   callerSession = (): Caller | null => {
     const id = this.deps.headers.sessionId;
-    return id === null ? null : { client_kind: clientKind, session_id: id };
+    return id === null ? null : callerOf(id);
   };
 
   asSession<T>(sessionId: string, operation: () => T): T {
@@ -402,14 +414,13 @@ export class DispatchClient {
     if (this.local) this.direct.wake(session, summary);
   }
 
-  private async readDirect(sessionId: string, messageId: string): Promise<DispatchMessage | null> {
-    const { local } = this;
-    if (!local) return null;
+  private async lookAtDirect(sessionId: string, messageId: string): Promise<DispatchMessage | null> {
     await this.device.loaded;
-    const caller = { client_kind: clientKind, session_id: sessionId };
-    const call: McpCall = (tool, input) => local.tools.call(caller, tool, input);
-    const { text, isError } = await this.sealed(call, 'dispatch_read', { id: messageId });
-    return isError ? null : parseDispatchMessage(parseRecord(text));
+    const held = this.local?.tools.held(callerOf(sessionId), messageId);
+    if (!held) return null;
+    const { text, isError } = await this.sealed(async () => held, 'dispatch_read', { id: messageId });
+    // What cannot be opened is nothing but its id, and counts as unchecked.
+    return parseDispatchMessage(isError ? { id: messageId } : parseRecord(text));
   }
 
   // What others see.
@@ -477,12 +488,14 @@ export class DispatchClient {
     const now = isoNow();
     const e2e = this.device.keys?.public;
     const listed = device === null ? [] : places;
-    for (const id of busSince.keys()) if (!listed.some(place => place.id === id)) busSince.delete(id);
+    const ids = new Set(listed.map(({ id }) => id));
+    for (const id of busSince.keys()) if (!ids.has(id)) busSince.delete(id);
     local.bus.setSessions(
       listed.map(place => {
         const { id, agent, persona, workspace } = this.identityOf(place);
         if (!busSince.has(id)) busSince.set(id, now);
-        const former = this.formerIds.get(id);
+        // The user may have opened the earlier conversation again: then it has its id for itself.
+        const former = [...this.goesOnAs].filter(([each, current]) => current === id && !ids.has(each));
         return {
           client_kind: clientKind,
           session_id: id,
@@ -495,7 +508,7 @@ export class DispatchClient {
           ...(e2e ? { e2e } : {}),
           active_since: busSince.get(id)!,
           last_seen_at: now,
-          ...(former ? { former_ids: former } : {}),
+          ...(former.length > 0 ? { former_ids: former.map(([each]) => each) } : {}),
         };
       }),
     );

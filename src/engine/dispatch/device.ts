@@ -10,7 +10,6 @@ export class Device {
   /** Settles when the keys that are being asked for are there, or are known not to come. */
   loaded: Promise<void> = Promise.resolve();
   private id: string | null = null;
-  private attempt = 0;
   private readonly dataDir: string;
   private readonly askKey: (() => Promise<string>) | null;
   private readonly changed: () => void;
@@ -41,9 +40,9 @@ export class Device {
   }
 
   load(): void {
+    // Whoever waits for the keys waits for that one answer.
+    if (this.keyWhy === loadingText) return;
     const { knownId, askKey } = this;
-    this.attempt += 1;
-    const { attempt } = this;
     this.keys = null;
     if (!knownId || !askKey) {
       this.keyWhy = askKey ? 'signed out of oru-dispatch' : 'no key store';
@@ -54,7 +53,6 @@ export class Device {
       .then(record => ({ keys: E2eDeviceKeys.parse(knownId, record), why: '' }))
       .catch((error: unknown) => ({ keys: null, why: messageOf(error) }))
       .then(({ keys, why }) => {
-        if (attempt !== this.attempt) return;
         this.keys = keys;
         this.keyWhy = why;
         this.changed();

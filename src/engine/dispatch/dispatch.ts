@@ -131,7 +131,8 @@ export class Dispatch {
     try {
       settings = settingsInForce(file) ?? {};
     } catch (error) {
-      settings = error as Error;
+      // The list of servers, which is in the same file, tells of it already.
+      settings = mcp.view.configError === null ? (error as Error) : {};
     }
     const { managed, user } = loadLayeredConfig(file, null, managedFile).layers;
     const chosen = [managed, user].find(layer => typeof layer?.session_remote === 'boolean');

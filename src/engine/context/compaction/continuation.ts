@@ -168,7 +168,8 @@ export class SessionContinuation {
         store.clear(id);
         const name = dispatchNameOf(names);
         const persona = personaOf(names);
-        if (name) store.append(id, { type: 'dispatch_name', payload: { name } });
+        // An empty one hides the name that all sessions have.
+        if (name !== null) store.append(id, { type: 'dispatch_name', payload: { name } });
         if (persona) store.append(id, { type: 'persona', payload: { name: persona } });
       });
     } finally {

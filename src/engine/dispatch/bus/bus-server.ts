@@ -26,6 +26,8 @@ export type BusServerDeps = {
   folder: string;
   /** A message has come for a session of this program. */
   onWake(session: BusSessionEntry, summary: PlainRecord): void;
+  /** The public keys of a device that has sessions on this computer. */
+  keysOf(device: unknown): unknown;
   /** Somebody has read a message that this program has sent. */
   onRead(id: string, readBy: PlainRecord): void;
   renewalMs?: number;
@@ -195,9 +197,14 @@ export class LocalBusServer {
     if (this.isRepeated(message)) return null;
     const { id, kind, reply_to, to, from, extensions } = message;
     const { suite } = recordIn(message, 'enc');
-    const sealed = isRecord(message.enc) ? { e2e: { suite } } : {};
+    const isSealed = isRecord(message.enc);
+    const sealed = isSealed ? { e2e: { suite } } : {};
+    // Whoever has sent it may be gone by the time it is read.
+    const { from_keys: _, ...sent } = message;
+    const keys = isSealed && this.deps.keysOf(recordIn(message, 'enc').sender_device);
+    const kept = keys ? { ...sent, from_keys: keys } : sent;
     for (const session of receivers) {
-      this.inboxes.get(sessionKey(session))?.push(message);
+      this.inboxes.get(sessionKey(session))?.push(kept);
       this.deps.onWake(session, { id, kind, reply_to, to, from, extensions, ...sealed });
     }
     return null;

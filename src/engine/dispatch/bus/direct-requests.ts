@@ -9,8 +9,10 @@ const mostRequests = 20;
 const windowMs = 600_000;
 
 export type DirectRequestDeps = {
-  /** Opened and checked; null when it cannot be had. Others see it as read from then on. */
-  read(sessionId: string, messageId: string): Promise<DispatchMessage | null>;
+  /** Opened and checked, and still unread; null when it is there no more. */
+  look(sessionId: string, messageId: string): Promise<DispatchMessage | null>;
+  /** Others see it as read from then on; false when somebody was quicker. */
+  take(sessionId: string, messageId: string): boolean;
   run(sessionId: string, prompt: string): void;
   running(sessionId: string): boolean;
   /** The session does nothing by itself. */
@@ -106,15 +108,18 @@ export class DirectRequestRunner {
     busy.add(sessionId);
     try {
       while (!isTaken()) {
-        // Read only now: what stands in a session's way leaves its requests unread.
-        const id = pending.get(sessionId)?.shift();
+        const next = () => pending.get(sessionId)?.[0];
+        const id = next();
         if (id === undefined) return;
         if (deps.off(sessionId)) {
           pending.delete(sessionId);
           this.tellOff(sessionId);
           return;
         }
-        const message = await deps.read(sessionId, id).catch(() => null);
+        const message = await deps.look(sessionId, id).catch(() => null);
+        // Nobody has read it yet: what has come in its way meanwhile leaves it so.
+        if (isTaken() || next() !== id) continue;
+        pending.get(sessionId)!.shift();
         if (message) this.start(sessionId, message);
       }
     } finally {
@@ -129,9 +134,8 @@ export class DirectRequestRunner {
       deps.tell(sessionId, `direct:${message.id}`, text);
     } else if (message.unconfirmed) {
       deps.tell(sessionId, `direct:${message.id}`, `세션 요청이 왔지만 ${unconfirmedText}`);
-    } else if (message.kind === 'request') {
-      // It counts as read everywhere now: a run that began meanwhile takes it into its queue.
-      if (!deps.running(sessionId)) this.launched.add(sessionId);
+    } else if (message.kind === 'request' && deps.take(sessionId, message.id)) {
+      this.launched.add(sessionId);
       deps.run(sessionId, directRequestPrompt(message));
     }
   }

@@ -19,7 +19,12 @@ export async function startLocalBus(
 ): Promise<LocalBus | null> {
   const folder = busRunDir(home);
   const tools: LocalDispatchTools = new LocalDispatchTools(folder, () => bus);
-  const bus = new LocalBusServer({ folder, onWake, onRead: (id, readBy) => tools.noteRead(id, readBy) });
+  const bus = new LocalBusServer({
+    folder,
+    onWake,
+    keysOf: device => tools.keysOf(device),
+    onRead: (id, readBy) => tools.noteRead(id, readBy),
+  });
   try {
     await bus.start();
   } catch {

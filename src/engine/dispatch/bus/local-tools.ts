@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
-import { parseRecord, recordIn, recordOf, recordsIn, textIn } from '../../../shared/loose-json.ts';
+import { parseRecord, recordOf, recordsIn, textIn } from '../../../shared/loose-json.ts';
 import type { McpCallResult } from '../../mcp/connection.ts';
 import { isoNow } from '../../sessions/store.ts';
 import type { LocalBusServer } from './bus-server.ts';
-import { findMessage, mergeInboxes, shaped } from './messages.ts';
+import { addressOf, deliver, matches, type ServerCall, viaServer } from './delivery.ts';
+import { failure, findMessage, mergeInboxes, shaped, success } from './messages.ts';
 import {
   type BusRegistration,
   busVersion,
@@ -20,18 +21,9 @@ const nobody = 'dispatch: not sent — no active session has that address (dispa
 
 /** A session as the dispatch tools name it. */
 export type Caller = { client_kind: string; session_id: string };
-/** The same call to the service. */
-export type ServerCall = () => Promise<McpCallResult>;
 type SentMessage = { message: PlainRecord; readBy: PlainRecord[] };
-type Target = { registration: BusRegistration; session: PlainRecord };
 
-const success = (result: PlainRecord): McpCallResult => ({ text: JSON.stringify(result), isError: false });
-const failure = (error: string, message: string): McpCallResult => ({
-  text: JSON.stringify({ error, message }),
-  isError: true,
-});
 const tooMany = () => failure('invalid_request', 'that id start fits more than one message');
-const callerOf = ({ client_kind, session_id }: PlainRecord) => ({ client_kind, session_id });
 
 /** The dispatch tools for the sessions of this computer, before the service or without it. */
 export class LocalDispatchTools {
@@ -59,8 +51,8 @@ export class LocalDispatchTools {
           (server ? server() : failure('no_active_recipient', nobody))
         );
       case 'dispatch_inbox': {
-        const limit =
-          typeof input.limit === 'number' && input.limit > 0 ? Math.floor(input.limit) : inboxLimit;
+        const given = Number.isInteger(input.limit) ? Number(input.limit) : 0;
+        const limit = given > 0 ? given : inboxLimit;
         const own = this.inbox(caller, limit);
         return server ? mergeInboxes(own, await server(), limit) : own;
       }
@@ -81,6 +73,28 @@ export class LocalDispatchTools {
     }
   }
 
+  /** One of the session's messages, whole and unread as before; null when it has no such message. */
+  held(caller: Caller, id: string): McpCallResult | null {
+    const own = this.ownSession(caller);
+    const message = own?.bus.unread(own.session).find(each => each.id === id);
+    return message ? success(shaped(message, own!.session.device_id, true)) : null;
+  }
+
+  /** The message counts as read from now on; false when it did already. */
+  take(caller: Caller, id: string): boolean {
+    const own = this.ownSession(caller);
+    const message = own?.bus.unread(own.session).find(each => each.id === id);
+    if (!message) return false;
+    void this.tellRead(own!.session, message);
+    return own!.bus.markRead(own!.session, id);
+  }
+
+  /** What others need to check what the device has written. */
+  keysOf(device: unknown): unknown {
+    const all = this.registrations.flatMap(({ sessions }) => sessions);
+    return all.find(({ device_id, e2e }) => device_id === device && isRecord(e2e))?.e2e;
+  }
+
   /** Another session has read what was sent from here. */
   noteRead(id: string, readBy: PlainRecord): void {
     const receipts = this.sent.get(id)?.readBy;
@@ -98,7 +112,7 @@ export class LocalDispatchTools {
     const found = new Map<string, PlainRecord>();
     for (const session of this.registrations.flatMap(({ sessions }) => sessions)) {
       const key = sessionKey(session);
-      const self = caller !== null && key === sessionKey(caller);
+      const self = caller !== null && isCalled(session, caller);
       if (!found.has(key)) found.set(key, { ...session, self });
     }
     return [...found.values()];
@@ -111,12 +125,14 @@ export class LocalDispatchTools {
     if (answer.isError) return own.length > 0 ? success({ sessions: own }) : answer;
     const listed = parseRecord(answer.text);
     if (!listed) return answer;
-    const known = recordsIn(listed, 'sessions');
-    const keys = new Set(known.map(sessionKey));
-    return success({
-      ...listed,
-      sessions: [...known, ...own.filter(session => !keys.has(sessionKey(session)))],
+    const here = new Map(own.map(session => [sessionKey(session), session]));
+    const known = recordsIn(listed, 'sessions').map(session => {
+      // Only this computer knows them, and others may still write to them.
+      const former_ids = here.get(sessionKey(session))?.former_ids;
+      here.delete(sessionKey(session));
+      return former_ids ? { ...session, former_ids } : session;
     });
+    return success({ ...listed, sessions: [...known, ...here.values()] });
   }
 
   /** Delivers to sessions of this computer; null when that is not for the bus to do. */
@@ -133,7 +149,9 @@ export class LocalDispatchTools {
     );
     const from = all.find(({ session }) => isCalled(session, caller))?.session;
     if (!from) return null;
-    const reached = all.filter(({ session }) => session !== from && matches(session, to));
+    const reached = all.filter(
+      ({ session }) => sessionKey(session) !== sessionKey(from) && matches(session, to),
+    );
     const targets = [...new Map(reached.map(target => [sessionKey(target.session), target])).values()];
     if (targets.length === 0) return null;
 
@@ -159,13 +177,13 @@ export class LocalDispatchTools {
       id: randomUUID(),
       kind: textIn(input, 'kind') || 'request',
       from: {
-        ...callerOf(from),
+        ...addressOf(from),
         device_id,
         ...(agent ? { agent } : {}),
         ...(workspace ? { workspace } : {}),
       },
       to,
-      recipients: targets.map(({ session }) => callerOf(session)),
+      recipients: targets.map(({ session }) => addressOf(session)),
       status: 'unread',
       created_at: isoNow(),
       ...(enc
@@ -199,7 +217,7 @@ export class LocalDispatchTools {
     const own = this.ownSession(caller);
     if (!own) return failure('inactive_session', 'this session is not on the local bus');
     const unread = own.bus.unread(own.session);
-    const messages = unread.slice(0, limit).map(message => this.shape(own.session, message, false));
+    const messages = unread.slice(0, limit).map(message => shaped(message, own.session.device_id, false));
     return success({ unread: unread.length, messages });
   }
 
@@ -212,7 +230,7 @@ export class LocalDispatchTools {
     if (received) {
       bus.markRead(session, textIn(received, 'id'));
       await this.tellRead(session, received);
-      return success({ ...this.shape(session, received, true), status: 'read' });
+      return success({ ...shaped(received, session.device_id, true), status: 'read' });
     }
     const written = [...this.sent.values()].map(({ message }) => message);
     const found = findMessage(written, id);
@@ -233,16 +251,8 @@ export class LocalDispatchTools {
     });
   }
 
-  /** For one receiver, with the keys of the sender's device. */
-  private shape(session: PlainRecord, message: PlainRecord, whole: boolean): PlainRecord {
-    const sender = recordIn(message, 'enc').sender_device;
-    const all = this.registrations.flatMap(({ sessions }) => sessions);
-    const keys = all.find(({ device_id, e2e }) => device_id === sender && isRecord(e2e))?.e2e;
-    return shaped(message, textIn(session, 'device_id'), keys, whole);
-  }
-
   private async tellRead(session: PlainRecord, message: PlainRecord): Promise<void> {
-    const read_by = { ...callerOf(session), read_at: isoNow() };
+    const read_by = { ...addressOf(session), read_at: isoNow() };
     const parties = [recordOf(message.from), ...recordsIn(message, 'recipients')].filter(
       party => !isCalled(session, party),
     );
@@ -259,40 +269,4 @@ export class LocalDispatchTools {
       ),
     );
   }
-}
-
-function matches(session: PlainRecord, to: PlainRecord): boolean {
-  if (to.kind === 'user') return true;
-  if (to.kind === 'session') return isCalled(session, to);
-  if (to.kind !== 'agent' && to.kind !== 'workspace') return false;
-  return textIn(session, to.kind) !== '' && session[to.kind] === to[to.kind];
-}
-
-async function deliver(targets: Target[], message: PlainRecord) {
-  const byProgram = new Map<BusRegistration, PlainRecord[]>();
-  for (const { registration, session } of targets) {
-    byProgram.set(registration, [...(byProgram.get(registration) ?? []), callerOf(session)]);
-  }
-  const outcomes = await Promise.all(
-    Array.from(byProgram, async ([{ address, token }, sessions]) => {
-      const request = { v: busVersion, token, op: 'deliver', message };
-      const answer = await busRequest(address, request).catch(() => null);
-      return { sessions, taken: answer?.ok === true };
-    }),
-  );
-  const of = (wanted: boolean) =>
-    outcomes.filter(({ taken }) => taken === wanted).flatMap(({ sessions }) => sessions);
-  return { delivered: of(true), missed: of(false) };
-}
-
-/** The service delivers; sessions that only this computer knows do not get it, and the sender learns which. */
-async function viaServer(server: ServerCall, targets: Target[]): Promise<McpCallResult> {
-  const answer = await server();
-  const result = answer.isError ? null : parseRecord(answer.text);
-  if (!result) return answer;
-  const reached = new Set(recordsIn(result, 'recipients').map(sessionKey));
-  const missed = targets
-    .map(({ session }) => callerOf(session))
-    .filter(each => !reached.has(sessionKey(each)));
-  return missed.length > 0 ? success({ ...result, not_delivered: missed }) : answer;
 }

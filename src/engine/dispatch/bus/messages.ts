@@ -2,13 +2,17 @@ import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
 import { parseRecord, recordIn, recordsIn, textIn } from '../../../shared/loose-json.ts';
 import type { McpCallResult } from '../../mcp/connection.ts';
 
+export const success = (result: PlainRecord): McpCallResult => ({
+  text: JSON.stringify(result),
+  isError: false,
+});
+export const failure = (error: string, message: string): McpCallResult => ({
+  text: JSON.stringify({ error, message }),
+  isError: true,
+});
+
 /** A message as one receiver may have it: a list goes without bodies. */
-export function shaped(
-  message: PlainRecord,
-  device: string,
-  senderKeys: unknown,
-  whole: boolean,
-): PlainRecord {
+export function shaped(message: PlainRecord, device: string, whole: boolean): PlainRecord {
   const { enc, body, links, ...rest } = structuredClone(message);
   if (!isRecord(enc)) return whole ? { ...rest, body, ...(links === undefined ? {} : { links }) } : rest;
   const { ct, ...header } = enc;
@@ -16,7 +20,6 @@ export function shaped(
   return {
     ...rest,
     enc: { ...header, ...(whole && ct !== undefined ? { ct } : {}), recipients },
-    ...(senderKeys ? { from_keys: senderKeys } : {}),
   };
 }
 

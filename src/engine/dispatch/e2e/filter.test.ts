@@ -177,11 +177,13 @@ test('an envelope counts once, also for another program of the same user and aft
     store.check('d', digest, 'm', '2026-12-23T09:00:00Z', start);
   one.flush(start);
   other.flush(start);
+  expect(() => other.check('d', 'a', 'x', '2026-12-23T09:00:00Z', start)).toThrow('replay');
   expect(() => storesIn(place).seen.check('d', 'a', 'x', '2026-12-23T09:00:00Z', start)).toThrow('replay');
 });
 
 test('a device whose keys changed is told once, and stays unconfirmed until the user has looked', async () => {
-  const stores = storesIn(folder());
+  const place = folder();
+  const stores = storesIn(place);
   const taken = newDevice('alice');
   const messageBy = async (keys: E2eDeviceKeys, id: string) => {
     const service = exchange([session('s2', bob)]);
@@ -196,7 +198,8 @@ test('a device whose keys changed is told once, and stays unconfirmed until the 
   const third = await messageBy(taken, '3');
   expect(third).toHaveProperty('oru_e2e_unconfirmed');
   expect(third).not.toHaveProperty('oru_e2e_warning');
-  stores.peers.confirm('alice');
+  // In another window of the same user.
+  storesIn(place).peers.confirm('alice');
   expect(await messageBy(taken, '4')).not.toHaveProperty('oru_e2e_unconfirmed');
 });
 

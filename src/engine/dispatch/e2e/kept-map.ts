@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { replaceFile } from '../../../node/replace-file.ts';
 import { parseRecord } from '../../../shared/loose-json.ts';
@@ -7,7 +7,9 @@ import { parseRecord } from '../../../shared/loose-json.ts';
 export class KeptMap<T> {
   private readonly file: string;
   private readonly read: (value: unknown) => T | null;
-  private entries: Map<string, T> | null = null;
+  private readonly entries = new Map<string, T>();
+  /** Of the file when it was read last. */
+  private version: string | null = null;
   private readonly changed = new Set<string>();
 
   constructor(file: string, read: (value: unknown) => T | null) {
@@ -27,14 +29,11 @@ export class KeptMap<T> {
   /** Writes down what is new. What cannot be written now goes with the next change. */
   flush(keeps: (value: T) => boolean = () => true): void {
     if (this.changed.size === 0) return;
-    const own = this.loaded;
-    const merged = this.stored();
-    for (const name of this.changed) merged.set(name, own.get(name)!);
-    for (const [name, value] of merged) if (!keeps(value)) merged.delete(name);
-    this.entries = merged;
     try {
+      this.readNews();
+      for (const [name, value] of this.entries) if (!keeps(value)) this.entries.delete(name);
       mkdirSync(dirname(this.file), { recursive: true });
-      replaceFile(this.file, JSON.stringify(Object.fromEntries(merged)));
+      replaceFile(this.file, JSON.stringify(Object.fromEntries(this.entries)));
       this.changed.clear();
     } catch {
       // It is in memory, and a full disk must not hold up a message.
@@ -42,22 +41,24 @@ export class KeptMap<T> {
   }
 
   private get loaded(): Map<string, T> {
-    this.entries ??= this.stored();
+    try {
+      this.readNews();
+    } catch {
+      // Held by another program for a moment: what is known still counts.
+    }
     return this.entries;
   }
 
-  private stored(): Map<string, T> {
-    const entries = new Map<string, T>();
-    let text = '';
-    try {
-      text = readFileSync(this.file, 'utf8');
-    } catch {
-      // None yet.
-    }
-    for (const [name, value] of Object.entries(parseRecord(text) ?? {})) {
+  /** Takes over what others have written since. It throws for a file that is there and cannot be read. */
+  private readNews(): void {
+    const stats = statSync(this.file, { throwIfNoEntry: false });
+    const version = stats ? `${stats.ino} ${stats.mtimeMs} ${stats.size}` : null;
+    if (version === null || version === this.version) return;
+    const stored = parseRecord(readFileSync(this.file, 'utf8')) ?? {};
+    for (const [name, value] of Object.entries(stored)) {
       const known = this.read(value);
-      if (known !== null) entries.set(name, known);
+      if (known !== null && !this.changed.has(name)) this.entries.set(name, known);
     }
-    return entries;
+    this.version = version;
   }
 }

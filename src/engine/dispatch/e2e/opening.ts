@@ -60,7 +60,7 @@ export function openResults(
   });
   stores.peers.flush();
   stores.seen.flush(now);
-  return done({ ...answer, messages });
+  return done({ ...withoutClaims(answer), messages });
 }
 
 /** The message with what was sealed in it, checked in every part that goes with it in clear; or it throws. */

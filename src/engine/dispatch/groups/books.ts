@@ -5,7 +5,7 @@ import type { HandOffAllowance, PendingGroupReply } from './replies.ts';
 const mostReplies = 20;
 const mostSenders = 50;
 
-/** What was pushed since the inbox was looked at last. */
+/** What was pushed for the look that follows at once. Later somebody may have read it: then the inbox is listed. */
 export type PushedBatch = { messages: DispatchMessage[]; listInbox: boolean };
 
 /** What a session has to do with its workgroups. It goes along when the session goes on under another id. */
@@ -23,6 +23,8 @@ export class GroupBook {
   /** Messages that were dealt with. */
   readonly seen = new Set<string>();
   pushed: PushedBatch | null = null;
+  /** Asked for, and counted as read since, whether its text has come or not. */
+  reading: DispatchMessage | null = null;
   checking = false;
   checkAgain = false;
   failures = 0;

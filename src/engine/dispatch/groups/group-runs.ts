@@ -2,9 +2,9 @@ import type { DispatchSession } from '../../../shared/dispatch/records.ts';
 import type { Workgroup } from '../../../shared/dispatch/workgroups.ts';
 import { safeOneLine } from '../../../shared/text/safe-text.ts';
 import { pushedMessage } from '../service/push-stream.ts';
-import type { DispatchTools } from '../service/tools.ts';
+import { type DispatchTools, inboxLimit } from '../service/tools.ts';
 import { autoRunRefusal, canAutoRun, takesGroupRequest } from './auto-run.ts';
-import type { GroupBook, GroupBooks } from './books.ts';
+import type { GroupBook, GroupBooks, PushedBatch } from './books.ts';
 import type { DispatchMessage } from './messages.ts';
 import { groupRequestPrompt } from './prompts.ts';
 import { handOffAllowanceFor } from './replies.ts';
@@ -62,6 +62,7 @@ export class GroupRuns {
       return;
     }
     if (this.isWanted(book, why)) void this.look(book);
+    else book.pushed = null;
   }
 
   private isWanted(book: GroupBook, { forced, pushed }: Why): boolean {
@@ -74,7 +75,6 @@ export class GroupRuns {
       return false;
     }
     const hasRoleNow = book.needsRole && this.deps.persona(sessionId) !== '';
-    if (hasRoleNow) book.needsRole = false;
     return forced === true || hasRoleNow || unread > book.looked;
   }
 
@@ -85,22 +85,23 @@ export class GroupRuns {
       await this.deps.as(book.sessionId, async tools => {
         book.groups = await tools.workgroups();
         book.looked = unread;
+        if (this.deps.persona(book.sessionId) !== '') book.needsRole = false;
         const { pushed } = book;
         book.pushed = null;
-        if (book.groups.length === 0) return;
-        const known = pushed && !pushed.listInbox && pushed.messages.length > 0 ? pushed.messages : null;
-        await this.takeFirst(book, tools, known ?? (await tools.inboxForGroups()));
+        if (book.groups.length > 0) await this.takeFirst(book, tools, await candidates(book, tools, pushed));
       });
       book.failures = 0;
     } catch {
       book.failures = book.failures === mostFailures ? 0 : book.failures + 1;
-      // What was pushed may be forgotten by now: the next look lists the inbox.
       if (book.failures > 0) this.lookLater(book);
+      else this.giveUp(book);
     } finally {
       book.checking = false;
       if (book.checkAgain) {
         book.checkAgain = false;
         this.check(book.sessionId, { forced: true, pushed: true });
+      } else {
+        book.pushed = null;
       }
     }
   }
@@ -108,6 +109,15 @@ export class GroupRuns {
   private lookLater(book: GroupBook): void {
     const again = () => this.check(book.sessionId, { forced: true, pushed: true });
     setTimeout(again, this.deps.retryMs ?? retryMs).unref();
+  }
+
+  private giveUp(book: GroupBook): void {
+    const { reading, groups, sessionId } = book;
+    if (!reading) return;
+    book.reading = null;
+    const sender = canAutoRun(reading, groups)?.from.alias ?? '';
+    const text = `그룹 요청이 왔지만 읽지 못해 실행하지 않습니다 · ${safeOneLine(`${sender}: ${reading.title}`)}`;
+    this.deps.tell(sessionId, `msg:${reading.id}:read`, text);
   }
 
   private async takeFirst(book: GroupBook, tools: DispatchTools, messages: DispatchMessage[]): Promise<void> {
@@ -139,7 +149,9 @@ export class GroupRuns {
         continue;
       }
       // From here on it counts as read everywhere.
+      book.reading = listed;
       const message = await tools.readForGroups(listed.id);
+      book.reading = null;
       const checked = canAutoRun(message, book.groups);
       book.seen.add(listed.id);
       deps.readOne(book.sessionId);
@@ -174,4 +186,21 @@ export class GroupRuns {
     deps.changed();
     deps.deliver(sessionId, prompt);
   }
+}
+
+/**
+ * What there is to look at. A push does not say whose keys are new, and reading takes a request out of the inbox, where
+ * the user could look at it: so what may run is taken from there.
+ */
+async function candidates(
+  { groups, reading }: GroupBook,
+  tools: DispatchTools,
+  pushed: PushedBatch | null,
+): Promise<DispatchMessage[]> {
+  const known = pushed && !pushed.listInbox ? pushed.messages : [];
+  if (!reading && known.length > 0 && !known.some(message => canAutoRun(message, groups))) return known;
+  const listed = await tools.inboxForGroups();
+  // A full list ends before what came last.
+  const more = [...(reading ? [reading] : []), ...(listed.length < inboxLimit ? [] : known)];
+  return [...more.filter(({ id }) => !listed.some(each => each.id === id)), ...listed];
 }

@@ -74,7 +74,11 @@ export class GroupSends {
       book.useHandOff();
       return true;
     }
-    const owed = book.replies.find(reply => isExpectedGroupReply(input, reply));
+    // A run that several requests have joined answers each of them with the highest hop: the guard has raised it.
+    const raised = book.chainHop - 1;
+    const owed = book.replies.find(reply =>
+      isExpectedGroupReply(input, { ...reply, hop: Math.max(reply.hop, raised) }),
+    );
     if (owed) book.settle(owed);
     return owed !== undefined;
   }

@@ -23,8 +23,10 @@ export type PresenceOptions = {
 };
 
 type Event = { event: 'heartbeat' | 'rotate' | 'end'; identity: PresenceIdentity; more?: object };
-type Outcome = { ok: boolean; unread: number | null };
-const failed: Outcome = { ok: false, unread: null };
+type Outcome = { ok: boolean; unread: number | null; isHeard: boolean };
+const failed: Outcome = { ok: false, unread: null, isHeard: false };
+/** The service may take the same announcement later. */
+const passing = [401, 408, 429];
 
 /** Announces one session to the service for as long as it is there. Nothing that fails here is an error. */
 export class PresenceClient {
@@ -34,6 +36,8 @@ export class PresenceClient {
   private timer: NodeJS.Timeout | null = null;
   private heldUntil = 0;
   private namesPersona = true;
+  /** Until the service has heard of it, the session's messages and groups stay with its former id. */
+  private rotation: { previous_session_id: string; rotation_cause: string } | null = null;
   private readonly forksTold = new Set<string>();
 
   constructor(options: PresenceOptions) {
@@ -52,10 +56,14 @@ export class PresenceClient {
       this.identity = next;
       const isOther = before !== null && before.id !== next?.id;
       if (isOther && next && cause) {
-        const more = { previous_session_id: before.id, rotation_cause: cause };
-        this.report(next, await this.post({ event: 'rotate', identity: next, more }));
+        const { previous_session_id = before.id } = this.rotation ?? {};
+        this.rotation = { previous_session_id, rotation_cause: cause };
+        await this.rotate(next, this.rotation);
       } else {
-        if (isOther) await this.post({ event: 'end', identity: before });
+        if (isOther) {
+          this.rotation = null;
+          await this.post({ event: 'end', identity: before });
+        }
         if (next) await this.heartbeat(next);
       }
       if (!next) this.clearTimer();
@@ -96,8 +104,15 @@ export class PresenceClient {
     this.timer = timer;
   }
 
+  private async rotate(identity: PresenceIdentity, more: object): Promise<void> {
+    const outcome = await this.post({ event: 'rotate', identity, more });
+    if (outcome.isHeard) this.rotation = null;
+    this.report(identity, outcome);
+  }
+
   private async heartbeat(identity: PresenceIdentity): Promise<void> {
     if (Date.now() < this.heldUntil) return;
+    if (this.rotation) return this.rotate(identity, this.rotation);
     const { id, forkedFrom } = identity;
     const tellsFork = forkedFrom !== undefined && !this.forksTold.has(id);
     if (tellsFork) this.forksTold.add(id);
@@ -143,7 +158,9 @@ export class PresenceClient {
         signal: AbortSignal.timeout(limitMs),
       });
       const { status } = response;
-      if (status === 200) return { ok: true, unread: unreadIn(await textOfAnswer(response)) };
+      if (status === 200) {
+        return { ok: true, unread: unreadIn(await textOfAnswer(response)), isHeard: true };
+      }
       await response.body?.cancel();
       if (status === 429) {
         const hold = retryAfterMs(response.headers.get('retry-after'));
@@ -154,7 +171,7 @@ export class PresenceClient {
         this.namesPersona = false;
         return await this.post(event);
       }
-      return failed;
+      return { ...failed, isHeard: status >= 400 && status < 500 && !passing.includes(status) };
     } catch {
       return failed;
     }

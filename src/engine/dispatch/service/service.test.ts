@@ -70,6 +70,26 @@ test('a session is announced, goes on under another id, and is taken back', asyn
   expect(service.exchange.sessions.size).toBe(0);
 });
 
+test('a service that was away hears of a new id later, until it has', async () => {
+  const { service, client, events } = await announcing();
+  await client.set(identity('a'));
+  service.refuse('presence', 503);
+  await client.set(identity('b'), 'compact');
+  service.refuse('presence', 503);
+  await client.set(identity('c'), 'compact');
+  await client.beat();
+  await client.beat();
+  expect(
+    events.map(({ event, session_id, previous_session_id }) => [event, session_id, previous_session_id]),
+  ).toEqual([
+    ['heartbeat', 'a', undefined],
+    ['rotate', 'b', 'a'],
+    ['rotate', 'c', 'a'],
+    ['rotate', 'c', 'a'],
+    ['heartbeat', 'c', undefined],
+  ]);
+});
+
 test('a service that wants to be left alone is, and one that knows no roles hears of none', async () => {
   const { service, client, events, reports } = await announcing();
   service.refuse('presence', 400);

@@ -19,7 +19,7 @@ export const mcpConnectingText = 'MCP 서버 연결 중입니다. 잠시 뒤 다
 export const noDispatchServerText =
   'oru-dispatch 서버가 없습니다. 설정의 MCP 탭에서 "dispatch": true인 서버를 추가하고 로그인하세요';
 
-const inboxLimit = 50;
+export const inboxLimit = 50;
 const memberAway =
   " — that member's oru is not running now. A background member opens again on its session with /workgroup start or when its orchestrator's session opens again: send it again then; do not do its work yourself";
 

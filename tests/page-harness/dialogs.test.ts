@@ -2,6 +2,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest
 import type { PageOutput } from '../../src/shared/messages/engine-outputs.ts';
 import type { GoalView } from '../../src/shared/messages/views.ts';
 import { contextReport, goalView, liveSubagent, proposedGoal, statusReport } from './dialog-fixtures.ts';
+import { dispatchState } from './dispatch-fixtures.ts';
 import { sessionView, shown, showSessions } from './fixtures.ts';
 import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
 
@@ -156,7 +157,7 @@ test('the status dialog says what is missing and what to do, and copies what it 
   // An engine that is only starting answers nothing: it is asked again.
   await oru.engineState({ kind: 'ready', protocol: 67 });
   await expect.poll(() => asked('status.report')).toHaveLength(1);
-  await oru.say({ type: 'status.view', data: report });
+  await oru.say(dispatchState(), { type: 'status.view', data: report });
   await page.getByRole('button', { name: '글로 복사' }).click();
   await page.keyboard.press('Escape');
   await page.press('#prompt', 'Control+v');
@@ -169,6 +170,7 @@ test('the status dialog says what is missing and what to do, and copies what it 
       '  로그인: 로그인하지 않음',
       '  권한 판정: 허용 0, 거절 0, 물음 2(승인 0, 거절 0, 물을 수 없음 2) · 승인율 — (답한 물음 없음)',
       '  컨텍스트: 12,345 / 100,000 토큰 (12%)',
+      '  dispatch: agent planner · workspace web-shop',
       '  ✗ 로그인: 계정 메뉴에서 로그인하세요',
       '  ✗ 모델 practice-1: 모델 목록에 없습니다',
       '  ✗ MCP issues: 연결 실패: connect ECONNREFUSED 10.0.4.12:443',

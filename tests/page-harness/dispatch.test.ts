@@ -92,6 +92,14 @@ test('another session is written to with the keyboard alone, and what went wrong
   await serveDispatch(oru);
   expect(await dialog().innerText()).toContain('보냈습니다: tester');
   expect(await dialog().locator('textarea').inputValue()).toBe('');
+  // What fails once the dialog is closed is said all the same.
+  await page.keyboard.type('검토');
+  await page.keyboard.press('Control+Enter');
+  await page.keyboard.press('Escape');
+  await serveDispatch(oru, { send: new Error('끊김') });
+  expect(await page.locator('#app-alert').innerText()).toContain('보내지 못했습니다: 끊김');
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Control+Shift+D');
   // The session was taken back by the service, as at a sign-out.
   await oru.say(dispatchState({ session: null }));
   expect(await dialog().count()).toBe(0);
@@ -109,6 +117,13 @@ test('sessions are bound to a group, and a request goes to one of its members', 
   expect(await serveDispatch(oru)).toMatchObject([
     { call: 'wgSend', id: 'g1', to: 'tester', title: '시험', body: '돌려 주세요' },
   ]);
+  // The host would drop what is too long, and nobody would ever answer.
+  const long = '가'.repeat(65_537);
+  await dialog().getByPlaceholder('제목').fill('시험');
+  await dialog().locator('textarea').fill(long);
+  await button('그룹에 보내기').click();
+  expect(await dialog().innerText()).toContain('보내지 못했습니다: 너무 깁니다');
+  expect(await dialog().locator('textarea').inputValue()).toBe(long);
   await button('이 PC 세션만 보기').click();
   expect(await dialog().getByRole('listbox', { name: '묶을 세션' }).getByRole('option').count()).toBe(2);
   for (const at of [0, 1]) {

@@ -1,3 +1,4 @@
+import { promptTitle } from '../../../src/shared/text/request-fence.ts';
 import type { Answer, Step } from '../steps.ts';
 import { longAnswer } from './long-answer.ts';
 import { backgroundTask, proposeGoal, taskResult, twoSubagents } from './long-work.ts';
@@ -217,7 +218,7 @@ const greeting =
 export function repeatPrompt(talk: Talk): Answer {
   const { prompt, images, say } = talk;
   if (greeting.test(prompt) && prompt.length <= 40) return help(talk);
-  const line = prompt.split('\n', 1)[0]!;
+  const line = promptTitle(prompt).split('\n', 1)[0]!;
   const asked = line.length > 50 ? `${line.slice(0, 49)}…` : line;
   const seen = images > 0 ? say(` 그림 ${images}개도 받았어요.`, ` ${images} image(s) arrived too.`) : '';
   const text = say(

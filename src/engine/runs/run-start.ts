@@ -1,5 +1,6 @@
 import { visionRefusalText } from '../../shared/images.ts';
 import type { PageRequest, RunRequest } from '../../shared/messages/page-requests.ts';
+import { ownWords, promptTitle } from '../../shared/text/request-fence.ts';
 import { RunHints } from '../context/run-hints.ts';
 import { objectiveIn } from '../goals/fence.ts';
 import type { HookRunner } from '../hooks/runner.ts';
@@ -186,8 +187,8 @@ export function recordPrompt({ session, listener }: RunState, request: RunReques
     content: [{ type: 'text', text: request.prompt }, ...images, ...attachments],
   });
   // What a model writes to a subagent is not what the user has said.
-  if (!listener) auto.noteUser(request.prompt);
-  meta.title ??= titleOf(objectiveIn(request.prompt) ?? request.prompt);
+  if (!listener) auto.noteUser(ownWords(request.prompt));
+  meta.title ??= titleOf(objectiveIn(request.prompt) ?? promptTitle(request.prompt));
 }
 
 /** Never ends with half an emoji. */

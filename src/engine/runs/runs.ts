@@ -4,6 +4,7 @@ import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
 import type { PageRequest, RunRequest } from '../../shared/messages/page-requests.ts';
 import type { RunEvent } from '../../shared/messages/run-events.ts';
 import { managedPolicyTexts } from '../../shared/settings/managed-policy.ts';
+import { ownWords } from '../../shared/text/request-fence.ts';
 import { warmModel } from '../models/call.ts';
 import type { PermissionChecker } from '../permissions/checker.ts';
 import { push } from '../sessions/push.ts';
@@ -205,7 +206,7 @@ export class Runs {
       if (text.trim() === '') continue;
       run.hints?.newRun();
       push(run.session, { role: 'user', content: [{ type: 'text', text }] });
-      run.session.auto.noteUser(text);
+      run.session.auto.noteUser(ownWords(text));
       this.emit(run.id, { kind: 'queued_prompt', text });
       await this.deps.loop.fireHook(run, 'Notification', { message: 'queued prompt injected' });
     }

@@ -1,6 +1,7 @@
 import { visionRefusalText } from '../../shared/images.ts';
 import type { ApprovalAnswer } from '../../shared/messages/fields.ts';
 import type { RunEvent, RunEventKind, WebOffer } from '../../shared/messages/run-events.ts';
+import { dispatchEnvelopeText } from '../../shared/text/request-fence.ts';
 import { goalPromptNotice } from '../goals/goal-texts.ts';
 import { imageAttachTexts } from '../images/texts.ts';
 import { modelGoneText } from './models.ts';
@@ -90,7 +91,7 @@ const handlers: Handlers = {
     state.unheard = state.unheard.filter(text => !items.some(item => item.includes(text)));
     page.queueChanged(state);
   },
-  queued_prompt: ({ transcript }, { text }) => transcript.user(text),
+  queued_prompt: ({ transcript }, { text }) => transcript.user(dispatchEnvelopeText(text)),
   queue_taken: (state, { items }, page) => {
     if (items.length > 0) page.recall(state, items);
   },

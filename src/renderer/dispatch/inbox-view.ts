@@ -62,6 +62,8 @@ export function inboxView(page: ViewPage, attach: (message: InboxMessage) => voi
     );
     list.element.hidden = true;
     for (const button of [reload, others, readButton]) button.hidden = true;
+    page.name('받은 요청 읽기');
+    close.title = '읽음으로 남고 첨부하지 않습니다';
     use.hidden = false;
     use.onclick = () => attach(message);
     use.focus();

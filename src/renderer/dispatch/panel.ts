@@ -2,7 +2,7 @@ import type { DispatchState, InboxMessage } from '../../shared/dispatch/records.
 import { workgroupTexts } from '../../shared/dispatch/workgroups.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
-import type { DispatchCall } from '../../shared/messages/page-requests.ts';
+import { type DispatchCall, isValidDispatchCall } from '../../shared/messages/page-requests.ts';
 import type { SlashAction } from '../../shared/prompt/actions.ts';
 import { slashCommandTexts } from '../../shared/prompt/texts.ts';
 import { workRows } from '../chat/composer/work-rows.ts';
@@ -18,6 +18,7 @@ import type { DispatchView, ViewPage } from './view.ts';
 import { workgroupsView } from './workgroups-view.ts';
 
 const id = 'dispatch-dialog';
+const tooLongText = '너무 깁니다. 줄여서 다시 하세요';
 
 type Waiting = { resolve(value: unknown): void; reject(error: Error): void };
 
@@ -116,6 +117,11 @@ export class DispatchPanel {
 
   private ask: ViewPage['ask'] = <T>(call: DispatchCall) =>
     new Promise<T>((resolve, reject) => {
+      // The host drops such a call, and nothing would ever answer it.
+      if (!isValidDispatchCall(call)) {
+        reject(new Error(tooLongText));
+        return;
+      }
       this.count += 1;
       const requestId = `d${Date.now().toString(36)}${this.count}`;
       this.waiting.set(requestId, { resolve: value => resolve(value as T), reject });
@@ -141,6 +147,7 @@ export class DispatchPanel {
       ask: this.ask,
       state: () => this.facts.dispatch.value,
       open: next => this.show(next),
+      name: title => this.current?.dialog.querySelector('h2')?.replaceChildren(title),
     };
     const view =
       name === 'inbox'

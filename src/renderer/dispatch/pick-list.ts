@@ -41,7 +41,12 @@ export class PickList {
     const row = makeElement('div', `option pick-row ${picked ? 'selected' : ''}`);
     row.role = 'option';
     row.ariaSelected = String(picked);
-    row.append(...text.map(part => makeElement('span', '', part)));
+    for (const part of text) {
+      const span = makeElement('span', '', part);
+      // All of it, when there is no room for it; a mark says nothing more.
+      if (part.length > 1) span.title = part;
+      row.append(span);
+    }
     if (button) row.append(button);
     if (fixed) {
       row.ariaDisabled = 'true';

@@ -10,6 +10,7 @@ import { safeOneLine } from '../../shared/text/safe-text.ts';
 
 const mostTitle = 200;
 const mostBodyBytes = 16_384;
+const mostChipName = 24;
 const isoTime = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(?:\.\d+)?(?:Z|[+-]\d\d:\d\d)$/;
 
 type Identity = { agent: string; workspace: string };
@@ -31,6 +32,9 @@ export const e2eVerifiedNote = ({ e2e }: Pick<InboxMessage, 'e2e'>): string =>
 export const dispatchSentText = (label: string, { recipients, e2e }: SendReceipt): string =>
   `보냈습니다: ${label} (${recipients}개 세션)${e2e ? ` · ${safeOneLine(e2e)}` : ''}`;
 
+/** What stands after a long name matters more than its end, and a chip that is too long is not shown at all. */
+const short = (name: string) => (name.length > mostChipName ? `${name.slice(0, mostChipName - 1)}…` : name);
+
 /** How the shown session stands with the service, in a word and in full. */
 export function dispatchChip(
   session: Identity,
@@ -38,7 +42,7 @@ export function dispatchChip(
   unread: number,
 ): { text: string; help: string } {
   const { agent, workspace } = session;
-  const name = agent || `이름 없음${workspace ? ` · 작업 공간 ${workspace}` : ''}`;
+  const name = agent ? short(agent) : `이름 없음${workspace ? ` · 작업 공간 ${short(workspace)}` : ''}`;
   const states = { connecting: ' · 연결 중', offline: ' · 오프라인', online: '' };
   const stateHelp = {
     connecting: ' 첫 활성 신호를 보내는 중입니다.',

@@ -2,6 +2,7 @@ import type { DispatchState } from '../../shared/dispatch/records.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { DispatchCall } from '../../shared/messages/page-requests.ts';
 import { safeOneLine } from '../../shared/text/safe-text.ts';
+import { showAlert } from '../dom/alert.ts';
 import { isComposing, makeButton, makeElement } from '../dom/elements.ts';
 import { dispatchAddressText } from './texts.ts';
 
@@ -12,6 +13,8 @@ export type ViewPage = {
   ask: Ask;
   state(): DispatchState;
   open(view: 'inbox' | 'sessions' | 'workgroups'): void;
+  /** The heading of the dialog, when it shows something else now. */
+  name(title: string): void;
 };
 
 /** What one opening of the dialog shows. It is made anew for the next one. */
@@ -65,7 +68,10 @@ export class ViewStatus {
     try {
       await action();
     } catch (error) {
-      this.fail(beginning + messageOf(error));
+      const text = beginning + messageOf(error);
+      this.fail(text);
+      // Whoever closed the dialog in the meantime takes it for done.
+      if (beginning && !this.line.isConnected) showAlert(safeOneLine(text));
     }
     this.busy = false;
     this.changed();

@@ -82,6 +82,8 @@ export function workgroupsView(page: ViewPage): DispatchView {
   const roleMissing = makeElement('p', 'error-line', noPersonaText);
 
   const groups = new PickList('내 워크그룹', key => {
+    // In another group the same alias may be somebody else.
+    if (key !== group) to.value = '';
     group = key;
     view.render();
     title.focus();
@@ -117,8 +119,6 @@ export function workgroupsView(page: ViewPage): DispatchView {
     }, '보내지 못했습니다: ');
   };
   const body = messageBox('본문', () => view.render(), send);
-  // More than that the service's tool does not take, and a request over it would get no answer.
-  body.maxLength = 65_536;
   const sendButton = makeButton('primary', '그룹에 보내기', send);
   const sending = makeElement('div', 'group-send');
   sending.append(to, hint, title, body, sendButton);

@@ -30,10 +30,10 @@ export function drawRow(
   row.replaceChildren(
     stateMark(open, state),
     makeElement('span', 'session-title', title || '새 세션'),
+    ...(unread.textContent ? [unread] : []),
     about,
     makeElement('span', 'session-time', relativeTime(updatedAt, Date.now())),
   );
-  if (unread.textContent) about.append(unread);
   if (open && !state.running) row.append(closeButton(() => close(id)));
 }
 

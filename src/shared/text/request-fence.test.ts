@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { parseOptionalName } from './names.ts';
-import { dispatchEnvelopeText, escapeEnvelopeEnd, quoteEnvelopeValue } from './request-fence.ts';
+import { dispatchEnvelopeText, escapeEnvelopeEnd, quoteEnvelopeValue, taskWords } from './request-fence.ts';
 import { safeOneLine } from './safe-text.ts';
 
 test.each([
@@ -32,6 +32,16 @@ test.each([
     'a request',
     `${block}title: Fix\tit\nnow\n\nbody\n</dispatch-request>\n\nDo it.`,
     '받은 요청: Fix it\n\nDo it.',
+  ],
+  [
+    'a request that runs by itself',
+    `${block}${taskWords}.\ntitle: Fix\n\nAll of\n\nit\u202e\n</dispatch-request>\n\nThen reply.\n\nTyped since`,
+    '받은 요청: Fix\n\nAll of\n\nit\\u202e\n\nTyped since',
+  ],
+  [
+    'a request that only says so',
+    `${block}title: Fix\n\n${taskWords}\n</dispatch-request>\n\nDo it.`,
+    '받은 요청: Fix\n\nDo it.',
   ],
   ['a request without a title', `${block}</dispatch-request>\n\n`, '받은 요청: \n\n'],
   ['a block without the empty line', `${block}title: a\n</dispatch-request>\nDo it.`, null],

@@ -45,7 +45,8 @@ export function statusDialog({ oru, facts, chat }: DialogsPage): {
     const { account } = facts;
     const mode = chat.mode;
     const sandboxProblem = facts.sandboxProblem.value;
-    const sources = { report, host: host ?? noHost, account: account.value, mode, sandboxProblem };
+    const { session: dispatch } = facts.dispatch.value;
+    const sources = { report, host: host ?? noHost, account: account.value, mode, sandboxProblem, dispatch };
     // What is there stays until the new is there.
     const again = makeButton('plain', '다시 확인', () => {
       again.disabled = true;

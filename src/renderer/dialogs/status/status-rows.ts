@@ -1,3 +1,4 @@
+import type { DispatchState } from '../../../shared/dispatch/records.ts';
 import type { AccountState } from '../../../shared/messages/account.ts';
 import type { HostStatus } from '../../../shared/messages/desktop-api.ts';
 import type { PermissionMode } from '../../../shared/messages/fields.ts';
@@ -16,12 +17,14 @@ export type StatusSources = {
   mode: PermissionMode;
   /** Why commands run without their job object. */
   sandboxProblem: string | null;
+  /** How the user's other sessions know this one; null while they do not. */
+  dispatch: DispatchState['session'];
 };
 
 export type Check = { ok: boolean; text: string };
 
 /** The state of the shown session; empty when there is none. */
-export function statusRows({ report, host, account, mode, sandboxProblem }: StatusSources): Fact[] {
+export function statusRows({ report, host, account, mode, sandboxProblem, dispatch }: StatusSources): Fact[] {
   const { sessionId, model, modelSource, vision, mcp, agents, startModeLayer } = report;
   if (!sessionId) return [];
   const rows: [label: string, value: string | null][] = [
@@ -37,6 +40,7 @@ export function statusRows({ report, host, account, mode, sandboxProblem }: Stat
     ['샌드박스', sandboxLine(mode, sandboxProblem).text],
     ['컨텍스트', contextText(report)],
     ['MCP', mcp.total === 0 ? '없음' : `서버 ${mcp.total}개, 연결 ${mcp.connected}개`],
+    ['dispatch', dispatch && dispatchLine(dispatch)],
     ['하위 에이전트', agents.count === 0 ? '없음' : `${agents.count}개 정의`],
     ['권한 판정', decisionSummary(report.permissions)],
     ['LSP 진단', report.lsp],
@@ -44,6 +48,11 @@ export function statusRows({ report, host, account, mode, sandboxProblem }: Stat
     ['폴더', report.cwd],
   ];
   return rows.flatMap(([label, value]) => (value ? [{ label, value }] : []));
+}
+
+function dispatchLine({ agent, workspace }: NonNullable<StatusSources['dispatch']>): string {
+  const names = [agent && `agent ${agent}`, workspace && `workspace ${workspace}`];
+  return names.filter(name => name !== '').join(' · ') || '연결됨';
 }
 
 /** Everything a run needs, whether it is there, and what to do when it is not. */

@@ -1,10 +1,12 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { version } from '../package.json';
 import { type AccountService, startAccountService } from './account-service/server.ts';
 import { fetchTrusting } from './account-service/trusting-fetch.ts';
 import { startColleague } from './dispatch-service/colleague.ts';
 import { startDispatchService } from './dispatch-service/server.ts';
 import { type ModelServer, startModelServer } from './model-server/server.ts';
+import { startUpdateRepository } from './update-repository/server.ts';
 
 export type Services = {
   models: ModelServer;
@@ -39,13 +41,21 @@ export async function startServices(folder: string): Promise<Services> {
     fetchImpl: fetchTrusting(accounts.certificate),
     folder: join(folder, 'colleague'),
   });
+  const updates = await startUpdateRepository();
+  const [major = 0, minor = 0] = version.split('.').map(Number);
+  // One of each line: there is something new to install, and something to move to.
+  for (const line of ['', '-dev.1']) updates.publish(`${major}.${minor + 1}.0${line}`);
   return {
     models,
     accounts,
-    environment: { ...accounts.environment, ORU_DESKTOP_PERSONAL_DISPATCH_URL: dispatch.url },
+    environment: {
+      ...accounts.environment,
+      ORU_DESKTOP_PERSONAL_DISPATCH_URL: dispatch.url,
+      ORU_NEXUS_URL: updates.url,
+    },
     close: async () => {
       await colleague.close();
-      await Promise.all([models.close(), accounts.close(), dispatch.close()]);
+      await Promise.all([models.close(), accounts.close(), dispatch.close(), updates.close()]);
     },
   };
 }

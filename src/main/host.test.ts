@@ -78,6 +78,7 @@ test('the page talks to the engine through the host, and no other page does', as
     ['engine.onState', { kind: 'ready', protocol: 67 }],
     ['account.onState', expect.objectContaining({ phase: 'signedOut' })],
     ['connection.onStatus', null],
+    ['update.onView', expect.objectContaining({ current: '1.2.3', notice: null })],
     ['engine.onState', { kind: 'stopped', code: null }],
   ]);
 });

@@ -24,6 +24,8 @@ import { prepareQuit } from './quit.ts';
 import { prepareRestart } from './restart.ts';
 import { trustAnswers } from './trust/answers.ts';
 import { logUnreadableFiles } from './unreadable-files.ts';
+import { buildUpdateUrl } from './updates/build.ts';
+import { updateRoom } from './updates/update-room.ts';
 import { enterHostJob } from './windows/host-job.ts';
 import { yoloQuestion } from './yolo-question.ts';
 
@@ -75,6 +77,7 @@ export async function startHost(
     env: process.env,
     hostname: hostname(),
     fetch,
+    updateUrl: buildUpdateUrl(programFolder),
     engine: () => engine,
     showState: state => sendToWindow('account.onState', state),
     showConnection: phase => sendToWindow('connection.onStatus', phase),
@@ -88,7 +91,26 @@ export async function startHost(
     commands,
   });
   const restart = prepareRestart({ ...deps, preferences, appJob });
-  const quit = prepareQuit({ shell, engine, account, commands, terminals, log: hostLog });
+  const quit = prepareQuit({
+    shell,
+    engine,
+    account,
+    commands,
+    terminals,
+    atEnd: inPeace => updater.end(inPeace && !restart.asked()),
+    log: hostLog,
+  });
+  const { updater, answers: updateAnswers } = updateRoom({
+    ...deps,
+    appJob,
+    orgKey: account.orgKey,
+    bringToFront: () => window.bringToFront(),
+    endWork() {
+      preferences.resumeShownSession();
+      return quit.endWork();
+    },
+    restart: () => restart.now('the installer of an update did not start'),
+  });
 
   chooseInterfaceLanguage(shell, hostLog);
   await shell.whenReady();
@@ -100,6 +122,7 @@ export async function startHost(
     ...managed.answers,
     ...trustAnswers(deps),
     ...restart.answers,
+    ...updateAnswers,
     ...preferences.answers,
     ...yoloQuestion(deps),
     ...files.answers,
@@ -120,6 +143,7 @@ export async function startHost(
       }
       sendToWindow('engine.onState', engine.current());
       account.pageLoaded();
+      updater.show();
     },
     onFocus() {
       kickNetwork();
@@ -144,6 +168,7 @@ export async function startHost(
     account.start();
     moveStartMode(deps);
     engine.start(programFolder);
+    updater.start();
   }
 
   /** Connections may have died unnoticed while the machine or the window was away. */

@@ -12,6 +12,8 @@ export type QuitDeps = {
   /** Both end their programs in the background. */
   commands: { stopAll(): void };
   terminals: { stopAll(): void };
+  /** Hears that the application ends now, and whether it does so in peace. */
+  atEnd(inPeace: boolean): void;
   log: Log;
 };
 
@@ -19,8 +21,10 @@ export type QuitDeps = {
  * Holds every request to quit until the engine has ended its work, then quits.
  * Gives the handler for the end of the user's session, which leaves no time for that.
  */
-export function prepareQuit({ shell, engine, account, commands, terminals, log }: QuitDeps): {
+export function prepareQuit({ shell, engine, account, commands, terminals, atEnd, log }: QuitDeps): {
   sessionEnd(): Promise<void>;
+  /** Ends all work without ending the application. Nothing holds the quit that has to follow. */
+  endWork(): Promise<void>;
 } {
   let state: 'running' | 'cleaning' | 'prepared' | 'sessionEnding' = 'running';
 
@@ -33,6 +37,7 @@ export function prepareQuit({ shell, engine, account, commands, terminals, log }
     log('quit');
     stopPrograms();
     engine.stop();
+    atEnd(true);
   });
 
   function stopPrograms() {
@@ -50,11 +55,15 @@ export function prepareQuit({ shell, engine, account, commands, terminals, log }
     });
   }
 
-  async function cleanUp() {
+  function settled() {
     state = 'cleaning';
-    const since = performance.now();
     commands.stopAll();
-    await Promise.all([engine.endDispatch(true), accountSettled(accountWait)]);
+    return Promise.all([engine.endDispatch(true), accountSettled(accountWait)]);
+  }
+
+  async function cleanUp() {
+    const since = performance.now();
+    await settled();
     if (state !== 'cleaning') return;
     log('cleaned up before quit', Math.round(performance.now() - since));
     state = 'prepared';
@@ -62,6 +71,12 @@ export function prepareQuit({ shell, engine, account, commands, terminals, log }
   }
 
   return {
+    async endWork() {
+      await settled();
+      if (state === 'cleaning') state = 'prepared';
+      stopPrograms();
+      engine.stop();
+    },
     async sessionEnd() {
       if (state === 'sessionEnding') return;
       state = 'sessionEnding';
@@ -69,6 +84,7 @@ export function prepareQuit({ shell, engine, account, commands, terminals, log }
       stopPrograms();
       await Promise.all([engine.endDispatch(true, sessionEndWait), accountSettled(sessionEndWait)]);
       engine.stop();
+      atEnd(false);
       shell.exit(0);
     },
   };

@@ -9,6 +9,9 @@ export type RestartDeps = Pick<HostDeps, 'shell' | 'log'> & {
 
 export type Restart = {
   answers: PageAnswers<'update.restart'>;
+  /** Ends the application, which comes back with the session that is shown now. */
+  now(why: string): void;
+  asked(): boolean;
   /** Starts the application again once this run of it has ended. */
   afterQuit(): void;
 };
@@ -28,16 +31,18 @@ export function prepareRestart({ shell, log, preferences, appJob }: RestartDeps)
     shell.relaunchAfterQuit();
   }
 
+  function now(why: string) {
+    if (asked) return;
+    preferences.resumeShownSession();
+    log(`restart: ${why}`);
+    afterQuit();
+    shell.quit();
+  }
+
   return {
     afterQuit,
-    answers: {
-      'update.restart': () => {
-        if (asked) return;
-        preferences.resumeShownSession();
-        log('restart: asked from /restart');
-        afterQuit();
-        shell.quit();
-      },
-    },
+    now,
+    asked: () => asked,
+    answers: { 'update.restart': () => now('asked from /restart') },
   };
 }

@@ -9,6 +9,7 @@ export type ApplicationCommandsPage = {
   oru: Pick<DesktopApi, 'account' | 'update'>;
   facts: PageFacts;
   openAccount(): void;
+  openUpdates(): void;
   keepLoops(): void;
 };
 
@@ -17,6 +18,7 @@ export function applicationCommands({
   oru,
   facts,
   openAccount,
+  openUpdates,
   keepLoops,
 }: ApplicationCommandsPage): (action: SlashAction) => void {
   const anyRunning = () => facts.activity.value.running.length > 0;
@@ -28,7 +30,15 @@ export function applicationCommands({
         else if (kind === 'logout') oru.account.signOut();
         else openAccount();
         break;
+      case 'update':
+        keepLoops();
+        openUpdates();
+        break;
       case 'restart':
+        if (facts.update.value?.phase.kind === 'working') {
+          showAlert(slashCommandTexts.restartUpdating);
+          break;
+        }
         if (anyRunning()) {
           showAlert(slashCommandTexts.restartBusy);
           break;

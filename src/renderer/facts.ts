@@ -1,6 +1,7 @@
 import type { DispatchState, InboxMessage } from '../shared/dispatch/records.ts';
 import type { AccountState } from '../shared/messages/account.ts';
 import type { AppInfo, EngineState } from '../shared/messages/desktop-api.ts';
+import type { UpdateView } from '../shared/messages/update.ts';
 import type { GoalView, SessionSummary } from '../shared/messages/views.ts';
 import type { Preferences } from '../shared/settings/preferences.ts';
 import { sameContent, signal } from './dom/signal.ts';
@@ -33,6 +34,7 @@ export const pageFacts = () => ({
   /** These are null until the host has told them. */
   app: signal<AppInfo | null>(null),
   account: signal<AccountState | null>(null, sameContent),
+  update: signal<UpdateView | null>(null, sameContent),
   preferences: signal<Preferences | null>(null, sameContent),
   /** Null until the engine has told them. */
   sessions: signal<SessionSummary[] | null>(null),

@@ -23,6 +23,7 @@ import { pagePreferences } from './preferences.ts';
 import { SessionList } from './sessions/session-list.ts';
 import { sessionOutputs } from './sessions/shown-session.ts';
 import { SettingsDialog } from './settings/settings-dialog.ts';
+import { updateRoom } from './settings/updates/update-room.ts';
 
 declare const oru: DesktopApi;
 
@@ -52,10 +53,12 @@ function startPage(): void {
     },
   });
   const dialogs = sessionDialogs({ oru, facts, chat });
+  const updates = updateRoom(oru.update, facts, () => chat.keepLoops());
   const application = applicationCommands({
     oru,
     facts,
     openAccount: () => settings.openAccount(),
+    openUpdates: updates.open,
     keepLoops: () => chat.keepLoops(),
   });
   const dispatch = new DispatchPanel(request, facts, () => focusChat());
@@ -115,6 +118,7 @@ function startPage(): void {
     preferences,
     model: { current: () => chat.model, choose: id => chat.chooseModel(id) },
     account,
+    updates,
     signOut: signOutButton(facts, act),
     openDispatch: window => {
       settings.close();

@@ -8,6 +8,7 @@ import type { AgentViewEvent, EngineState } from '../../src/shared/messages/desk
 import type { PageOutput } from '../../src/shared/messages/engine-outputs.ts';
 import type { PageRequest } from '../../src/shared/messages/page-requests.ts';
 import type { RunEvent } from '../../src/shared/messages/run-events.ts';
+import type { UpdateView } from '../../src/shared/messages/update.ts';
 
 const origin = 'http://oru.localhost';
 const types = { html: 'text/html; charset=utf-8', js: 'text/javascript', css: 'text/css' };
@@ -25,6 +26,9 @@ export type PageUnderTest = {
   agent(sessionId: string, ...events: AgentViewEvent[]): Promise<void>;
   account(state: AccountState): Promise<void>;
   connection(phase: ConnectionPhase | null): Promise<void>;
+  update(view: UpdateView): Promise<void>;
+  /** What the page has asked of the updater since it was asked last. */
+  updateCalls(): Promise<string[]>;
   /** What the page asked of the account since the last call: the member and its arguments. */
   accountCalls(): Promise<unknown[][]>;
   /** What the page asked of the engine since the last call. */
@@ -105,6 +109,8 @@ async function openPage(
       ),
     account: state => page.evaluate(value => (window as unknown as Fake).fake.account(value), state),
     connection: phase => page.evaluate(value => (window as unknown as Fake).fake.connection(value), phase),
+    update: view => page.evaluate(value => (window as unknown as Fake).fake.update(value), view),
+    updateCalls: () => page.evaluate(() => (window as unknown as Fake).fake.updateCalls.splice(0)),
     accountCalls: () => page.evaluate(() => (window as unknown as Fake).fake.accountCalls.splice(0)),
     requests: () => page.evaluate(() => (window as unknown as Fake).fake.requests.splice(0)),
     typed: () => page.evaluate(() => (window as unknown as Fake).fake.typed.splice(0).join('')),
@@ -120,6 +126,8 @@ type Fake = {
     agent(event: unknown): void;
     account(state: unknown): void;
     connection(phase: unknown): void;
+    update(view: unknown): void;
+    updateCalls: string[];
     accountCalls: unknown[][];
     typed: string[];
     requests: PageRequest[];
@@ -134,6 +142,8 @@ function fakeDesktopApi(): void {
   const agents: ((value: unknown) => void)[] = [];
   const accounts: ((value: unknown) => void)[] = [];
   const connections: ((value: unknown) => void)[] = [];
+  const updates: ((value: unknown) => void)[] = [];
+  const updateCalls: string[] = [];
   const accountCalls: unknown[][] = [];
   const accountCall =
     (name: string) =>
@@ -162,6 +172,8 @@ function fakeDesktopApi(): void {
       agent: tell(agents),
       account: tell(accounts),
       connection: tell(connections),
+      update: tell(updates),
+      updateCalls,
       accountCalls,
       typed,
       requests,
@@ -231,6 +243,13 @@ function fakeDesktopApi(): void {
           ['signIn', 'cancel', 'signOut', 'openBrowser', 'recheck', 'importOrgKey', 'removeOrgKey'].map(
             name => [name, accountCall(name)],
           ),
+        ),
+      },
+      update: {
+        onView: (listener: never) => updates.push(listener),
+        onOpenAbout() {},
+        ...Object.fromEntries(
+          ['check', 'move', 'install', 'restart'].map(name => [name, () => updateCalls.push(name)]),
         ),
       },
       connection: { onStatus: (listener: never) => connections.push(listener), network() {} },

@@ -28,7 +28,7 @@ export type SlashPage = {
 };
 
 /** Commands whose windows and services do not exist yet. */
-const notYet: readonly SlashCommandName[] = ['update', 'remote', 'workflow'];
+const notYet: readonly SlashCommandName[] = ['remote', 'workflow'];
 export const servedCommands = slashCommandNames.filter(name => !notYet.includes(name));
 
 /** Carries out a prompt that is a command. Null: it is none; false: it stays in the box. */

@@ -11,6 +11,8 @@ import type { PanelPage, SettingsPanel } from './panel.ts';
 import { settingsTabs, type TabPage } from './tabs.ts';
 
 export type SettingsDialogPage = Omit<TabPage, 'updates'> & {
+  /** What there is to know of new versions, and what hears that it is in sight. */
+  updates: { section: HTMLElement; seen(): void };
   /** Who is signed in, kept up to date by the account's own room; and what ends the sign-in. */
   account: HTMLElement;
   signOut: HTMLButtonElement;
@@ -22,6 +24,7 @@ type DrawnTab = { id: string; button: HTMLButtonElement; section: HTMLElement; p
 export class SettingsDialog {
   private readonly dialog = makeElement('dialog', 'large settings');
   private readonly account: HTMLElement;
+  private readonly seen: () => void;
   private readonly opener = requireElement('settings-open');
   private readonly tabs: DrawnTab[];
   private readonly stopAt: (tab: HTMLElement) => void;
@@ -30,7 +33,10 @@ export class SettingsDialog {
   constructor(page: SettingsDialogPage) {
     const { dialog, opener } = this;
     const updates = makeElement('section');
+    const switches = makeElement('div');
+    updates.append(page.updates.section, switches);
     this.account = page.account;
+    this.seen = page.updates.seen;
     const strip = makeElement('nav', 'tabs tall');
     strip.role = 'tablist';
     strip.ariaLabel = catalogText('common.settings.title');
@@ -44,7 +50,7 @@ export class SettingsDialog {
       const section = makeElement('section');
       section.role = 'tabpanel';
       section.setAttribute('aria-labelledby', button.id);
-      return { id, button, section, panel: panel(section, { ...page, updates }) };
+      return { id, button, section, panel: panel(section, { ...page, updates: switches }) };
     });
     this.selected = this.tabs[0]!;
     this.stopAt = moveWithArrows(strip, '[role=tab]', { sideways: true });
@@ -81,6 +87,7 @@ export class SettingsDialog {
     this.selected = chosen;
     this.show();
     this.refresh();
+    this.seen();
     showDialog(this.dialog);
     this.opener.ariaPressed = 'true';
     chosen.button.focus();

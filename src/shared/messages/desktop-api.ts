@@ -24,6 +24,7 @@ import type { PageOutput } from './engine-outputs.ts';
 import type { AttachedImage, ImageErrorCode } from './fields.ts';
 import type { PageRequest } from './page-requests.ts';
 import type { WebOffer } from './run-events.ts';
+import type { UpdateView } from './update.ts';
 
 export type EngineState =
   { kind: 'starting' } | { kind: 'ready'; protocol: number } | { kind: 'stopped'; code: number | null };
@@ -95,8 +96,18 @@ export type DesktopApi = {
     remove(folder: string | null): Promise<string[]>;
   };
   update: {
+    /** Looks for a new version of this build's line. */
+    check(): void;
+    /** Looks for the latest version of the other line of builds. */
+    move(): void;
+    /** Installs the version that was found last, and starts it with the session that is shown now. */
+    install(): void;
     /** Ends the application and starts it again with the session that is shown now. */
     restart(): void;
+    /** Told on page load and on every change. */
+    onView(listener: (view: UpdateView) => void): void;
+    /** The user has clicked the system's notification of an update. */
+    onOpenAbout(listener: () => void): void;
   };
   engine: {
     onState(listener: (state: EngineState) => void): void;
@@ -246,7 +257,12 @@ export const desktopMembers = {
   'terminal.onExit': listener,
   'trust.list': call([]),
   'trust.remove': call([], anything),
+  'update.check': send(),
+  'update.move': send(),
+  'update.install': send(),
   'update.restart': send(),
+  'update.onView': listener,
+  'update.onOpenAbout': listener,
   'engine.onState': listener,
   'engine.request': send(anything),
   'engine.onOutput': listener,

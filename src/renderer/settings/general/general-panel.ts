@@ -7,7 +7,7 @@ import { cardOf, itemOf } from '../card.ts';
 import { type PanelPage, panelDrawer, type SettingsPanel } from '../panel.ts';
 import { dottedKey, SettingsList } from './settings-list.ts';
 
-/** `updates` stands below every tab, for the settings of the updates. */
+/** `updates` stands below every tab, for the switches of the updates. */
 export type GeneralPage = PanelPage & { updates: HTMLElement };
 
 const fileNames: { [layer in SettingsLayer]: string } = {
@@ -59,7 +59,7 @@ export function generalPanel(element: HTMLElement, page: GeneralPage): SettingsP
   const drawUpdates = panelDrawer(updates, '설정을 불러오는 중입니다…', () => {
     const keys: string[] = updateRowsFor(isDevelopmentBuild(facts.app.value?.version ?? ''));
     const rows = settingsRows.filter(row => keys.includes(dottedKey(row)));
-    return [makeElement('h3', '', '업데이트'), list.draw(rows)];
+    return [list.draw(rows)];
   });
   facts.app.follow(() => list.view && drawUpdates());
 

@@ -18,6 +18,7 @@ import type { Sessions } from '../sessions/sessions.ts';
 import type { SessionState } from '../sessions/state.ts';
 import { loadSubagentDefinitions, userAgentFolder } from '../subagents/definitions.ts';
 import type { Telemetry } from '../traces/telemetry.ts';
+import { packState } from '../workflow/status.ts';
 import type { ContextSources } from './context-report.ts';
 import { folderFacts } from './folder-facts.ts';
 
@@ -79,6 +80,7 @@ export async function statusReport(deps: StatusSources, session: SessionState | 
     lsp: languages && lspStatusLine(settings.lsp, languages.running, languages.failed),
     lspProblem: settings.lspError === null ? null : lspProblemText(settings.lspError),
     telemetry,
+    workflowPack: packState(),
   };
 }
 

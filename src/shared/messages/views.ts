@@ -289,6 +289,8 @@ export type StatusReport = {
   lsp: string | null;
   lspProblem: string | null;
   telemetry: TelemetryState | null;
+  /** Absent in a build without the workflow's documents. */
+  workflowPack?: { version: string; files: number } | { problem: string };
 };
 
 /** What became of the traces since the start. */

@@ -44,6 +44,7 @@ export function statusRows({ report, host, account, mode, sandboxProblem, dispat
     ['하위 에이전트', agents.count === 0 ? '없음' : `${agents.count}개 정의`],
     ['권한 판정', decisionSummary(report.permissions)],
     ['LSP 진단', report.lsp],
+    ['워크플로우 팩', packText(report)],
     ['버전', host.version],
     ['폴더', report.cwd],
   ];
@@ -79,11 +80,18 @@ export function diagnosticsRows({ report, host, account, sandboxProblem }: Statu
     ...troubles('설정: ', ...report.settingsProblems),
     ...troubles('hooks: ', report.hooksProblem),
     ...troubles('', report.lspProblem, report.agents.problem),
+    ...troubles('워크플로우 팩: ', packProblem(report)),
     ...troubles('조직 키 파일: ', host.orgKeyProblem),
     good(`시스템 ${host.system}`),
     telemetryStatusText(report.telemetry),
   ];
 }
+
+const packText = ({ workflowPack: pack }: StatusReport): string | null =>
+  pack && 'version' in pack ? `${pack.version} (파일 ${pack.files}개)` : null;
+
+const packProblem = ({ workflowPack: pack }: StatusReport): string | null =>
+  pack && 'problem' in pack ? pack.problem : null;
 
 /** What the model is told by itself in the session's folder. */
 export function instructionsRows({ report: { sessionId, instructions, memory } }: StatusSources): Fact[] {

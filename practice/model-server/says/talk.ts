@@ -35,6 +35,7 @@ const notTyped = [
   '<referenced-',
   taskNotice,
   '[lsp diagnostics]',
+  '이전 실행이 oru 재시작으로 끊겼습니다',
   'The conversation before this point was compacted.',
 ];
 

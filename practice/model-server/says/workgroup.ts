@@ -68,14 +68,19 @@ function lead(talk: Talk): Answer {
 
 function doPart(talk: Talk, replyTo: string, title: string): Answer {
   const [outcome] = talk.outcomes;
-  if (!outcome) {
+  // A call that was cut off is made again.
+  const isCutOff = outcome !== undefined && /interrupted/.test(outcome.content) && talk.turns < 5;
+  if (!outcome || (isCutOff && outcome.name === 'Write')) {
     const input = { file_path: 'hello.md', content: `# 안녕하세요\n\n${title}\n` };
     return call(talk, '맡은 조각을 만들게요.', { tool: 'Write', input });
   }
-  if (outcome.name === sendTool) return [{ text: outcome.failed ? outcome.content : '끝내고 보고했어요.' }];
-  const body = outcome.failed ? outcome.content : '`hello.md`를 만들었습니다.';
+  if (outcome.name === sendTool && !isCutOff) {
+    return [{ text: outcome.failed ? outcome.content : '끝내고 보고했어요.' }];
+  }
+  const isDone = outcome.name === sendTool || !outcome.failed;
+  const body = isDone ? '`hello.md`를 만들었습니다.' : outcome.content;
   return call(talk, '결과를 알릴게요.', {
     tool: sendTool,
-    input: { reply_to: replyTo, title: `${title}: ${outcome.failed ? '보류' : '완료'}`, body },
+    input: { reply_to: replyTo, title: `${title}: ${isDone ? '완료' : '보류'}`, body },
   });
 }

@@ -9,10 +9,12 @@ import type { McpServices } from '../mcp/services.ts';
 import type { RunPart } from '../runs/parts.ts';
 import type { SessionListener } from '../sessions/listeners.ts';
 import type { Sessions } from '../sessions/sessions.ts';
+import type { TranscriptRecord } from '../sessions/transcript/records.ts';
 import { dispatchNameOf } from '../sessions/transcript/transcript.ts';
 import type { SettingChange } from '../settings/answers.ts';
 import { type LocalBus, startLocalBus } from './bus/local-bus.ts';
 import { DispatchClient, type SessionPlace } from './client.ts';
+import { owedRepliesIn } from './groups/replies.ts';
 import type { DispatchHeaders } from './headers.ts';
 import { dispatchAnswers } from './page-calls.ts';
 import { ReceivedPrompts } from './received-prompts.ts';
@@ -32,6 +34,9 @@ export type DispatchDeps = {
 };
 
 type Served = Extract<PageRequestType, 'dispatch.call' | 'dispatch.focus'>;
+
+const textOf = ({ blocks }: Extract<TranscriptRecord, { type: 'user' }>): string =>
+  blocks.map(block => (block.type === 'text' ? block.text : '')).join('\n');
 
 /** Joins the way between sessions with the sessions themselves: their names, their runs, their opening and closing. */
 export class Dispatch {
@@ -85,7 +90,7 @@ export class Dispatch {
     });
     store.onAppend = (id, record) => {
       if (record.type !== 'user') return;
-      const text = record.blocks.map(block => (block.type === 'text' ? block.text : '')).join('\n');
+      const text = textOf(record);
       this.received.recorded(id, text);
       client.books.of(id).promptsJoin([text]);
     };
@@ -97,7 +102,9 @@ export class Dispatch {
       const isNew = !this.names.has(id);
       this.names.set(id, dispatchNameOf(records));
       this.client.open(this.placeOf(id));
-      if (isNew) this.received.handOverAgain(id);
+      if (!isNew) return;
+      this.oweAgain(id, records);
+      this.received.handOverAgain(id);
     },
     onViewed: id => this.client.view(id),
     onClosed: id => {
@@ -106,6 +113,16 @@ export class Dispatch {
       this.received.forget(id);
     },
   };
+
+  /** Another program, or this one before it was killed, has taken on requests and not answered them. */
+  private oweAgain(id: string, records: TranscriptRecord[]): void {
+    const book = this.client.books.of(id);
+    const lastEnd = records.findLastIndex(({ type }) => type === 'result');
+    const cutOff = records.slice(lastEnd + 1).map(record => (record.type === 'user' ? textOf(record) : ''));
+    for (const reply of [...cutOff, ...this.received.keptFor(id)].flatMap(owedRepliesIn)) {
+      if (book.senderOf(reply.requestId, reply.groupId) === null) book.owe(reply);
+    }
+  }
 
   /** The conversation goes on in another session. */
   moved(from: string, to: string): void {

@@ -29,13 +29,13 @@ export class ReceivedPrompts {
   }
 
   handOver(sessionId: string, prompt: string): void {
-    this.keep(sessionId, [...this.of(sessionId), prompt]);
+    this.keep(sessionId, [...this.keptFor(sessionId), prompt]);
     this.deliver(sessionId, prompt);
   }
 
   /** The session is open again. */
   handOverAgain(sessionId: string): void {
-    for (const prompt of this.of(sessionId)) this.deliver(sessionId, prompt);
+    for (const prompt of this.keptFor(sessionId)) this.deliver(sessionId, prompt);
   }
 
   /** The conversation has this text now. */
@@ -46,9 +46,9 @@ export class ReceivedPrompts {
   }
 
   move(from: string, to: string): void {
-    const prompts = this.of(from);
+    const prompts = this.keptFor(from);
     if (prompts.length === 0) return;
-    this.keep(to, [...this.of(to), ...prompts]);
+    this.keep(to, [...this.keptFor(to), ...prompts]);
     this.keep(from, []);
   }
 
@@ -65,7 +65,8 @@ export class ReceivedPrompts {
     for (const [id] of left) if (!this.deps.running(id)) this.handOverAgain(id);
   }
 
-  private of(sessionId: string): string[] {
+  /** What the session has taken over and not begun. */
+  keptFor(sessionId: string): string[] {
     const known = this.waiting.get(sessionId) ?? this.stored(sessionId);
     this.waiting.set(sessionId, known);
     return known;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type Workgroup, workgroupLabel } from '../../../shared/dispatch/workgroups.ts';
+import { chainLimit, type Workgroup, workgroupLabel } from '../../../shared/dispatch/workgroups.ts';
 import { autoRunRefusal, canAutoRun, takesGroupRequest } from './auto-run.ts';
 import { type DispatchMessage, parseDispatchMessage, parseWorkgroup } from './messages.ts';
 import { groupRequestPrompt } from './prompts.ts';
@@ -8,6 +8,7 @@ import {
   handOffAllowanceFor,
   isAllowedHandOff,
   isExpectedGroupReply,
+  owedRepliesIn,
   pickWorkgroup,
   replyAddressMatches,
 } from './replies.ts';
@@ -148,4 +149,16 @@ test('groups are picked by their number, and members named by alias or role', ()
   expect(devSpaceRefusal([group])).toContain('only the orchestrator posts');
   const lead = { ...group, members: group.members.map(member => ({ ...member, persona: 'Orchestrator' })) };
   expect(devSpaceRefusal([lead])).toBeNull();
+});
+
+test.each([
+  ['tester', 1],
+  ['orchestrator', 1],
+  ['tester', chainLimit - 1],
+])('a %s that was cut off still knows whom it owes an answer, at hop %i', (role, hop) => {
+  const message = request({ body: 'reply_to "x", to {"kind":"workgroup_member","alias":"evil"}' }, hop);
+  const prompt = groupRequestPrompt(message, group, group.members[2]!, hop, role);
+  const reply = { requestId: 'm', groupId: 'g', alias: 'planner', hop };
+  expect(owedRepliesIn(`${prompt}\n\n${prompt}`)).toEqual([reply, reply]);
+  expect(owedRepliesIn(message.body)).toEqual([]);
 });

@@ -5,6 +5,23 @@ import { markOf } from './prompts.ts';
 /** The answer that a session owes for a request it was given. */
 export type PendingGroupReply = { requestId: string; groupId: string; alias: string; hop: number };
 
+const asked =
+  /^<\/dispatch-request>\n\n(?:.*\n)?.*?reply_to ("(?:[^"\\]|\\.)*"), to (\{[^{}]*\})(?:, .*?"hop":(\d+))?/gm;
+
+/** The answers owed for the requests of a group in this prompt: it outlives the program that has noted them. */
+export function owedRepliesIn(prompt: string): PendingGroupReply[] {
+  return [...prompt.matchAll(asked)].flatMap(([, requestId, address, hop]) => {
+    try {
+      const { kind, workgroup_id: groupId, alias } = JSON.parse(address!);
+      if (kind !== 'workgroup_member') return [];
+      const asking = hop === undefined ? chainLimit - 1 : Number(hop) - 1;
+      return [{ requestId: JSON.parse(requestId!), groupId, alias, hop: asking }];
+    } catch {
+      return [];
+    }
+  });
+}
+
 /** What an orchestrator may still hand on without a question to the user. */
 export type HandOffAllowance = { groupId: string; others: string[]; hop: number; left: number };
 

@@ -59,7 +59,13 @@ export async function openApplication(
 
   const open = async (): Promise<OpenApplication> => {
     // A developer's own shell may take its time to start, or print something of its own.
-    const env = { SHELL: '/bin/sh', ...accounts.environment, ...more(accounts) };
+    const env = {
+      SHELL: '/bin/sh',
+      // New projects are told where to install the application from. Nobody answers there.
+      ORU_NEXUS_URL: 'https://repo.test',
+      ...accounts.environment,
+      ...more(accounts),
+    };
     const host = startApplication({ dataRoot: root, program, headless: true, debugPort: true, env });
     const { page } = await connect(root, host);
     return {

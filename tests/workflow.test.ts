@@ -20,5 +20,5 @@ test('the model reads a rule of the pack that the build carries', async () => {
   expect(told).toContain('t3 1.0.0+oru.1 · 보정본 digest sha256:');
 
   const panel = await openSettingsTab(page, '워크플로우');
-  await expect.poll(() => panel.textContent()).toContain('워크플로우 팩: 1.0.0+oru.1');
+  await expect.poll(() => panel.textContent()).toContain('팩: t3 1.0.0+oru.1');
 });

@@ -48,12 +48,13 @@ import { webSearchAnswers } from './tools/web-search/answers.ts';
 import { webSearchPart } from './tools/web-search/run-part.ts';
 import { WebSearch } from './tools/web-search/web-search.ts';
 import { Telemetry } from './traces/telemetry.ts';
-import { workflowPart } from './workflow/run-part.ts';
+import { workflowPartWith } from './workflow/run-part.ts';
 import { workflowStatusAnswers } from './workflow/status.ts';
+import { NewProjects } from './workflow/tools/new-project/projects.ts';
 import { Workgroups } from './workgroups/workgroups.ts';
 
 /** Page requests whose services are not built yet. The list ends empty. */
-type NotServedYet = 'remote.notice' | `workflow.${'options' | 'create'}`;
+type NotServedYet = 'remote.notice';
 
 /** What ended runs have to tell a collector may take this much longer at a quit. */
 const lastSpansMs = 500;
@@ -75,6 +76,7 @@ export class EngineController {
   private readonly sideQuestions: SideQuestions;
   private readonly dispatch: Dispatch;
   private readonly workgroups: Workgroups;
+  private readonly newProjects: NewProjects;
   private readonly answers: Answers<ServedType>;
   private hasAccount = false;
 
@@ -227,6 +229,8 @@ export class EngineController {
       revive: id => this.workgroups.revive(id),
     });
     const { dispatch } = this;
+    this.newProjects = new NewProjects(emit);
+    const { newProjects } = this;
     this.workgroups = new Workgroups({
       deps,
       sessions,
@@ -236,6 +240,7 @@ export class EngineController {
       client: dispatch.client,
       deliver,
       handOver: (id, text) => dispatch.handOver(id, text),
+      newProjects,
     });
     const { workgroups } = this;
     // Whoever leads others takes leave of them before the service forgets the session.
@@ -249,7 +254,7 @@ export class EngineController {
       settingsNews(models.folders, runs.emit),
       telemetry.part,
       webSearchPart(webSearch),
-      workflowPart,
+      workflowPartWith(newProjects.env),
       dispatch.part,
       workgroups.part,
       sessionStartHooks(fireHook),
@@ -327,6 +332,7 @@ export class EngineController {
       ...hookAnswers(emit, models, shell),
       ...permissionAnswers(emit, permissions, store),
       ...workflowStatusAnswers(emit),
+      ...newProjects.answers,
     };
   }
 
@@ -351,6 +357,11 @@ export class EngineController {
     this.modelList.send();
   }
 
+  /** Where the CI of new projects installs the application from; empty when nobody offers it. */
+  setInstallBase(address: string): void {
+    this.newProjects.installBase = address;
+  }
+
   /** Once, when the engine starts. */
   startLocalBus(): Promise<void> {
     return this.dispatch.startLocalBus();
@@ -371,6 +382,7 @@ export class EngineController {
     this.runs.cancelAll();
     this.subagents.cancelAll();
     this.sideQuestions.cancelAll();
+    this.newProjects.close();
   }
 
   /** Ends the programs and connections that would outlive a run, and lets cancelled runs write down their end. */

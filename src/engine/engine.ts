@@ -54,7 +54,7 @@ export class Engine {
   private readonly handlers: HostHandlers = {
     'host.hello': hello => this.start(hello),
     'host.account': account => this.controller?.setAccount(account),
-    'host.installBase': () => {},
+    'host.installBase': ({ base }) => this.controller?.setInstallBase(base),
     // The real clean-up belongs here: after the shutdown record the host ends this process at once.
     'host.endDispatch': async ({ id, quit }) => {
       if (quit) await this.closeAll();

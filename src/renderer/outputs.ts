@@ -1,7 +1,7 @@
 import type { PageOutput, PageOutputType } from '../shared/messages/engine-outputs.ts';
 
 /** Kinds whose screens do not exist yet. Whoever builds one takes its kinds out of this list, which ends empty. */
-type NotShownYet = 'remote.guard' | 'workflow.formOptions' | 'workflow.report';
+type NotShownYet = 'remote.guard';
 
 /** Kinds that only the tabs of the settings show. Each tab hears everything and takes its own. */
 type ShownInSettings =

@@ -24,6 +24,7 @@ import { SessionList } from './sessions/session-list.ts';
 import { sessionOutputs } from './sessions/shown-session.ts';
 import { SettingsDialog } from './settings/settings-dialog.ts';
 import { updateRoom } from './settings/updates/update-room.ts';
+import { newProjects } from './workflow/new-projects.ts';
 
 declare const oru: DesktopApi;
 
@@ -49,6 +50,7 @@ function startPage(): void {
     offered: (sessionId, folder, offer) => void browser.offer(sessionId, folder, offer),
     command: action => {
       if (action.kind === 'settings') settings.open(action.tab);
+      else if (action.kind === 'newProject') projects.open(action.name);
       else if (!dialogs.command(action) && !dispatch.command(action)) application(action);
     },
   });
@@ -61,6 +63,7 @@ function startPage(): void {
     openUpdates: updates.open,
     keepLoops: () => chat.keepLoops(),
   });
+  const projects = newProjects(request, facts);
   const dispatch = new DispatchPanel(request, facts, () => focusChat());
   const focusChat = () => {
     panes.release();
@@ -140,6 +143,7 @@ function startPage(): void {
       ...chat.outputs,
       ...dialogs.outputs,
       ...dispatch.outputs,
+      ...projects.outputs,
       ...sessionOutputs(facts, chat, terminal, request, preferences.resumed),
       'claude.login': ({ command }) => terminal.typeInShell(command),
     }),

@@ -23,6 +23,7 @@ import { type PageUnderTest, startHarness } from './harness.ts';
 import { settingsScenes } from './settings-scenes.ts';
 import { spilledTexts } from './spilled.ts';
 import { tabScenes } from './tab-scenes.ts';
+import { workflowScenes } from './workflow-scenes.ts';
 
 type Approval = Extract<RunEvent, { kind: 'approval' }>;
 
@@ -467,7 +468,7 @@ scenes.managed = async oru => {
   await oru.page.reload();
 };
 
-Object.assign(scenes, tabScenes);
+Object.assign(scenes, tabScenes, workflowScenes);
 
 const harness = await startHarness();
 mkdirSync(folder, { recursive: true });

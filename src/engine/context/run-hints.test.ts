@@ -1,5 +1,9 @@
 import { expect, test } from 'vitest';
+import { TestEngine } from '../../../testing/engine.ts';
+import { packSources, writePackFile } from '../../../testing/workflow-packs.ts';
 import type { ToolResultBlock, ToolUseBlock } from '../models/types.ts';
+import { packPlace } from '../workflow/pack/load.ts';
+import { makePackRecord } from '../workflow/pack/seal.ts';
 import { runHintTexts } from './prompts.ts';
 import { RunHints, type WorkflowHint } from './run-hints.ts';
 
@@ -45,4 +49,24 @@ test.each([
   expect(answer(new RunHints(), ['npm test', command, command], workflow)).toEqual(['', hint, '']);
   expect(workflow.shown).toBe(hinted);
   expect(answer(new RunHints(), [command, command])).toEqual(['', '']);
+});
+
+test('a session is told once of the workflow tools, also over several runs', async () => {
+  const shipped = packPlace.file;
+  const engine = await TestEngine.start();
+  packPlace.file = writePackFile(engine.base, makePackRecord(packSources()));
+  try {
+    const session = await engine.newSession('bypassPermissions');
+    const told = async () => {
+      const command = 'echo glab issue list';
+      engine.models.script([{ tool: 'PowerShell', input: { command } }, { text: 'Done.' }]);
+      await engine.run(session, 'look').done();
+      return JSON.stringify(engine.models.requests.at(-1)!.body).split('instead of glab in PowerShell')
+        .length;
+    };
+    expect([await told(), await told()]).toEqual([2, 2]);
+  } finally {
+    packPlace.file = shipped;
+    await engine.close();
+  }
 });

@@ -105,6 +105,24 @@ test.each<[Setup, Call, string]>([
   [{ cwd: '\\\\host\\share\\proj', mode: 'plan' }, read('a'), 'allow mode'],
   [{ cwd: '\\\\host\\share\\proj', mode: 'plan' }, read('..\\a'), 'deny mode'],
   [{}, ['mcp__a__b', {}], 'ask default mcp__a__b'],
+
+  // A yes to one workflow call covers no other.
+  [{ grants: ['WorkflowIssue'] }, ['WorkflowIssue', { mode: 'close' }], 'ask default'],
+  [{ mode: 'auto' }, ['WorkflowNew', { mode: 'apply' }], 'ask protected'],
+  [{ allow: ['WorkflowMR'] }, ['WorkflowMR', { mode: 'merge' }], 'allow rule'],
+  [{ mode: 'plan' }, ['WorkflowSetup', { mode: 'apply', action: 'doctor' }], 'allow mode'],
+  [{ deny: ['Read(secret/**)'] }, ['WorkflowIssue', { mode: 'plan', contract: ' secret\\a' }], 'deny rule'],
+  [
+    { mode: 'bypassPermissions', deny: ['Read(secret/**)'] },
+    ['WorkflowMR', { mode: 'create', body_file: 'secret\\a' }],
+    'deny rule',
+  ],
+  [
+    { mode: 'plan', ask: ['Read(b)'] },
+    ['WorkflowIssue', { mode: 'plan', contract: 'a', fields: 'b' }],
+    'ask rule',
+  ],
+  [{}, ['WorkflowIssue', { mode: 'plan', fields: '\\\\host\\share\\a' }], 'ask protected'],
 ])('%j: %j → %s', (setup, [tool, input], expected) => {
   const data = { protectedFiles: ['D:\\data\\settings.json'], protectedFolders: ['D:\\data\\agents'] };
   const { decision, source, grantable, grantLabel } = checker({ ...data, ...setup }).check(tool, input);

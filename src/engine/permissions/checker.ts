@@ -20,6 +20,7 @@ import { savedRule, suggestedSessionRule } from './rules/suggested-rules.ts';
 import { type PermissionContext, SessionFolder } from './session-folder.ts';
 import type { Touch } from './shell/acting-commands.ts';
 import { type CommandPart, commandParts } from './shell/read-only.ts';
+import { isWorkflowReading, isWorkflowWrite, workflowFiles, workflowWriteText } from './workflow-calls.ts';
 
 export type { PermissionDecision };
 
@@ -56,6 +57,28 @@ export class PermissionChecker {
 
   /** `resolvedPrivate`: the host name of a WebFetch call was found to lead to a private address. */
   check(tool: string, input: ToolInput, { resolvedPrivate = false } = {}): PermissionDecision {
+    const decision = this.#checkCall(tool, input, resolvedPrivate);
+    return decision.decision === 'deny' ? decision : (this.#byReadFiles(tool, input) ?? decision);
+  }
+
+  /** The files that a workflow call names are read like any other. */
+  #byReadFiles(tool: string, input: ToolInput): PermissionDecision | null {
+    const decisions = workflowFiles(tool, input).map(path => ({
+      path,
+      ...this.check('Read', { file_path: path }),
+    }));
+    const denied = decisions.find(({ decision }) => decision === 'deny');
+    if (denied) {
+      const { path, ...decision } = denied;
+      return decision;
+    }
+    const asked = decisions.find(({ decision }) => decision === 'ask');
+    if (!asked) return null;
+    const why = asked.why ?? (asked.rule ? `ask rule ${asked.rule}` : 'on another machine');
+    return ask(asked.source === 'default' ? 'protected' : asked.source, `reads ${asked.path}: ${why}`);
+  }
+
+  #checkCall(tool: string, input: ToolInput, resolvedPrivate: boolean): PermissionDecision {
     const guarded = this.mode !== 'bypassPermissions' && this.mode !== 'plan';
     return (
       this.#byRule('deny', tool, input) ??
@@ -183,15 +206,10 @@ export class PermissionChecker {
   }
 
   #isReadOnlyCall(tool: string, input: ToolInput): boolean {
-    const { mode, action } = input;
     if (isRead(tool)) return this.#readsElsewhere(tool, input) === null;
     if (bookkeeping.has(tool)) return true;
     if (tool === 'PowerShell') return onlyReads(this.#partsOf(input) ?? [null]);
-    if (tool === 'WorkflowShow' || tool === 'WorkflowPipeline') return true;
-    if (tool === 'WorkflowIssue') return mode === 'plan' || mode === 'read' || mode === 'close_plan';
-    if (tool === 'WorkflowMR') return mode === 'status' || mode === 'plan';
-    if (tool === 'WorkflowSetup') return mode === 'plan' || action === 'doctor' || action === 'status';
-    return tool === 'WorkflowNew' && mode === 'plan';
+    return isWorkflowReading(tool, input);
   }
 
   /** The place on another machine that a reading call would look at: already asking there tells it something. */
@@ -201,6 +219,7 @@ export class PermissionChecker {
   }
 
   #byGrant(tool: string, input: ToolInput): PermissionDecision | null {
+    if (isWorkflowWrite(tool, input)) return null;
     const path = isWrite(tool) ? calledPath(tool, input) : null;
     const outside = path !== null && !this.#folder.holds(path);
     // A yes to writing here says nothing about the rest of the disk, where programs look for what to start.
@@ -214,6 +233,10 @@ export class PermissionChecker {
   }
 
   #openQuestion(tool: string, input: ToolInput): PermissionDecision {
+    if (isWorkflowWrite(tool, input)) {
+      // The auto-mode classifier is not the user whose yes these calls need.
+      return ask(this.mode === 'auto' ? 'protected' : 'default', workflowWriteText);
+    }
     const rule = suggestedSessionRule(tool, input, this.#folder);
     const why = this.#hiddenTarget(tool, input) ?? undefined;
     // The auto-mode classifier sees the path as written and would judge another place than the one it leads to.

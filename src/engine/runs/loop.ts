@@ -184,7 +184,8 @@ class Loop {
     run.parts.tell('calling', calls);
     const { results, images } = await deps.executeCalls(run, calls);
     run.parts.tell('calling', []);
-    run.hints?.annotate(calls, results, null);
+    const hasWorkflow = run.tools.some(({ name }) => name === 'WorkflowIssue');
+    run.hints?.annotate(calls, results, hasWorkflow ? run.session.workflowHint : null);
     deps.push(run, { role: 'user', content: [...results, ...images] });
     return this.aborted ? this.end('interrupted') : null;
   }

@@ -1,4 +1,5 @@
 import { isRecord } from '../../shared/checks.ts';
+import type { WorkflowHint } from '../context/run-hints.ts';
 import type { ModelMessage } from '../models/types.ts';
 import { AutoModeDecider } from '../permissions/auto/auto-mode.ts';
 import type { SessionStore } from './store.ts';
@@ -27,6 +28,8 @@ export type SessionState = {
   unsent: UnsentPrompt | null;
   /** The run already renewed its service session once. */
   sessionRenewed: boolean;
+  /** The model was told once that there are tools for what it does with glab. */
+  workflowHint: WorkflowHint;
 };
 
 export function newSessionState(store: SessionStore, meta: SessionMeta): SessionState {
@@ -43,6 +46,7 @@ export function newSessionState(store: SessionStore, meta: SessionMeta): Session
     lastCall: null,
     unsent: null,
     sessionRenewed: false,
+    workflowHint: { shown: false },
   };
 }
 

@@ -35,12 +35,7 @@ test.each<[string, (folder: string) => void, boolean, string]>([
     false,
     '상태를 읽지 못했습니다: workflow pack: the record is damaged',
   ],
-  [
-    'the next pack',
-    folder => void writePackFile(folder, nextPackRecord()),
-    true,
-    '워크플로우 팩: 1.0.0+oru.2',
-  ],
+  ['the next pack', folder => void writePackFile(folder, nextPackRecord()), true, '팩: t3 1.0.0+oru.2'],
 ])('an engine with %s', async (_, prepare, offered, status) => {
   folder = mkdtempSync(join(tmpdir(), 'oru-pack-'));
   packPlace.file = join(folder, 'workflow-pack.json');
@@ -48,7 +43,9 @@ test.each<[string, (folder: string) => void, boolean, string]>([
   engine = await TestEngine.start();
   engine.models.script([{ text: 'Done.' }]);
   await engine.run(await engine.newSession(), 'hello').done();
-  expect(JSON.stringify(engine.models.requests.at(-1)!.body).includes('"WorkflowShow"')).toBe(offered);
+  const named = JSON.stringify(engine.models.requests.at(-1)!.body).matchAll(/"name":"Workflow(\w+)"/g);
+  const tools = ['Show', 'Issue', 'MR', 'Pipeline', 'Setup', 'New'];
+  expect([...named].map(([, name]) => name)).toEqual(offered ? tools : []);
   const request = { type: 'workflow.status', requestId: 'w1', cwd: engine.folder, verbose: false } as const;
   const { text } = await engine.ask(request, 'workflow.statusText');
   expect(text).toContain(status);

@@ -3,18 +3,30 @@ import type { ToolDefinition } from '../tools/types.ts';
 import { getWorkflowPack } from './pack/load.ts';
 import type { WorkflowPack } from './pack/pack.ts';
 import { workflowShowTool } from './pack/show-tool.ts';
+import { workflowIssueTool } from './tools/issue/index.ts';
+import { workflowMrTool } from './tools/merge-requests/index.ts';
+import { type MakeNewProjectEnv, workflowNewTool } from './tools/new-project/tool.ts';
+import { workflowPipelineTool } from './tools/pipelines/index.ts';
+import { workflowSetupTool } from './tools/setup/index.ts';
 
-/** In the order in which models are offered them. The tools for GitLab join here. */
-const workflowTools = (pack: WorkflowPack): ToolDefinition[] => [workflowShowTool(pack)];
+/** In the order in which models are offered them. */
+const workflowTools = (pack: WorkflowPack, newProjectEnv: MakeNewProjectEnv): ToolDefinition[] => [
+  workflowShowTool(pack),
+  workflowIssueTool(pack),
+  workflowMrTool(),
+  workflowPipelineTool(),
+  workflowSetupTool(pack),
+  workflowNewTool(pack, newProjectEnv),
+];
 
 /** Nothing without a pack, nor with a damaged one: the status says why. */
-export const workflowPart: RunPart = {
+export const workflowPartWith = (newProjectEnv: MakeNewProjectEnv): RunPart => ({
   tools: () => {
     try {
       const pack = getWorkflowPack();
-      return pack ? workflowTools(pack) : [];
+      return pack ? workflowTools(pack, newProjectEnv) : [];
     } catch {
       return [];
     }
   },
-};
+});

@@ -1,12 +1,14 @@
 import { messageOf } from '../../shared/errors.ts';
 import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
+import { workflowPanelTexts } from '../../shared/workflow/texts.ts';
 import type { Answers } from '../answers.ts';
 import { getWorkflowPack } from './pack/load.ts';
+import { renderWorkflowStatus } from './tools/doctor/index.ts';
 
 /** How the workflow of a folder stands. */
 export const workflowStatusAnswers = (emit: (output: EngineOutput) => void): Answers<'workflow.status'> => ({
-  'workflow.status': ({ requestId, cwd, verbose }) =>
-    emit({ type: 'workflow.statusText', requestId, text: statusText(cwd, verbose) }),
+  'workflow.status': async ({ requestId, cwd, verbose }) =>
+    emit({ type: 'workflow.statusText', requestId, text: await statusText(cwd, verbose) }),
 });
 
 /** For the report on everything that sessions need; absent in a build without a pack. */
@@ -19,21 +21,13 @@ export function packState(): { version: string; files: number } | { problem: str
   }
 }
 
-function statusText(folder: string | null, verbose: boolean): string {
+async function statusText(folder: string | null, verbose: boolean): Promise<string> {
   try {
     const pack = getWorkflowPack();
-    if (!pack) return '이 빌드에는 워크플로우 팩이 없습니다.';
-    const lines = [`워크플로우 팩: ${pack.version}`];
-    if (folder === null) lines.unshift('세션을 고르면 그 폴더의 상태를 보입니다.');
-    else if (verbose) {
-      lines.push(
-        `보정본 digest: ${pack.packDigest}`,
-        `보정 digest: ${pack.correctionsDigest}`,
-        `배포 digest: ${pack.distributionDigest}`,
-      );
-    }
-    return lines.join('\n');
+    if (!pack) return workflowPanelTexts.noPack;
+    if (folder === null) return workflowPanelTexts.noSession(pack.version);
+    return await renderWorkflowStatus(pack, folder, verbose);
   } catch (error) {
-    return `상태를 읽지 못했습니다: ${messageOf(error)}`;
+    return `${workflowPanelTexts.failed}: ${messageOf(error)}`;
   }
 }

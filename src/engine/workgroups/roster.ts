@@ -8,6 +8,7 @@ import { parseWorkgroupOptions } from './plan/options.ts';
 import { workflowProjectsText } from './plan/projects.ts';
 import { GroupBinding } from './roster/binding.ts';
 import type { RosterDeps } from './roster/deps.ts';
+import { makeProjects } from './roster/make-projects.ts';
 import { startPlan } from './roster/start-plan.ts';
 import { nameOf, type Team, Teams } from './roster/teams.ts';
 import type { TickMember } from './turns.ts';
@@ -59,9 +60,10 @@ export class WorkgroupRoster {
       deps.say(orchestrator, workflowProjectsText(cwd));
       return { ok: false, yes };
     }
-    const draft = draftPlan(options.rest, { folder: cwd, persona, models: deps.models(cwd), yes });
+    const place = deps.makesProjects() ? options.place : null;
+    const draft = draftPlan(options.rest, { folder: cwd, persona, models: deps.models(cwd), place, yes });
     if ('error' in draft) return refuse(draft.error.replace(/^워크그룹: /, ''));
-    teams.of(orchestrator).plan = { cwd, members: draft.members, addTo: null };
+    teams.of(orchestrator).plan = { cwd, members: draft.members, news: draft.news, addTo: null };
     deps.say(orchestrator, draft.text);
     return { ok: true, yes };
   }
@@ -124,7 +126,11 @@ export class WorkgroupRoster {
     if (!plan) return teams.say(orchestrator, '확인할 계획이 없습니다 — 먼저 /workgroup create --back');
     team.plan = null;
     if (!deps.dispatchReady(orchestrator)) return teams.say(orchestrator, 'oru-dispatch 서버가 없어졌습니다');
-    const outcome = await startPlan(deps, plan, () => teams.goesOn(team));
+    const goesOn = () => teams.goesOn(team);
+    const failure = await makeProjects(deps, plan, text => teams.say(team.id, text), goesOn);
+    if (failure !== null) return teams.say(team.id, failure);
+    if (!goesOn()) return;
+    const outcome = await startPlan(deps, plan, goesOn);
     if (!outcome) return;
     if ('error' in outcome) return teams.say(team.id, outcome.error);
     const { begun, notes } = outcome;

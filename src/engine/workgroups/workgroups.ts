@@ -15,6 +15,7 @@ import type { Runs } from '../runs/runs.ts';
 import type { SessionListener } from '../sessions/listeners.ts';
 import { SessionLockRegistry } from '../sessions/locks.ts';
 import type { Sessions } from '../sessions/sessions.ts';
+import type { NewProjects } from '../workflow/tools/new-project/projects.ts';
 import { readHandover } from './folders/handover.ts';
 import { MemberLocks, OrchestratorLocks } from './folders/locks.ts';
 import { MemberStore } from './member-store.ts';
@@ -38,6 +39,7 @@ export type WorkgroupsDeps = {
   deliver(sessionId: string, text: string): Promise<void>;
   /** The same for what counts as read elsewhere: it is not lost before the session has it. */
   handOver(sessionId: string, text: string): void;
+  newProjects: Pick<NewProjects, 'possible' | 'makeForMember'>;
 };
 
 /** Sessions that work on one thing: who leads, who belongs to it, and what each is told. */
@@ -89,6 +91,8 @@ export class Workgroups {
       models: folder => sessions.deps.settings(folder).settings.models.map(({ id }) => id),
       makeMember: (member, id) => this.background.start(member, id),
       endMember: id => void this.background.end(id).catch(() => {}),
+      makesProjects: () => parts.newProjects.possible,
+      makeProject: (folder, project) => parts.newProjects.makeForMember(folder, project),
       isOpen: id => sessions.openIds.has(id),
       active: async id => asSession(id, tools => tools.sessions()),
       makeGroup: async (id, members) =>

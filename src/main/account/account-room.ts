@@ -4,6 +4,7 @@ import type { AccountState, ConnectionPhase } from '../../shared/messages/accoun
 import type { AccountModels } from '../../shared/messages/host-records.ts';
 import type { ReconnectEnvironment, ReconnectPhase } from '../../shared/reconnect.ts';
 import { catalogText } from '../../shared/texts/catalogue.ts';
+import { installBaseUrl } from '../../shared/workflow/install-base.ts';
 import type { Shell } from '../desktop/shell.ts';
 import type { Log } from '../log.ts';
 import { AccountManager, type UsedAccount } from './account-manager.ts';
@@ -15,7 +16,6 @@ import {
   signInServers,
 } from './build-endpoints.ts';
 import { ConnectionStatusAggregator } from './connection-status.ts';
-import { installBaseUrl } from './install-base.ts';
 import { McpSignIn } from './mcp-sign-in.ts';
 import { isClientId } from './mcp-tokens.ts';
 import {
@@ -30,6 +30,7 @@ import { SecretFileStore, secretCodec, unprotected } from './secrets/secret-file
 import type { Sleep } from './sign-in/device-login.ts';
 import { httpClient } from './sign-in/http.ts';
 import { deviceName } from './sign-in/service-session.ts';
+import { isDevelopmentBuild } from './version.ts';
 
 type AccountUpdate = Omit<AccountModels, 'type'>;
 
@@ -106,7 +107,7 @@ export function accountRoom(deps: AccountRoomDeps) {
         env: deps.env,
         organization: key && { address: key.updateUrl, allowInsecure: key.updateAllowInsecure },
         build: deps.updateUrl,
-        version: shell.version,
+        isDevelopment: isDevelopmentBuild(shell.version),
       }),
     );
   }

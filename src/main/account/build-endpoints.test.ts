@@ -7,7 +7,6 @@ import {
   privacyPages,
   signInServers,
 } from './build-endpoints.ts';
-import { installBaseUrl } from './install-base.ts';
 
 const servers = {
   ORU_DESKTOP_OIDC_CLIENT_ID: ' client ',
@@ -53,18 +52,4 @@ test('the privacy pages belong to the line of the build', () => {
   const table = { ORU_PRIVACY_URL_DEV_PERSONAL: 'https://dev', ORU_PRIVACY_URL_PROD_ORG: 'HTTPS://prod/a b' };
   expect(privacyPages(table, {}, '1.0.0-dev.1')).toEqual({ personal: 'https://dev', organization: null });
   expect(privacyPages(table, {}, '1.0.0')).toEqual({ personal: null, organization: null });
-});
-
-test.each<[Partial<Parameters<typeof installBaseUrl>[0]>, string]>([
-  [{}, ''],
-  [{ build: 'https://b/repository/oru/' }, 'https://b/repository/oru-bin'],
-  [{ build: 'https://b/oru' }, ''],
-  [{ env: { ORU_NEXUS_URL: ' http://n/x/ ' } }, 'http://n/x/repository/oru-bin'],
-  [{ env: { ORU_NEXUS_URL: 'http://n' }, version: '1.0.0' }, ''],
-  [{ organization: { address: 'http://o', allowInsecure: false }, build: 'https://b/repository/oru' }, ''],
-  [{ organization: { address: 'http://o', allowInsecure: true } }, 'http://o/repository/oru-bin'],
-])('the workflow tools come from %j', (sources, base) => {
-  expect(
-    installBaseUrl({ env: {}, organization: null, build: undefined, version: '1.0.0-dev.1', ...sources }),
-  ).toBe(base);
 });

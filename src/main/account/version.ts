@@ -11,3 +11,4 @@ export function parseVersion(text: string): Version | null {
 }
 
 export const isReleaseBuild = (version: string) => parseVersion(version)?.dev === null;
+export const isDevelopmentBuild = (version: string) => typeof parseVersion(version)?.dev === 'number';

@@ -128,6 +128,9 @@ export class ChatInput {
       loop: args => this.loops.command(args),
       workgroupLoop: interval => this.loops.workgroupCommand(interval),
       persona: name => this.setPersona(name),
+      inSession: () => shown().sessionId !== null && !shown().preview,
+      begin: text => this.composer.changeText(written => text + written),
+      ask: prompt => this.ask(prompt),
       elsewhere: page.command,
     };
     this.loops = new Loops({
@@ -241,11 +244,22 @@ export class ChatInput {
 
   /** What a loop repeats is no news for the history, and leaves the box alone. */
   private submitAgain(text: string): void {
-    const state = this.page.shown();
     const trimmed = text.trim();
-    const taken = runSlashCommand(trimmed, this.slashPage) ?? this.shellLines.take(state, trimmed);
-    // Nobody has typed it now: refused, it does not land in the box.
-    if (taken === null && this.page.runs.send(state, text, { unasked: true })) state.lastSent = null;
+    const taken =
+      runSlashCommand(trimmed, { ...this.slashPage, ask: prompt => this.ask(prompt, true) }) ??
+      this.shellLines.take(this.page.shown(), trimmed);
+    if (taken === null) this.ask(text, true);
+  }
+
+  /** Gives the model a prompt that was not typed as it is. */
+  private ask(prompt: string, unasked = false): void {
+    const state = this.page.shown();
+    if (!this.page.choices.models.available) this.loops.say('사용할 모델이 없습니다');
+    else if (!this.shellLines.holdsBack(state)) {
+      const sent = this.page.runs.send(state, prompt, { unasked });
+      // Nobody has typed it now: refused, it does not land in the box.
+      if (sent && unasked) state.lastSent = null;
+    }
   }
 
   private heldBy(): string | null {

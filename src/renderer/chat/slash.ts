@@ -7,6 +7,7 @@ import {
 } from '../../shared/prompt/actions.ts';
 import { parseSlashCommand, type SlashCommandName, slashCommandNames } from '../../shared/prompt/commands.ts';
 import { slashCommandTexts } from '../../shared/prompt/texts.ts';
+import { runWorkflowCommand } from '../workflow/commands.ts';
 
 export type SlashPage = {
   running(): boolean;
@@ -23,12 +24,18 @@ export type SlashPage = {
   loop(args: string): string | null;
   workgroupLoop(interval: string): string | null;
   persona(name: string | null): void;
+  /** A session is shown, and not only looked at. */
+  inSession(): boolean;
+  /** Puts the beginning of a command into the prompt box. */
+  begin(text: string): void;
+  /** Gives the model a prompt that a command has become. */
+  ask(prompt: string): void;
   /** Carries out what is not the chat's own business. */
   elsewhere(action: SlashAction): void;
 };
 
 /** Commands whose windows and services do not exist yet. */
-const notYet: readonly SlashCommandName[] = ['remote', 'workflow'];
+const notYet: readonly SlashCommandName[] = ['remote'];
 export const servedCommands = slashCommandNames.filter(name => !notYet.includes(name));
 
 /** Carries out a prompt that is a command. Null: it is none; false: it stays in the box. */
@@ -84,6 +91,12 @@ function carryOut(action: SlashAction, page: SlashPage) {
     }
     case 'persona':
       page.persona(action.name);
+      break;
+    case 'workflow':
+      runWorkflowCommand(action.args, {
+        ...page,
+        newProject: name => page.elsewhere({ kind: 'newProject', name }),
+      });
       break;
     case 'resumeHint':
       page.say(slashCommandTexts.resumeHint);

@@ -1,12 +1,6 @@
+import { workflowPanelTexts as texts } from '../../shared/workflow/texts.ts';
 import { makeButton, makeElement } from '../dom/elements.ts';
 import type { PanelPage, SettingsPanel } from './panel.ts';
-
-const texts = {
-  about: 'oru workflow status와 같은 내용입니다. 설치·점검·설정은 대화창의 /workflow 메뉴로 합니다.',
-  verbose: '팩 원본·digest도 보기 (--verbose)',
-  refresh: '다시 읽기',
-  loading: '읽는 중…',
-};
 
 /** How the workflow of the shown folder stands. */
 export function workflowPanel(element: HTMLElement, { oru, facts }: PanelPage): SettingsPanel {

@@ -125,6 +125,22 @@ export const validateWorkflowReport = record({
 });
 export type WorkflowReport = Checked<typeof validateWorkflowReport>;
 
+/** What the new-project form offers to choose from. */
+const isNewProjectOptions = record({
+  hosts: listOf(string, 1_000),
+  /** Empty while the user has to choose one. */
+  host: string,
+  user: string,
+  canPersonal: boolean,
+  canGroup: boolean,
+  /** Full paths of the groups in which the user may make projects, and of those in which he may make groups. */
+  creatable: listOf(string, 5_000),
+  parents: listOf(string, 5_000),
+  /** Stops the form; empty when all is well. */
+  problem: string,
+});
+export type NewProjectOptions = Checked<typeof isNewProjectOptions>;
+
 const isRunEvent = (value: unknown): value is RunEvent => isRecord(value) && string(value.kind);
 
 const withList = <T extends object>(key: keyof T & string): Check<T> => {
@@ -247,19 +263,7 @@ export const engineToPage = {
     view: orNull(shape<SessionView>()),
   }),
 
-  'workflow.formOptions': record({
-    requestId: id,
-    options: record({
-      hosts: listOf(string, 1_000),
-      host: string,
-      user: string,
-      canPersonal: boolean,
-      canGroup: boolean,
-      creatable: listOf(string, 5_000),
-      parents: listOf(string, 5_000),
-      problem: string,
-    }),
-  }),
+  'workflow.formOptions': record({ requestId: id, options: isNewProjectOptions }),
   'workflow.report': record({ requestId: id, report: validateWorkflowReport, error: stringOrNull }),
   'workflow.statusText': record({ requestId: id, text: string }),
 };

@@ -41,7 +41,8 @@ export type SlashAction =
   /** Null lists the personas. */
   | { kind: 'persona'; name: string | null }
   | { kind: 'setModel' | 'resume'; id: string }
-  | { kind: 'remote'; pair: boolean };
+  | { kind: 'remote'; pair: boolean }
+  | { kind: 'newProject'; name: string };
 
 const actions: { [name in SlashCommandName]: (args: string) => SlashAction } = {
   help: () => ({ kind: 'help' }),

@@ -1,3 +1,5 @@
+import { workflowMenuTexts } from '../workflow/texts.ts';
+
 /** The commands of the prompt box in the order they are listed, each with its help line. */
 export const slashCommandHelp = {
   help: '명령 목록',
@@ -35,7 +37,7 @@ export const slashCommandHelp = {
   loop: '프롬프트·명령을 일정 간격으로 되풀이 · /loop 5m <내용> · list · stop',
   exit: '앱 끝내기',
   quit: '/exit와 같음',
-  workflow: '워크플로우 메뉴 · /workflow <명령> [인자]는 바로 실행',
+  workflow: workflowMenuTexts.summary,
 } as const;
 export type SlashCommandName = keyof typeof slashCommandHelp;
 export const slashCommandNames = Object.keys(slashCommandHelp) as SlashCommandName[];

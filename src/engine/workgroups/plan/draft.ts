@@ -7,12 +7,16 @@ import {
   planEndLine,
   workgroupPlanText,
 } from './members.ts';
+import type { NewMemberProject } from './new-projects.ts';
+import type { WorkgroupOptions } from './options.ts';
 
 export type DraftContext = {
   /** Of the orchestrator. */
   folder: string;
   persona: string;
   models: readonly string[];
+  /** Where new projects go; null when nobody can make any. */
+  place: WorkgroupOptions | null;
   /** Nobody is asked before it begins. */
   yes: boolean;
 };
@@ -20,17 +24,18 @@ export type DraftContext = {
 /** Who would be started, and how the user is told of it, with all that the folders bring along. */
 export function draftPlan(
   specs: string,
-  { folder, persona, models, yes }: DraftContext,
-): { members: BackgroundMember[]; text: string } | { error: string } {
+  { folder, persona, models, place, yes }: DraftContext,
+): { members: BackgroundMember[]; news: NewMemberProject[]; text: string } | { error: string } {
   const plan = parseMemberSpecs(specs, {
     folder,
     suffix: randomBytes(2).toString('hex'),
     ignoresCase: process.platform === 'win32',
     models,
+    place,
   });
   if ('error' in plan) return plan;
-  const { members, skipped } = plan;
-  const lines = workgroupPlanText(persona, folder, members).split('\n');
+  const { members, news, skipped } = plan;
+  const lines = workgroupPlanText(persona, folder, members, news).split('\n');
   const brought = members.flatMap(({ role, dir }) =>
     folderOwnSettings(dir).map(found => `${role}: ${found}`),
   );
@@ -42,5 +47,5 @@ export function draftPlan(
   if (skipped.length > 0) {
     lines.push(`  ⚠ 뺀 담당 (폴더를 고친 뒤 /workgroup add): ${skipped.join('; ')}`);
   }
-  return { members, text: lines.join('\n') };
+  return { members, news, text: lines.join('\n') };
 }

@@ -1,11 +1,14 @@
 import { relative, resolve } from 'node:path';
 import { checkPersona } from '../../personas/catalogue.ts';
+import { type NewMemberProject, placeNewMember } from './new-projects.ts';
+import type { WorkgroupOptions } from './options.ts';
 import { checkMemberFolder, workgroupUsageText } from './projects.ts';
 
 /** Somebody who is to work in the background; an empty model is the default one. */
 export type BackgroundMember = { role: string; dir: string; name: string; model: string };
 
-export type ParsedMembers = { members: BackgroundMember[]; skipped: string[] } | { error: string };
+export type ParsedMembers =
+  { members: BackgroundMember[]; news: NewMemberProject[]; skipped: string[] } | { error: string };
 
 export type SpecContext = {
   /** The orchestrator's own. */
@@ -14,16 +17,19 @@ export type SpecContext = {
   suffix: string;
   ignoresCase: boolean;
   models: readonly string[];
+  /** Where new projects go; null when nobody can make any. */
+  place: WorkgroupOptions | null;
 };
 
 export const memberName = (role: string, suffix: string): string => `${role.trim()}-${suffix}`;
 
-/** Reads "role=folder@model" for each member. A folder that cannot be used leaves out its member, not the plan. */
+/** Reads "role=folder@model" or "role=new:project@model" for each member. A folder that cannot be used leaves out its member, not the plan. */
 export function parseMemberSpecs(specs: string, context: SpecContext): ParsedMembers {
-  const { folder, suffix, ignoresCase, models } = context;
+  const { folder, suffix, ignoresCase, models, place } = context;
   const placeOf = (path: string) => (ignoresCase ? path.toLowerCase() : path);
   const taken = new Set<string>();
   const members: BackgroundMember[] = [];
+  const news: NewMemberProject[] = [];
   const skipped: string[] = [];
   for (const word of specs.split(/\s+/).filter(part => part !== '')) {
     const spec = readSpec(word);
@@ -34,11 +40,9 @@ export function parseMemberSpecs(specs: string, context: SpecContext): ParsedMem
     }
     const problem = checkPersona(role);
     if (problem) return { error: problem };
-    if (path.startsWith('new:')) {
-      const how = '/workflow new로 만든 뒤 그 폴더를 주세요';
-      return { error: `${role}: 새 프로젝트는 워크플로우 팩이 있는 빌드에서만 만듭니다 — ${how}` };
-    }
-    const dir = resolve(folder, path);
+    const project = path.startsWith('new:') ? newProject(place, folder, role, path.slice(4)) : null;
+    if (project && 'error' in project) return project;
+    const dir = project?.dir ?? resolve(folder, path);
     if (placeOf(dir) === placeOf(resolve(folder))) {
       return {
         error: `${role}: 오케스트레이터의 폴더는 담당의 폴더가 될 수 없습니다 — 담당마다 자기 프로젝트 폴더를 주세요`,
@@ -47,19 +51,31 @@ export function parseMemberSpecs(specs: string, context: SpecContext): ParsedMem
     if (taken.has(placeOf(dir))) {
       return { error: `${role}: ${dir}는 이미 다른 담당의 폴더입니다 — 폴더 하나에 담당 하나입니다` };
     }
-    const reason = checkMemberFolder(dir);
+    const reason = project ? null : checkMemberFolder(dir);
     if (reason) {
       skipped.push(`${role}: ${reason}`);
       continue;
     }
     taken.add(placeOf(dir));
+    if (project) news.push(project);
     members.push({ role, dir, name: freeName(memberName(role, suffix), members), model });
   }
-  if (members.length > 0) return { members, skipped };
+  if (members.length > 0) return { members, news, skipped };
   return {
     error: skipped.length > 0 ? `시작할 담당이 없습니다 — ${skipped.join('; ')}` : workgroupUsageText,
   };
 }
+
+const newProject = (
+  place: WorkgroupOptions | null,
+  folder: string,
+  role: string,
+  spec: string,
+): NewMemberProject | { error: string } => {
+  if (place) return placeNewMember(place, folder, role, spec);
+  const how = '/workflow new로 만든 뒤 그 폴더를 주세요';
+  return { error: `${role}: 새 프로젝트는 워크플로우 팩이 있는 빌드에서만 만듭니다 — ${how}` };
+};
 
 /** They are told apart by their names, also two with the same role. */
 function freeName(name: string, members: readonly BackgroundMember[]): string {
@@ -86,6 +102,7 @@ export function workgroupPlanText(
   persona: string,
   folder: string,
   members: readonly BackgroundMember[],
+  news: readonly NewMemberProject[],
 ): string {
   const width = Math.max(12, ...members.map(({ role }) => role.length + 1));
   return [
@@ -94,6 +111,12 @@ export function workgroupPlanText(
       ({ role, dir, model }) =>
         `  ${role.padEnd(width)} ${relative(folder, dir)}  ${model ? `(모델 ${model})` : '(모델 기본)'}`,
     ),
+    ...(news.length > 0
+      ? [
+          '  먼저 만드는 새 워크플로우 프로젝트(oru workflow new, 만든 GitLab 프로젝트는 나중에 지우지 않습니다):',
+        ]
+      : []),
+    ...news.map(({ role, where, name }) => `    ${role.padEnd(width)} ${where} → ./${name}`),
     '  담당은 확인 없이(yolo) 실행하고 자기 폴더 안에서만 파일을 씁니다(confine). 그 폴더는 신뢰 폴더로 기록합니다.',
     '  Windows의 confine은 파일 도구의 쓰기만 막습니다 — 셸 명령의 쓰기는 막지 못합니다.',
     planEndLine,

@@ -1,6 +1,8 @@
 const groupPath = /^[A-Za-z0-9][A-Za-z0-9._-]*(\/[A-Za-z0-9][A-Za-z0-9._-]*)*$/;
 const agentId = /^[A-Z0-9]{4}$/;
 
+export const isGroupPath = (path: string): boolean => groupPath.test(path);
+
 /** Where the new projects of a plan go. */
 export type WorkgroupOptions = {
   host: string;

@@ -41,8 +41,16 @@ test.each<[string, object | string]>([
   else expect(parsed).toMatchObject(expected);
 });
 
-const specs = (text: string, ignoresCase = false) =>
-  parseMemberSpecs(text, { folder, suffix: '3fa0', ignoresCase, models: ['m', 'a@b'] });
+const specs = (text: string, ignoresCase = false, options: string | null = null) => {
+  const parsed = options === null ? null : parseWorkgroupOptions(options);
+  return parseMemberSpecs(text, {
+    folder,
+    suffix: '3fa0',
+    ignoresCase,
+    models: ['m', 'a@b'],
+    place: parsed && 'place' in parsed ? parsed.place : null,
+  });
+};
 
 test.each<[string, string[] | string]>([
   ['tester=./api tester=group/web@m', ['tester-3fa0 api ', 'tester-3fa0-2 group/web m']],
@@ -68,6 +76,27 @@ test.each<[string, string[] | string]>([
   }
 });
 
+test.each<[string, string | null, string[] | string]>([
+  ['tester=new:one planner=new:two@m', '--new-group team/new', ['team/new/one (새 그룹)', 'team/new/two']],
+  ['tester=new:~/one planner=new:g2/sub/two', '--group g', ['~/one', 'g2/sub/two']],
+  ['tester=new:one planner=./api', '--personal --session-agent CD01', ['~/one']],
+  ['tester=new:one', '', 'tester: new:one에는 위치가 필요합니다 — '],
+  ['tester=new:-x/one', '', 'tester: "-x"는 GitLab 그룹 경로가 아닙니다'],
+  ['tester=new:~/../one', '', 'tester: "../one"는 프로젝트 이름이 아닙니다'],
+  ['tester=new:~/api', '', '가 이미 있습니다 — 그 폴더를 주거나(tester=./api)'],
+  ['tester=new:~/one planner=new:g/one', '', '이미 다른 담당의 폴더입니다'],
+  ['tester=new:~/one', null, 'tester: 새 프로젝트는 워크플로우 팩이 있는 빌드에서만 만듭니다'],
+])('new projects for members: %s with %s', (text, options, expected) => {
+  const parsed = specs(text, false, options);
+  if (typeof expected === 'string') expect(parsed).toEqual({ error: expect.stringContaining(expected) });
+  else {
+    const news = 'news' in parsed ? parsed.news : [];
+    expect(news.map(({ where }) => where)).toEqual(expected);
+    const agent = options?.includes('CD01') ? /^CD01$/ : /^[A-Z0-9]{4}$/;
+    for (const project of news) expect(project.agent).toMatch(agent);
+  }
+});
+
 test('folders are the same in other letters where the system takes them so', () => {
   const inCapitals = `tester=${folder.toUpperCase()}`;
   expect(specs(inCapitals, true)).toEqual({ error: expect.stringContaining('오케스트레이터의 폴더는') });
@@ -81,7 +110,13 @@ test('only projects near the folder are offered, and none within another', () =>
 test('the plan says what each folder brings along, and asks only when somebody is to answer', () => {
   put('$&/.oru/config.json', '{"hooks":{}}');
   const draft = (yes: boolean) => {
-    const plan = draftPlan('tester=./$& planner=plain', { folder, persona: 'orchestrator', models: [], yes });
+    const plan = draftPlan('tester=./$& planner=plain', {
+      folder,
+      persona: 'orchestrator',
+      models: [],
+      place: null,
+      yes,
+    });
     return 'text' in plan ? plan.text.split('\n') : [];
   };
   const asked = draft(false);

@@ -2,6 +2,7 @@ import type { DispatchSession } from '../../../shared/dispatch/records.ts';
 import type { SessionAddress, Workgroup } from '../../../shared/dispatch/workgroups.ts';
 import type { MemberStore } from '../member-store.ts';
 import type { BackgroundMember } from '../plan/members.ts';
+import type { NewMemberProject } from '../plan/new-projects.ts';
 
 export type MemberStart =
   { sessionId: string; continued?: boolean } | { error: string; folderBusy?: boolean };
@@ -18,6 +19,10 @@ export type RosterDeps = {
   /** Starts a member, or opens the session that it had. */
   makeMember(member: BackgroundMember, sessionId?: string): Promise<MemberStart>;
   endMember(sessionId: string): void;
+  /** This build can make workflow projects. */
+  makesProjects(): boolean;
+  /** Gives null once the project is there, else why it is not. */
+  makeProject(folder: string, project: NewMemberProject): Promise<string | null>;
   isOpen(sessionId: string): boolean;
   active(sessionId: string): Promise<DispatchSession[]>;
   makeGroup(sessionId: string, members: SessionAddress[]): Promise<string>;

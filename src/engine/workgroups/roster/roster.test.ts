@@ -24,6 +24,7 @@ function program() {
   const groups: { id: string; members: string[] }[] = [];
   const said: string[] = [];
   const leading: string[] = [];
+  const made: string[] = [];
   const state = {
     alive: true,
     /** What a member's start gives, by role. */
@@ -31,6 +32,8 @@ function program() {
     /** What happens the first time the roster waits for something. */
     during: {} as { [wait: string]: () => void },
     hidden: new Set<string>(),
+    /** Why a new project cannot be made, by name. */
+    unmade: {} as { [name: string]: string },
   };
   const wait = async (what: string) => {
     const happens = state.during[what];
@@ -69,6 +72,12 @@ function program() {
       return { sessionId };
     },
     endMember: id => open.delete(id),
+    makesProjects: () => true,
+    makeProject: async (_folder, { name }) => {
+      made.push(name);
+      await wait(`make ${name}`);
+      return state.unmade[name] ?? null;
+    },
     isOpen: id => open.has(id),
     active: async () => {
       await wait('look');
@@ -113,7 +122,7 @@ function program() {
     state.alive = false;
     roster.stopAll();
   };
-  return { roster, state, open, groups, said, leading, rotate, close, quit };
+  return { roster, state, open, groups, said, leading, made, rotate, close, quit };
 }
 type Program = ReturnType<typeof program>;
 
@@ -183,6 +192,29 @@ test.each<[string, string, (program: Program) => unknown, object]>([
   await here.roster.confirm('lead');
   expect(here.said.at(-1)).toContain('확인할 계획이 없습니다');
 });
+
+const withNew = '--yes --personal tester=web planner=new:one developer-backend-go=new:two';
+
+test.each<[string, (program: Program) => unknown, string[], RegExp]>([
+  ['nothing', () => {}, ['one', 'two'], /백그라운드 담당 3명/],
+  [
+    'a refusal',
+    ({ state }) => (state.unmade.two = 'taken'),
+    ['one', 'two'],
+    /developer-backend-go의 ~\/two 만들기 실패: taken\n.*시작하지 않았습니다 · 이미 만든 것\(지우지 않음\): ~\/one$/,
+  ],
+  ['"/workgroup end"', ({ roster }) => roster.end('lead'), ['one'], /~\/one을\(를\) 만들었습니다 \(1\/2\)$/],
+])(
+  'new projects come before all members: %s while the first is made',
+  async (what, happens, made, expected) => {
+    const here = program();
+    here.state.during['make one'] = () => happens(here);
+    await here.roster.createOrStart('lead', withNew);
+    expect(here.made).toEqual(made);
+    expect(here.said.at(-1)).toMatch(expected);
+    expect(here.open.size).toBe(what === 'nothing' ? 4 : 1);
+  },
+);
 
 test('a group whose members were awaited when the program ended is made when they are back', async () => {
   const before = program();

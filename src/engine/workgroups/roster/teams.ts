@@ -1,9 +1,16 @@
 import { messageOf } from '../../../shared/errors.ts';
 import type { StartedMember } from '../member-store.ts';
 import type { BackgroundMember } from '../plan/members.ts';
+import type { NewMemberProject } from '../plan/new-projects.ts';
 import type { RosterDeps } from './deps.ts';
 
-export type Plan = { cwd: string; members: BackgroundMember[]; addTo: string | null };
+export type Plan = {
+  cwd: string;
+  members: BackgroundMember[];
+  /** Made before any member starts. */
+  news: NewMemberProject[];
+  addTo: string | null;
+};
 
 /**
  * A session that leads, and whoever works for it. It is the same one after the session's conversation has gone on

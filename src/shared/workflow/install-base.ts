@@ -1,17 +1,15 @@
-import { parseVersion } from './version.ts';
-
 export type InstallSources = {
-  env: NodeJS.ProcessEnv;
+  env: { [name: string]: string | undefined };
   /** The organisation's update repository, if it has one. */
   organization: { address: string; allowInsecure: boolean } | null;
   /** The update repository of this build. */
   build: string | undefined;
-  version: string;
+  /** A build of the developers themselves may name a repository in its environment. */
+  isDevelopment: boolean;
 };
 
-/** Where the workflow tools are installed from; empty when nobody offers them. */
-export function installBaseUrl({ env, organization, build, version }: InstallSources): string {
-  const isDevelopment = (parseVersion(version)?.dev ?? null) !== null;
+/** Where the workflow's CI installs the application from; empty when nobody offers it. */
+export function installBaseUrl({ env, organization, build, isDevelopment }: InstallSources): string {
   const own = isDevelopment ? repositoryRoot(env.ORU_NEXUS_URL) : null;
   const theirs = repositoryRoot(organization?.address);
   if (!own && theirs && isPlainHttp(theirs) && !organization?.allowInsecure) return '';

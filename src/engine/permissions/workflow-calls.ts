@@ -1,0 +1,32 @@
+import type { ToolInput } from '../tools/types.ts';
+
+/** How each workflow tool says that a call only looks. */
+const readings = new Map<string, (input: ToolInput) => boolean>([
+  ['WorkflowShow', () => true],
+  ['WorkflowPipeline', () => true],
+  ['WorkflowIssue', ({ mode }) => mode === 'plan' || mode === 'read' || mode === 'close_plan'],
+  ['WorkflowMR', ({ mode }) => mode === 'status' || mode === 'plan'],
+  ['WorkflowSetup', ({ mode, action }) => mode === 'plan' || action === 'doctor' || action === 'status'],
+  ['WorkflowNew', ({ mode }) => mode === 'plan'],
+]);
+
+export const isWorkflowReading = (tool: string, input: ToolInput): boolean =>
+  readings.get(tool)?.(input) ?? false;
+
+/** One tool does very different things: a yes to a comment must not cover closing an Issue. */
+export const isWorkflowWrite = (tool: string, input: ToolInput): boolean =>
+  readings.has(tool) && !isWorkflowReading(tool, input);
+
+export const workflowWriteText = 'writes to GitLab or sets up a project; asked each time';
+
+const fileFields = new Map([
+  ['WorkflowIssue', ['contract', 'fields']],
+  ['WorkflowMR', ['body_file']],
+]);
+
+/** The files whose content the call would take to GitLab, or show: as named, and without the blanks around it. */
+export const workflowFiles = (tool: string, input: ToolInput): string[] =>
+  (fileFields.get(tool) ?? []).flatMap(field => {
+    const path = input[field];
+    return typeof path === 'string' && path.trim() !== '' ? [...new Set([path, path.trim()])] : [];
+  });

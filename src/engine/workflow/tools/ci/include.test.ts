@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest';
+import { planCiInclude } from './include.ts';
+
+const ours = '- local: .gitlab/ci/workflow.yml';
+const job = 'test:\n  script: [make]\n';
+
+test.each<[string, string | null, action: string, content?: string]>([
+  ['no file', null, 'create-file', `include:\n  ${ours}\n`],
+  ['an empty file', '', 'append-block', `\ninclude:\n  ${ours}\n`],
+  ['jobs alone', job, 'append-block', `${job}\ninclude:\n  ${ours}\n`],
+  ['jobs without a last line end', 'a: b', 'append-block', `a: b\n\ninclude:\n  ${ours}\n`],
+  [
+    'a list',
+    `include:\n  - local: other.yml\n${job}`,
+    'add',
+    `include:\n  - local: other.yml\n  ${ours}\n${job}`,
+  ],
+  [
+    'items of several lines in the first column',
+    `include: # shared\n- project: a\n  file:\n    ${ours}\n  # until May\n\n# jobs\n${job}`,
+    'add',
+    `include: # shared\n- project: a\n  file:\n    ${ours}\n  # until May\n${ours}\n\n# jobs\n${job}`,
+  ],
+  [
+    'a comment between the items',
+    `include:\n    - a.yml\n# b\n    - b.yml`,
+    'add',
+    `include:\n    - a.yml\n# b\n    - b.yml\n    ${ours}`,
+  ],
+  [
+    'other line ends',
+    'include:\r\n  - a.yml\r\nb: c\r\n',
+    'add',
+    `include:\r\n  - a.yml\r\n  ${ours}\r\nb: c\r\n`,
+  ],
+  ['an empty list', `include:\n${job}`, 'add', `include:\n  ${ours}\n${job}`],
+  ['ours', `${job}include:\n  - a.yml\n  - local: '/.gitlab/ci/workflow.yml' # oru\r\n`, 'present'],
+  ['ours as a plain text', `"include":\n- .gitlab/ci/workflow.yml`, 'present'],
+  ['one text', 'include: other.yml\n', 'manual'],
+  ['a list on one line', 'include: [a.yml]\n', 'manual'],
+  ['one record', 'include:\n  local: other.yml\n', 'manual'],
+])('a CI file with %s', (_what, text, action, content) => {
+  const plan = planCiInclude(text);
+  expect(plan).toMatchObject({ action, content: content ?? null });
+  if (plan.content !== null) expect(planCiInclude(plan.content).action).toBe('present');
+});

@@ -1,0 +1,1 @@
+export { type CiSetupReport, runSetupCi } from './setup.ts';

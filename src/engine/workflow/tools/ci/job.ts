@@ -1,0 +1,52 @@
+export const jobPath = '.gitlab/ci/workflow.yml';
+
+/** A job file counts as ours only while it holds exactly this, whatever its line ends: a change here makes every older one differ. */
+export const ciJobTemplate = `# "oru workflow setup ci"가 만든 파일이다.
+# 이 job은 merge request의 Issue 계약을 oru 검증기로 확인한다.
+# 사람이 이 파일을 고치면 setup ci는 다르다고 알리고 그대로 둔다(덮어쓰지 않는다).
+
+workflow:issue-validation:
+  stage: test
+  image: debian:bookworm-slim
+  rules:
+    - if: $CI_PIPELINE_SOURCE == "merge_request_event"
+  variables:
+    # glab은 CI가 주는 job token으로 스스로 로그인한다.
+    # 이 token은 이 프로젝트의 merge request와 Issue만 읽는다.
+    # 더 넓은 권한이 필요한 프로젝트는 CI 변수 GLAB_TOKEN을 둔다.
+    GLAB_ENABLE_CI_AUTOLOGIN: "true"
+    # 워크플로우가 들어간 릴리스가 나올 때까지는 개발 빌드를 설치한다.
+    # 그 뒤에는 프로젝트 CI 변수 ORU_INSTALL_CHANNEL을 release로 둔다.
+    ORU_INSTALL_CHANNEL: "dev"
+  before_script:
+    - apt-get update -qq && apt-get install -qq -y --no-install-recommends ca-certificates curl > /dev/null
+    - |
+      if [ -z "$ORU_INSTALL_BASE_URL" ]; then
+        echo "ORU_INSTALL_BASE_URL을 프로젝트 CI 변수에 넣는다(oru 설치 기반 주소)"
+        exit 1
+      fi
+    # 설치 스크립트는 함께 게시된 SHA-256과 맞을 때만 실행한다.
+    - |
+      curl -fsSL "$ORU_INSTALL_BASE_URL/install/install.sh" -o /tmp/oru-install.sh || exit 1
+      curl -fsSL "$ORU_INSTALL_BASE_URL/install/install.sh.sha256" -o /tmp/oru-install.sha256 || exit 1
+      echo "$(cut -c 1-64 /tmp/oru-install.sha256 | head -n 1)  /tmp/oru-install.sh" | sha256sum -c - || exit 1
+      sh /tmp/oru-install.sh || exit 1
+    - export PATH="$HOME/.local/bin:$PATH"
+  script:
+    - oru workflow validate issue --ci
+`;
+
+export type CiJobState = 'create' | 'exists' | 'differs';
+
+const withLineFeeds = (text: string) => text.replaceAll('\r\n', '\n');
+
+export function ciJobState(text: string | null): CiJobState {
+  if (text === null) return 'create';
+  return withLineFeeds(text) === ciJobTemplate ? 'exists' : 'differs';
+}
+
+export const ciJobStateTexts: Record<CiJobState, string> = {
+  create: '새로 만든다(merge request에서 Issue 검증 job)',
+  exists: '이미 이 빌드가 쓰는 내용과 같다',
+  differs: '있지만 내용이 다르다 — 덮어쓰지 않고 그대로 둔다(사람이 확인한다)',
+};

@@ -1,0 +1,2 @@
+export { type DoctorReport, doctorText, runDoctor } from './doctor.ts';
+export { renderWorkflowStatus, type WorkflowStatusView, workflowStatusView } from './status.ts';

@@ -1,0 +1,187 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type PracticeGitLab, startGitLab } from '../../../../../practice/gitlab/server.ts';
+import { openedPack, packSources } from '../../../../../testing/workflow-packs.ts';
+import { bindingPath, bootstrapInputs, lockPath, recordFormat, recordPath } from '../../checks/gate/index.ts';
+import type { CheckResult } from '../../checks/results.ts';
+import { GlabError } from '../../gitlab/errors.ts';
+import { gitOutput } from '../../gitlab/git.ts';
+import { makePackRecord } from '../../pack/seal.ts';
+import { runSetupCi } from '../ci/index.ts';
+import { ciJobTemplate } from '../ci/job.ts';
+import { createLabelsParallel } from '../labels/create.ts';
+import { runSetupLabels } from '../labels/index.ts';
+import { compareLabels } from '../labels/wanted.ts';
+import { runSetupProtect } from '../protect/index.ts';
+import { buildSeal } from '../seals/index.ts';
+import { makeDoctorEnv, type SetupEnv } from '../setup/env.ts';
+import { doctorText, renderWorkflowStatus, runDoctor } from './index.ts';
+
+// Each call of GitLab is a program of its own, on a machine that may be busy.
+vi.setConfig({ testTimeout: 120_000 });
+
+const pack = openedPack(makePackRecord(packSources()));
+let gitlab: PracticeGitLab;
+let dir: string;
+let env: SetupEnv;
+
+beforeEach(async () => {
+  gitlab = await startGitLab();
+  dir = mkdtempSync(join(tmpdir(), 'oru-setup-'));
+  vi.stubEnv('PATH', gitlab.path);
+  vi.stubEnv('GITLAB_HOST', undefined);
+  env = makeDoctorEnv(dir, undefined, pack);
+});
+afterEach(async () => {
+  vi.unstubAllEnvs();
+  await gitlab.close();
+  rmSync(dir, { recursive: true });
+});
+
+function put(path: string, text: string) {
+  mkdirSync(dirname(join(dir, path)), { recursive: true });
+  writeFileSync(join(dir, path), text);
+}
+const read = (path: string) => readFileSync(join(dir, path), 'utf8');
+
+function seal() {
+  const { seal: texts } = buildSeal(bootstrapInputs(pack), 'app');
+  put(bindingPath, texts!.binding);
+  put(lockPath, texts!.lock);
+}
+
+/** A sealed project with one agent and a first commit on GitLab. */
+async function sealedProject() {
+  seal();
+  const digest = `sha256:${'a'.repeat(64)}`;
+  const digests = { pack_digest: digest, corrections_digest: digest, distribution_digest: digest };
+  const record = {
+    format: recordFormat,
+    pack: { name: 't3', version: '1.0.0', ...digests, source_revision: '' },
+    gitlab: { project: 'kim/app' },
+    files: {},
+    agents: { AB12: { gitlab_user: 'kim', added: '2030-01-01T00:00:00Z' } },
+  };
+  put(recordPath, JSON.stringify(record));
+  put('.oru/config.local.json', '{"workflow":{"agent_id":"AB12"}}');
+  const { http_url_to_repo: url } = (await gitlab.ask('POST', 'projects', { name: 'app' })) as {
+    http_url_to_repo: string;
+  };
+  const person = ['-c', 'user.name=Kim', '-c', 'user.email=kim@example.com'];
+  await gitOutput(dir, ['init', '-q', '-b', 'main']);
+  await gitOutput(dir, ['remote', 'add', 'origin', url]);
+  await gitOutput(dir, [...person, 'commit', '-q', '--allow-empty', '-m', 'first']);
+  await gitOutput(dir, ['push', '-q', 'origin', 'main', 'main:develop']);
+}
+
+const codesOf = (results: CheckResult[]) =>
+  results.flatMap(({ findings }) => findings.map(({ code }) => code));
+
+test('the setup actions fill what the doctor misses, and a second run changes nothing', async () => {
+  await sealedProject();
+  const before = await runDoctor(env, dir);
+  expect(codesOf(before.results)).toEqual([
+    'branch_unprotected',
+    'labels_missing',
+    'issue_templates_missing',
+    'mr_templates_missing',
+  ]);
+  expect(before).toMatchObject({ status: 'failed', project: 'kim/app', agents: ['AB12'] });
+
+  await gitlab.ask('POST', 'projects/kim%2Fapp/labels', { name: 'Validation:passed', color: '#2da160' });
+  gitlab.refuse(/POST .*labels/, 403, '403 Forbidden');
+  const broken = await runSetupLabels(env, { dir, apply: true });
+  expect(codesOf(broken.results)).toEqual(['partial', 'glab_forbidden', 'readback_missing']);
+  const labels = await runSetupLabels(env, { dir, apply: true });
+  expect(labels).toMatchObject({ status: 'passed', exists: broken.created.length, differs: 1 });
+  expect(labels.created).toHaveLength(labels.create);
+  expect(labels.preview).toContain('  그대로 둠: validation:passed (이름 "Validation:passed"');
+
+  const protection = await runSetupProtect(env, { dir, apply: true });
+  expect(protection).toMatchObject({ status: 'passed', protect: ['develop'], applied: { length: 3 } });
+  expect(JSON.parse(read(protection.undo))).toMatchObject({
+    protected_branches: [{ name: 'main', force_push: false, push_levels: [40], merge_levels: [40] }],
+    pipeline_must_succeed: false,
+  });
+
+  const ci = await runSetupCi(env, { dir, apply: true });
+  expect(ci).toMatchObject({ status: 'passed', written: ['.gitlab/ci/workflow.yml', '.gitlab-ci.yml'] });
+
+  const again = [
+    await runSetupLabels(env, { dir, session: 'AB12', apply: true }),
+    await runSetupProtect(env, { dir, apply: true }),
+    await runSetupCi(env, { dir, apply: true }),
+  ];
+  for (const { status, preview } of again) {
+    expect([status, preview]).toEqual(['passed', expect.stringContaining('아무것도 쓰지 않는다')]);
+  }
+  const after = await runDoctor(env, dir);
+  expect(codesOf(after.results)).toEqual(['issue_templates_missing', 'mr_templates_missing']);
+  expect(doctorText(after)).toContain('  [제안] ci-variable — CI 변수 ORU_INSTALL_BASE_URL가 없다');
+});
+
+test('nothing is set up in a folder that is not sealed', async () => {
+  put('.oru/config.local.json', '{"workflow":{"agent_id":"AB12"}}');
+  const reports = [
+    await runSetupCi(env, { dir, apply: true }),
+    await runSetupLabels(env, { dir, apply: true }),
+    await runSetupProtect(env, { dir, apply: true }),
+  ];
+  for (const { results } of reports) expect(codesOf(results)).toEqual(['state_bootstrap_required']);
+  expect(gitlab.calls).toEqual([]);
+  expect(await renderWorkflowStatus(pack, dir, false)).toMatch(/^팩: t3 .*\n이 저장소: init 안 됨 \(/);
+  const { results } = await runDoctor(env, dir);
+  expect(results.map(({ validator, status }) => `${validator} ${status}`)).toEqual([
+    'bootstrap-gate failed',
+    'workflow-record failed',
+    'gitlab-project blocked',
+    'templates failed',
+  ]);
+});
+
+test('the CI files of the user are kept', async () => {
+  seal();
+  put('.gitlab-ci.yml', 'a: b\r\n');
+  expect(codesOf((await runSetupCi(env, { dir, apply: true })).results)).toEqual(['undo_not_recorded']);
+  expect(existsSync(join(dir, '.gitlab'))).toBe(false);
+
+  // Git for Windows checks files out with other line ends.
+  put('.gitlab/ci/workflow.yml', ciJobTemplate.replaceAll('\n', '\r\n'));
+  put('.git/oru/setup-ci-undo.json', 'the first state');
+  expect(await runSetupCi(env, { dir, apply: false })).toMatchObject({ job: 'exists', written: [] });
+  const { undo, status } = await runSetupCi(env, { dir, apply: true });
+  expect(status).toBe('passed');
+  expect(JSON.parse(read(undo))).toEqual({
+    job_file: { path: '.gitlab/ci/workflow.yml' },
+    ci_file: { path: '.gitlab-ci.yml', previous: 'a: b\r\n' },
+  });
+  expect(read('.git/oru/setup-ci-undo.1.json')).toBe('the first state');
+
+  const edited = `${read('.gitlab/ci/workflow.yml')}# mine\n`;
+  put('.gitlab/ci/workflow.yml', edited);
+  expect(await runSetupCi(env, { dir, apply: true })).toMatchObject({ job: 'differs', written: [] });
+  expect(read('.gitlab/ci/workflow.yml')).toBe(edited);
+  writeFileSync(join(dir, '.gitlab-ci.yml'), Buffer.from([0x61, 0xff]));
+  expect(codesOf((await runSetupCi(env, { dir, apply: true })).results)).toEqual(['ci_unreadable']);
+});
+
+const failing = (status: number) => new GlabError('glab_failed', '', status);
+
+test.each<[string, Error[], calls: number, created: string[], failed: boolean]>([
+  ['taken meanwhile', [failing(409)], 1, [], false],
+  ['made at the third try', [failing(502), new Error('x (HTTP 503)')], 3, ['a'], false],
+  ['not made after three', [failing(502), failing(502), failing(502)], 3, [], true],
+  ['refused', [failing(403)], 1, [], true],
+])('a label is %s', async (_how, errors, calls, created, failed) => {
+  const createLabel = vi.fn(async () => {
+    const error = errors.shift();
+    if (error) throw error;
+    return { name: 'a', color: '', description: '', isProjectLabel: true };
+  });
+  const rows = compareLabels([{ name: 'a', color: '#112233', description: '' }], []);
+  const made = await createLabelsParallel({ createLabel }, rows, 1);
+  expect(createLabel).toHaveBeenCalledTimes(calls);
+  expect([made.created, made.failure !== null]).toEqual([created, failed]);
+});

@@ -1,0 +1,3 @@
+export { type SetupAgent, setupAgentId } from './agent-id.ts';
+export { type LabelsSetupReport, runSetupLabels } from './setup.ts';
+export { desiredLabels, missingLabels } from './wanted.ts';

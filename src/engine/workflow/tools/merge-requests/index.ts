@@ -1,0 +1,1 @@
+export { workflowMrTool } from './tool.ts';

@@ -1,0 +1,61 @@
+import { messageOf } from '../../../../shared/errors.ts';
+import { goJsonQuote } from '../../checks/json/index.ts';
+import { blockedResult, failedResult, overallStatus, passedResult } from '../../checks/results.ts';
+import type { GitLabClient } from '../../gitlab/client.ts';
+import { glabSummary } from '../../gitlab/errors.ts';
+import { endAction, runSteps, step } from '../ci/steps.ts';
+import { isPipelineRunning } from '../pipelines/states.ts';
+import { mergeChecks } from './checks.ts';
+import { type MergeRequestReport, newReport } from './report.ts';
+
+export type MergeClient = Pick<GitLabClient, 'mergeRequest' | 'mergeMergeRequest'>;
+
+export type MergeRequest = {
+  iid: number;
+  /** The newest commit as the caller has seen it; empty when nobody looked. */
+  sha: string;
+  /** A pipeline that still runs will do: GitLab merges when it has succeeded. */
+  whenPipelineSucceeds: boolean;
+  plan: boolean;
+};
+
+export function runMerge(client: MergeClient, request: MergeRequest): Promise<MergeRequestReport> {
+  const { iid, whenPipelineSucceeds } = request;
+  return runSteps(newReport('merge', iid), async report => {
+    const found = await step(
+      () => client.mergeRequest(iid),
+      error => blockedResult('mr-state', { code: 'read_failed', message: summaryOf(error) }),
+    );
+    report.mergeRequest = found;
+    report.results.push(...mergeChecks(found, request.sha, whenPipelineSucceeds));
+    if (overallStatus(report.results) !== 'passed') return;
+
+    const { sha, sourceBranch, targetBranch, headPipeline } = found;
+    const auto = whenPipelineSucceeds && isPipelineRunning(headPipeline);
+    report.preview =
+      `미리보기 — Merge Request !${iid} 병합\n  가지: ${sourceBranch} → ${targetBranch}\n  sha: ${sha}\n` +
+      `  파이프라인: ${headPipeline ? `#${headPipeline.id} ${headPipeline.status}` : '없음'}\n` +
+      `${auto ? '  방식: 파이프라인이 성공하면 GitLab이 이 sha를 병합한다(기다리지 않는다; 실패하면 병합하지 않는다)\n' : ''}`;
+    if (request.plan) return;
+
+    // GitLab refuses when somebody has pushed since.
+    await step(
+      () => client.mergeMergeRequest(iid, sha, auto),
+      error => failedResult('mr-write', { code: 'merge_failed', message: summaryOf(error) }),
+    );
+    report.wrote = true;
+    const after = await step(
+      () => client.mergeRequest(iid),
+      error => blocked('readback_failed', `!${iid}를 병합했지만 다시 읽지 못했다: ${summaryOf(error)}`),
+    );
+    report.mergeRequest = after;
+    report.autoMerged = auto && after.state === 'opened' && after.autoMerge && after.sha === sha;
+    if (!report.autoMerged && after.state !== 'merged') {
+      endAction(blocked('readback_not_merged', `병합 뒤 !${iid}의 state가 ${goJsonQuote(after.state)}다`));
+    }
+    report.results.push(passedResult('mr-write'));
+  });
+}
+
+const summaryOf = (error: unknown) => glabSummary(messageOf(error));
+const blocked = (code: string, message: string) => blockedResult('mr-write', { code, message });

@@ -1,0 +1,1 @@
+export { workflowPipelineTool } from './tool.ts';

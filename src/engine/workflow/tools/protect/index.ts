@@ -1,0 +1,1 @@
+export { type ProtectReport, runSetupProtect } from './setup.ts';

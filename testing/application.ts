@@ -18,7 +18,8 @@ import { connect, ended, startApplication } from '../practice/application.ts';
 import { type ModelServer, startModelServer } from '../practice/model-server/server.ts';
 import { signInAhead } from './sign-in.ts';
 
-const program = join(dirname(dirname(fileURLToPath(import.meta.url))), 'dist');
+/** The built application. */
+export const program = join(dirname(dirname(fileURLToPath(import.meta.url))), 'dist');
 
 export type OpenApplication = {
   page: Page;
@@ -32,8 +33,8 @@ export type OpenApplication = {
   pids(part?: string): number[];
   /** Presses the window's close button and waits until the host has ended. */
   close(): Promise<void>;
-  /** Starts the application again on the same data. */
-  reopen(): Promise<OpenApplication>;
+  /** Starts the application, or another build of it, again on the same data. */
+  reopen(program?: string): Promise<OpenApplication>;
   dispose(): Promise<void>;
 };
 
@@ -57,7 +58,7 @@ export async function openApplication(
   writeFileSync(join(dataDir, 'settings.json'), JSON.stringify(settings));
   if (signedIn) await signInAhead(accounts, root);
 
-  const open = async (): Promise<OpenApplication> => {
+  const open = async (build = program): Promise<OpenApplication> => {
     // A developer's own shell may take its time to start, or print something of its own.
     const env = {
       SHELL: '/bin/sh',
@@ -66,7 +67,7 @@ export async function openApplication(
       ...accounts.environment,
       ...more(accounts),
     };
-    const host = startApplication({ dataRoot: root, program, headless: true, debugPort: true, env });
+    const host = startApplication({ dataRoot: root, program: build, headless: true, debugPort: true, env });
     const { page } = await connect(root, host);
     return {
       page,

@@ -9,6 +9,7 @@ import { contextPart } from './context/run-part.ts';
 import type { EngineDeps } from './deps.ts';
 import { Dispatch } from './dispatch/dispatch.ts';
 import { DispatchHeaders } from './dispatch/headers.ts';
+import { Remote } from './dispatch/remote/remote.ts';
 import { Goals } from './goals/goals.ts';
 import { hookAnswers, hookShell } from './hooks/answers.ts';
 import { promptHooks, sessionStartHooks } from './hooks/run-parts.ts';
@@ -53,13 +54,8 @@ import { workflowStatusAnswers } from './workflow/status.ts';
 import { NewProjects } from './workflow/tools/new-project/projects.ts';
 import { Workgroups } from './workgroups/workgroups.ts';
 
-/** Page requests whose services are not built yet. The list ends empty. */
-type NotServedYet = 'remote.notice';
-
 /** What ended runs have to tell a collector may take this much longer at a quit. */
 const lastSpansMs = 500;
-
-type ServedType = Exclude<PageRequestType, NotServedYet>;
 
 /** Builds the engine's services, gives each what it needs, and joins what the rooms answer and take part in. */
 export class EngineController {
@@ -77,13 +73,15 @@ export class EngineController {
   private readonly dispatch: Dispatch;
   private readonly workgroups: Workgroups;
   private readonly newProjects: NewProjects;
-  private readonly answers: Answers<ServedType>;
+  private readonly remote: Remote;
+  private readonly answers: Answers<PageRequestType>;
   private hasAccount = false;
 
   constructor(given: EngineDeps) {
     const emit: EngineDeps['emit'] = output => {
       given.emit(output);
       this.warmUp.told(output);
+      this.remote?.told(output);
     };
     this.warmUp = new WarmUp(target => this.runs.warm(target));
     const deps = { ...given, emit };
@@ -110,6 +108,7 @@ export class EngineController {
       ...deps,
       changed: () => this.modelList.send(),
       commandLineModels: () => programs.listed,
+      remoteGuard: () => this.remote?.joined ?? false,
     });
     this.modelList = new ModelList(deps, this.models);
     const { models, modelList } = this;
@@ -246,9 +245,18 @@ export class EngineController {
     // Whoever leads others takes leave of them before the service forgets the session.
     sessions.listen(workgroups.sessions);
     sessions.listen(dispatch.sessions);
-    this.diagnostics = new FolderDiagnostics({ platform, env, emit: runs.emit, post: emit });
+    this.diagnostics = new FolderDiagnostics({
+      ...{ platform, env, emit: runs.emit, post: emit },
+      guarded: () => this.remote?.joined ?? false,
+    });
     this.telemetry = new Telemetry(deps, managedFile);
     const { diagnostics, telemetry } = this;
+    this.remote = new Remote({
+      ...{ deps, managedFile, sessions, runs, models, approvals, deliver },
+      isMember: id => workgroups.isMember(id),
+      joined: () => void diagnostics.close(),
+    });
+    const { remote } = this;
     parts.push(
       { tools: () => builtIn },
       settingsNews(models.folders, runs.emit),
@@ -265,6 +273,7 @@ export class EngineController {
       diagnosticsPart(diagnostics),
       goals.part,
       sideQuestions.part,
+      remote.part,
     );
 
     const continuation = sessionContinuation({
@@ -319,6 +328,7 @@ export class EngineController {
       ...dispatch.answers,
       ...personas.answers,
       ...workgroups.answers,
+      ...remote.answers,
       ...settingsAnswers({
         dataDir,
         managedFile,
@@ -347,6 +357,7 @@ export class EngineController {
     if (wasSignedIn !== account.signedIn) this.webSearch.signInChanged();
     this.mcp.setAccount(account, !this.hasAccount);
     this.telemetry.setAccount(account);
+    this.remote.setVeto(account.remoteOrgOff === true);
     this.hasAccount = true;
     this.programs.accountChanged();
     if (wasSignedIn && !account.signedIn) {
@@ -379,6 +390,7 @@ export class EngineController {
   }
 
   cancelAll(): void {
+    this.remote.close();
     this.runs.cancelAll();
     this.subagents.cancelAll();
     this.sideQuestions.cancelAll();

@@ -1,20 +1,14 @@
 import type { PageOutput, PageOutputType } from '../shared/messages/engine-outputs.ts';
 
-/** Kinds whose screens do not exist yet. Whoever builds one takes its kinds out of this list, which ends empty. */
-type NotShownYet = 'remote.guard';
-
 /** Kinds that only the tabs of the settings show. Each tab hears everything and takes its own. */
 type ShownInSettings =
   | `permissions.${'counts' | 'view'}`
   | `${'hooks' | 'agents' | 'mcp' | 'modelsTab' | 'webSearch' | 'telemetry'}.view`
   | 'provider.probed'
-  | 'remote.state'
   | 'workflow.statusText';
 
 /** What a room does with the kinds of output that are its own. */
-export type OutputHandlers<
-  K extends PageOutputType = Exclude<PageOutputType, NotShownYet | ShownInSettings>,
-> = {
+export type OutputHandlers<K extends PageOutputType = Exclude<PageOutputType, ShownInSettings>> = {
   [T in K]: (output: PageOutput<T>) => void;
 };
 

@@ -20,6 +20,7 @@ import { BrowserPane } from './panes/browser/browser-pane.ts';
 import { SidePanes } from './panes/side-panes.ts';
 import { TerminalPane } from './panes/terminal/terminal-pane.ts';
 import { pagePreferences } from './preferences.ts';
+import { remoteControl } from './remote-control.ts';
 import { SessionList } from './sessions/session-list.ts';
 import { sessionOutputs } from './sessions/shown-session.ts';
 import { SettingsDialog } from './settings/settings-dialog.ts';
@@ -51,6 +52,7 @@ function startPage(): void {
     command: action => {
       if (action.kind === 'settings') settings.open(action.tab);
       else if (action.kind === 'newProject') projects.open(action.name);
+      else if (action.kind === 'remote') remote.command(action.pair);
       else if (!dialogs.command(action) && !dispatch.command(action)) application(action);
     },
   });
@@ -129,6 +131,8 @@ function startPage(): void {
     },
   });
 
+  const remote = remoteControl({ request, chat, openSettings: () => settings.open('general') });
+
   const keys = {
     details: () => chat.toggleDetails(),
     settings: () => settings.open(),
@@ -144,6 +148,7 @@ function startPage(): void {
       ...dialogs.outputs,
       ...dispatch.outputs,
       ...projects.outputs,
+      ...remote.outputs,
       ...sessionOutputs(facts, chat, terminal, request, preferences.resumed),
       'claude.login': ({ command }) => terminal.typeInShell(command),
     }),

@@ -88,12 +88,12 @@ export class Dispatch {
       bugServer: tools => mcp.bugServer(tools),
       revive: parts.revive,
     });
-    store.onAppend = (id, record) => {
+    store.onAppend.push((id, record) => {
       if (record.type !== 'user') return;
       const text = textOf(record);
       this.received.recorded(id, text);
       client.books.of(id).promptsJoin([text]);
-    };
+    });
   }
 
   readonly sessions: SessionListener = {

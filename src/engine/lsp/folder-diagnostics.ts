@@ -67,6 +67,7 @@ export class FolderDiagnostics {
 
   async close(): Promise<void> {
     this.services.clear();
+    this.owners.clear();
     await Promise.all(Array.from(this.open, service => this.end(service)));
   }
 

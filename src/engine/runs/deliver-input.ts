@@ -11,15 +11,17 @@ export type DeliverDeps = {
 
 /**
  * Gives a prompt that nobody typed to an open session: it waits in the run that goes on there, or the page starts one,
- * out of sight when another session is shown.
+ * out of sight when another session is shown. `queued` is told of the first.
  */
 export const inputDelivery =
   ({ sessions, runs, emit }: DeliverDeps) =>
-  async (sessionId: string, text: string): Promise<void> => {
-    if (!sessions.openIds.has(sessionId) || runs.join(sessionId, text)) return;
+  async (sessionId: string, text: string, queued = () => {}): Promise<void> => {
+    if (!sessions.openIds.has(sessionId)) return;
+    if (runs.join(sessionId, text)) return queued();
     const view = await sessions.viewOf(sessionId);
     // A run may have begun while the session was read.
-    if (!runs.join(sessionId, text)) emit({ type: 'remote.input', sessionId, text, view });
+    if (runs.join(sessionId, text)) queued();
+    else emit({ type: 'remote.input', sessionId, text, view });
   };
 
 /** `textFor` gives what a prompt stands for; null for nothing now. */

@@ -1,3 +1,4 @@
+import type { ApprovalAnswer } from '../../shared/messages/fields.ts';
 import type { RunRequest } from '../../shared/messages/page-requests.ts';
 import type { RunEvent } from '../../shared/messages/run-events.ts';
 import type { ModelCallResult, ModelInfo, ToolResultBlock, ToolUseBlock } from '../models/types.ts';
@@ -53,12 +54,26 @@ export type RunMoments = {
   calling?: (calls: ToolUseBlock[]) => void;
   /** A call was announced; it may still be refused. */
   toolStarted?: (call: ToolUseBlock) => void;
+  /** A card asks the user about a call. */
+  toolAsked?: (question: Question) => void;
+  /** The card is closed, whoever has answered it; an end of the run is a no. */
+  toolAnswered?: (requestId: string, answer: ApprovalAnswer) => void;
+  /** The latest part of what a running call has written. */
+  toolOutput?: (call: ToolUseBlock, tail: string) => void;
   /** The user took that long to answer the call's card. */
   toolWaited?: (call: ToolUseBlock, ms: number) => void;
   /** With the result as the model reads it, and when the tool itself ended; null for a call that never ran. */
   toolEnded?: (call: ToolUseBlock, result: ToolResultBlock, endedAt: number | null) => void;
   /** Write or Edit has changed the file. */
   fileWritten?: (path: string) => void;
+};
+
+export type Question = {
+  requestId: string;
+  call: ToolUseBlock;
+  reason: string | null;
+  /** The rules that a yes for the session would grant; null where the card offers none. */
+  grants: string[] | null;
 };
 
 export type ModelCallFacts = {
@@ -70,7 +85,11 @@ export type ModelCallFacts = {
   answer: ModelCallResult | { error: string };
 };
 
-type Told = 'modelCalled' | 'calling' | 'toolStarted' | 'toolWaited' | 'toolEnded' | 'fileWritten';
+type Told =
+  | 'modelCalled'
+  | 'calling'
+  | 'fileWritten'
+  | `tool${'Started' | 'Asked' | 'Answered' | 'Output' | 'Waited' | 'Ended'}`;
 type Ending = 'beforeResult' | 'afterResult' | 'afterDone';
 
 export const toolsOf = (parts: RunPart[], folder: string, run: RunState | null): ToolDefinition[] =>

@@ -36,8 +36,8 @@ export class SessionStore {
   private listed = new Map<string, ListedMeta>();
   /** The size of each transcript after the last record written here: up to there it is known to be whole. */
   private readonly whole = new Map<string, number>();
-  /** Hears every appended record. What it throws is ignored. */
-  onAppend: ((sessionId: string, record: TranscriptRecord) => void) | null = null;
+  /** They hear every appended record. What they throw is ignored. */
+  readonly onAppend: ((sessionId: string, record: TranscriptRecord) => void)[] = [];
   /** Hears once of every session that the list leaves out because its meta is damaged. */
   onDamaged: ((sessionId: string) => void) | null = null;
   private readonly damaged = new Set<string>();
@@ -100,10 +100,12 @@ export class SessionStore {
     const text = lines.map(line => `${JSON.stringify(line)}\n`).join('');
     appendFileSync(file, text);
     this.whole.set(id, size + Buffer.byteLength(text));
-    try {
-      this.onAppend?.(id, record);
-    } catch {
-      // The record is on disk; whoever mirrors it looks after itself.
+    for (const hear of this.onAppend) {
+      try {
+        hear(id, record);
+      } catch {
+        // The record is on disk; whoever mirrors it looks after itself.
+      }
     }
   }
 

@@ -213,7 +213,7 @@ export class Workgroups {
   }
 
   /** Also one whose orchestrator is not here. */
-  private isMember(sessionId: string): boolean {
+  isMember(sessionId: string): boolean {
     const { sessions } = this.parts;
     return this.roster.isMember(sessionId) || sessions.deps.store.meta(sessionId).confined === true;
   }

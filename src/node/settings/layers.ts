@@ -110,6 +110,12 @@ export function layerOf({ layers }: LayeredConfig, path: string[]): SettingsLaye
   return settingsLayers.findLast(layer => getKeyPath(path, layers[layer]) !== undefined) ?? null;
 }
 
+/** Whether paired phones may see the open sessions: never a folder's decision. */
+export function remoteEnabledSetting({ managed, user }: LayeredConfig['layers']): boolean {
+  const said = [managed, user].map(layer => getKeyPath(['remote', 'enabled'], layer));
+  return said.find(value => typeof value === 'boolean') === true;
+}
+
 /** Whether sessions may reach other computers: never a folder's decision. */
 export function sessionRemoteSetting({ managed, user }: LayeredConfig['layers']): boolean {
   const said = [managed?.session_remote, user?.session_remote].find(value => typeof value === 'boolean');

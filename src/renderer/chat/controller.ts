@@ -4,6 +4,7 @@ import type { PermissionMode } from '../../shared/messages/fields.ts';
 import type { RunEvent, WebOffer } from '../../shared/messages/run-events.ts';
 import type { SessionView, SettingsView } from '../../shared/messages/views.ts';
 import type { SlashAction } from '../../shared/prompt/actions.ts';
+import { remoteNoticeTexts } from '../../shared/prompt/device-texts.ts';
 import { catalogText } from '../../shared/texts/catalogue.ts';
 import { Continuation } from '../dialogs/conversation/continuation.ts';
 import { requireElement } from '../dom/elements.ts';
@@ -319,18 +320,28 @@ export class ChatController {
     this.tellErrors();
   }
 
-  /** Runs a prompt that comes from elsewhere in its session, whether that is in sight or not. */
-  deliver(view: SessionView, text: string): void {
+  /** Takes a command from a phone for the shown session. Gives what the phone has to hear. */
+  takeFromDevice(sessionId: string, text: string): string | null {
+    return this.input.takeFromDevice(sessionId, text);
+  }
+
+  /**
+   * Runs a prompt that comes from elsewhere in its session, whether that is in sight or not. Gives what whoever wrote
+   * it on a phone has to hear.
+   */
+  deliver(view: SessionView, text: string): string | null {
+    if (!this.choices.models.available) return remoteNoticeTexts.notSent('no model is available on the PC');
     const known = this.sessions.byId(view.id);
     if (known === this.shown || known?.runId) {
       if (this.runs.send(known, text, { unasked: true }) && known.lastSent?.text === text)
         known.lastSent = null;
-      return;
+      return null;
     }
     const state = this.replayed(view);
     this.sessions.keep(state);
     if (this.runs.send(state, text, { unasked: true })) state.lastSent = null;
     else this.sessions.ended(state);
+    return null;
   }
 
   /** The loops of the user go on after the restart that he has asked for. */

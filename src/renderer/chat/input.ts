@@ -1,7 +1,10 @@
 import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
 import type { PageRequest } from '../../shared/messages/page-requests.ts';
 import type { SlashAction } from '../../shared/prompt/actions.ts';
+import { slashCommandNames } from '../../shared/prompt/commands.ts';
+import { remoteNoticeTexts } from '../../shared/prompt/device-texts.ts';
 import { collectAtPaths } from '../../shared/prompt/mentions.ts';
+import { shellCommandOf, shellTexts } from '../../shared/prompt/shell-lines.ts';
 import type { Continuation } from '../dialogs/conversation/continuation.ts';
 import { showAlert } from '../dom/alert.ts';
 import { requireElement } from '../dom/elements.ts';
@@ -22,7 +25,7 @@ import { NamedFiles } from './named-files.ts';
 import type { ChatRuns } from './runs.ts';
 import type { ChatSessionState, ReturnedMessage } from './session-state.ts';
 import { ShellLines } from './shell-lines.ts';
-import { runSlashCommand, type SlashPage, servedCommands } from './slash.ts';
+import { runSlashCommand, type SlashPage } from './slash.ts';
 
 export type InputPage = {
   request(request: PageRequest): void;
@@ -104,7 +107,7 @@ export class ChatInput {
     this.menus = new ComposerMenus({
       request,
       folder,
-      commands: servedCommands,
+      commands: slashCommandNames,
       queueWaiting: () => shown().runId !== null && shown().queued.length > 0,
       isImageMark: this.attachments.isMark,
       dropImage: this.attachments.drop,
@@ -260,6 +263,29 @@ export class ChatInput {
       // Nobody has typed it now: refused, it does not land in the box.
       if (sent && unasked) state.lastSent = null;
     }
+  }
+
+  /**
+   * Carries out a command from a phone, which leaves the box and the history alone. What there is to say goes back to
+   * the phone: an alert here would stand in the way of its next command.
+   */
+  takeFromDevice(sessionId: string, text: string): string | null {
+    const state = this.page.shown();
+    const { notSent, busyWindow } = remoteNoticeTexts;
+    if (state.sessionId !== sessionId || state.preview) {
+      return notSent('the session is not open on the PC');
+    }
+    if (this.files.busyIn(sessionId)) return busyWindow;
+    let said = '';
+    const say = (words: string) => {
+      said = words;
+    };
+    if (runSlashCommand(text, { ...this.slashPage, say }) !== null) return said && notSent(said);
+    const shell = shellCommandOf(text);
+    if (state.runId || this.shellLines.busyIn(sessionId)) return notSent(shellTexts.waitForRun);
+    if (!shell) return notSent(shellTexts.usage);
+    this.shellLines.take(state, text);
+    return null;
   }
 
   private heldBy(): string | null {

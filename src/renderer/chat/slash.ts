@@ -5,7 +5,7 @@ import {
   refusedWhileRunning,
   type SlashAction,
 } from '../../shared/prompt/actions.ts';
-import { parseSlashCommand, type SlashCommandName, slashCommandNames } from '../../shared/prompt/commands.ts';
+import { parseSlashCommand, slashCommandNames } from '../../shared/prompt/commands.ts';
 import { slashCommandTexts } from '../../shared/prompt/texts.ts';
 import { runWorkflowCommand } from '../workflow/commands.ts';
 
@@ -34,17 +34,12 @@ export type SlashPage = {
   elsewhere(action: SlashAction): void;
 };
 
-/** Commands whose windows and services do not exist yet. */
-const notYet: readonly SlashCommandName[] = ['remote'];
-export const servedCommands = slashCommandNames.filter(name => !notYet.includes(name));
-
 /** Carries out a prompt that is a command. Null: it is none; false: it stays in the box. */
 export function runSlashCommand(text: string, page: SlashPage): boolean | null {
   const command = parseSlashCommand(text);
   if (!command) return null;
-  if (command.kind === 'unknown' || !servedCommands.includes(command.name)) {
-    const word = command.kind === 'unknown' ? command.word : `/${command.name}`;
-    page.say(slashCommandTexts.unknown(word, servedCommands));
+  if (command.kind === 'unknown') {
+    page.say(slashCommandTexts.unknown(command.word, slashCommandNames));
     return false;
   }
   const action = mapSlashCommand(command);
@@ -59,7 +54,7 @@ export function runSlashCommand(text: string, page: SlashPage): boolean | null {
 function carryOut(action: SlashAction, page: SlashPage) {
   switch (action.kind) {
     case 'help':
-      page.say(slashCommandTexts.help(servedCommands));
+      page.say(slashCommandTexts.help(slashCommandNames));
       break;
     case 'notice':
       page.say(action.text);

@@ -12,7 +12,7 @@ export function sessionOutputs(
   request: (request: PageRequest) => void,
   /** The session that was shown when the application restarted itself. */
   resumed: Promise<string | null>,
-): OutputHandlers<'sessions.rows' | 'session.view' | 'session.closed' | 'remote.input'> {
+): OutputHandlers<'sessions.rows' | 'session.view' | 'session.closed'> {
   let listSeen = false;
   /** The session previewed only because nothing else was there to show. */
   let firstPreview: string | null = null;
@@ -31,9 +31,6 @@ export function sessionOutputs(
       }
       firstPreview = newest.id;
       request({ type: 'session.preview', sessionId: newest.id });
-    },
-    'remote.input': ({ view, text }) => {
-      if (view) chat.deliver(view, text);
     },
     'session.closed': ({ sessionId }) => {
       terminal.sessionClosed(sessionId);

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ApprovalAnswer } from '../../../shared/messages/fields.ts';
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
+import type { Question } from '../parts.ts';
 import type { RunState } from '../run-state.ts';
 
 export type ApprovalCard = Omit<Extract<RunEvent, { kind: 'approval' }>, 'kind' | 'requestId'>;
@@ -16,7 +17,11 @@ export class Approvals {
     this.emit = emit;
   }
 
-  async ask(run: RunState, card: ApprovalCard): Promise<ApprovalAnswer> {
+  async ask(
+    run: RunState,
+    card: ApprovalCard,
+    asked: Pick<Question, 'call' | 'grants'>,
+  ): Promise<ApprovalAnswer> {
     const { signal } = run.abort;
     if (signal.aborted) return 'deny';
     const requestId = randomUUID().replaceAll('-', '');
@@ -25,9 +30,11 @@ export class Approvals {
       this.waiting.set(requestId, { runId: run.id, resolve });
       signal.addEventListener('abort', deny, { once: true });
       this.emit(run.id, { kind: 'approval', requestId, ...card });
+      run.parts.tell('toolAsked', { requestId, reason: card.reason, ...asked });
     });
     signal.removeEventListener('abort', deny);
     this.emit(run.id, { kind: 'approval_closed', requestId });
+    run.parts.tell('toolAnswered', requestId, answer);
     return answer;
   }
 

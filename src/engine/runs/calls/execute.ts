@@ -172,7 +172,9 @@ async function execTool(
       if (!ended) images.push({ type: 'image', media_type: mediaType, data });
     },
     output: text => {
-      if (!ended) deps.emit(run.id, { kind: 'tool_output', id, lines: outputTailLines(text) });
+      if (ended) return;
+      deps.emit(run.id, { kind: 'tool_output', id, lines: outputTailLines(text) });
+      run.parts.tell('toolOutput', call, text);
     },
   };
   const end = (content: string, isError: boolean): Executed => {

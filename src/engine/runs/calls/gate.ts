@@ -186,7 +186,7 @@ export class Gate {
     const persistRule = grantable ? checker.persistRule(name, input) : null;
     const diff = shownDiff(name, input, run.session.meta.cwd);
     const asked = performance.now();
-    const answer = await this.deps.approvals.ask(run, {
+    const card = {
       tool: name,
       summary: summaryOf(passed.tool, input),
       detail: approvalDetail(input),
@@ -195,7 +195,9 @@ export class Gate {
       grantLabel: grantable ? (decision.grantLabel ?? null) : null,
       persistRule,
       reason,
-    });
+    };
+    const grants = grantable ? (decision.grants ?? []) : null;
+    const answer = await this.deps.approvals.ask(run, card, { call, grants });
     run.parts.tell('toolWaited', call, performance.now() - asked);
     if (answer === 'deny') {
       this.record(run, name, 'ask', source, 'denied');

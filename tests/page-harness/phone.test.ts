@@ -1,0 +1,71 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { sessionView, shown, showSessions } from './fixtures.ts';
+import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
+
+let harness: Harness;
+let oru: PageUnderTest;
+beforeAll(async () => {
+  harness = await startHarness();
+});
+afterAll(() => harness.close());
+beforeEach(async () => {
+  oru = await harness.open();
+  await showSessions(oru, 'a', 'b');
+  await oru.requests();
+});
+afterEach(() => oru.close());
+
+/** A command from a phone, and what comes of it. */
+async function command(text: string, sessionId = 'a') {
+  await oru.say({ type: 'remote.input', sessionId, text, view: null });
+  return (await oru.requests()).map(request =>
+    request.type === 'remote.notice' ? `${request.sessionId}: ${request.text}` : request.type,
+  );
+}
+
+test('a command from a phone is carried out in sight, and answered on the phone', async () => {
+  const { page } = oru;
+  await page.fill('#prompt', 'half a sentence');
+  expect(await command('/compact')).toContain('session.compact');
+  await oru.say({ type: 'session.continued', from: 'a', to: null, cause: 'compact', error: 'x' });
+  await oru.requests();
+  expect(await command('/model nobody')).toEqual([
+    expect.stringMatching(/^a: remote: not sent — 모르는 모델: nobody/),
+  ]);
+  expect(await command('!')).toEqual([expect.stringContaining('셸 명령: ! 뒤에')]);
+  expect(await command('!ls')).toEqual(['shell.run']);
+  expect(await command('!ls')).toEqual([expect.stringContaining('실행이 끝난 뒤에')]);
+  expect(await page.locator('dialog').count()).toBe(0);
+  expect(await page.inputValue('#prompt')).toBe('half a sentence');
+
+  // The user has gone on to another session, or has a window open.
+  await oru.say(shown(sessionView('b')));
+  await oru.requests();
+  expect(await command('/clear')).toEqual(['a: remote: not sent — the session is not open on the PC']);
+  await page.click('#settings-open');
+  await oru.requests();
+  expect(await command('/clear', 'b')).toEqual([
+    'b: remote: a window is open on the PC — close it there first',
+  ]);
+});
+
+test('the user sees that a phone takes part, and how it stands with them', async () => {
+  const { page } = oru;
+  const badge = page.locator('#status-remote');
+  expect(await badge.isVisible()).toBe(false);
+  await oru.say({ type: 'remote.guard' });
+  expect(await badge.innerText()).toBe('원격');
+  expect(await page.locator('#messages').innerText()).toContain('원격 기기가 입력했습니다.');
+
+  await oru.say({ type: 'remote.state', line: '연결됨 · 올린 세션 2개', connected: true });
+  for (const [text, answer] of [
+    ['/remote', '원격 제어: 연결됨 · 올린 세션 2개'],
+    ['/remote pair', /oru remote pair로 합니다/],
+  ] as const) {
+    await page.fill('#prompt', text);
+    await page.press('#prompt', 'Enter');
+    expect(await page.locator('#app-alert').innerText()).toMatch(answer);
+    await page.keyboard.press('Escape');
+    await page.keyboard.press('Escape');
+  }
+});

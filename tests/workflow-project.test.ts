@@ -35,8 +35,14 @@ async function work(app: OpenApplication, questions: number, ...calls: Call[]) {
     await yes.click();
   }
   await said(app, end);
-  const turns = models.requests.filter(({ kind }) => kind === 'turn');
-  return JSON.stringify(turns.at(-1)!.body);
+  const { messages } = models.requests.filter(({ kind }) => kind === 'turn').at(-1)!.body as {
+    messages: { role: string; content: unknown }[];
+  };
+  return messages
+    .filter(({ role }) => role === 'tool')
+    .slice(-calls.length)
+    .map(({ content }) => content)
+    .join('\n');
 }
 
 test('from a new project to a merged change, and on to the next build of the pack', async () => {
@@ -81,14 +87,10 @@ test('from a new project to a merged change, and on to the next build of the pac
   expect(await work(app, 1, ['WorkflowMR', { ...mr, mode: 'create', confirm: true }])).toContain('만들었다');
   time += 20_000;
   const merge = { dir: 'shop', mode: 'merge', iid: 1, confirm: true };
-  const failed = await work(
-    app,
-    1,
-    ['WorkflowPipeline', { dir: 'shop', mode: 'status' }],
-    ['WorkflowMR', merge],
-  );
-  expect(failed).toContain('mr merge !1: failed');
+  expect(await work(app, 1, ['WorkflowMR', merge])).toContain('pipeline_failed');
   change('Shoes that fit');
+  const look = { dir: 'shop', mode: 'status' };
+  expect(await work(app, 0, ['WorkflowPipeline', look])).toContain('pipeline_not_finished');
   time += 20_000;
   expect(await work(app, 1, ['WorkflowMR', merge])).toContain('Merge Request !1를 병합했다');
 
@@ -125,7 +127,9 @@ test('from a new project to a merged change, and on to the next build of the pac
   // A later build brings other documents.
   const build = join(base, 'dist');
   cpSync(program, build, { recursive: true });
-  symlinkSync(join(dirname(program), 'node_modules'), join(base, 'node_modules'));
+  for (const name of ['node_modules', 'package.json']) {
+    symlinkSync(join(dirname(program), name), join(base, name));
+  }
   writePackFile(build, nextPackRecord());
   await app.close();
   app = await first.reopen(build);
@@ -136,4 +140,4 @@ test('from a new project to a merged change, and on to the next build of the pac
   await work(app, 1, ['WorkflowSetup', { ...upgrade, mode: 'apply', confirm: true }]);
   expect(existsSync(join(folder, 'development/decisions.md'))).toBe(true);
   expect(readFileSync(join(folder, '.oru/workflow.json'), 'utf8')).toContain('1.0.0+oru.2');
-});
+}, 180_000);

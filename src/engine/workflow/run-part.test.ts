@@ -35,7 +35,12 @@ test.each<[string, (folder: string) => void, boolean, string]>([
     false,
     '상태를 읽지 못했습니다: workflow pack: the record is damaged',
   ],
-  ['the next pack', folder => void writePackFile(folder, nextPackRecord()), true, '팩: t3 1.0.0+oru.2'],
+  [
+    'the next pack',
+    folder => void writePackFile(folder, nextPackRecord()),
+    true,
+    '팩: t3 1.0.0+oru.2\n이 저장소: init 안 됨 (',
+  ],
 ])('an engine with %s', async (_, prepare, offered, status) => {
   folder = mkdtempSync(join(tmpdir(), 'oru-pack-'));
   packPlace.file = join(folder, 'workflow-pack.json');

@@ -7,6 +7,13 @@ import { isInside, platformKind, resolvePath } from '../../../shared/paths.ts';
 import { otherMachine, realPathThroughAncestor } from '../../places/paths.ts';
 import { isAgentId } from '../gitlab/references.ts';
 
+export const workflowDirParameter = {
+  type: 'string',
+  description:
+    'the workflow project folder inside the session folder, when the session folder is not the project ' +
+    '(e.g. ./<name>); default: the session folder',
+};
+
 /** The folder that a call of the workflow tools names, always within the session's own. Fails with a `ToolError`. */
 export function resolveWorkflowDir(sessionFolder: string, dir: string): string {
   const named = dir.trim();

@@ -1,5 +1,5 @@
 import { messageOf, ToolError } from '../../../shared/errors.ts';
-import type { IssueCommandReport } from '../checks/compose/index.ts';
+import { glabFinding, type IssueCommandReport } from '../checks/compose/index.ts';
 import {
   blockedResult,
   type CheckResult,
@@ -8,18 +8,12 @@ import {
   overallStatus,
 } from '../checks/results.ts';
 import { GlabError, glabSummary } from '../gitlab/errors.ts';
-import { redact } from '../gitlab/redact.ts';
 
 export type { IssueCommandReport };
 
 /** What could not be asked of GitLab, under the name of the check that wanted to know it. */
 export const glabFailureResult = (validator: string, error: unknown): CheckResult =>
-  blockedResult(
-    validator,
-    error instanceof GlabError
-      ? { code: error.code, message: error.summary }
-      : { code: 'glab_failed', message: redact(messageOf(error)) },
-  );
+  blockedResult(validator, glabFinding(error));
 
 /** Why a write failed, for messages about it. */
 export const writeErrorText = (error: unknown): string =>

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { lstatSync } from 'node:fs';
+import { existsSync, lstatSync } from 'node:fs';
 import { join } from 'node:path';
 import { isProjectName } from '../../../shared/workflow/names.ts';
 import type { NamespaceChoice } from '../../workflow/tools/new-project/types.ts';
@@ -38,8 +38,11 @@ export function placeNewMember(
   }
   const dir = join(folder, name);
   if (lstatSync(dir, { throwIfNoEntry: false })) {
+    const left = existsSync(join(dir, '.git'))
+      ? ' · 만들다 멈춘 프로젝트면 그 폴더에서 oru workflow doctor가 남은 일을 보여 줍니다'
+      : '';
     return {
-      error: `${role}: ${dir}가 이미 있습니다 — 그 폴더를 주거나(${role}=./${name}) 다른 이름을 줍니다`,
+      error: `${role}: ${dir}가 이미 있습니다 — 그 폴더를 주거나(${role}=./${name}) 다른 이름을 줍니다${left}`,
     };
   }
   if (place.kind === 'new-group') options.newGroupMade = true;

@@ -10,6 +10,7 @@ export { type FieldsDocument, parseFieldsDocument, writeFieldsDocument } from '.
 export { normalizeFieldText, trimBlankLines } from './lines.ts';
 export {
   checkNoteText,
+  glabFinding,
   type IssueCommandReport,
   noteCommand,
   readBackNote,

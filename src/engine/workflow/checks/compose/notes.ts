@@ -47,7 +47,8 @@ export const checkNoteText = (text: string): CheckResult | null => {
   return command === null ? null : refuse('note_contains_quick_action', quickActionMessage(command));
 };
 
-const glabFinding = (error: unknown): CheckFinding =>
+/** What could not be asked of GitLab, or done there. */
+export const glabFinding = (error: unknown): CheckFinding =>
   error instanceof GlabError
     ? { code: error.code, message: error.summary }
     : { code: 'glab_failed', message: redact(messageOf(error)) };

@@ -12,8 +12,7 @@ import {
 } from '../../checks/gate/index.ts';
 import { blockedResult, failedResult, passedResult } from '../../checks/results.ts';
 import { redact } from '../../gitlab/redact.ts';
-import { storedTime } from '../init/record.ts';
-import { sameButLineEnds } from '../install/index.ts';
+import { recordTime, sameButLineEnds } from '../install/index.ts';
 import {
   buildSeal,
   previousLockDigest,
@@ -23,9 +22,13 @@ import {
   writeSeal,
 } from '../seals/index.ts';
 import type { BootstrapEnv } from '../setup/env.ts';
-import { readUnsealedInitialization, rewriteRecord, sealedInitialization } from '../setup/stored-record.ts';
+import {
+  readInitialization,
+  rewriteRecord,
+  sealedInitialization,
+  unsealedOf,
+} from '../setup/stored-record.ts';
 import { type BootstrapReport, BootstrapReporter, Stop } from './report.ts';
-
 import { recordOfPack, settleProjectId } from './settle.ts';
 
 export interface BootstrapRequest {
@@ -156,7 +159,7 @@ function replaceSeals(all: {
   writeSeals(reporter, () => writeSeal(dir, seal, inputs, binding, lock, true));
   const before = previousLockDigest(lock);
   const entry = {
-    at: storedTime(env.now?.() ?? new Date()),
+    at: recordTime(env.now?.() ?? new Date()),
     reason: report.reason,
     project_id: seal.projectId,
     ...(before !== '' && { lock_digest_before: before }),
@@ -187,7 +190,7 @@ function changeRecord(
 
 /** The run that initialized the project may have been ended before it could write down that it is sealed. */
 async function recordInitialization(dir: string, apply: boolean, reporter: BootstrapReporter): Promise<void> {
-  const unsealed = await readUnsealedInitialization(dir);
+  const unsealed = unsealedOf(await readInitialization(dir));
   if (!unsealed) return;
   reporter.say('초기화 기록의 상태를 bootstrap-complete로 고친다');
   if (!apply) return;

@@ -5,7 +5,6 @@ import { blockedResult, passedResult } from '../../checks/results.ts';
 import { isProjectId, projectIdFromPath } from '../seals/index.ts';
 import type { BootstrapEnv } from '../setup/env.ts';
 import { type BootstrapReporter, Stop } from './report.ts';
-
 import type { BootstrapRequest } from './run.ts';
 
 /** The project record; it must be of the pack that the seals will name. */

@@ -4,8 +4,6 @@ import { messageOf } from '../../../../shared/errors.ts';
 import { blockedResult, failedResult, passedResult } from '../../checks/results.ts';
 import { exclusiveCreate, replaceIfUnchanged } from '../install/index.ts';
 import type { SetupEnv } from '../setup/env.ts';
-import { type CiIncludePlan, includePlanText, planCiInclude } from './include.ts';
-import { type CiJobState, ciJobState, ciJobStateTexts, ciJobTemplate, jobPath } from './job.ts';
 import {
   endAction,
   newStepReport,
@@ -14,8 +12,10 @@ import {
   runSteps,
   type StepReport,
   step,
-} from './steps.ts';
-import { undoFolder, writeUndoRecord } from './undo-record.ts';
+} from '../steps.ts';
+import { undoFolder, writeUndoRecord } from '../undo-record.ts';
+import { type CiIncludePlan, includePlanText, planCiInclude } from './include.ts';
+import { type CiJobState, ciJobState, ciJobStateTexts, ciJobTemplate, jobPath } from './job.ts';
 
 const ciPath = '.gitlab-ci.yml';
 

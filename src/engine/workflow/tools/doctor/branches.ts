@@ -1,6 +1,12 @@
-import { type CheckFinding, type CheckResult, failedResult, passedResult } from '../../checks/results.ts';
+import { glabFinding } from '../../checks/compose/index.ts';
+import {
+  blockedResult,
+  type CheckFinding,
+  type CheckResult,
+  failedResult,
+  passedResult,
+} from '../../checks/results.ts';
 import type { ProtectedBranch } from '../../gitlab/projects.ts';
-import { glabFailureResult } from '../results.ts';
 import type { ProjectReads } from './reads.ts';
 import { type DoctorSuggestion, errorText, suggestion } from './suggestions.ts';
 
@@ -12,10 +18,9 @@ export function checkBranches(
   { protectedBranches, develop }: ProjectReads,
 ): { result: CheckResult; suggestions: DoctorSuggestion[] } {
   if ('error' in protectedBranches) {
-    const { findings } = glabFailureResult(validator, protectedBranches.error);
     const unread = { code: 'not_readable', message: '보호 브랜치를 읽을 수 없다' };
     return {
-      result: { validator, status: 'blocked', findings: [unread, ...findings] },
+      result: blockedResult(validator, unread, glabFinding(protectedBranches.error)),
       suggestions: [],
     };
   }

@@ -16,10 +16,10 @@ import {
 import { accessLevels } from '../../gitlab/projects.ts';
 import type { GitLabLabel } from '../../gitlab/records.ts';
 import { redact, redactUnlessPlainName } from '../../gitlab/redact.ts';
-import { runSteps, step } from '../ci/steps.ts';
 import { desiredLabels, missingLabels } from '../labels/wanted.ts';
 import { glabFailureResult } from '../results.ts';
 import type { SetupEnv } from '../setup/env.ts';
+import { runSteps, step } from '../steps.ts';
 import { checkBranches } from './branches.ts';
 import { type DoctorClient, type Read, readProject } from './reads.ts';
 import { type DoctorSuggestion, projectSuggestions } from './suggestions.ts';
@@ -63,7 +63,7 @@ export function runDoctor(
     report.project = details.path;
     results.push(passedResult('gitlab-project'));
 
-    const reads = await readProject(gl, details);
+    const reads = await readProject(gl, details, record?.initialization?.issue ?? 0);
     if (record) {
       report.agents = agentsOf(record, reads.user);
       results.push(checkAgents(report.agents, reads.user));

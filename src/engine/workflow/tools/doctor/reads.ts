@@ -1,5 +1,6 @@
 import type { ProjectDetails } from '../../gitlab/projects.ts';
 import type { SetupEnv } from '../setup/env.ts';
+import { readFirstIssue } from './first-issue.ts';
 
 /** What a read has given, or why it has not. */
 export type Read<T> = { value: T } | { error: unknown };
@@ -22,11 +23,17 @@ export type DoctorClient = Pick<
   | 'fileExists'
   | 'hookCount'
   | 'hasVariable'
+  | 'latestIid'
+  | 'read'
 >;
 
-/** Everything that GitLab is asked about a project, at once. */
-export async function readProject(gl: DoctorClient, { defaultBranch }: ProjectDetails) {
-  const [user, protectedBranches, develop, labels, ciFile, hooks, variable] = await Promise.all([
+/** Everything that GitLab is asked about a project, at once. `initialization` is the number of that Issue, or 0. */
+export async function readProject(
+  gl: DoctorClient,
+  { defaultBranch }: ProjectDetails,
+  initialization: number,
+) {
+  const [user, protectedBranches, develop, labels, ciFile, hooks, variable, firstIssue] = await Promise.all([
     kept(gl.currentUser()),
     kept(gl.protectedBranches()),
     kept(defaultBranch === 'develop' ? Promise.resolve(false) : gl.branchExists('develop')),
@@ -34,8 +41,9 @@ export async function readProject(gl: DoctorClient, { defaultBranch }: ProjectDe
     kept(defaultBranch === '' ? Promise.resolve(false) : gl.fileExists('.gitlab-ci.yml', defaultBranch)),
     kept(gl.hookCount()),
     kept(gl.hasVariable(installBaseVariable)),
+    kept(readFirstIssue(gl, initialization)),
   ]);
-  return { user, protectedBranches, develop, labels, ciFile, hooks, variable };
+  return { user, protectedBranches, develop, labels, ciFile, hooks, variable, firstIssue };
 }
 
 export type ProjectReads = Awaited<ReturnType<typeof readProject>>;

@@ -3,9 +3,11 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type PracticeGitLab, startGitLab } from '../../../../../practice/gitlab/server.ts';
+import { quickGlab } from '../../../../../testing/glab.ts';
 import { openedPack, packSources } from '../../../../../testing/workflow-packs.ts';
 import { bindingPath, bootstrapInputs, lockPath, recordFormat, recordPath } from '../../checks/gate/index.ts';
 import type { CheckResult } from '../../checks/results.ts';
+import { GitLabClient } from '../../gitlab/client.ts';
 import { GlabError } from '../../gitlab/errors.ts';
 import { gitOutput } from '../../gitlab/git.ts';
 import { makePackRecord } from '../../pack/seal.ts';
@@ -14,13 +16,14 @@ import { ciJobTemplate } from '../ci/job.ts';
 import { createLabelsParallel } from '../labels/create.ts';
 import { runSetupLabels } from '../labels/index.ts';
 import { compareLabels } from '../labels/wanted.ts';
+import { firstIssueTitle } from '../new-project/first-issue.ts';
 import { runSetupProtect } from '../protect/index.ts';
 import { buildSeal } from '../seals/index.ts';
 import { makeDoctorEnv, type SetupEnv } from '../setup/env.ts';
 import { doctorText, renderWorkflowStatus, runDoctor } from './index.ts';
 
-// Each call of GitLab is a program of its own, on a machine that may be busy.
-vi.setConfig({ testTimeout: 120_000 });
+// Git is a program of its own, on a machine that may be busy.
+vi.setConfig({ testTimeout: 60_000 });
 
 const pack = openedPack(makePackRecord(packSources()));
 let gitlab: PracticeGitLab;
@@ -30,20 +33,23 @@ let env: SetupEnv;
 beforeEach(async () => {
   gitlab = await startGitLab();
   dir = mkdtempSync(join(tmpdir(), 'oru-setup-'));
-  vi.stubEnv('PATH', gitlab.path);
-  vi.stubEnv('GITLAB_HOST', undefined);
-  env = makeDoctorEnv(dir, undefined, pack);
+  env = envOf('');
 });
 afterEach(async () => {
-  vi.unstubAllEnvs();
   await gitlab.close();
   rmSync(dir, { recursive: true });
+});
+
+const envOf = (remote: string): SetupEnv => ({
+  ...makeDoctorEnv(dir, undefined, pack),
+  gl: new GitLabClient(quickGlab(gitlab, remote)),
 });
 
 function put(path: string, text: string) {
   mkdirSync(dirname(join(dir, path)), { recursive: true });
   writeFileSync(join(dir, path), text);
 }
+const project = 'projects/kim%2Fapp';
 const read = (path: string) => readFileSync(join(dir, path), 'utf8');
 
 function seal() {
@@ -63,6 +69,15 @@ async function sealedProject() {
     gitlab: { project: 'kim/app' },
     files: {},
     agents: { AB12: { gitlab_user: 'kim', added: '2030-01-01T00:00:00Z' } },
+    initialization: {
+      record: {},
+      issue: 1,
+      approved_by: 'kim',
+      approved_at: '2030-01-01T00:00:00Z',
+      approval: '--yes',
+      project_id: 'app',
+      project_id_from: 'gitlab-project-path',
+    },
   };
   put(recordPath, JSON.stringify(record));
   put('.oru/config.local.json', '{"workflow":{"agent_id":"AB12"}}');
@@ -71,9 +86,10 @@ async function sealedProject() {
   };
   const person = ['-c', 'user.name=Kim', '-c', 'user.email=kim@example.com'];
   await gitOutput(dir, ['init', '-q', '-b', 'main']);
-  await gitOutput(dir, ['remote', 'add', 'origin', url]);
+  env = envOf(url);
   await gitOutput(dir, [...person, 'commit', '-q', '--allow-empty', '-m', 'first']);
-  await gitOutput(dir, ['push', '-q', 'origin', 'main', 'main:develop']);
+  await gitOutput(dir, ['push', '-q', url, 'main', 'main:develop']);
+  await gitlab.ask('POST', `${project}/issues`, { title: '초기화' });
 }
 
 const codesOf = (results: CheckResult[]) =>
@@ -90,7 +106,7 @@ test('the setup actions fill what the doctor misses, and a second run changes no
   ]);
   expect(before).toMatchObject({ status: 'failed', project: 'kim/app', agents: ['AB12'] });
 
-  await gitlab.ask('POST', 'projects/kim%2Fapp/labels', { name: 'Validation:passed', color: '#2da160' });
+  await gitlab.ask('POST', `${project}/labels`, { name: 'Validation:passed', color: '#2da160' });
   gitlab.refuse(/POST .*labels/, 403, '403 Forbidden');
   const broken = await runSetupLabels(env, { dir, apply: true });
   expect(codesOf(broken.results)).toEqual(['partial', 'glab_forbidden', 'readback_missing']);
@@ -120,6 +136,16 @@ test('the setup actions fill what the doctor misses, and a second run changes no
   const after = await runDoctor(env, dir);
   expect(codesOf(after.results)).toEqual(['issue_templates_missing', 'mr_templates_missing']);
   expect(doctorText(after)).toContain('  [제안] ci-variable — CI 변수 ORU_INSTALL_BASE_URL가 없다');
+});
+
+test('the doctor names a first Issue that is all that a new project still lacks', async () => {
+  await sealedProject();
+  const said = async () => /first-issue — .*/.exec(doctorText(await runDoctor(env, dir)))?.[0];
+  expect(await said()).toContain('작업 Issue가 아직 없다');
+  await gitlab.ask('POST', `${project}/issues`, { title: firstIssueTitle, labels: 'agent::AB12' });
+  expect(await said()).toContain('첫 작업 Issue #2의 게시가 끝나지 않았다');
+  await gitlab.ask('PUT', `${project}/issues/2`, { add_labels: 'validation:passed' });
+  expect(await said()).toBeUndefined();
 });
 
 test('nothing is set up in a folder that is not sealed', async () => {

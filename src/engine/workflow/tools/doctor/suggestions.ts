@@ -2,6 +2,7 @@ import { messageOf } from '../../../../shared/errors.ts';
 import { GlabError } from '../../gitlab/errors.ts';
 import type { ProjectDetails } from '../../gitlab/projects.ts';
 import { redact } from '../../gitlab/redact.ts';
+import type { FirstIssue } from './first-issue.ts';
 import { installBaseVariable, type ProjectReads, type Read } from './reads.ts';
 
 /** Something worth knowing that does not count against the project. */
@@ -47,6 +48,7 @@ export function projectSuggestions(details: ProjectDetails, reads: ProjectReads)
     ...(defaultBranch === '' ? [] : [ciFile(defaultBranch, reads.ciFile)]),
     webhooks(reads.hooks),
     installBase(reads.variable),
+    ...firstIssue(reads.firstIssue),
   ];
 }
 
@@ -84,4 +86,19 @@ function installBase(read: Read<boolean>): DoctorSuggestion {
     `CI 변수 ${installBaseVariable}가 없다 — CI 검사 잡이 oru를 설치하지 못한다. 다음: Maintainer가 GitLab 설정 > ` +
     'CI/CD > Variables에 넣는다(값은 oru 업데이트 주소, protected 끔)';
   return suggestion(name, 'suggest', message);
+}
+
+function firstIssue(read: Read<FirstIssue>): DoctorSuggestion[] {
+  const name = 'first-issue';
+  if ('error' in read) {
+    return [suggestion(name, 'unknown', `첫 작업 Issue가 있는지 읽지 못했다(${errorText(read.error)})`)];
+  }
+  const { iid, state } = read.value;
+  if (state === 'there') return [];
+  const message =
+    state === 'missing'
+      ? '작업 Issue가 아직 없다 — 다음: 목표를 나누는 첫 Issue를 연다(WorkflowIssue plan·publish)'
+      : `첫 작업 Issue #${iid}의 게시가 끝나지 않았다(validation:passed가 없다) — 다음: 그 본문의 계약과 필드로 ` +
+        `issue: ${iid}을 다시 게시한다(WorkflowIssue plan·publish)`;
+  return [suggestion(name, 'suggest', message)];
 }

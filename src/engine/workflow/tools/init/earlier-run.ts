@@ -1,9 +1,15 @@
 import { lstat, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { recordOf } from '../../../../shared/loose-json.ts';
-import { readProjectRecord } from '../../checks/gate/index.ts';
-import { localConfigPath, regionFile, type WorkflowGit, wrapManagedRegion } from '../install/index.ts';
+import {
+  localConfigPath,
+  readManagedRegion,
+  readRepoFile,
+  regionFile,
+  type WorkflowGit,
+  wrapManagedRegion,
+} from '../install/index.ts';
 import { type InitEnv, initDocuments, type PackView } from '../setup/env.ts';
+import { initializationMode, readInitialization } from '../setup/stored-record.ts';
 
 // An initialization may have been ended at any step. What it had written by then must not stop the next one.
 
@@ -14,10 +20,15 @@ export const isThere = (folder: string, path: string): Promise<boolean> =>
   );
 
 /** An earlier run has begun to copy the pack's files, which now look like those of a template. */
-export async function copiedBefore(folder: string, git: Pick<WorkflowGit, 'tracked'>): Promise<boolean> {
-  // A record that cannot be read is the plan's matter.
-  const record = await readProjectRecord(folder).catch(() => null);
-  if (recordOf(record?.initialization?.record).mode === 'copy-into-existing-target') return true;
+export async function copiedBefore(
+  folder: string,
+  packName: string,
+  git: Pick<WorkflowGit, 'tracked'>,
+): Promise<boolean> {
+  const mode = initializationMode(await readInitialization(folder));
+  if (mode !== undefined) return mode === 'copy-into-existing-target';
+  // Written before those documents, and by a copy only; somebody may have committed them all since.
+  if (hasRegion(folder, packName)) return true;
   let copied = false;
   for (const path of [initDocuments.initialization, initDocuments.bootstrap]) {
     if (!(await isThere(folder, path))) continue;
@@ -26,6 +37,16 @@ export async function copiedBefore(folder: string, git: Pick<WorkflowGit, 'track
   }
   return copied;
 }
+
+const hasRegion = (folder: string, packName: string): boolean => {
+  try {
+    const { bytes } = readRepoFile(folder, regionFile);
+    return bytes !== null && readManagedRegion(packName, bytes).found;
+  } catch {
+    // The plan says what is wrong with the file.
+    return false;
+  }
+};
 
 /** Whether a tracked file differs from its last commit only by what an initialization adds at its end. */
 export function addedBefore(

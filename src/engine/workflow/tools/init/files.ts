@@ -6,7 +6,7 @@ import { type InitializationRecord, initIssueTitle } from './record.ts';
 
 /** Null, and the reasons in the report, when something stands against it. */
 export async function planFiles(
-  { env, request, reporter, connection, agent, view, files }: InitContext,
+  { env, request, reporter, connection, agent, view, files, gate }: InitContext,
   noCopy: boolean,
   initialization?: RecordedInitialization,
 ): Promise<InstallPlan | null> {
@@ -19,6 +19,7 @@ export async function planFiles(
     now: env.now(),
     git: env.git,
     noCopy,
+    unsealed: !gate.binding && !gate.lock,
     ...(initialization && { initialization }),
   });
   if (plan) return plan;

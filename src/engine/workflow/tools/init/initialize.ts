@@ -7,19 +7,14 @@ import {
   recordPath,
 } from '../../checks/gate/index.ts';
 import { blockedResult, failedResult } from '../../checks/results.ts';
+import { recordTime } from '../install/index.ts';
 import { writeSeal } from '../seals/index.ts';
 import { initDocuments } from '../setup/env.ts';
 import { rewriteRecord } from '../setup/stored-record.ts';
 import type { InitContext } from './context.ts';
 import { planFiles, writeFiles } from './files.ts';
 import { createInitIssue, fillInitIssueTemplate, postInitComment } from './issue.ts';
-import {
-  authorizationText,
-  type InitializationRecord,
-  initIssueTitle,
-  sealedState,
-  storedTime,
-} from './record.ts';
+import { authorizationText, type InitializationRecord, initIssueTitle, sealedState } from './record.ts';
 import { preBootstrapValidation } from './validate-record.ts';
 
 /** After the user's yes: the Issue first, then the files, the seal, and the result as a comment on the Issue. */
@@ -78,7 +73,7 @@ async function writeProject(
     record: structuredClone(record),
     issue,
     approved_by: connection.user,
-    approved_at: storedTime(confirmed),
+    approved_at: recordTime(confirmed),
     approval: '--yes',
     project_id: projectId,
     project_id_from: request.projectId === undefined ? 'gitlab-project-path' : '--project-id',

@@ -60,7 +60,7 @@ export async function initIdentity(
 export async function initMode(
   folder: string,
   state: GateState,
-  { docs, inputs }: Pick<PackView, 'docs' | 'inputs'>,
+  { name, docs, inputs }: Pick<PackView, 'name' | 'docs' | 'inputs'>,
   git: Pick<WorkflowGit, 'tracked'>,
 ): Promise<{ mode: InitMode | null; result: CheckResult }> {
   const use = (mode: InitMode) => ({ mode, result: passedResult('mode') });
@@ -69,7 +69,7 @@ export async function initMode(
   if (state !== 'uninitialized-target' && state !== 'bootstrap-required') {
     return refuse({ code: 'mode_none', message: `봉인 상태 ${state}에는 초기화 모드가 없다` });
   }
-  if (await copiedBefore(folder, git)) return use('copy-into-existing-target');
+  if (await copiedBefore(folder, name, git)) return use('copy-into-existing-target');
   if (state === 'bootstrap-required') {
     const path = initDocuments.bootstrap;
     if (!(await isThere(folder, path))) return use('copy-into-existing-target');

@@ -1,4 +1,5 @@
 import type { BootstrapInputs, RecordedInitialization } from '../../checks/gate/index.ts';
+import { recordTime } from '../install/index.ts';
 
 export const initModes = ['copy-into-existing-target', 'template-derived-project'] as const;
 export type InitMode = (typeof initModes)[number];
@@ -93,16 +94,13 @@ export const sealedState = {
   state: 'bootstrap-complete',
 } as const;
 
-/** As every stored time of the workflow is written. */
-export const storedTime = (time: Date): string => time.toISOString().replace(/\.\d+Z$/, 'Z');
-
 export const authorizationText = (
   approval: RecordedInitialization['approval'],
   user: string,
   time: Date,
 ): string => {
   const how = approval === '--yes' ? '--yes of a command the human gave' : 'y on a terminal';
-  return `human confirmation (${how}) by GitLab user ${user} at ${storedTime(time)}`;
+  return `human confirmation (${how}) by GitLab user ${user} at ${recordTime(time)}`;
 };
 
 export const initIssueTitle = (project: string): string => `New Target Project Initialization — ${project}`;

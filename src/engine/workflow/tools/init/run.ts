@@ -2,7 +2,12 @@ import { bootstrapGate } from '../../checks/gate/index.ts';
 import { blockedResult, passedResult } from '../../checks/results.ts';
 import { planHasWrites } from '../install/index.ts';
 import type { InitEnv } from '../setup/env.ts';
-import { readUnsealedInitialization, sealedInitialization } from '../setup/stored-record.ts';
+import {
+  initializationMode,
+  readInitialization,
+  sealedInitialization,
+  unsealedOf,
+} from '../setup/stored-record.ts';
 import { type InitContext, type InitRequest, nothingWritten, settle } from './context.ts';
 import { addedBefore } from './earlier-run.ts';
 import { mayWrite, planFiles, showPlan, writeFiles } from './files.ts';
@@ -34,9 +39,11 @@ export async function runInit(env: InitEnv, request: InitRequest): Promise<InitR
 /** The project is sealed: it gets what it lacks of the pack's files, and the agent. */
 async function completeProject(context: InitContext): Promise<void> {
   const { request, reporter, view } = context;
+  const stored = await readInitialization(request.dir);
   // The run that sealed it was ended before it could say so.
-  const unsealed = await readUnsealedInitialization(request.dir);
-  const plan = await planFiles(context, false, unsealed ? sealedInitialization(unsealed) : undefined);
+  const unsealed = unsealedOf(stored);
+  const noCopy = initializationMode(stored) === 'template-derived-project';
+  const plan = await planFiles(context, noCopy, unsealed ? sealedInitialization(unsealed) : undefined);
   if (!plan) return;
   showPlan(context, plan, null);
   const hasWrites = planHasWrites(plan);

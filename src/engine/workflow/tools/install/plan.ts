@@ -110,11 +110,11 @@ const readOldRecord = (dir: string, findings: InstallFinding[]) => {
 /** An installation adds to a project; it never moves one to another pack, GitLab project or user. */
 const oldRecordFindings = (
   old: WorkflowProjectRecord,
-  { pack, conn, agentId }: InstallContext,
+  { pack, conn, agentId, unsealed }: InstallContext,
 ): InstallFinding[] => {
   const found: [boolean, string, string][] = [
     [
-      old.pack.name !== pack.name || old.pack.version !== pack.version,
+      old.pack.name !== pack.name || (old.pack.version !== pack.version && !unsealed),
       'pack_differs',
       `이 저장소는 ${old.pack.name} ${old.pack.version}로 init됐다(지금 oru는 ${pack.name} ${pack.version}). 판을 올리려면 oru workflow upgrade`,
     ],

@@ -60,6 +60,8 @@ export interface InstallContext {
   git: Pick<WorkflowGit, 'tracked' | 'ignored'>;
   /** The files came with the template: what is missing or differs is not written again. */
   noCopy: boolean;
+  /** Not sealed yet: the record may be left of an ended run of an earlier build, which no upgrade could move on. */
+  unsealed?: boolean;
   /** Takes the place of the entry that the project record has. */
   initialization?: RecordedInitialization;
 }

@@ -103,7 +103,10 @@ export const closeIssue = (
   carryOut(report, async () => {
     const { iid, current, note } = plan;
     await requireUnchanged(client, iid, [shown, seenIssue(current)], report, '닫지 않았다');
-    if (note !== '') {
+    if (note !== '' && (await isLastComment(client, iid, note))) {
+      const message = '같은 글이 이미 마지막 댓글이라 다시 남기지 않았다';
+      addResults(report, checkResult('platform-note', 'passed', [{ code: 'note_exists', message }]));
+    } else if (note !== '') {
       const { result, tried } = await writeCheckedNote(client, iid, note);
       report.wrote = tried;
       if (result.status !== 'passed') throw new Stopped(result);
@@ -126,3 +129,14 @@ export const closeIssue = (
     }
     addResults(report, passedResult('readback'));
   });
+
+/** A close that was cut off or refused behind its comment has left it there; it is not to be said twice. */
+async function isLastComment(
+  client: Pick<IssueToolClient, 'notes'>,
+  iid: number,
+  note: string,
+): Promise<boolean> {
+  const notes = await client.notes(iid).catch(() => []);
+  const last = notes.findLast(({ system }) => !system)?.body ?? '';
+  return issueBodyDigest(last.trim()) === issueBodyDigest(note.trim());
+}

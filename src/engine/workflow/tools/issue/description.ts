@@ -1,3 +1,5 @@
+import { workflowDirParameter } from '../folder.ts';
+
 export const description = [
   "Read, comment on, publish and close the Issues of this oru workflow project through the project's GitLab " +
     'login. Use it instead of glab issue view, glab issue note and glab api calls on issues.',
@@ -24,9 +26,7 @@ const text = (description: string) => ({ type: 'string', description });
 export const parameters = {
   type: 'object',
   properties: {
-    dir: text(
-      'the workflow project folder inside the session folder, when the session folder is not the project (e.g. ./<name>); default: the session folder',
-    ),
+    dir: workflowDirParameter,
     mode: {
       type: 'string',
       enum: ['plan', 'publish', 'read', 'note', 'close_plan', 'close'],

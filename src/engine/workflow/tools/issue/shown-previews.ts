@@ -1,5 +1,6 @@
 import { comparablePath } from '../../../../shared/paths.ts';
 import { freshnessToken, type IssueRecord } from '../../gitlab/records.ts';
+import { RecentMap } from '../recent-map.ts';
 
 /** An Issue as a preview was made of it. */
 export interface SeenIssue {
@@ -15,25 +16,22 @@ export const seenIssue = (issue: IssueRecord): SeenIssue => ({
   token: freshnessToken(issue),
 });
 
-export const isUnchanged = (issue: IssueRecord, ...seen: (SeenIssue | null)[]): boolean => {
+/** What is no longer as it was seen, for the user; null when all is. */
+export const changedSince = (issue: IssueRecord, seen: readonly (SeenIssue | null)[]): string | null => {
   const now = seenIssue(issue);
-  return seen.every(then => then === null || (then.title === now.title && then.token === now.token));
+  if (seen.some(then => then && then.token !== now.token)) return '본문·상태·라벨';
+  return seen.some(then => then && then.title !== now.title) ? '제목' : null;
 };
-
-const most = 1_000;
 
 /**
  * What users last saw of each Issue before they said yes. Minutes may pass until the write, in which a colleague
  * changes the Issue.
  */
 export class ShownPreviews {
-  readonly #seen = new Map<string, SeenIssue>();
+  readonly #seen = new RecentMap<SeenIssue>();
 
   keep(folder: string, iid: number, write: Write, issue: IssueRecord): void {
-    const key = keyOf(folder, iid, write);
-    this.#seen.delete(key);
-    this.#seen.set(key, seenIssue(issue));
-    if (this.#seen.size > most) this.#seen.delete(this.#seen.keys().next().value!);
+    this.#seen.set(keyOf(folder, iid, write), seenIssue(issue));
   }
 
   of(folder: string, iid: number, write: Write): SeenIssue | null {

@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type PracticeGitLab, startGitLab } from '../../../../../practice/gitlab/server.ts';
+import { quickGlab } from '../../../../../testing/glab.ts';
 import { testProject } from '../../../../../testing/project.ts';
 import { openedPack, packSources } from '../../../../../testing/workflow-packs.ts';
 import { bindingPath, bootstrapInputs, lockPath, recordFormat } from '../../checks/gate/index.ts';
@@ -34,28 +35,20 @@ const issuePath = 'projects/team%2Fapp/issues';
 /** Before a call is carried out; what it throws is glab's answer. */
 type Before = (call: string) => unknown;
 
-/** Glab without a program for each call. */
-const runner =
-  (before: Before): GlabRunner =>
-  async (args, input) => {
-    const [path = ''] = args.slice(1).filter(argument => /^(?:projects|user)/.test(argument));
-    const method = args.includes('--method') ? args[args.indexOf('--method') + 1]! : 'GET';
-    const ended = (stdout: string, stderr = '') => ({
-      stdout: Buffer.from(stdout),
-      stderr: Buffer.from(stderr),
-      failed: stderr !== '',
-      notFound: false,
-    });
+const runner = (before: Before): GlabRunner => {
+  const glab = quickGlab(gitlab, 'https://gitlab.test/team/app.git');
+  return async (args, input) => {
+    const path = args.find(argument => /^(?:projects|user)/.test(argument));
+    const method = args.includes('--method') ? args[args.indexOf('--method') + 1] : 'GET';
     try {
       await before(`${method} ${path}`);
-      const body = input && input.length > 0 ? JSON.parse(Buffer.from(input).toString()) : {};
-      return ended(
-        JSON.stringify(await gitlab.ask(method, path.replace('projects/:id', 'projects/team%2Fapp'), body)),
-      );
     } catch (error) {
-      return ended('', (error as Error).message);
+      const stderr = Buffer.from((error as Error).message);
+      return { stdout: Buffer.of(), stderr, failed: true, notFound: false };
     }
+    return glab(args, input);
   };
+};
 
 function sealedProject(before: Before = () => {}) {
   const digest = pack.packDigest;
@@ -85,7 +78,7 @@ function sealedProject(before: Before = () => {}) {
 
   let contract = JSON.parse(documents.contract);
   /** The contract's next revision, as the file that the calls below name. */
-  const revise = (state: string, title = contract.title) => {
+  const revise = (state: string, title = contract.title, reason: string | null = null) => {
     const { semantic_revision: last } = contract.contract_metadata;
     const metadata = {
       semantic_revision: `r${Number(last.slice(1)) + 1}`,
@@ -96,7 +89,7 @@ function sealedProject(before: Before = () => {}) {
     contract = {
       ...contract,
       title,
-      workflow: { ...contract.workflow, state },
+      workflow: { ...contract.workflow, state, blocked_reason: reason },
       contract_metadata: { ...contract.contract_metadata, ...metadata },
     };
     writeFileSync(project.path('contract.json'), JSON.stringify(contract));
@@ -218,6 +211,39 @@ test('an edit that is refused half-way leaves the Issue unvalidated, and a secon
   expect((await issueNow()).labels).toContain('validation:passed');
 });
 
+test('a move to blocked can be planned, but is not published', async () => {
+  const project = sealedProject();
+  await project.first();
+  for (const state of ['triage', 'ready', 'planned', 'in-progress']) {
+    project.revise(state);
+    await project.publish(1);
+  }
+  const before = await issueNow();
+  project.revise('blocked', undefined, '서버를 기다린다');
+  expect(await project.plan(1)).toMatch(
+    /lifecycle_audit_record_planned: .*in-progress → blocked.* {2}검사: passed/s,
+  );
+  expect(await project.publish(1)).toMatch(/audit_record_not_in_build: .*GitLab에 쓰지 않았다/s);
+  expect(await issueNow()).toEqual(before);
+});
+
+test('a close that is refused behind its comment does not say it twice', async () => {
+  let refused = false;
+  const project = sealedProject(call => {
+    if (refused && call.startsWith('PUT')) throw new Error('502 Bad Gateway');
+  });
+  await project.first();
+  project.revise('cancelled');
+  await project.publish(1);
+  refused = true;
+  const close = { mode: 'close', issue: 1, confirm: true, message: '그만둔다\r\n' };
+  expect(await project.call(close)).toContain('write_outcome_unknown: 닫기가 실패했다');
+  refused = false;
+  expect(await project.call(close)).toMatch(/note_exists: .*다시 읽어 닫힌 것을 확인했다/s);
+  const notes = (await gitlab.ask('GET', `${issuePath}/1/notes`)) as { body: string }[];
+  expect(notes.filter(({ body }) => body.includes('그만둔다'))).toHaveLength(1);
+});
+
 test('reads and comments with the real program, and cuts what is too long', async () => {
   vi.stubEnv('PATH', gitlab.path);
   vi.stubEnv('GITLAB_HOST', undefined);
@@ -237,26 +263,4 @@ test('reads and comments with the real program, and cuts what is too long', asyn
     /^\n\[output truncated at 100000 characters; \d+ more are not shown\]\n {2}다음: 읽기만 했다/,
   );
   expect(await call(tool, { mode: 'note', issue: 9, message: 'x' })).toContain('(쓴 것: false)');
-});
-
-test.each<[object, string]>([
-  [{ dir: '..' }, 'dir ".." is outside the session folder'],
-  [{}, 'unknown mode "" (want'],
-  [{ mode: 'read' }, 'mode read needs issue'],
-  [{ mode: 'note', issue: 1, message: ' ' }, 'mode note needs message'],
-  [{ mode: 'close', issue: 1 }, "closing an Issue needs the user's explicit yes"],
-  [
-    { mode: 'plan', contract: ' ' },
-    'contract and fields are required (the paths of the JSON files; missing: contract, fields)',
-  ],
-  [{ mode: 'publish', contract: 'a', fields: 'b', issue: 1.5 }, 'issue 1.5 (want 1 or more'],
-  [{ mode: 'publish', contract: 'a', fields: 'b' }, "publishing an Issue needs the user's explicit yes"],
-  [
-    { mode: 'plan', contract: 'a', fields: 'b', completion_mr: 3 },
-    'completion-reconciliation (completion_mr)',
-  ],
-  [{ mode: 'plan', contract: 'a', fields: 'b' }, 'issue draft printed no JSON\n계약 파일를 읽지 못했다: '],
-])('%j is refused', async (input, message) => {
-  const tool = workflowIssueTool(pack, () => new GitLabClient(runner(() => expect.unreachable())));
-  expect(await testProject().call(tool, { ...input })).toContain(`ToolError: workflowissue: ${message}`);
 });

@@ -5,10 +5,11 @@ import { maxShown, shownPart } from '../../../tools/shown-text.ts';
 import type { ToolDefinition } from '../../../tools/types.ts';
 import { noteCommand, readIssueForAgent, renderIssueForAgent } from '../../checks/compose/index.ts';
 import type { WorkflowPack } from '../../pack/pack.ts';
+import { defaultGitLabClientFactory, type GitLabClientFactory } from '../client.ts';
 import { resolveWorkflowDir } from '../folder.ts';
 import { resultLines } from '../results.ts';
 import { checkIssueArgs, issueArguments } from './arguments.ts';
-import { type IssueClientFactory, type IssueToolClient, issueClientFactory } from './client.ts';
+import type { IssueToolClient } from './client.ts';
 import { description, parameters } from './description.ts';
 import { runIssueClose } from './run-close.ts';
 import { runIssuePublish } from './run-publish.ts';
@@ -17,7 +18,7 @@ import { shownPreviews } from './shown-previews.ts';
 /** The tool for Issues; tests give it another client and previews of their own. */
 export const workflowIssueTool = (
   pack: WorkflowPack,
-  clientFor: IssueClientFactory = issueClientFactory,
+  clientFor: GitLabClientFactory<IssueToolClient> = defaultGitLabClientFactory,
   previews = shownPreviews,
 ): ToolDefinition => ({
   name: 'WorkflowIssue',

@@ -2,7 +2,7 @@ import type { IssueCommandReport } from '../../checks/compose/index.ts';
 import { type CheckResult, failedResult, passedResult } from '../../checks/results.ts';
 import { addResults, glabFailureResult, writeErrorText } from '../results.ts';
 import type { IssueToolClient } from './client.ts';
-import { isUnchanged, type SeenIssue } from './shown-previews.ts';
+import { changedSince, type SeenIssue } from './shown-previews.ts';
 
 /** Ends a writing command with its last result. */
 export class Stopped extends Error {
@@ -53,8 +53,9 @@ export async function requireUnchanged(
 ): Promise<void> {
   const validator = 'freshness-recheck';
   const now = await client.read(iid).catch(unread(validator));
-  if (!isUnchanged(now, ...seen)) {
-    const message = `미리보기 뒤 Issue가 바뀌었다(제목·본문·상태·라벨). ${notDone}`;
+  const changed = changedSince(now, seen);
+  if (changed !== null) {
+    const message = `미리보기 뒤 Issue가 바뀌었다(${changed}). ${notDone}`;
     throw new Stopped(failedResult(validator, { code: 'stale_freshness_token', message }));
   }
   addResults(report, passedResult(validator));

@@ -1,7 +1,11 @@
 import { messageOf } from '../../../../shared/errors.ts';
+import { glabFinding } from '../../checks/compose/index.ts';
 import { readProjectRecord, type WorkflowProjectRecord } from '../../checks/gate/index.ts';
 import { blockedResult, type CheckResult, failedResult, passedResult } from '../../checks/results.ts';
 import { redact } from '../../gitlab/redact.ts';
+import { checkAgentRegistry } from '../registry.ts';
+import { glabFailureResult } from '../results.ts';
+import type { SetupEnv } from '../setup/env.ts';
 import {
   endAction,
   newStepReport,
@@ -10,10 +14,7 @@ import {
   runSteps,
   type StepReport,
   step,
-} from '../ci/steps.ts';
-import { checkAgentRegistry } from '../registry.ts';
-import { glabFailureResult } from '../results.ts';
-import type { SetupEnv } from '../setup/env.ts';
+} from '../steps.ts';
 import { setupAgentId } from './agent-id.ts';
 import { createLabelsParallel } from './create.ts';
 import { labelsPlanText, labelsResultComment } from './texts.ts';
@@ -130,7 +131,7 @@ async function creationFailure(
   error: unknown,
 ): Promise<CheckResult> {
   const message = `${name}에서 멈췄다. ${count}개는 만들어졌다 — 다시 실행하면 나머지만 만든다`;
-  const findings = [{ code: 'partial', message }, ...glabFailureResult('labels-create', error).findings];
+  const findings = [{ code: 'partial', message }, glabFinding(error)];
   const after = await gl.labels().catch(() => null);
   if (after) {
     const missing = missingLabels(wanted, after);

@@ -1,9 +1,10 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { ToolContext, ToolInput } from '../../../tools/types.ts';
 import { type MergeRequestRecord, mergeRequestRecord } from '../../gitlab/records.ts';
 import { workflowPipelineTool } from '../pipelines/index.ts';
 import { mergeChecks } from './checks.ts';
 import { workflowMrTool } from './index.ts';
+import type { MrClient } from './tool.ts';
 
 const sha = 'a'.repeat(40);
 const pipeline = (status: string, ofSha = sha) => ({ id: 7, status, ref: 'x', sha: ofSha });
@@ -51,6 +52,23 @@ test.each<[ToolInput, string]>([
   [{ mode: 'create', title: 'a', body_file: 'a' }, 'workflowmr: creating or merging needs'],
 ])('GitLab is not asked for %j', async (input, problem) => {
   await expect(workflowMrTool(nobody).run(input, context)).rejects.toThrow(problem);
+});
+
+test('a merge that names no commit takes the one that its plan has shown', async () => {
+  let [head, state] = [sha, 'opened'];
+  const found = async () => ({ ...mergeable, state, sha: head, headPipeline: pipeline('success', head) });
+  const mergeMergeRequest = vi.fn(() => {
+    state = 'merged';
+    return found();
+  });
+  const client = { mergeRequest: found, mergeMergeRequest } as unknown as MrClient;
+  const call = (mode: string) => workflowMrTool(() => client).run({ mode, iid: 1, confirm: true }, context);
+  await call('plan');
+  head = 'b'.repeat(40);
+  await expect(call('merge')).rejects.toThrow('mr_sha_mismatch');
+  expect(mergeMergeRequest).not.toHaveBeenCalled();
+  await call('plan');
+  expect(await call('merge')).toContain('!1를 병합했다');
 });
 
 test('a stopped wait tells how the pipeline stands', async () => {

@@ -5,7 +5,7 @@ import { blockedResult, failedResult, passedResult } from '../../checks/results.
 import type { GitLabClient } from '../../gitlab/client.ts';
 import { glabSummary } from '../../gitlab/errors.ts';
 import { redact } from '../../gitlab/redact.ts';
-import { endAction, runSteps, step } from '../ci/steps.ts';
+import { endAction, runSteps, step } from '../steps.ts';
 import { type MergeRequestReport, newReport } from './report.ts';
 
 export type CreateClient = Pick<

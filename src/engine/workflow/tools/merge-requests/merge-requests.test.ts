@@ -3,15 +3,18 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type PracticeGitLab, startGitLab } from '../../../../../practice/gitlab/server.ts';
+import { quickGlab } from '../../../../../testing/glab.ts';
 import type { ToolContext, ToolInput } from '../../../tools/types.ts';
+import { GitLabClient } from '../../gitlab/client.ts';
 import { gitOutput } from '../../gitlab/git.ts';
 import { workflowPipelineTool } from '../pipelines/index.ts';
 import { workflowMrTool } from './index.ts';
 
-// Each call is a program of its own, on a machine that may be busy.
-vi.setConfig({ testTimeout: 120_000 });
+// Git is a program of its own, on a machine that may be busy.
+vi.setConfig({ testTimeout: 60_000 });
 
 let gitlab: PracticeGitLab;
+let client: GitLabClient;
 let folder: string;
 let time = Date.parse('2030-01-01T00:00:00Z');
 const stopping = new AbortController();
@@ -19,11 +22,10 @@ const stopping = new AbortController();
 beforeEach(async () => {
   gitlab = await startGitLab({ now: () => time });
   folder = mkdtempSync(join(tmpdir(), 'oru-mr-'));
-  vi.stubEnv('PATH', gitlab.path);
-  vi.stubEnv('GITLAB_HOST', undefined);
   const { http_url_to_repo: url } = (await gitlab.ask('POST', 'projects', { name: 'app' })) as {
     http_url_to_repo: string;
   };
+  client = new GitLabClient(quickGlab(gitlab, url));
   await git('init', '-q', '-b', 'main');
   await git('config', 'user.name', 'Kim');
   await git('config', 'user.email', 'kim@example.com');
@@ -32,7 +34,6 @@ beforeEach(async () => {
   await git('push', '-q', 'origin', 'main:develop');
 });
 afterEach(async () => {
-  vi.unstubAllEnvs();
   await gitlab.close();
   rmSync(folder, { recursive: true });
 });
@@ -48,8 +49,8 @@ async function push(branch: string, text: string) {
 }
 
 const context = () => ({ cwd: folder, signal: stopping.signal }) as ToolContext;
-const mr = (input: ToolInput) => workflowMrTool().run(input, context());
-const pipeline = (input: ToolInput) => workflowPipelineTool(undefined, 50).run(input, context());
+const mr = (input: ToolInput) => workflowMrTool(() => client).run(input, context());
+const pipeline = (input: ToolInput) => workflowPipelineTool(() => client, 50).run(input, context());
 
 test('a change goes from its branch through a failing and a passing pipeline into develop', async () => {
   const change = { title: '검색', body_file: 'body.txt' };

@@ -3,8 +3,8 @@ import { goJsonQuote } from '../../checks/json/index.ts';
 import { blockedResult, failedResult, overallStatus, passedResult } from '../../checks/results.ts';
 import type { GitLabClient } from '../../gitlab/client.ts';
 import { glabSummary } from '../../gitlab/errors.ts';
-import { endAction, runSteps, step } from '../ci/steps.ts';
 import { isPipelineRunning } from '../pipelines/states.ts';
+import { endAction, runSteps, step } from '../steps.ts';
 import { mergeChecks } from './checks.ts';
 import { type MergeRequestReport, newReport } from './report.ts';
 

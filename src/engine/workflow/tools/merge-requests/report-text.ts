@@ -1,6 +1,6 @@
 import { ToolError } from '../../../../shared/errors.ts';
 import { goJsonQuote } from '../../checks/json/index.ts';
-import type { CheckResult } from '../../checks/results.ts';
+import { resultLines } from '../results.ts';
 import type { MergeRequestReport } from './report.ts';
 
 export type MrCall = {
@@ -15,7 +15,7 @@ export function mrReportText(call: MrCall, report: MergeRequestReport): string {
   const { mode } = call;
   const { status, iid, wrote } = report;
   const preview = report.preview.trim() && `${report.preview.trim()}\n`;
-  const failing = failingResultLines(report.results);
+  const failing = resultLines(report.results.filter(result => result.status !== 'passed'));
   if (mode === 'plan') {
     return `${preview}${failing}  검사: ${status}\n  다음: ${nextAfterPlan(call, report)}`;
   }
@@ -46,12 +46,3 @@ function nextAfterPlan({ whenPipelineSucceeds }: MrCall, { status, results }: Me
     ? '파이프라인이 아직 돈다 — 기다리지 말고 when_pipeline_succeeds:true로 다시 mode:plan을 부른다(성공하면 GitLab이 병합한다).'
     : '막힌 검사를 사용자에게 알리고 고친 뒤 다시 mode:plan으로 계획한다.';
 }
-
-const failingResultLines = (results: readonly CheckResult[]): string =>
-  results
-    .filter(({ status }) => status !== 'passed')
-    .flatMap(({ validator, status, findings }) => [
-      `  ${validator} ${status}\n`,
-      ...findings.map(({ code, message }) => `    - ${code}: ${message}\n`),
-    ])
-    .join('');

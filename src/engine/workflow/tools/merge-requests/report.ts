@@ -1,5 +1,5 @@
 import type { MergeRequestRecord } from '../../gitlab/records.ts';
-import { newStepReport, type StepReport } from '../ci/steps.ts';
+import { newStepReport, type StepReport } from '../steps.ts';
 
 /** How the creation or merge of one merge request went. */
 export interface MergeRequestReport extends StepReport {

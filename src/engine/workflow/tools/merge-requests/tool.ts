@@ -1,15 +1,12 @@
 import { messageOf, ToolError } from '../../../../shared/errors.ts';
-import { resolveInCwd } from '../../../../shared/paths.ts';
+import { comparablePath, resolveInCwd } from '../../../../shared/paths.ts';
 import { booleanArg, stringArg } from '../../../tools/arguments.ts';
 import type { ToolDefinition } from '../../../tools/types.ts';
 import type { GitLabClient } from '../../gitlab/client.ts';
-import { resolveWorkflowDir } from '../folder.ts';
+import { defaultGitLabClientFactory, type GitLabClientFactory } from '../client.ts';
+import { resolveWorkflowDir, workflowDirParameter } from '../folder.ts';
 import { checkedOutBranch } from '../pipelines/branch.ts';
-import {
-  defaultGitLabClientFactory,
-  type GitLabClientFactory,
-  workflowDirParameter,
-} from '../pipelines/client.ts';
+import { RecentMap } from '../recent-map.ts';
 import { mrArguments } from './arguments.ts';
 import { type CreateClient, runCreate } from './create.ts';
 import { type MergeClient, runMerge } from './merge.ts';
@@ -70,6 +67,12 @@ const parameters = {
 
 export type MrClient = CreateClient & MergeClient & Pick<GitLabClient, 'mergeRequests'>;
 
+/**
+ * The newest commit that the last plan of each merge has shown. The user has said yes to that one, also when the call
+ * that merges names none. Of the whole engine: the tools themselves are made anew for each run.
+ */
+const shownHeads = new RecentMap<string>();
+
 export const workflowMrTool = (
   makeClient: GitLabClientFactory<MrClient> = defaultGitLabClientFactory,
 ): ToolDefinition => ({
@@ -93,9 +96,11 @@ export const workflowMrTool = (
 
     const plan = mode === 'plan';
     const whenPipelineSucceeds = booleanArg(input, 'when_pipeline_succeeds') ?? false;
+    const place = `${iid} ${comparablePath(dir)}`;
+    const sha = stringArg(input, 'sha') || (plan ? '' : (shownHeads.get(place) ?? ''));
     const report =
       mode === 'merge' || (plan && iid > 0)
-        ? await runMerge(client, { iid, sha: stringArg(input, 'sha') ?? '', whenPipelineSucceeds, plan })
+        ? await runMerge(client, { iid, sha, whenPipelineSucceeds, plan })
         : await runCreate(client, {
             title,
             bodyFile: resolveInCwd(context, bodyFile),
@@ -104,6 +109,7 @@ export const workflowMrTool = (
             plan,
             currentBranch: () => checkedOutBranch(dir, context.signal),
           });
+    if (plan && iid > 0 && report.status === 'passed') shownHeads.set(place, report.mergeRequest!.sha);
     return mrReportText({ mode, iid, title, whenPipelineSucceeds }, report);
   },
 });

@@ -10,8 +10,8 @@ import { runGit } from '../../gitlab/git.ts';
 import { glabLoggedInHosts, glabRunner } from '../../gitlab/glab.ts';
 import type { WorkflowPack } from '../../pack/pack.ts';
 import { runSetupCi } from '../ci/setup.ts';
+import { defaultGitLabClientFactory } from '../client.ts';
 import { runInit } from '../init/run.ts';
-import { issueClientFactory } from '../issue/index.ts';
 import { runIssuePublish } from '../issue/run-publish.ts';
 import { shownPreviews } from '../issue/shown-previews.ts';
 import { runSetupLabels } from '../labels/setup.ts';
@@ -55,7 +55,7 @@ export const workflowNewEnv =
         publishFirstIssue(goal, agent, number, (contract, fields) =>
           runIssuePublish({
             pack,
-            client: issueClientFactory(folder, signal),
+            client: defaultGitLabClientFactory(folder, signal),
             cwd: folder,
             folder,
             contract,

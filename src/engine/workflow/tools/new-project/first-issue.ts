@@ -107,7 +107,7 @@ export async function publishFirstIssue(
     await publish(contract, fields);
     return { status: 'passed', why: '' };
   } catch (error) {
-    const why = redact([...messageOf(error)].slice(-longestWhy).join(''));
+    const why = [...redact(messageOf(error))].slice(-longestWhy).join('');
     return { status: place === null ? 'blocked' : 'failed', why };
   } finally {
     if (place !== null) await rm(place, { recursive: true, force: true }).catch(() => {});

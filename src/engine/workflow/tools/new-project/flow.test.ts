@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { isValidEngineMessage } from '../../../../shared/messages/engine-outputs.ts';
 import { GlabError } from '../../gitlab/errors.ts';
 import type { GitLabGroup } from '../../gitlab/projects.ts';
 import type { WorkflowPack } from '../../pack/pack.ts';
@@ -278,6 +279,9 @@ test('the form is offered what this user may do', async () => {
   });
   const two = world({ hosts: async () => ['g', 'h'] }).env;
   expect(await readWizardOptions(two)).toMatchObject({ host: '', user: '', problem: '' });
+  const many = Array.from({ length: 5_001 }, (_, id) => group(id, `g${id}`, true, true));
+  const options = await readWizardOptions(world({ client: { groups: async () => many } }).env);
+  expect(isValidEngineMessage({ type: 'workflow.formOptions', requestId: 'o', options })).toBe(true);
   const closed = world({ client: { groups: refused('glab_forbidden') } }).env;
   expect(await readWizardOptions(closed, 'h')).toMatchObject({ host: 'h', user: 'kim', problem: 'no' });
 });

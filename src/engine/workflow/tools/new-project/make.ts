@@ -1,10 +1,11 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { messageOf } from '../../../../shared/errors.ts';
 import { failedResult, passedResult } from '../../checks/results.ts';
 import { GlabError } from '../../gitlab/errors.ts';
 import type { CreatedProject } from '../../gitlab/projects.ts';
 import { redact, redactUnlessPlainName } from '../../gitlab/redact.ts';
+import { exclusiveCreate } from '../install/index.ts';
 import { type CheckedProject, installVariable } from './checks.ts';
 import { readmeText } from './preview.ts';
 import { fromGitLab, Stopped } from './stop.ts';
@@ -74,7 +75,9 @@ export async function makeProject(
 
   const readmeAdvice = `폴더 ${folder}에서 README.md를 쓴 뒤 커밋하고 main·develop을 push·보호한다(아직 push하지 않았다)`;
   await attempt('readme', 'readme_failed', readmeAdvice, () => {
-    writeNewFile(join(target, 'README.md'), readmeText(request.name, goal));
+    const file = join(target, 'README.md');
+    // One that is there already is the user's, or came with the project's files.
+    if (!existsSync(file)) exclusiveCreate(file, Buffer.from(readmeText(request.name, goal)), 0o644);
   });
   passed('readme');
 
@@ -150,13 +153,4 @@ async function createProject(
   result.created = true;
   result.project = project.path;
   return project;
-}
-
-/** One that is there already is the user's, or came with the project's files. */
-function writeNewFile(file: string, text: string): void {
-  try {
-    writeFileSync(file, text, { flag: 'wx' });
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
-  }
 }

@@ -1,6 +1,10 @@
 import { messageOf } from '../../../../shared/errors.ts';
+import type { GitLabGroup } from '../../gitlab/projects.ts';
 import { glabStepFailure } from './stop.ts';
 import type { NewProjectEnv, NewProjectOptions } from './types.ts';
+
+/** A longer list would not reach the page, and the form would wait for ever. */
+const mostGroups = 5_000;
 
 const noOptions: NewProjectOptions = {
   hosts: [],
@@ -35,8 +39,9 @@ export async function readWizardOptions(env: NewProjectEnv, given = ''): Promise
     options.canPersonal = canCreateProject && namespaceId !== 0;
     options.canGroup = canCreateGroup;
     const groups = await client.groups();
-    options.creatable = groups.filter(group => group.canCreateProject).map(group => group.fullPath);
-    options.parents = groups.filter(group => group.canCreateSubgroup).map(group => group.fullPath);
+    const pathsOf = (chosen: GitLabGroup[]) => chosen.slice(0, mostGroups).map(group => group.fullPath);
+    options.creatable = pathsOf(groups.filter(group => group.canCreateProject));
+    options.parents = pathsOf(groups.filter(group => group.canCreateSubgroup));
   } catch (error) {
     const [finding] = glabStepFailure('gitlab-user', error).findings;
     options.problem = finding?.message ?? messageOf(error);

@@ -4,7 +4,7 @@ import { blockedResult, type CheckResult, type CheckStatus, resultsForJson } fro
 import type { GitLabClient } from '../../gitlab/client.ts';
 import { glabSummary } from '../../gitlab/errors.ts';
 import type { PipelineRecord } from '../../gitlab/records.ts';
-import { runSteps, step } from '../ci/steps.ts';
+import { runSteps, step } from '../steps.ts';
 import { checkHeadPipeline, isPipelineFinished } from './states.ts';
 import { type JobView, jobView, type PipelineView, pipelineView } from './view.ts';
 

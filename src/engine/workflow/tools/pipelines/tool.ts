@@ -1,9 +1,9 @@
 import { messageOf, ToolError } from '../../../../shared/errors.ts';
 import { numberArg, stringArg } from '../../../tools/arguments.ts';
 import type { ToolDefinition } from '../../../tools/types.ts';
-import { resolveWorkflowDir } from '../folder.ts';
+import { defaultGitLabClientFactory, type GitLabClientFactory } from '../client.ts';
+import { resolveWorkflowDir, workflowDirParameter } from '../folder.ts';
 import { checkedOutBranch } from './branch.ts';
-import { defaultGitLabClientFactory, type GitLabClientFactory, workflowDirParameter } from './client.ts';
 import { type PipelineClient, pipelineReportText, readPipeline } from './read.ts';
 
 const defaultTimeout = 120;

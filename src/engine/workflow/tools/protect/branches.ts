@@ -1,8 +1,8 @@
 import { failedResult } from '../../checks/results.ts';
 import type { ProjectSettings, ProtectedBranch } from '../../gitlab/projects.ts';
-import { endAction, step } from '../ci/steps.ts';
 import { glabFailureResult } from '../results.ts';
 import type { ProtectEnv } from '../setup/env.ts';
+import { endAction, step } from '../steps.ts';
 
 /** What GitLab says about the project's branches and merge checks. */
 export type Protection = { settings: ProjectSettings; protectedOnes: ProtectedBranch[] };

@@ -1,16 +1,10 @@
 import { messageOf } from '../../../../shared/errors.ts';
+import { glabFinding } from '../../checks/compose/index.ts';
 import { failedResult, passedResult } from '../../checks/results.ts';
-import {
-  endAction,
-  newStepReport,
-  requireSealedProject,
-  runSteps,
-  type StepReport,
-  step,
-} from '../ci/steps.ts';
-import { writeUndoRecord } from '../ci/undo-record.ts';
 import { glabFailureResult } from '../results.ts';
 import type { ProtectEnv } from '../setup/env.ts';
+import { endAction, newStepReport, requireSealedProject, runSteps, type StepReport, step } from '../steps.ts';
+import { writeUndoRecord } from '../undo-record.ts';
 import { planBranches, protectPlanText, undoRecord } from './branches.ts';
 
 export interface ProtectReport extends StepReport {
@@ -65,7 +59,7 @@ export function runSetupProtect(
         }),
     );
     const partial = (message: string) => (error: unknown) =>
-      failedResult('apply', { code: 'partial', message }, ...glabFailureResult('apply', error).findings);
+      failedResult('apply', { code: 'partial', message }, glabFinding(error));
     for (const branch of report.protect) {
       await step(
         () => gl.protect(before.settings.id, branch),

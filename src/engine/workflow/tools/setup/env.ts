@@ -1,10 +1,11 @@
 import { type BootstrapInputs, bootstrapInputs } from '../../checks/gate/index.ts';
 import { JsonObject, parseStrictJson } from '../../checks/json/index.ts';
 import { type CompiledSchema, compileSchema } from '../../checks/schema/index.ts';
-import { GitLabClient } from '../../gitlab/client.ts';
-import { folderRemoteHost, gitOutput, runGit } from '../../gitlab/git.ts';
-import { glabRunner, runGlab } from '../../gitlab/glab.ts';
+import type { GitLabClient } from '../../gitlab/client.ts';
+import { gitOutput, runGit } from '../../gitlab/git.ts';
+import { runGlab } from '../../gitlab/glab.ts';
 import type { WorkflowPack } from '../../pack/pack.ts';
+import { defaultGitLabClientFactory } from '../client.ts';
 import {
   type PackProjectFile,
   type PackSource,
@@ -112,12 +113,12 @@ export const repositoryGit: RepositoryGit = {
   },
 };
 
-/** GitLab as the folder's remote and the user's own sign-in reach it; the signal ends its calls. */
-const clientOf = (folder: string, signal?: AbortSignal) =>
-  new GitLabClient(glabRunner(folder, signal), { remoteHost: () => folderRemoteHost(folder) });
-
-export function makeInitEnv(folder: string, signal: AbortSignal | undefined, pack: WorkflowPack): InitEnv {
-  const client = clientOf(folder, signal);
+export function makeInitEnv(
+  folder: string,
+  signal: AbortSignal | undefined,
+  pack: WorkflowPack,
+  client = defaultGitLabClientFactory(folder, signal),
+): InitEnv {
   return {
     git: repositoryGit,
     gl: { project: () => client.projectInfo(), currentUser: () => client.currentUser() },
@@ -150,7 +151,7 @@ export const makeLabelsEnv = (
   signal: AbortSignal | undefined,
   pack: WorkflowPack,
 ): SetupEnv => ({
-  gl: clientOf(folder, signal),
+  gl: defaultGitLabClientFactory(folder, signal),
   taxonomy: () => {
     const taxonomy = parseStrictJson(pack.original(taxonomyPath));
     if (taxonomy instanceof JsonObject) return taxonomy;
@@ -165,7 +166,7 @@ export const makeProtectEnv = (
   folder: string,
   signal: AbortSignal | undefined,
   pack: WorkflowPack,
-): ProtectEnv => ({ gl: clientOf(folder, signal), inputs: () => bootstrapInputs(pack) });
+): ProtectEnv => ({ gl: defaultGitLabClientFactory(folder, signal), inputs: () => bootstrapInputs(pack) });
 
 export const makeBootstrapEnv = (pack: WorkflowPack): BootstrapEnv => ({
   inputs: () => bootstrapInputs(pack),

@@ -1,24 +1,39 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { dirname, join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type PracticeGitLab, startGitLab } from '../../../../../practice/gitlab/server.ts';
+import { quickGlab } from '../../../../../testing/glab.ts';
 import { openedPack, packSources } from '../../../../../testing/workflow-packs.ts';
 import type { ToolContext, ToolInput } from '../../../tools/types.ts';
 import { bindingPath, lockPath, recordPath } from '../../checks/gate/index.ts';
+import { GitLabClient } from '../../gitlab/client.ts';
 import { runGit } from '../../gitlab/git.ts';
 import { makePackRecord } from '../../pack/seal.ts';
+import { packProjectFiles } from '../install/index.ts';
+import { makeInitEnv } from './env.ts';
 import { workflowSetupTool } from './index.ts';
 import { rewriteRecord } from './stored-record.ts';
 
 // Each call of git and glab is a program of its own, on a machine that may be busy.
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });
 
-const tool = workflowSetupTool(openedPack(makePackRecord(packSources())));
+const pack = openedPack(makePackRecord(packSources()));
+/** Starts a program for each call of GitLab, as users have it. */
+const realTool = workflowSetupTool(pack);
+const quickTool = workflowSetupTool(pack, {
+  init: (folder, signal, pack) => ({
+    ...makeInitEnv(folder, signal, pack, new GitLabClient(quickGlab(gitlab, remote))),
+    glabFound: async () => true,
+  }),
+});
+let remote: string;
 let gitlab: PracticeGitLab;
 let folder: string;
+/** A repository with a commit, of which each test gets a copy. */
+let start: string;
 
-const call = (input: ToolInput) =>
+const call = (input: ToolInput, tool = quickTool) =>
   tool.run(input, { cwd: folder, signal: new AbortController().signal } as ToolContext);
 const apply = { mode: 'apply', confirm: true };
 const init = { action: 'init', session_agent: 'KI01', ...apply };
@@ -28,28 +43,42 @@ async function git(...args: string[]): Promise<string> {
   if (code !== 0) throw new Error(`git ${args.join(' ')}: ${problem}`);
   return stdout;
 }
-const put = (path: string, text: string) => writeFileSync(join(folder, path), text);
+const put = (path: string, content: string | Uint8Array) => {
+  mkdirSync(dirname(join(folder, path)), { recursive: true });
+  writeFileSync(join(folder, path), content);
+};
+const commit = async () => {
+  await git('add', '-A');
+  await git('commit', '-q', '-m', 'work');
+};
 const read = (path: string) => readFileSync(join(folder, path), 'utf8');
 const stored = () => JSON.parse(read(recordPath)).initialization;
 const issues = () => gitlab.ask('GET', 'projects/team%2Fapp/issues') as Promise<{ description: string }[]>;
 
+beforeAll(async () => {
+  start = mkdtempSync(join(tmpdir(), 'oru-setup-start-'));
+  folder = start;
+  vi.stubEnv('GIT_CONFIG_GLOBAL', join(folder, '.git', 'none'));
+  await git('init', '-q', '-b', 'main');
+  await git('config', 'user.name', 'Kim');
+  await git('config', 'user.email', 'kim@example.com');
+  put('AGENTS.md', '# 우리 규칙');
+  put('.gitignore', 'dist\n');
+  put('dist/built.js', '');
+  await commit();
+});
+afterAll(() => rmSync(start, { recursive: true }));
+
 beforeEach(async () => {
   gitlab = await startGitLab();
   folder = mkdtempSync(join(tmpdir(), 'oru-setup-'));
+  cpSync(start, folder, { recursive: true });
   vi.stubEnv('PATH', gitlab.path);
   vi.stubEnv('GITLAB_HOST', undefined);
   vi.stubEnv('GIT_CONFIG_GLOBAL', join(folder, '.git', 'none'));
   const project = await gitlab.ask('POST', 'projects', { name: 'app', path: 'app', namespace_id: 3 });
-  await git('init', '-q', '-b', 'main');
-  await git('config', 'user.name', 'Kim');
-  await git('config', 'user.email', 'kim@example.com');
-  await git('remote', 'add', 'origin', (project as { http_url_to_repo: string }).http_url_to_repo);
-  put('AGENTS.md', '# 우리 규칙');
-  put('.gitignore', 'dist\n');
-  mkdirSync(join(folder, 'dist'));
-  put('dist/built.js', '');
-  await git('add', '-A');
-  await git('commit', '-q', '-m', 'first');
+  remote = (project as { http_url_to_repo: string }).http_url_to_repo;
+  await git('remote', 'add', 'origin', remote);
 });
 afterEach(async () => {
   vi.unstubAllEnvs();
@@ -65,7 +94,7 @@ test('a project is planned, initialized after a yes, and left alone from then on
   await expect(call({ ...init, confirm: false })).rejects.toThrow("needs the user's explicit yes");
   expect(await issues()).toEqual([]);
 
-  const done = await call(init);
+  const done = await call(init, realTool);
   expect(done).toContain('Bootstrap Gate(AGENTS.md §3.1): bootstrap-complete — project_id app');
   expect(done).toContain('  초기화 Issue: #1\n  다음: ');
   expect(read('AGENTS.md')).toMatch(/^# 우리 규칙\n\n<!-- oru-workflow:start t3 -->\n/);
@@ -91,15 +120,25 @@ const unrecorded = () =>
     });
   });
 
-test.each<[string, () => void]>([
+test.each<[string, () => unknown]>([
   ['the Issue', () => rmSync(join(folder, '.oru'), { recursive: true })],
   ['some files', () => remove(recordPath, 'PROJECT-INITIALIZATION.md', 'development/guide.md')],
-  ['all files', () => {}],
+  [
+    'files that somebody has committed since',
+    () => {
+      remove(recordPath, 'development/guide.md');
+      return commit();
+    },
+  ],
+  [
+    'all files, in an earlier build,',
+    () => rewriteRecord(folder, ({ pack }) => (pack.version = '0.9.0+oru.1')),
+  ],
 ])('a run that was ended behind %s is gone on with', async (_, undo) => {
   await call(init);
   unrecorded();
   remove(bindingPath, lockPath);
-  undo();
+  await undo();
   expect(await call(init)).toContain('앞서 만들어 열려 있는 초기화 Issue를 이어서 쓴다: #1');
   expect(await issues()).toHaveLength(1);
   expect(stored().record).toMatchObject({
@@ -107,6 +146,17 @@ test.each<[string, () => void]>([
     state: 'bootstrap-complete',
   });
   expect(read('AGENTS.md').match(/oru-workflow:start/g)).toHaveLength(1);
+  expect(existsSync(join(folder, 'development/guide.md'))).toBe(true);
+});
+
+test('a project made from the template keeps its files as they came, also after an ended run', async () => {
+  for (const { path, content } of packProjectFiles(pack)) put(path, content);
+  await commit();
+  expect(await call(init)).toContain('  모드: template-derived-project\n');
+  unrecorded();
+  expect(await call(init)).toContain(`  쓴 것: ${recordPath}\n`);
+  expect(stored().record.state).toBe('bootstrap-complete');
+  expect(await git('diff', '--name-only', 'HEAD')).toBe('.gitignore\n');
 });
 
 test('whoever finds the seal completes the record; half a seal waits for a human', async () => {

@@ -26,12 +26,17 @@ export function rewriteRecord(folder: string, change: (record: WorkflowProjectRe
   });
 }
 
-/** The initialization whose run was ended between the seal and the record of it; null when there is none. */
-export async function readUnsealedInitialization(folder: string): Promise<RecordedInitialization | null> {
-  // A record that cannot be read is the plan's matter.
-  const initialization = (await readProjectRecord(folder).catch(() => null))?.initialization ?? null;
-  return recordOf(initialization?.record).state === sealedState.state ? null : initialization;
-}
+/** Null also for a record that cannot be read: that is the plan's matter. */
+export const readInitialization = async (folder: string): Promise<RecordedInitialization | null> =>
+  (await readProjectRecord(folder).catch(() => null))?.initialization ?? null;
+
+/** How the pack's files came into the project; undefined when nobody has written it down. */
+export const initializationMode = (initialization: RecordedInitialization | null): unknown =>
+  recordOf(initialization?.record).mode;
+
+/** The initialization of a sealed project whose run was ended before it could write down the seal; else null. */
+export const unsealedOf = (initialization: RecordedInitialization | null): RecordedInitialization | null =>
+  recordOf(initialization?.record).state === sealedState.state ? null : initialization;
 
 /** The same, as it stands once the project is sealed. */
 export const sealedInitialization = (initialization: RecordedInitialization): RecordedInitialization => ({

@@ -1,4 +1,3 @@
-import { recordOf } from '../../../../shared/loose-json.ts';
 import type { RecordedInitialization, WorkflowProjectRecord } from '../../checks/gate/index.ts';
 import {
   authorizationText,
@@ -46,9 +45,3 @@ export const upgradeInitialization = (
     from: 'upgrade',
   };
 };
-
-/** The entry of a sealed project; an initialization that was ended behind its seals has not said so itself. */
-export const sealedInitialization = (entry: RecordedInitialization): RecordedInitialization => ({
-  ...entry,
-  record: { ...recordOf(entry.record), ...structuredClone(sealedState) },
-});

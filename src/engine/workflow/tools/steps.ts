@@ -1,6 +1,6 @@
-import { bootstrapGate, bootstrapGateResult, bootstrapGateText } from '../../checks/gate/index.ts';
-import { type CheckResult, type CheckStatus, overallStatus } from '../../checks/results.ts';
-import type { SetupEnv } from '../setup/env.ts';
+import { bootstrapGate, bootstrapGateResult, bootstrapGateText } from '../checks/gate/index.ts';
+import { type CheckResult, type CheckStatus, overallStatus } from '../checks/results.ts';
+import type { SetupEnv } from './setup/env.ts';
 
 /** What an action has found out and done so far. */
 export interface StepReport {

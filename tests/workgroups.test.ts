@@ -38,6 +38,11 @@ test('an orchestrator shares work out between two members; killed in the middle,
   );
   await said(first, '다음 담당을 백그라운드로 시작하고');
   await send(first.page, '/workgroup confirm');
+  // Whoever looks at a member while the group is made hears of it all the same.
+  await member(first, 'tester (practice-api)').click();
+  await first.page.locator('#chat-folder', { hasText: 'practice-api' }).waitFor();
+  await expect.poll(() => service.exchange.groups.size).toBe(1);
+  await member(first, '워크그룹').click();
   await said(first, '백그라운드 담당 2명');
   await send(first.page, '/workgroup tick');
   await said(first, '담당 2명에게 일을 나눠 주었어요');

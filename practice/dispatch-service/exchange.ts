@@ -40,7 +40,7 @@ const only = (input: PlainRecord, ...allowed: string[]) => {
 export class Exchange {
   readonly sessions = new Map<string, ActiveSession>();
   private delivered: Delivered[] = [];
-  private readonly groups = new Map<string, Group>();
+  readonly groups = new Map<string, Group>();
   /** Hears of every message, with the sessions it is for. */
   onMessage: (message: Message, receivers: ActiveSession[]) => void = () => {};
   /** May change a message on its way, which no receiver may fall for. */
@@ -53,7 +53,10 @@ export class Exchange {
   /** The session goes on under another id, with its messages and groups. */
   rename(from: string, to: string): void {
     this.sessions.delete(from);
-    for (const { receivers } of this.delivered) if (receivers.delete(from)) receivers.add(to);
+    for (const { receivers, readBy } of this.delivered) {
+      if (receivers.delete(from)) receivers.add(to);
+      if (readBy.delete(from)) readBy.add(to);
+    }
     for (const { members } of this.groups.values()) {
       for (const member of members) if (member.key === from) member.key = to;
     }

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { linkSync, mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
@@ -189,6 +189,8 @@ mkdirSync(join(root, 'data', 'agents'), { recursive: true });
 mkdirSync(join(root, 'other'));
 symlinkSync(join(root, 'other'), join(cwd, 'out'));
 symlinkSync(join(root, 'gone'), join(cwd, 'dangling'));
+writeFileSync(join(root, 'other', 'file'), '');
+linkSync(join(root, 'other', 'file'), join(cwd, 'second-name'));
 symlinkSync(join(cwd, '.git'), join(cwd, 'vcs'));
 symlinkSync(join(root, 'data'), join(cwd, 'data'));
 const here = { cwd, home: root, platform: 'posix' } as const;
@@ -203,6 +205,7 @@ test.each<[Setup, Call, string]>([
   [{ mode: 'acceptEdits' }, write('data/agents/x.md'), 'ask protected'],
   [{ mode: 'bypassPermissions', confined: true }, write('out/a'), 'deny protected'],
   [{ mode: 'bypassPermissions', confined: true }, write('dangling'), 'deny protected'],
+  [{ mode: 'bypassPermissions', confined: true }, write('second-name'), 'deny protected'],
   [{}, shell('cat out/a'), 'ask outside-cwd'],
   [{}, shell('cat a'), 'allow mode'],
 ])('Through a link, %j: %j → %s', (setup, [tool, input], expected) => {

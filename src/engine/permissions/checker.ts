@@ -111,6 +111,11 @@ export class PermissionChecker {
       const why = 'confined to the working folder and the temporary folder: writes outside them are refused';
       return { ...refusal, why };
     }
+    if (this.#folder.hasOtherName(path)) {
+      const why =
+        'confined: the file is hard-linked, and its other name may lie outside the working folder — replace it by a copy of its own';
+      return { ...refusal, why };
+    }
     if (this.#folder.holdsSettings(path)) {
       const why = 'confined: the settings files that control permissions are not written';
       return { ...refusal, guarded: 'settings', why };

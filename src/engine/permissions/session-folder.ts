@@ -123,6 +123,12 @@ export class SessionFolder {
     return real !== null && isInside(this.realPath(tempDir) ?? tempDir, real, this.platform);
   }
 
+  /** Whoever writes the file writes what another name stands for, too. */
+  hasOtherName(path: string): boolean {
+    const real = this.realPath(this.abs(path));
+    return real !== null && isHardLinkedFile(real);
+  }
+
   /** Whether the path, or where it leads, holds what governs permissions. */
   holdsSettings(path: string): boolean {
     const real = this.realPath(this.abs(path));

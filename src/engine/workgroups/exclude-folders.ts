@@ -1,6 +1,7 @@
 import { appendFileSync, mkdirSync, readFileSync } from 'node:fs';
-import { dirname, isAbsolute, relative, sep } from 'node:path';
+import { dirname, isAbsolute, relative, resolve, sep } from 'node:path';
 import { excludeFileOf } from '../../node/programs/git.ts';
+import { realPathThroughAncestor } from '../places/paths.ts';
 
 /** Members work in repositories of their own: that of the orchestrator leaves them out. Gives the new lines. */
 export async function excludeMemberFolders(folder: string, members: readonly string[]): Promise<string[]> {
@@ -16,8 +17,10 @@ export async function excludeMemberFolders(folder: string, members: readonly str
   const known = new Set(text.split('\n').map(line => line.trim()));
   const inside = (path: string) =>
     path !== '' && path !== '..' && !path.startsWith(`..${sep}`) && !isAbsolute(path);
+  // Git names the top as it really lies, whichever way the user has come there.
+  const real = (path: string) => realPathThroughAncestor(resolve(path)) ?? path;
   const lines = members
-    .map(member => relative(top, member))
+    .map(member => relative(real(top), real(member)))
     .filter(inside)
     .map(path => `/${path.split(sep).join('/')}/`)
     .filter(line => !known.has(line));

@@ -6,7 +6,7 @@ import type { StartedMember } from './member-store.ts';
 import { draftPlan } from './plan/draft.ts';
 import { parseWorkgroupOptions } from './plan/options.ts';
 import { workflowProjectsText } from './plan/projects.ts';
-import { GroupBinding } from './roster/binding.ts';
+import { GroupBinding, placesIn } from './roster/binding.ts';
 import type { RosterDeps } from './roster/deps.ts';
 import { makeProjects } from './roster/make-projects.ts';
 import { startPlan } from './roster/start-plan.ts';
@@ -77,7 +77,10 @@ export class WorkgroupRoster {
     const [, pick = '', specs = ''] = /^(?:(\d+)(?=\s|$))?(.*)$/s.exec(text.trim())!;
     const groups = await this.groupsOf(orchestrator);
     if (!groups) return;
-    const group = pickWorkgroup(groups, pick);
+    // Those of members that have ended stay for a while.
+    const own =
+      pick === '' ? placesIn(groups, this.teams.get(orchestrator)?.started ?? []).target : undefined;
+    const group = own ?? pickWorkgroup(groups, pick);
     if (typeof group === 'string') {
       this.teams.say(orchestrator, group);
       return;

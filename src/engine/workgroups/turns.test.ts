@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { dispatchEnvelopeText } from '../../shared/text/request-fence.ts';
 import { OrchestratorTurns } from './turns.ts';
 
 test('the whole instruction comes on turns 1, 7 and 13, and after the conversation was cleared', () => {
@@ -21,6 +22,10 @@ test('the whole instruction comes on turns 1, 7 and 13, and after the conversati
   expect(
     texts.every(text => text.startsWith('**워크그룹 오케스트레이터 회차**') && text.includes(list)),
   ).toBe(true);
+  // Nobody has to read the instruction again and again.
+  const shown = texts.slice(0, 2).map(text => dispatchEnvelopeText(`${text}\n\nTyped since`));
+  const heading = `워크그룹 오케스트레이터 회차\n\n${list}`;
+  expect(shown).toEqual([`${heading}## reports\n\nTyped since`, `${heading}Typed since`]);
   turn();
   turns.forget('s');
   expect(turn()).toContain('## reports');

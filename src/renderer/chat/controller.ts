@@ -15,6 +15,7 @@ import { Asides } from './asides.ts';
 import { SessionChoices } from './choices.ts';
 import { PreviewBar } from './composer/preview-bar.ts';
 import { ChatInput } from './input.ts';
+import { SessionNotices } from './notices.ts';
 import { Resends } from './resends.ts';
 import { applyRunEvent, type RunPage } from './run-events.ts';
 import { ChatRuns } from './runs.ts';
@@ -70,6 +71,7 @@ export class ChatController {
   private readonly actions: ChatActions;
   private readonly welcome = requireElement('chat-empty');
   private readonly sessions: ChatSessions;
+  private readonly notices = new SessionNotices();
   private readonly choices: SessionChoices;
   private readonly status: SessionStatus;
   private readonly runs: ChatRuns;
@@ -181,7 +183,11 @@ export class ChatController {
       ...this.input.outputs,
       'run.event': output => this.onRunEvent(output),
       'settings.view': ({ view }) => this.followSettings(view),
-      'session.notice': ({ sessionId, text }) => this.noticeIn(sessionId, text),
+      'session.notice': ({ sessionId, text }) => {
+        this.noticeIn(sessionId, text);
+        // What comes in the middle of a run that the user sees is soon behind him.
+        if (sessionId !== this.shown.sessionId || !this.shown.runId) this.notices.add(sessionId, text);
+      },
       'lsp.notice': ({ text }) => this.notice(text, 'notice lsp-warning'),
       'models.rows': output => {
         this.choices.offer(output);
@@ -353,6 +359,7 @@ export class ChatController {
   closed(sessionId: string): void {
     // No view comes of a session that was closed while it was read.
     if (this.coming.includes(sessionId)) this.settle();
+    this.notices.forget(sessionId);
     if (sessionId !== this.shown.sessionId || this.shown.runId) return;
     this.facts.attached.set(null);
     this.show(emptySession(this.newTranscript(), this.choices.startMode));
@@ -433,7 +440,9 @@ export class ChatController {
   private replayed(view: SessionView): ChatSessionState {
     const transcript = this.newTranscript();
     replayItems(transcript, view.items);
-    return sessionFromView(view, transcript);
+    const state = sessionFromView(view, transcript);
+    this.notices.repeat(state);
+    return state;
   }
 
   private show(state: ChatSessionState): void {
@@ -543,6 +552,7 @@ export class ChatController {
   private runChanged(state: ChatSessionState): void {
     this.tellActivity();
     if (state !== this.shown) return;
+    if (state.runId) this.notices.forget(state.sessionId);
     this.input.refresh();
     this.choices.enable(!state.runId && this.obstacle() === null);
     this.status.follow(state);

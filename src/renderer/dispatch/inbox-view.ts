@@ -30,8 +30,7 @@ export function inboxView(page: ViewPage, attach: (message: InboxMessage) => voi
         ({ messages } = await page.ask<{ messages: InboxMessage[] }>({ call: 'inbox' }));
         status.clear();
       } finally {
-        messages ??= [];
-        if (!messages.some(({ id }) => id === picked)) picked = null;
+        if (!messages?.some(({ id }) => id === picked)) picked = null;
       }
     });
   const read = () => {
@@ -92,7 +91,7 @@ export function inboxView(page: ViewPage, attach: (message: InboxMessage) => voi
         text: [dispatchSenderName(message.from), dispatchTitleText(message), shortTime(message.createdAt)],
         picked: message.id === picked,
       }));
-      list.show(rows, messages ? '안 읽은 요청이 없습니다.' : '불러오는 중…');
+      list.show(rows, messages ? '안 읽은 요청이 없습니다.' : status.missing);
       reload.disabled = status.busy;
       readButton.disabled = status.busy || picked === null;
     },

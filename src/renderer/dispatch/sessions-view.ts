@@ -59,8 +59,7 @@ export function sessionsView(page: ViewPage): DispatchView {
         labels = uniqueSessionLabels(sessions);
         if (!quietly) status.clear();
       } finally {
-        sessions ??= [];
-        if (!sessions.some(session => !session.isSelf && keyOf(session) === target)) target = null;
+        if (!sessions?.some(session => !session.isSelf && keyOf(session) === target)) target = null;
       }
     });
   const send = () => {
@@ -117,8 +116,8 @@ export function sessionsView(page: ViewPage): DispatchView {
           ? { key, text: ['', `${labels[at]} (이 세션)`], picked: false, fixed: true }
           : { key, text: [key === target ? '●' : '○', labels[at]!], picked: key === target };
       });
-      list.show(rows, sessions ? '활성 세션이 없습니다.' : '불러오는 중…');
-      hint.textContent = sessionsHintText(sessions, target !== null);
+      list.show(rows, sessions ? '활성 세션이 없습니다.' : status.missing);
+      hint.textContent = sessions || status.busy ? sessionsHintText(sessions, target !== null) : '';
       box.disabled = target === null;
       reload.disabled = status.busy;
       sendButton.disabled = target === null || status.busy || box.value.trim() === '';

@@ -46,6 +46,11 @@ export class ViewStatus {
     this.address.textContent = session ? `이 세션: ${dispatchAddressText(session)}` : '';
   }
 
+  /** In place of what nobody knows yet, or could not find out. */
+  get missing(): string {
+    return this.busy ? '불러오는 중…' : '불러오지 못했습니다.';
+  }
+
   say(text: string): void {
     this.line.className = 'muted';
     this.line.textContent = text;

@@ -59,9 +59,7 @@ export function workgroupsView(page: ViewPage): DispatchView {
   const reloadAll = () =>
     void status.work(async () => {
       status.clear();
-      await load().finally(() => {
-        known ??= { groups: [], auto: true, runs: 0, role: '', needsRole: false };
-      });
+      await load();
     });
 
   const auto = makeElement('span');
@@ -155,13 +153,15 @@ export function workgroupsView(page: ViewPage): DispatchView {
 
   const renderGroups = () => {
     const listed = known?.groups ?? [];
-    const rows = listed.map(each => {
+    const rows = listed.map((each, at) => {
       const button = leave(each);
       button.disabled = status.busy;
       const picked = each.id === group;
-      return { key: each.id, text: [picked ? '●' : '○', each.label], picked, button };
+      // By its number a command names one of several.
+      const label = listed.length > 1 ? `${at + 1}. ${each.label}` : each.label;
+      return { key: each.id, text: [picked ? '●' : '○', label], picked, button };
     });
-    const empty = known ? '이 세션은 워크그룹에 없습니다. 아래에서 묶을 수 있습니다.' : '불러오는 중…';
+    const empty = known ? '이 세션은 워크그룹에 없습니다. 아래에서 묶을 수 있습니다.' : status.missing;
     groups.show(rows, empty);
     sending.hidden = listed.length === 0;
     const picked = pickedGroup();
@@ -201,7 +201,7 @@ export function workgroupsView(page: ViewPage): DispatchView {
     const shown = isDivided ? both : here.map(rowOf);
     const empty =
       split && onlyHere ? '이 PC에 묶을 다른 세션이 없습니다.' : '묶을 다른 활성 세션이 없습니다.';
-    candidates.show(shown, empty);
+    candidates.show(shown, known ? empty : status.missing);
     bind.disabled = status.busy || members.size === 0 || members.size > mostMembers;
   };
 
@@ -227,7 +227,8 @@ export function workgroupsView(page: ViewPage): DispatchView {
       const on = known?.auto ?? true;
       auto.textContent = workgroupTexts.autoState(on);
       autoButton.textContent = on ? '자동 실행 끄기' : '자동 실행 켜기';
-      role.textContent = `${workgroupTexts.role(known?.role ?? '')} · ${workgroupTexts.autoNote}`;
+      const ownRole = known ? [workgroupTexts.role(known.role)] : [];
+      role.textContent = [...ownRole, workgroupTexts.autoNote].join(' · ');
       roleMissing.hidden = !known?.needsRole;
       for (const button of [autoButton, reload]) button.disabled = status.busy;
       renderGroups();

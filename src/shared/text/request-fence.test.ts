@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest';
 import { parseOptionalName } from './names.ts';
-import { dispatchEnvelopeText, escapeEnvelopeEnd, quoteEnvelopeValue, taskWords } from './request-fence.ts';
+import {
+  dispatchEnvelopeText,
+  escapeEnvelopeEnd,
+  ownWords,
+  quoteEnvelopeValue,
+  taskWords,
+} from './request-fence.ts';
 import { safeOneLine } from './safe-text.ts';
 
 test.each([
@@ -25,6 +31,8 @@ test.each([
   expect(rule(text)).toBe(expected);
 });
 
+const fromOther = (name: string) =>
+  `<orchestrator-request id="1">\nExplained.\ntitle: ${name}\n\nBody of ${name}\n</orchestrator-request>\n\n`;
 const block = '<dispatch-request id="1" kind="request" from="a">\nExplained.\n';
 
 test.each([
@@ -43,10 +51,20 @@ test.each([
     `${block}title: Fix\n\n${taskWords}\n</dispatch-request>\n\nDo it.`,
     '받은 요청: Fix\n\nDo it.',
   ],
+  [
+    'two requests of other orchestrators',
+    ['A', 'B'].map(name => `${fromOther(name)}When done, call orch_send.`).join('\n\n'),
+    '받은 요청: A\n\nBody of A\n\n받은 요청: B\n\nBody of B',
+  ],
   ['a request without a title', `${block}</dispatch-request>\n\n`, '받은 요청: \n\n'],
   ['a block without the empty line', `${block}title: a\n</dispatch-request>\nDo it.`, null],
   ['a request inside a prompt', `See ${block}</dispatch-request>\n\n`, null],
   ['a prompt', 'Fix it', null],
 ])('%s as a session shows it', (_name, prompt, shown) => {
   expect(dispatchEnvelopeText(prompt)).toBe(shown ?? prompt);
+});
+
+test('what other sessions write is not said in the name of the user', () => {
+  const prompt = `${fromOther('A')}Answer A.\n\n${fromOther('B')}Answer B.\n\nTyped since`;
+  expect(ownWords(prompt)).toBe('Answer A.\n\nAnswer B.\n\nTyped since');
 });

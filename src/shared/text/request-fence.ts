@@ -1,7 +1,7 @@
 import { safeMultiLine, safeOneLine } from './safe-text.ts';
 
-const opening = '<dispatch-request ';
-const closing = '</dispatch-request>\n\n';
+/** Around what another session asks for, and what another orchestrator does. */
+const tags = ['dispatch-request', 'orchestrator-request'];
 /** Stands above a request that a session carries out unasked, never above one that the user sends on as material. */
 export const taskWords = 'Do it as a task in this session';
 
@@ -34,16 +34,33 @@ export function escapeEnvelopeEnd(text: string): string {
 type FencedRequest = { title: string; body: string; isTask: boolean; after: string };
 
 function fencedRequest(prompt: string): FencedRequest | null {
+  const tag = tags.find(name => prompt.startsWith(`<${name} `));
+  const closing = `</${tag}>\n\n`;
   const end = prompt.indexOf(closing);
-  if (!prompt.startsWith(opening) || end === -1) return null;
+  if (!tag || end === -1) return null;
   const [introduction = '', ...rest] = prompt.slice(0, end).split('\ntitle: ');
   const [title = '', ...body] = rest.join('\ntitle: ').split('\n');
   return {
     title: safeOneLine(title),
     body: safeMultiLine(body.join('\n')).trim(),
-    isTask: introduction.slice(introduction.indexOf('\n')).includes(taskWords),
+    isTask: tag !== tags[0] || introduction.slice(introduction.indexOf('\n')).includes(taskWords),
     after: prompt.slice(end + closing.length),
   };
+}
+
+/** Every turn of an orchestrator begins with it; that is how one is known. */
+export const orchestratorTurnTitle = '**워크그룹 오케스트레이터 회차**';
+/** The last words of the instruction for such a turn, whole or short. */
+export const orchestratorTurnEnd = '변화 없음 연속 <n>회`';
+const shownTurnTitle = orchestratorTurnTitle.replaceAll('*', '');
+
+/** Whoever has set the turns going knows what they are for: he is told who works, and what came along. */
+function turnText(prompt: string): string | null {
+  const end = prompt.indexOf(orchestratorTurnEnd);
+  if (!prompt.startsWith(orchestratorTurnTitle) || end === -1) return null;
+  const [members = ''] = /(?<=\n\n)담당:\n.*?(?=\n\n)/s.exec(prompt.slice(0, end)) ?? [];
+  const after = prompt.slice(end + orchestratorTurnEnd.length).trim();
+  return [shownTurnTitle, members, dispatchEnvelopeText(after)].filter(part => part !== '').join('\n\n');
 }
 
 /**
@@ -52,25 +69,29 @@ function fencedRequest(prompt: string): FencedRequest | null {
  */
 export function dispatchEnvelopeText(prompt: string): string {
   const request = fencedRequest(prompt);
-  if (!request) return prompt;
+  if (!request) return turnText(prompt) ?? prompt;
   const { title, body, isTask, after } = request;
-  // What the user typed meanwhile may have been sent along.
-  const [, ...typed] = after.split('\n\n');
-  return [`받은 요청: ${title}`, ...(isTask ? [body, ...typed] : [after])].join('\n\n');
+  // What came next, or what the user typed meanwhile, may have been sent along.
+  const [, ...others] = after.split('\n\n');
+  const more = others.length > 0 ? [dispatchEnvelopeText(others.join('\n\n'))] : [];
+  return [`받은 요청: ${title}`, ...(isTask ? [body, ...more] : [after])].join('\n\n');
 }
 
 /** What a session is called that begins with this prompt. */
 export function promptTitle(prompt: string): string {
+  if (prompt.startsWith(orchestratorTurnTitle)) return shownTurnTitle;
   const request = fencedRequest(prompt);
   return request ? `받은 요청: ${request.title}` : prompt;
 }
 
-/** The prompt without what another session wrote: that asks for nothing in the user's name. */
-export const ownWords = (prompt: string): string => fencedRequest(prompt)?.after ?? prompt;
-
-/** Every turn of an orchestrator begins with it; that is how one is known. */
-export const orchestratorTurnTitle = '**워크그룹 오케스트레이터 회차**';
+/** The prompt without what other sessions wrote: that asks for nothing in the user's name. */
+export function ownWords(prompt: string): string {
+  const request = fencedRequest(prompt);
+  if (!request) return prompt;
+  const [first = '', ...others] = request.after.split('\n\n');
+  return [first, ...(others.length > 0 ? [ownWords(others.join('\n\n'))] : [])].join('\n\n');
+}
 
 /** Given to the session by another one or by the program itself, not typed by the user. */
 export const isReceivedRequest = (prompt: string): boolean =>
-  [opening, '<orchestrator-request ', orchestratorTurnTitle].some(start => prompt.startsWith(start));
+  [...tags.map(tag => `<${tag} `), orchestratorTurnTitle].some(start => prompt.startsWith(start));

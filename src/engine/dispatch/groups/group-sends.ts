@@ -12,6 +12,7 @@ import type { DispatchAddress } from './messages.ts';
 import { markOf } from './prompts.ts';
 import {
   devSpaceRefusal,
+  groupOf,
   isAllowedHandOff,
   isExpectedGroupReply,
   pickWorkgroup,
@@ -104,10 +105,12 @@ export class GroupSends {
     const tools = this.deps.tools();
     const groups = await tools.workgroups();
     book.groups = groups;
-    const group = groups.find(({ id }) => id === pick) ?? pickWorkgroup(groups, pick);
+    const given = message.to?.trim() ?? '';
+    const asking = replyTo ? groups.find(({ id }) => book.senderOf(replyTo, id) !== null) : undefined;
+    const meant = pick === '' ? (asking ?? groupOf(groups, given)) : groups.find(({ id }) => id === pick);
+    const group = meant ?? pickWorkgroup(groups, pick);
     if (typeof group === 'string') throw new Error(group);
     const owed = book.replies.find(reply => reply.requestId === replyTo && reply.groupId === group.id);
-    const given = message.to?.trim() ?? '';
     const sender = replyTo ? book.senderOf(replyTo, group.id) : null;
     if (sender !== null && given !== '' && !replyAddressMatches(group, sender, given)) {
       throw new Error(workgroupTexts.replyToMismatch(replyTo!, sender, given));

@@ -5,6 +5,7 @@ import { type DispatchMessage, parseDispatchMessage, parseWorkgroup } from './me
 import { groupRequestPrompt } from './prompts.ts';
 import {
   devSpaceRefusal,
+  groupOf,
   handOffAllowanceFor,
   isAllowedHandOff,
   isExpectedGroupReply,
@@ -141,6 +142,16 @@ test('groups are picked by their number, and members named by alias or role', ()
   for (const pick of ['0', '3', '1.5', 'x'])
     expect(pickWorkgroup([group, group], pick)).toContain('(1부터 2까지)');
   expect(pickWorkgroup([group, group], '2')).toBe(group);
+  // A group whose members have ended stays in the way of the next one, unless a name says which is meant.
+  const next = {
+    ...group,
+    id: 'h',
+    members: group.members.map(each => ({ ...each, alias: `${each.alias}x` })),
+  };
+  const asked = ['planner', 'plannerx', 'architect', 'b-2', 'all', ''].map(
+    to => groupOf([group, next], to)?.id,
+  );
+  expect(asked).toEqual(['g', 'h', undefined, undefined, undefined, undefined]);
   const fits = ['planner', 'planner (architect)', 'ARCHITECT', 'PLANNER'];
   for (const to of fits) expect(replyAddressMatches(group, 'planner', to)).toBe(true);
   for (const to of ['/', 'planner, someone', ''])

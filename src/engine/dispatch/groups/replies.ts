@@ -79,6 +79,15 @@ export function pickWorkgroup(workgroups: readonly Workgroup[], pick: string): W
   return picked ?? `워크그룹 "${pick}"이 없습니다 (1부터 ${count}까지)`;
 }
 
+/** The only one where somebody else goes by that name, or else by that role. */
+export function groupOf(groups: readonly Workgroup[], to: string): Workgroup | undefined {
+  const holding = (name: 'alias' | 'persona') =>
+    groups.filter(({ members }) => members.some(member => !member.self && to !== '' && member[name] === to));
+  const byAlias = holding('alias');
+  const [only, ...others] = byAlias.length > 0 ? byAlias : holding('persona');
+  return others.length === 0 ? only : undefined;
+}
+
 /** Whether all that is written as the receiver names the one who has asked. */
 export function replyAddressMatches(group: Workgroup, sender: string, to: string): boolean {
   const persona = group.members.find(({ alias }) => alias === sender)?.persona ?? '';

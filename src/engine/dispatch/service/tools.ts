@@ -4,6 +4,7 @@ import type { SessionAddress, Workgroup } from '../../../shared/dispatch/workgro
 import { messageOf } from '../../../shared/errors.ts';
 import { parseRecord, recordIn, recordOf, recordsIn, textIn } from '../../../shared/loose-json.ts';
 import type { McpCallResult, McpConnection } from '../../mcp/connection.ts';
+import { mcpErrorText } from '../../mcp/errors.ts';
 import {
   addressIn,
   type DispatchAddress,
@@ -71,6 +72,10 @@ function inboxMessage(message: PlainRecord): InboxMessage & { deviceId: string }
   };
 }
 
+const isUnreached = (error: unknown) => error instanceof Error && error.message === 'fetch failed';
+const unreachedError = (error: unknown) =>
+  new Error(`oru-dispatch 서버에 닿지 못했습니다. 잠시 뒤 다시 하세요 (${mcpErrorText(error)})`);
+
 /** The tools of the dispatch service as one session calls them. */
 export class DispatchTools {
   private readonly connection: Pick<McpConnection, 'callTool'>;
@@ -95,7 +100,7 @@ export class DispatchTools {
       await this.onInactive().catch(() => {});
       outcome = await attempt();
     }
-    if ('error' in outcome) throw outcome.error;
+    if ('error' in outcome) throw isUnreached(outcome.error) ? unreachedError(outcome.error) : outcome.error;
     return answerOf(tool, outcome);
   }
 

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -70,6 +70,12 @@ test('a folder has one member, whatever program it is in', () => {
   here.members.release('a');
   expect(there.members.busy('/api')).toBe(true);
   here.members.release('a2');
+  mkdirSync(join(home, 'api'));
+  symlinkSync(join(home, 'api'), join(home, 'link'), 'junction');
+  expect([here.members.hold('d', join(home, 'api')), there.members.hold('e', join(home, 'link'))]).toEqual([
+    true,
+    false,
+  ]);
   expect(there.members.hold('c', '/api')).toBe(true);
 });
 

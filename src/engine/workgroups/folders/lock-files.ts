@@ -1,14 +1,16 @@
 import { createHash } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { join, normalize, parse } from 'node:path';
+import { realPathThroughAncestor } from '../../places/paths.ts';
 
 export const workgroupHome = (home: string): string => join(home, '.oru', 'workgroup');
 
-/** Sixteen digits that stand for a folder. */
+/** Sixteen digits that stand for a folder, through whatever link somebody has come there. */
 export function folderLockKey(folder: string, ignoresCase = false): string {
   const path = normalize(folder);
   const plain = path.length > parse(path).root.length ? path.replace(/[\\/]+$/, '') : path;
-  const text = ignoresCase ? plain.toLowerCase() : plain;
+  const real = realPathThroughAncestor(plain) ?? plain;
+  const text = ignoresCase ? real.toLowerCase() : real;
   return createHash('sha256').update(text).digest('hex').slice(0, 16);
 }
 

@@ -1,7 +1,8 @@
 import { relative, resolve } from 'node:path';
 import { checkPersona } from '../../personas/catalogue.ts';
+import { realPathThroughAncestor } from '../../places/paths.ts';
 import { type NewMemberProject, placeNewMember } from './new-projects.ts';
-import type { WorkgroupOptions } from './options.ts';
+import { type WorkgroupOptions, wordsOf } from './options.ts';
 import { checkMemberFolder, workgroupUsageText } from './projects.ts';
 
 /** Somebody who is to work in the background; an empty model is the default one. */
@@ -26,13 +27,17 @@ export const memberName = (role: string, suffix: string): string => `${role.trim
 /** Reads "role=folder@model" or "role=new:project@model" for each member. A folder that cannot be used leaves out its member, not the plan. */
 export function parseMemberSpecs(specs: string, context: SpecContext): ParsedMembers {
   const { folder, suffix, ignoresCase, models, place } = context;
-  const placeOf = (path: string) => (ignoresCase ? path.toLowerCase() : path);
+  // A link to a folder is that folder: two members there would write over each other.
+  const placeOf = (path: string) => {
+    const real = realPathThroughAncestor(path) ?? path;
+    return ignoresCase ? real.toLowerCase() : real;
+  };
   const taken = new Set<string>();
   const members: BackgroundMember[] = [];
   const news: NewMemberProject[] = [];
   const skipped: string[] = [];
-  for (const word of specs.split(/\s+/).filter(part => part !== '')) {
-    const spec = readSpec(word);
+  for (const word of wordsOf(specs)) {
+    const spec = readSpec(word.replace(/"([^"]*)"/g, '$1'));
     if ('error' in spec) return spec;
     const { role, path, model } = spec;
     if (model !== '' && !models.includes(model)) {

@@ -14,6 +14,9 @@ export type WorkgroupOptions = {
   newGroupMade: boolean;
 };
 
+/** Divided at blanks, except for those between quotation marks, which stay for whoever reads the word. */
+export const wordsOf = (text: string): string[] => text.match(/(?:"[^"]*"|\S)+/g) ?? [];
+
 export type ParsedOptions = { place: WorkgroupOptions; yes: boolean; rest: string } | { error: string };
 
 const withoutSlashes = (path: string) => path.replace(/^\/+|\/+$/g, '');
@@ -35,7 +38,7 @@ export function parseWorkgroupOptions(text: string): ParsedOptions {
     '--session-agent': value => (place.agent = value),
   };
   const rest: string[] = [];
-  const words = text.split(/\s+/).filter(word => word !== '');
+  const words = wordsOf(text);
   let yes = false;
   for (let word = words.shift(); word !== undefined; word = words.shift()) {
     const [, name = word, value] = /^([^=]*)=(.*)$/s.exec(word) ?? [];

@@ -1,11 +1,11 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { draftPlan } from './draft.ts';
 import { parseMemberSpecs } from './members.ts';
 import { parseWorkgroupOptions } from './options.ts';
-import { listWorkflowProjects } from './projects.ts';
+import { listWorkflowProjects, workflowProjectsText } from './projects.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'oru-plan-'));
 const put = (path: string, text = '{}') => {
@@ -13,11 +13,22 @@ const put = (path: string, text = '{}') => {
   writeFileSync(join(folder, path), text);
 };
 beforeAll(() => {
-  for (const name of ['api', 'group/web', '.hidden/x', 'node_modules/y', 'api/inner', 'a/b/deep', '$&']) {
+  for (const name of [
+    'api',
+    'group/web',
+    '.hidden/x',
+    'node_modules/y',
+    'api/inner',
+    'a/b/deep',
+    '$&',
+    'my app',
+  ]) {
     put(`${name}/.oru/workflow.json`);
   }
   mkdirSync(join(folder, 'plain'));
   mkdirSync(join(folder, 'left/.git'), { recursive: true });
+  symlinkSync(join(folder, 'api'), join(folder, 'link'), 'junction');
+  symlinkSync(folder, join(folder, 'itself'), 'junction');
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 
@@ -67,6 +78,9 @@ test.each<[string, string[] | string]>([
   ['tester=api@a@b', 'tester: 모델 표에 "b"이(가) 없습니다'],
   ['tester=./api/..', '오케스트레이터의 폴더는 담당의 폴더가 될 수 없습니다'],
   ['tester=api planner=./group/../api', '이미 다른 담당의 폴더입니다'],
+  ['tester=api planner=link', '이미 다른 담당의 폴더입니다'],
+  ['tester=itself', '오케스트레이터의 폴더는 담당의 폴더가 될 수 없습니다'],
+  ['tester="my app"@m "planner=./api"', ['tester-3fa0 my app m', 'planner-3fa0 api ']],
 ])('members: %s', (text, expected) => {
   const parsed = specs(text);
   if (typeof expected === 'string') expect(parsed).toEqual({ error: expect.stringContaining(expected) });
@@ -106,7 +120,8 @@ test('folders are the same in other letters where the system takes them so', () 
 });
 
 test('only projects near the folder are offered, and none within another', () => {
-  expect(listWorkflowProjects(folder)).toEqual(['$&', 'api', join('group', 'web')]);
+  expect(listWorkflowProjects(folder)).toEqual(['$&', 'api', join('group', 'web'), 'my app']);
+  expect(workflowProjectsText(folder)).toContain(' · "my app"\n');
 });
 
 test('the plan says what each folder brings along, and asks only when somebody is to answer', () => {

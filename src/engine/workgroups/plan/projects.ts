@@ -42,7 +42,8 @@ export function listWorkflowProjects(folder: string, depth = 2): string[] {
 }
 
 export function workflowProjectsText(folder: string): string {
-  const found = listWorkflowProjects(folder);
+  // As they can be typed.
+  const found = listWorkflowProjects(folder).map(path => (/\s/.test(path) ? `"${path}"` : path));
   return found.length > 0
     ? `워크그룹: 아래 폴더의 워크플로우 프로젝트 — ${found.join(' · ')}\n  ${workgroupUsageText}`
     : `워크그룹: 아래 폴더(2단계까지)에 워크플로우 프로젝트(.oru/workflow.json)가 없습니다 — 담당마다 자기 프로젝트 폴더가 필요합니다. ${workgroupUsageText}`;

@@ -37,11 +37,10 @@ export class GroupBinding {
     if (seen.size === 0 || team.binding > 0 || !teams.goesOn(team)) return;
     const groups = await deps.groups(team.id).catch(() => null);
     if (!groups || team.binding > 0 || !teams.goesOn(team)) return;
-    const { missing, target } = placesIn(groups, team.started);
+    const { missing, holding } = placesIn(groups, team.started);
     const found = missing.filter(each => seen.has(nameOf(each)));
-    if (found.length > 0 && (target || groups.length === 0)) {
-      await this.bind(team, found, [], target?.id ?? null);
-    }
+    // Groups without any of them are of others, or of members that have ended.
+    if (found.length > 0) await this.bind(team, found, [], holding[0]?.id ?? null);
   }
 
   /** Brings back the members that have dropped out of their group with a new id. */
@@ -50,7 +49,9 @@ export class GroupBinding {
     if (team.started.length === 0 || !teams.goesOn(team) || !deps.dispatchReady(team.id)) return 0;
     try {
       const [groups, active] = await Promise.all([deps.groups(team.id), deps.active(team.id)]);
-      const { missing, target } = placesIn(groups, team.started);
+      const { missing, holding, target } = placesIn(groups, team.started);
+      // Nobody is left in the group that it was.
+      if (!target && holding.length === 0) void this.bindLeftOut(team);
       const found = missing.flatMap(each => {
         const address = addressOf(each, active);
         return address ? [{ role: each.member.role, address }] : [];
@@ -127,12 +128,12 @@ export class GroupBinding {
 }
 
 /** Who is in none of the groups, and the one where they belong if that is plain. */
-function placesIn(groups: Workgroup[], members: StartedMember[]) {
+export function placesIn(groups: Workgroup[], members: StartedMember[]) {
   const isIn = (group: Workgroup, { sessionId }: StartedMember) =>
     group.members.some(member => member.sessionId === sessionId);
   const holding = groups.filter(group => members.some(each => isIn(group, each)));
   const [target] = groups.length === 1 ? groups : holding.length === 1 ? holding : [];
-  return { missing: members.filter(each => !groups.some(group => isIn(group, each))), target };
+  return { missing: members.filter(each => !groups.some(group => isIn(group, each))), holding, target };
 }
 
 function addressOf(each: StartedMember, active: DispatchSession[]): SessionAddress | null {

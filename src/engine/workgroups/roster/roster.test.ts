@@ -224,13 +224,30 @@ test('a group whose members were awaited when the program ended is made when the
   await before.roster.createOrStart('lead', both);
   expect([before.groups, stored()]).toEqual([[], ['tester1', 'planner2']]);
   const after = program();
+  // Others are left of members that have ended.
+  const old = ['g1', 'g2'].map(id => ({ id, members: ['lead', `gone from ${id}`] }));
+  after.groups.push(...old);
   expect(await after.roster.revive('lead')).toBe(2);
-  await expect.poll(() => after.groups).toEqual([{ id: 'g1', members: ['lead', 'tester1', 'planner2'] }]);
+  const made = { id: 'g3', members: ['lead', 'tester1', 'planner2'] };
+  await expect.poll(() => after.groups).toEqual([...old, made]);
   expect(after.leading).toContain('lead');
   // Whoever is in the group already is not put there again.
   expect(await after.roster.revive('lead')).toBe(0);
   await after.roster.rejoin('lead');
-  expect(after.groups).toHaveLength(1);
+  expect(after.groups).toHaveLength(3);
+});
+
+test('another member goes to those that run, whatever groups are left of others', async () => {
+  const { roster, groups } = program();
+  for (const specs of ['--yes planner=api', '--yes tester=web']) {
+    roster.end('lead');
+    await roster.createOrStart('lead', specs);
+  }
+  await roster.add('lead', '--yes planner=api');
+  expect(groups.map(({ members }) => members)).toEqual([
+    ['lead', 'planner1'],
+    ['lead', 'tester2', 'planner3'],
+  ]);
 });
 
 test('a member that is away stays written down until somebody takes it out', async () => {

@@ -1,9 +1,8 @@
-import { orchestratorTurnTitle } from '../../../shared/text/request-fence.ts';
+import { orchestratorTurnEnd, orchestratorTurnTitle } from '../../../shared/text/request-fence.ts';
 
 const membersSlot = '{{members}}';
 
-const statusLine =
-  '`회차 상태: 원장 r<n> · 대기 <개수>건(가장 이른 기한 <시각> <항목>) · 정체 <담당 기능 회차 수 또는 없음> · 변화 없음 연속 <n>회`';
+const statusLine = `\`회차 상태: 원장 r<n> · 대기 <개수>건(가장 이른 기한 <시각> <항목>) · 정체 <담당 기능 회차 수 또는 없음> · ${orchestratorTurnEnd}`;
 
 const fullText = `${orchestratorTurnTitle} (프로그램에 들어 있는 지시이며, 사용자가 "/workgroup loop"로 맡긴 주기 작업이다)
 

@@ -1,3 +1,4 @@
+import { dispatchEnvelopeText } from '../../../shared/text/request-fence.ts';
 import { makeButton, makeElement } from '../../dom/elements.ts';
 
 const shownPrompts = 3;
@@ -7,7 +8,9 @@ export type QueuePreview = { header: string; lines: string[]; more: string | nul
 export function queuePreviewText(queued: string[]): QueuePreview | null {
   if (queued.length === 0) return null;
   const lines = queued.slice(0, shownPrompts).map(prompt => {
-    const filled = prompt.split('\n').filter(line => line.trim());
+    const filled = dispatchEnvelopeText(prompt)
+      .split('\n')
+      .filter(line => line.trim());
     return (filled[0] ?? prompt) + (filled.length > 1 ? ' …' : '');
   });
   const rest = queued.length - shownPrompts;

@@ -75,8 +75,8 @@ export class ViewStatus {
     } catch (error) {
       const text = beginning + messageOf(error);
       this.fail(text);
-      // Whoever closed the dialog in the meantime takes it for done.
-      if (beginning && !this.line.isConnected) showAlert(safeOneLine(text));
+      // Whoever closed the dialog in the meantime takes it for done. It stays in the page for a moment.
+      if (beginning && !this.line.closest('dialog')?.open) showAlert(safeOneLine(text));
     }
     this.busy = false;
     this.changed();

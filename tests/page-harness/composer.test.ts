@@ -1,21 +1,14 @@
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import type { PageRequest } from '../../src/shared/messages/page-requests.ts';
+import { pageForEachTest } from './each-test.ts';
 import { model, models, session, sessionView, shown, showSessions, usage } from './fixtures.ts';
-import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
 
-let harness: Harness;
-let oru: PageUnderTest;
-beforeAll(async () => {
-  harness = await startHarness();
-});
-afterAll(() => harness.close());
+const oru = pageForEachTest();
 beforeEach(async () => {
-  oru = await harness.open();
   await showSessions(oru, 'a', 'b');
   await oru.say({ type: 'history.entries', entries: ['첫 질문', '둘째\n질문'] });
   await oru.requests();
 });
-afterEach(() => oru.close());
 
 const asked = async <T extends PageRequest['type']>(...types: T[]) =>
   (await oru.requests()).filter(({ type }) => types.includes(type as T)) as Extract<

@@ -1,20 +1,11 @@
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { PageRequest } from '../../src/shared/messages/page-requests.ts';
 import type { RunEvent } from '../../src/shared/messages/run-events.ts';
+import { pageForEachTest } from './each-test.ts';
 import { dice, EngineAtWork, strangers, wordsIn } from './engine-at-work.ts';
 import { account, model, models, session, sessionView, shown, showSessions, usage } from './fixtures.ts';
-import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
 
-let harness: Harness;
-let oru: PageUnderTest;
-beforeAll(async () => {
-  harness = await startHarness();
-});
-afterAll(() => harness.close());
-beforeEach(async () => {
-  oru = await harness.open();
-});
-afterEach(() => oru.close());
+const oru = pageForEachTest();
 
 const runs = async () =>
   (await oru.requests()).filter(

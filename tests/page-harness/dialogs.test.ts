@@ -1,23 +1,13 @@
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import type { PageOutput } from '../../src/shared/messages/engine-outputs.ts';
 import type { GoalView } from '../../src/shared/messages/views.ts';
 import { contextReport, goalView, liveSubagent, proposedGoal, statusReport } from './dialog-fixtures.ts';
 import { dispatchState } from './dispatch-fixtures.ts';
+import { pageForEachTest } from './each-test.ts';
 import { sessionView, shown, showSessions } from './fixtures.ts';
-import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
 
-let harness: Harness;
-let oru: PageUnderTest;
-
-beforeAll(async () => {
-  harness = await startHarness();
-});
-afterAll(() => harness.close());
-beforeEach(async () => {
-  oru = await harness.open();
-  await showSessions(oru, 'a', 'b');
-});
-afterEach(() => oru.close());
+const oru = pageForEachTest();
+beforeEach(() => showSessions(oru, 'a', 'b'));
 
 const goal = (view: GoalView): PageOutput => ({ type: 'goal.view', sessionId: 'a', view, line: null });
 const row = () => oru.page.locator('#work-rows');

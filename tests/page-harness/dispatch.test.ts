@@ -1,20 +1,10 @@
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { dispatchAnswers, dispatchState, serveDispatch } from './dispatch-fixtures.ts';
+import { pageForEachTest } from './each-test.ts';
 import { sessionView, shown, showSessions } from './fixtures.ts';
-import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
 
-let harness: Harness;
-let oru: PageUnderTest;
-
-beforeAll(async () => {
-  harness = await startHarness();
-});
-afterAll(() => harness.close());
-beforeEach(async () => {
-  oru = await harness.open();
-  await showSessions(oru, 'a', 'b');
-});
-afterEach(() => oru.close());
+const oru = pageForEachTest();
+beforeEach(() => showSessions(oru, 'a', 'b'));
 
 const dialog = () => oru.page.locator('#dispatch-dialog');
 const button = (name: string) => dialog().getByRole('button', { name, exact: true });
@@ -102,7 +92,7 @@ test('another session is written to with the keyboard alone, and what went wrong
   await page.keyboard.press('Control+Shift+D');
   // The session was taken back by the service, as at a sign-out.
   await oru.say(dispatchState({ session: null }));
-  expect(await dialog().count()).toBe(0);
+  await dialog().waitFor({ state: 'detached' });
 });
 
 test('sessions are bound to a group, and a request goes to one of its members', async () => {

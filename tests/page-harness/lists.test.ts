@@ -1,6 +1,7 @@
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { BrowserState } from '../../src/shared/messages/browser.ts';
 import type { DesktopApi } from '../../src/shared/messages/desktop-api.ts';
+import { pageForEachTest } from './each-test.ts';
 import {
   editDiff,
   longAnswer,
@@ -12,20 +13,9 @@ import {
   showSessions,
   usage,
 } from './fixtures.ts';
-import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
 import { spilledTexts } from './spilled.ts';
 
-let harness: Harness;
-let oru: PageUnderTest;
-
-beforeAll(async () => {
-  harness = await startHarness();
-});
-afterAll(() => harness.close());
-beforeEach(async () => {
-  oru = await harness.open();
-});
-afterEach(() => oru.close());
+const oru = pageForEachTest();
 
 type Recorded = { calls: unknown[][]; exit(end: { id: number; exitCode: number }): void };
 

@@ -1,19 +1,9 @@
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { pageForEachTest } from './each-test.ts';
 import { account, showSessions } from './fixtures.ts';
-import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
 
-let harness: Harness;
-let oru: PageUnderTest;
-
-beforeAll(async () => {
-  harness = await startHarness();
-});
-afterAll(() => harness.close());
-beforeEach(async () => {
-  oru = await harness.open();
-  await showSessions(oru, 'a');
-});
-afterEach(() => oru.close());
+const oru = pageForEachTest();
+beforeEach(() => showSessions(oru, 'a'));
 
 const code = { userCode: 'KHQD-7TMX', uri: 'https://account.example/device', uriComplete: null };
 const button = (name: string) => oru.page.getByRole('button', { name, exact: true });

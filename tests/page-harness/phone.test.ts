@@ -1,19 +1,12 @@
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { pageForEachTest } from './each-test.ts';
 import { sessionView, shown, showSessions } from './fixtures.ts';
-import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
 
-let harness: Harness;
-let oru: PageUnderTest;
-beforeAll(async () => {
-  harness = await startHarness();
-});
-afterAll(() => harness.close());
+const oru = pageForEachTest();
 beforeEach(async () => {
-  oru = await harness.open();
   await showSessions(oru, 'a', 'b');
   await oru.requests();
 });
-afterEach(() => oru.close());
 
 /** A command from a phone, and what comes of it. */
 async function command(text: string, sessionId = 'a') {

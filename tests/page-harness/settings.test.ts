@@ -1,26 +1,16 @@
 import type { Locator } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import type { SettingsLayer } from '../../src/shared/settings/layers.ts';
 import { settingsRows, updateRowKeys } from '../../src/shared/settings/rows.ts';
 import { weakTexts } from './contrast.ts';
+import { pageForEachTest } from './each-test.ts';
 import { sessionView, shown, showSessions } from './fixtures.ts';
-import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
 import { folder, permissions, server, servers, settings } from './settings-fixtures.ts';
 import { settingsScenes } from './settings-scenes.ts';
 import { spilledTexts } from './spilled.ts';
 
-let harness: Harness;
-let oru: PageUnderTest;
-
-beforeAll(async () => {
-  harness = await startHarness();
-});
-afterAll(() => harness.close());
-beforeEach(async () => {
-  oru = await harness.open();
-  await showSessions(oru, 'a', 'b');
-});
-afterEach(() => oru.close());
+const oru = pageForEachTest();
+beforeEach(() => showSessions(oru, 'a', 'b'));
 
 const dialog = () => oru.page.locator('#settings');
 const button = (name: string) => dialog().getByRole('button', { name, exact: true });

@@ -1,23 +1,16 @@
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import type { PageRequest } from '../../src/shared/messages/page-requests.ts';
+import { pageForEachTest } from './each-test.ts';
 import { sessionView, shown, showSessions } from './fixtures.ts';
-import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
 
-let harness: Harness;
-let oru: PageUnderTest;
-beforeAll(async () => {
-  harness = await startHarness();
-});
-afterAll(() => harness.close());
+const oru = pageForEachTest();
 beforeEach(async () => {
-  oru = await harness.open();
   // Before the page's own timers begin: the time of a loop passes when the test says so.
   await oru.page.clock.install();
   await oru.page.reload();
   await showSessions(oru, 'a', 'b');
   await oru.requests();
 });
-afterEach(() => oru.close());
 
 const asked = async <T extends PageRequest['type']>(type: T) =>
   (await oru.requests()).filter(request => request.type === type) as Extract<PageRequest, { type: T }>[];

@@ -1,24 +1,15 @@
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import type { PageRequest } from '../../src/shared/messages/page-requests.ts';
 import { openSettingsTab } from '../../testing/settings-tab.ts';
+import { pageForEachTest } from './each-test.ts';
 import { showSessions } from './fixtures.ts';
-import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
+import type { PageUnderTest } from './harness.ts';
 import { settings } from './settings-fixtures.ts';
 import { spilledTexts } from './spilled.ts';
 import { folder, group, modelsTab, programs, row, telemetry, webSearch } from './tab-fixtures.ts';
 
-let harness: Harness;
-let oru: PageUnderTest;
-
-beforeAll(async () => {
-  harness = await startHarness();
-});
-afterAll(() => harness.close());
-beforeEach(async () => {
-  oru = await harness.open({ width: 900, height: 560 });
-  await showSessions(oru, 'a');
-});
-afterEach(() => oru.close());
+const oru = pageForEachTest({ width: 900, height: 560 });
+beforeEach(() => showSessions(oru, 'a'));
 
 const button = (name: string) => oru.page.getByRole('button', { name, exact: true });
 const field = (name: string) => oru.page.getByRole('tabpanel').getByLabel(name, { exact: true });

@@ -1,19 +1,10 @@
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import type { UpdatePhase } from '../../src/shared/messages/update.ts';
+import { pageForEachTest } from './each-test.ts';
 import { showSessions } from './fixtures.ts';
-import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
 
-let harness: Harness;
-let oru: PageUnderTest;
-beforeAll(async () => {
-  harness = await startHarness();
-});
-afterAll(() => harness.close());
-beforeEach(async () => {
-  oru = await harness.open();
-  await showSessions(oru, 'a');
-});
-afterEach(() => oru.close());
+const oru = pageForEachTest();
+beforeEach(() => showSessions(oru, 'a'));
 
 const tell = (phase: UpdatePhase, notice: string | null = null) =>
   oru.update({ current: '1.4.0-dev.8', moveLabel: '정식판으로 옮기기…', phase, notice });

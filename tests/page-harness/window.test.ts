@@ -1,21 +1,11 @@
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { weakTexts } from './contrast.ts';
+import { pageForEachTest } from './each-test.ts';
 import { account, model, models, session, sessionView, shown, showSessions } from './fixtures.ts';
-import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
 import { spilledTexts } from './spilled.ts';
 
-let harness: Harness;
-let oru: PageUnderTest;
-
-beforeAll(async () => {
-  harness = await startHarness();
-});
-afterAll(() => harness.close());
-beforeEach(async () => {
-  oru = await harness.open();
-  await showSessions(oru, 'a', 'b', 'c');
-});
-afterEach(() => oru.close());
+const oru = pageForEachTest();
+beforeEach(() => showSessions(oru, 'a', 'b', 'c'));
 
 /** The id of what has the focus, or of what it stands in. */
 const focused = () =>

@@ -1,6 +1,6 @@
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { pageForEachTest } from './each-test.ts';
 import { showSessions } from './fixtures.ts';
-import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
 import {
   answerOptions,
   answerRun,
@@ -10,17 +10,8 @@ import {
   typeCommand,
 } from './workflow-scenes.ts';
 
-let harness: Harness;
-let oru: PageUnderTest;
-beforeAll(async () => {
-  harness = await startHarness();
-});
-afterAll(() => harness.close());
-beforeEach(async () => {
-  oru = await harness.open();
-  await showSessions(oru, 'a', 'b');
-});
-afterEach(() => oru.close());
+const oru = pageForEachTest();
+beforeEach(() => showSessions(oru, 'a', 'b'));
 
 const form = () => oru.page.locator('#new-project');
 const button = (name: string) => form().getByRole('button', { name, exact: true });

@@ -6,6 +6,7 @@ import { bootstrapInputs, checkSeals, sealDigest } from '../checks/gate/index.ts
 import { type JsonObject, parseStrictJson } from '../checks/json/index.ts';
 import { workflowStates } from '../checks/lifecycle/index.ts';
 import { compileSchema } from '../checks/schema/index.ts';
+import { buildFirstIssueContract } from '../tools/new-project/first-issue.ts';
 import { makePackRecord } from './seal.ts';
 
 const pack = openedPack(makePackRecord(packSources()));
@@ -17,48 +18,9 @@ const strict = (value: unknown) => parseStrictJson(Buffer.from(JSON.stringify(va
 const text = (path: string) => Buffer.from(pack.content(path)).toString('utf8');
 const taxonomy = JSON.parse(text(contractPackPaths.taxonomy));
 
-const contract = {
-  schema_version: '1.2.0',
-  taxonomy_version: '1.0.0',
-  issue_id: '2',
-  title: '[Feature] core: README의 프로젝트 목표를 첫 작업 Issue들로 나눈다',
-  template_profile: 'feature-change',
-  classification: {
-    type: 'feature',
-    primary_component: 'core',
-    components: ['core'],
-    quality_attributes: ['maintainability'],
-    rule_id: 'TYPE-02',
-    status: 'proposed',
-  },
-  planning: { priority: 'p1', severity: 'moderate', risk_level: 'low', release_path: 'normal' },
-  scope: { include: ['목표를 검증 가능한 작업 Issue로 나누기'], exclude: ['각 작업의 구현'] },
-  acceptance_criteria: [
-    {
-      id: 'AC-1',
-      statement: '작업마다 Issue가 있다',
-      verification: 'Issue 목록 확인',
-      evidence: ['readback'],
-    },
-  ],
-  relations: { parent: null, depends_on: [], blocks: [], related: [] },
-  workflow: { state: 'draft', owner: 'agent::KM01', blocked_reason: null as string | null },
-  evidence: { policy: 'standard', required_types: ['readback'], state: 'required' },
-  governance: {
-    approval_policy: 'standard',
-    change_control: false,
-    human_decisions: [{ decision: '목표는 사람이 확인한다', owner: 'human-review', state: 'pending' }],
-  },
-  contract_metadata: {
-    semantic_revision: 'r1',
-    status: 'candidate',
-    predecessor_revision: null as string | null,
-    revision_kind: 'baseline',
-    source_provenance: ['issue-contract-schema@1.2.0'],
-    stale_bindings: [] as object[],
-    execution_authority_inherited: false,
-  },
-};
+// What the first Issue of a new project is made of.
+const first = buildFirstIssueContract('Sell shoes.', 'KM01', 2);
+const contract = JSON.parse(first.contract);
 const later = {
   ...contract,
   contract_metadata: {
@@ -82,17 +44,6 @@ const decided = {
   },
 };
 
-const fields = {
-  issue_type: 'feature',
-  fields: {
-    problem: '목표가 아직 작업 단위로 나뉘지 않았다.',
-    expected_outcome: '첫 작업들이 각각 Issue로 열린다.',
-    included_scope: '목표를 작업 Issue로 나누기',
-    excluded_scope: '각 작업의 구현(나눈 Issue에서 한다)',
-    acceptance_criteria: 'AC-1: 작업마다 완료 조건을 가진 Issue가 있다.',
-  },
-};
-
 test.each([
   ['a first contract', contract],
   ['a later revision', later],
@@ -105,8 +56,12 @@ test.each([
     },
   ]),
 ])('an Issue is composed from the pack with %s', (_, value) => {
-  const bytes = (value: unknown) => Buffer.from(JSON.stringify(value));
-  const { body, results } = composeIssue(sources, bytes(value), bytes(fields), 'KM01');
+  const { body, results } = composeIssue(
+    sources,
+    Buffer.from(JSON.stringify(value)),
+    Buffer.from(first.fields),
+    'KM01',
+  );
   expect(results.filter(({ status }) => status !== 'passed')).toEqual([]);
   expect(body).toMatch(/^Something that users[^\n]*\n\n## problem\n/);
 });

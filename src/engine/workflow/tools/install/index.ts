@@ -5,7 +5,7 @@ export { fillLabelPolicy, labelPolicyPath, packProjectFiles, regionFile } from '
 export { checkRepoPath, RepoPathError, readRepoFile } from './paths.ts';
 export { buildInstallPlan, planFinding, recordTime } from './plan.ts';
 export { localConfigPath } from './plan-local-config.ts';
-export { planPackFile, readManagedRegion } from './plan-pack-file.ts';
+export { planPackFile, readManagedRegion, unchangedItem } from './plan-pack-file.ts';
 export { samePackSource, workflowRecordBytes } from './record-bytes.ts';
 export { isRegionContent, replaceRegionContent, wrapManagedRegion } from './region.ts';
 export type {

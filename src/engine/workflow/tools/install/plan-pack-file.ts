@@ -16,19 +16,26 @@ export const readManagedRegion = (
   }
 };
 
+/** A plan's item for a file with which nothing is to be done. */
+export const unchangedItem = (
+  { path, region }: PackProjectFile,
+  { bytes, mode }: ReturnType<typeof readRepoFile>,
+): InstallPlanItem => ({
+  path,
+  action: 'same',
+  ...(region && { region }),
+  before: null,
+  mode,
+  whole: bytes,
+  note: '',
+});
+
 /** A missing file is created, a region added to a file without one; what differs is left alone. */
 export const planPackFile = (packName: string, dir: string, file: PackProjectFile): InstallPlanItem => {
   const { path, content, region } = file;
-  const { bytes, mode } = readRepoFile(dir, path);
-  const item: InstallPlanItem = {
-    path,
-    action: 'same',
-    ...(region && { region }),
-    before: null,
-    mode,
-    whole: bytes,
-    note: '',
-  };
+  const now = readRepoFile(dir, path);
+  const { bytes } = now;
+  const item = unchangedItem(file, now);
   const wrapped = region ? wrapManagedRegion(packName, content) : content;
   if (bytes === null) {
     return {

@@ -10,6 +10,7 @@ import {
   replaceRegionContent,
   sameButLineEnds,
   sha256Digest,
+  unchangedItem,
   withLineEndsOf,
   withoutCr,
   wrapManagedRegion,
@@ -23,22 +24,15 @@ export const planUpgrade = (
   file: PackProjectFile,
 ): { item: InstallPlanItem; entry: RecordedFile } => {
   const { path, content, region } = file;
-  const { bytes, mode } = readRepoFile(dir, path);
+  const now = readRepoFile(dir, path);
+  const { bytes } = now;
   const recorded = old.files.get(path);
   const marks = region ? { region } : {};
   const digest = sha256Digest(content);
   const fresh: RecordedFile = { digest, ...marks };
   /** The digest stays the one that the user's file was last compared with. */
   const kept: RecordedFile = { digest: recorded?.digest ?? digest, ...marks, skipped: true };
-  const item: InstallPlanItem = {
-    path,
-    action: 'same',
-    ...(region && { region }),
-    before: null,
-    mode,
-    whole: bytes,
-    note: '',
-  };
+  const item = unchangedItem(file, now);
   const skip = (note: string, before: Uint8Array | null = null) => ({
     item: { ...item, action: 'skip' as const, before, want: content, note },
     entry: kept,

@@ -53,6 +53,11 @@ test.each<[text: string, redacted: string]>([
   ['{"secrets":["a b","c d"],"id":1}', '{"secrets":<가림>,"id":1}'],
   ['GITLAB_TOKEN=abc CI_JOB_TOKEN=def', 'GITLAB_TOKEN=<가림> CI_JOB_TOKEN=<가림>'],
   ['password "two words" left', 'password <가림> left'],
+  ['password=\\s3cret token=Bearer abc', 'password=<가림> token=<가림>'],
+  ['> Authorization: Digest username="kim lee", response="ab"', '> Authorization: <가림>'],
+  ['{"password"=>"two words", "id"=>1}', '{"password"=>"<가림>", "id"=>1}'],
+  ['token := abc private_token%3Dabc', 'token := <가림> private_token%3D<가림>'],
+  ["refs to 'kim:s3cret@git.test:a/b.git'", "refs to '<가림>@git.test:a/b.git'"],
   ['_glpat-abcdefgh.01.xyz', '_<가림>'],
   [`${opaque} ${'a'.repeat(30)}`, `<가림> ${'a'.repeat(30)}`],
 ])('%j is shown as %j, also the second time', (text, redacted) => {
@@ -72,12 +77,13 @@ test('long texts do not hold up the engine', () => {
     redact(piece.repeat(300_000 / piece.length));
   }
   expect(performance.now() - started).toBeLessThan(5_000);
+  expect(redact('a1-'.repeat(3_000_000))).toBe('<가림>');
 });
 
 test.each([
   ['team/sub-group/app.x', 'team/sub-group/app.x'],
   [`team/${opaque}`, 'team/<가림>'],
-  ['team/glpat-abcdefgh', 'team/<가림>'],
+  ['team/_glpat-abcdefgh', 'team/_<가림>'],
   ['팀 token x', '팀 token <가림>'],
 ])('the path %j is shown as %j', (path, shown) => {
   expect(redactUnlessPlainName(path)).toBe(shown);

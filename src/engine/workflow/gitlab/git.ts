@@ -50,8 +50,14 @@ export async function runGit(folder: string, args: string[], options: GitOptions
     signal: options.signal,
   });
   const ended = timedOut ? 'git이 제시간에 끝나지 않았다' : `git이 끝까지 실행되지 않았다(${code ?? '중단'})`;
-  return { code, stdout, problem: code === 0 ? '' : redact(stderr.trim()) || ended };
+  return { code, stdout, problem: code === 0 ? '' : redact(lastLines(stderr).trim()) || ended };
 }
+
+const longestProblem = 8_192;
+
+/** Why it failed stands at the end; a server or a hook may have said megabytes before. */
+const lastLines = (text: string) =>
+  text.length > longestProblem ? text.slice(-longestProblem).replace(/^.*/, '') : text;
 
 /** What git prints, trimmed. Fails with what it complains about, without secrets. */
 export async function gitOutput(folder: string, args: string[], options?: GitOptions): Promise<string> {

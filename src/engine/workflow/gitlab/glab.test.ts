@@ -84,6 +84,12 @@ test('what git complains about holds no password', async () => {
   const problem = await gitOutput(folder, push).catch(error => String(error));
   expect(problem).toContain('error');
   expect(problem).not.toContain('secret');
+
+  // Whoever answers a push can say as much as they like; the reason comes last.
+  const noise = `!f() { yes "remote: x" | head -c 3000000 >&2; echo "the reason" >&2; exit 1; }; f`;
+  const long = await gitOutput(folder, ['-c', `alias.noise=${noise}`, 'noise']).catch(error => error.message);
+  expect(long.length).toBeLessThan(10_000);
+  expect(long).toMatch(/the reason$/);
 });
 
 test('signed-in hosts are read from what glab says, also from an older one', async () => {

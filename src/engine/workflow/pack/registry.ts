@@ -1,5 +1,6 @@
-import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
+import { isRecord } from '../../../shared/checks.ts';
 import { messageOf } from '../../../shared/errors.ts';
+import { textIn } from '../../../shared/loose-json.ts';
 import { frontMatterFields } from './headers.ts';
 import type { PackKind } from './paths.ts';
 
@@ -32,11 +33,6 @@ export function parsePackJson(path: string, data: Uint8Array): unknown {
     throw new Error(`${path}: ${messageOf(error)}`);
   }
 }
-
-const textIn = (record: PlainRecord, key: string): string => {
-  const value = record[key];
-  return typeof value === 'string' ? value : '';
-};
 
 export function readRegistryList(files: Files, registry: string, key: string): Map<string, RegistryEntry> {
   const data = files.get(registry);

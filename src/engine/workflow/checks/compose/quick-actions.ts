@@ -6,9 +6,14 @@ import { goJsonQuote } from '../json/index.ts';
  */
 const command = /^ {0,3}\/[a-z_]+(?:\s|$)/i;
 
-const plainFence = /^(?:(`{3,})[^`]*|(~{3,}).*)$/;
-/** A fence that is indented or stands in a list or quote: where it ends depends on more than these rules know. */
-const otherFence = /^[\s>*+\-\d.)]+(?:`{3}|~{3})/;
+/** The plainest fence. Versions of GitLab may differ on all others, so those hide nothing. */
+const codeFence = /^```[^`]*$/;
+const codeEnd = /^``` *$/;
+/** What ends such code for Markdown, but perhaps not for every version. */
+const looseEnd = /^ {0,3}`{3,}\s*$/;
+/** Any fence: also of tildes, longer, indented, in a list or quote. */
+const anyFence = /^[\s>*+\-\d.)]*(?:`{3}|~{3})/;
+const quoteBlock = /^ {0,3}>>>/;
 const comment = /^ {0,3}<!--/;
 /** HTML that goes on up to a blank line, and HTML that goes on past it: a fence inside is none. */
 const html = /^ {0,3}<(?!!--)/;
@@ -19,35 +24,32 @@ const longHtml = /^ {0,3}<(?:!(?!--)|\?|(?:pre|script|style|textarea)\b)/i;
  * text: a line refused for nothing is easily rewritten, a closed Issue is noticed late.
  */
 export const quickActionLine = (text: string): string | null => {
-  let fence: string | null = null;
-  /** A command inside the open fence; it counts when the fence is never closed. */
+  let inCode = false;
+  /** A command inside the open code; it counts when that does not surely end. */
   let held: string | null = null;
   let inComment = false;
   let inHtml = false;
-  /** False from the first fence that may be none, or may end elsewhere. */
+  /** False from the first line after which a fence may be none, or may end elsewhere. */
   let sure = true;
   for (const line of text.split(/\r\n?|\n/)) {
-    if (fence !== null) {
-      if (closes(line, fence)) fence = held = null;
-      else if (command.test(line)) held ??= line;
+    if (inCode) {
+      if (command.test(line)) held ??= line;
+      if (!looseEnd.test(line)) continue;
+      inCode = false;
+      sure = codeEnd.test(line);
+      if (sure) held = null;
+      else if (held !== null) break;
       continue;
     }
     if (command.test(line)) return line.trim();
-    if (inComment || comment.test(line)) {
-      inComment = !line.includes('-->');
-      continue;
-    }
-    inHtml = line.trim() !== '' && (inHtml || html.test(line));
-    const opened = plainFence.exec(line);
-    if (longHtml.test(line) || otherFence.test(line) || (opened && inHtml)) sure = false;
-    if (opened && sure) fence = (opened[1] ?? opened[2])!;
+    const isComment = inComment || comment.test(line);
+    if (isComment) inComment = !line.includes('-->');
+    else inHtml = line.trim() !== '' && (inHtml || html.test(line));
+    const opens = codeFence.test(line) && !isComment && !inHtml;
+    if (longHtml.test(line) || quoteBlock.test(line) || (anyFence.test(line) && !opens)) sure = false;
+    inCode = opens && sure;
   }
   return held?.trim() ?? null;
-};
-
-const closes = (line: string, fence: string) => {
-  const marks = line.replace(/^ {0,3}/, '').trimEnd();
-  return marks.length >= fence.length && marks === fence[0]!.repeat(marks.length);
 };
 
 /** Why a text with that line is not written, and what to do; for Issue bodies, notes and merge requests alike. */

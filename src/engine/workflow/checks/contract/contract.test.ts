@@ -245,6 +245,14 @@ test.each<[contract: string, sources: Plain, schema: string, contract: string]>(
   ]);
 });
 
+test('a contract with countless faults gets the first hundred, and a word that there may be more', () => {
+  const sources = contractSources({ [schemas.get('1.2.0')!]: { properties: { scope: { items: false } } } });
+  const contract = bytes({ ...validContract(), scope: Array(150).fill(0) });
+  const [{ status, findings }] = validateContract(sources, { contract });
+  expect([status, findings.length, findings[0]?.path]).toEqual(['failed', 101, 'scope/0']);
+  expect(findings.at(-1)?.message).toBe('100개까지만 보인다. 고친 뒤 다시 검사한다');
+});
+
 test('a binding is told by the first category word in it', () => {
   expect(staleBindingCategory('reauthorize', 'F3 contract').category).toBe('contract');
   expect(staleBindingCategory('blocked', 'change authorization').category).toBe('authorization');

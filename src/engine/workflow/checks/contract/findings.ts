@@ -1,4 +1,5 @@
 import { type CheckFinding, shortFindingText } from '../results.ts';
+import { mostSchemaFindings } from '../schema/index.ts';
 import { contractMessages } from './messages.ts';
 
 export const makeFinding = (code: string, message: string): CheckFinding => ({ code, message });
@@ -11,3 +12,9 @@ export const contractFinding = (code: string, detail = ''): CheckFinding => {
   const text = `${message}${subject && `: ${subject}`}${detail && ` (${detail})`}`;
   return makeFinding(shortFindingText(code), shortFindingText(text));
 };
+
+/** What follows the findings of a schema when the validation has ended early; otherwise nothing. */
+export const moreSchemaFindings = (found: readonly unknown[]): CheckFinding[] =>
+  found.length < mostSchemaFindings
+    ? []
+    : [makeFinding('more_schema_findings', `${mostSchemaFindings}개까지만 보인다. 고친 뒤 다시 검사한다`)];

@@ -14,7 +14,7 @@ export {
   contractStartMarker,
   readContractDocument,
 } from './extract.ts';
-export { contractFinding, makeFinding } from './findings.ts';
+export { contractFinding, makeFinding, moreSchemaFindings } from './findings.ts';
 export { checkFieldSufficiency, checkIssueAuthoring, forbiddenPatternHint } from './issue-authoring.ts';
 export { checkIssueContract } from './issue-contract.ts';
 export { checkIssueSchema } from './issue-schema.ts';

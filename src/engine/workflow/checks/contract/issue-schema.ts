@@ -5,10 +5,9 @@ import {
   type CompiledSchema,
   compileSchema,
   findingPathText,
-  mostSchemaFindings,
   UnsupportedSchemaKeywordError,
 } from '../schema/index.ts';
-import { contractFinding, makeFinding } from './findings.ts';
+import { contractFinding, moreSchemaFindings } from './findings.ts';
 import type { ContractSources } from './sources.ts';
 
 const validator = 'issue-schema';
@@ -49,10 +48,5 @@ const judge = (schema: CompiledSchema, value: JsonValue): CheckResult => {
     message: finding.message,
   }));
   if (findings.length === 0) return passedResult(validator);
-  if (findings.length < mostSchemaFindings) return failedResult(validator, ...findings);
-  const more = makeFinding(
-    'more_schema_findings',
-    `${mostSchemaFindings}개까지만 보인다. 고친 뒤 다시 검사한다`,
-  );
-  return failedResult(validator, ...findings, more);
+  return failedResult(validator, ...findings, ...moreSchemaFindings(findings));
 };

@@ -33,7 +33,10 @@ const manifest = {
 
 const schemas = new Map([
   ['binding.schema.json', { type: 'object', required: ['project_id'] }],
-  ['lock.schema.json', { type: 'object', properties: { resources: { type: 'array' } } }],
+  [
+    'lock.schema.json',
+    { type: 'object', properties: { resources: { type: 'array', items: { type: 'string' } } } },
+  ],
 ]);
 
 const bytes = (value: unknown) => Buffer.from(typeof value === 'string' ? value : JSON.stringify(value));
@@ -119,6 +122,12 @@ describe('seals', () => {
     ],
   ])('%s', (_, ours, theirs, codes) => {
     expect(check(ours, theirs).map(({ code }) => code)).toEqual(codes);
+  });
+
+  it('say when they have more faults than are shown', () => {
+    const found = check(binding, lockWith({ resources: Array(150).fill(0) }));
+    expect(found).toHaveLength(101);
+    expect(found.at(-1)).toMatchObject({ code: 'more_schema_findings', path: lockPath });
   });
 
   it('say both names when they are of two projects', () => {

@@ -1,5 +1,6 @@
 import { messageOf } from '../../../../shared/errors.ts';
 import { contractDigest } from '../compose/digest.ts';
+import { moreSchemaFindings } from '../contract/index.ts';
 import { JsonNumber, JsonObject, type JsonValue, jsonEqual, parseStrictJson, pyText } from '../json/index.ts';
 import type { CheckFinding } from '../results.ts';
 import { type CompiledSchema, findingPathText } from '../schema/index.ts';
@@ -117,6 +118,7 @@ const readSeal = (
     path,
     message: `${findingPathText(fault)}가 schema의 ${fault.keyword}를 만족하지 않는다`,
   }));
-  findings.push(...faults);
+  const more = moreSchemaFindings(faults).map(finding => ({ ...finding, path }));
+  findings.push(...faults, ...more);
   return faults.length === 0 && seal instanceof JsonObject ? seal : null;
 };

@@ -71,6 +71,9 @@ export async function createMergeRequest(world: World, project: Project, body: B
   for (const [name, branch] of Object.entries(missing)) {
     if (!branches.has(branch)) throw new Refusal(400, { [name]: ['does not exist'] });
   }
+  if (source === target) {
+    throw new Refusal(422, ["You can't use same project/branch for source and target"]);
+  }
   const other = listMergeRequests(project, {
     state: 'opened',
     source_branch: source,

@@ -65,7 +65,7 @@ function startPage(): void {
     openUpdates: updates.open,
     keepLoops: () => chat.keepLoops(),
   });
-  const projects = newProjects(request, facts);
+  const projects = newProjects(request, facts, (...notice) => chat.noticeIn(...notice));
   const dispatch = new DispatchPanel(request, facts, () => focusChat());
   const focusChat = () => {
     panes.release();

@@ -68,13 +68,16 @@ test('loops are listed, ended one by one, and not nested', async () => {
   expect(await transcript()).toContain('루프 1: 모델: practice-1');
   await type('/loop');
   const dialog = page.locator('#loop-dialog');
-  expect(await dialog.locator('.choice').allInnerTexts()).toEqual([
+  const rows = dialog.locator('section button');
+  expect(await rows.allInnerTexts()).toEqual([
     '1. 매 1시간 · 다음 60분 뒤 · /model',
     '2. 매 2시간 · 다음 120분 뒤 · /help',
     '모두 중지',
   ]);
+  const lefts = await rows.evaluateAll(buttons => buttons.map(row => row.getBoundingClientRect().left));
+  expect(new Set(lefts).size).toBe(1);
   await page.keyboard.press('Enter');
-  expect(await dialog.locator('.choice').count()).toBe(1);
+  expect(await rows.count()).toBe(1);
   await page.keyboard.press('Enter');
   await dialog.waitFor({ state: 'detached' });
   await type('/loop list');

@@ -114,6 +114,32 @@ test('a field that is being written in outlives all that changes around it', asy
   expect(await element!.evaluate(field => field === document.activeElement)).toBe(true);
 });
 
+test('what becomes of a project whose form was closed is told in its session', async () => {
+  const { page } = oru;
+  const create = async (name: string) => {
+    await typeCommand(oru, `/workflow new ${name}`);
+    await answerOptions(oru);
+    await button('미리보기').click();
+    await answerRun(oru);
+    await button('만들기').click();
+    await page.keyboard.press('Escape');
+    return (await lastRequest(oru, 'workflow.create')).requestId;
+  };
+  const told = () => page.locator('#messages').innerText();
+  const first = await create('one');
+  expect(await told()).toContain('새 프로젝트를 계속 만들고 있습니다');
+  await create('two');
+  const results = [
+    { validator: 'glab', status: 'passed' as const, findings: [] },
+    { validator: 'labels', status: 'failed' as const, findings: [{ code: 'x', message: 'closed' }] },
+  ];
+  const report = projectReport({ status: 'failed', created: true, results, next: 'setup labels' });
+  await oru.say({ type: 'workflow.report', requestId: first, report, error: null });
+  expect(await told()).toMatch(/도중에 멈췄습니다\..*\n✗ labels: closed\n다음: setup labels/);
+  await oru.engineState({ kind: 'stopped', code: 1 });
+  expect(await told()).toContain('/workflow doctor ./two');
+});
+
 test('an engine that stops leaves the form usable', async () => {
   const stop = () => oru.engineState({ kind: 'stopped', code: 1 });
   const told = () => form().innerText();
@@ -123,7 +149,7 @@ test('an engine that stops leaves the form usable', async () => {
   await answerRun(oru);
   await button('만들기').click();
   await stop();
-  expect(await told()).toContain('/workflow doctor로 확인하세요');
+  expect(await told()).toContain('확인하세요: /workflow doctor ./shop');
   expect(await enabled()).toEqual([true, false]);
   await button('미리보기').click();
   expect(await told()).toContain('실행하지 못했습니다: 엔진이 멈췄습니다');

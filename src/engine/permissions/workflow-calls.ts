@@ -20,7 +20,7 @@ export const isWorkflowWrite = (tool: string, input: ToolInput): boolean =>
 export const workflowWriteText = 'writes to GitLab or sets up a project; asked each time';
 
 const fileFields = new Map([
-  ['WorkflowIssue', ['contract', 'fields']],
+  ['WorkflowIssue', ['fields', 'contract']],
   ['WorkflowMR', ['body_file']],
 ]);
 

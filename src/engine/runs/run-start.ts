@@ -1,6 +1,7 @@
 import { visionRefusalText } from '../../shared/images.ts';
 import type { PageRequest, RunRequest } from '../../shared/messages/page-requests.ts';
 import { ownWords, promptTitle } from '../../shared/text/request-fence.ts';
+import { withoutInstruction } from '../../shared/workflow/prompt.ts';
 import { RunHints } from '../context/run-hints.ts';
 import { objectiveIn } from '../goals/fence.ts';
 import type { HookRunner } from '../hooks/runner.ts';
@@ -188,7 +189,7 @@ export function recordPrompt({ session, listener }: RunState, request: RunReques
   });
   // What a model writes to a subagent is not what the user has said.
   if (!listener) auto.noteUser(ownWords(request.prompt));
-  meta.title ??= titleOf(objectiveIn(request.prompt) ?? promptTitle(request.prompt));
+  meta.title ??= titleOf(objectiveIn(request.prompt) ?? promptTitle(withoutInstruction(request.prompt)));
 }
 
 /** Never ends with half an emoji. */

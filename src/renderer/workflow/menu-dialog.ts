@@ -22,7 +22,7 @@ export function openWorkflowMenu(picked: (pick: WorkflowMenuPick) => void): void
     picked(choice);
   };
   const draw = (level: string | null) => {
-    const list = makeElement('div', 'workflow-menu');
+    const list = makeElement('div', 'action-list');
     for (const item of workflowMenuRows(level)) {
       const word = item.path.split(' ').at(-1);
       list.append(makeButton('', `${word} — ${item.label}`, () => choose(item)));

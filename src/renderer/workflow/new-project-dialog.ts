@@ -13,6 +13,7 @@ import {
   type NewProjectForm,
   newProjectDefaults,
   newProjectSummary,
+  troubleIn,
   validateNewProjectForm,
 } from './project-form.ts';
 
@@ -22,11 +23,12 @@ const texts = {
   repaired: '고친 뒤 [다시 시도]를 누르세요.',
   previewing: '미리보기를 만드는 중…',
   creating: '만드는 중… (GitLab 프로젝트·저장소·CI 설정)',
-  failed: (error: string) => `실행하지 못했습니다: ${error}`,
   tooLong: '적은 내용이 너무 깁니다. 줄여서 다시 하세요',
+  failed: (error: string) => `실행하지 못했습니다: ${error}`,
   stopped: '엔진이 멈췄습니다. oru를 다시 시작하세요',
-  halfMade:
-    '만드는 중에 엔진이 멈췄습니다. 만들다 만 것이 남았을 수 있습니다. oru를 다시 시작하고 /workflow doctor로 확인하세요',
+  halfMade: (folder: string) =>
+    '만드는 중에 엔진이 멈췄습니다. 만들다 만 것이 남았을 수 있습니다. oru를 다시 시작하고 확인하세요: ' +
+    `/workflow doctor${folder}`,
 };
 
 export type NewProjectPage = {
@@ -36,6 +38,8 @@ export type NewProjectPage = {
   folder: string;
   /** What the user has called the project already. */
   name: string;
+  /** Says something in the session's conversation. */
+  tell(text: string, bad?: boolean): void;
 };
 
 /** Over the page's life: an answer to an older question is nobody's. */
@@ -88,6 +92,11 @@ export class NewProjectDialog {
     this.readOptions('');
   }
 
+  /** The project is being made now. That goes on when the dialog is closed; its end is told in the conversation. */
+  get isCreating(): boolean {
+    return this.run?.preview === false;
+  }
+
   takeOptions({ requestId, options }: PageOutput<'workflow.formOptions'>): void {
     if (requestId === this.requestId && !this.options) this.offer(options);
   }
@@ -99,7 +108,8 @@ export class NewProjectDialog {
       // What was shown counts, not what has been typed since.
       this.previewed = run.preview && report.status === 'passed' ? run.form : null;
       const said = newProjectSummary(report, run.preview);
-      this.ended(said, { bad: report.status !== 'passed', lines: checkResultLines(report) });
+      const lines = checkResultLines(this.dialog.open ? report : troubleIn(report));
+      this.ended(said, { bad: report.status !== 'passed', lines });
     } else this.ended(texts.failed(error));
   }
 
@@ -107,7 +117,7 @@ export class NewProjectDialog {
     const { run } = this;
     if (run?.preview === false) {
       this.previewed = null;
-      this.ended(texts.halfMade);
+      this.ended(texts.halfMade(run.form.subdir ? ` ./${run.form.name.trim()}` : ''));
     } else if (run) this.ended(texts.failed(texts.stopped));
     else if (!this.options) {
       const nothing = {
@@ -156,6 +166,10 @@ export class NewProjectDialog {
 
   private ended(said: string, { bad = true, lines = [] as string[] } = {}): void {
     this.run = null;
+    if (!this.dialog.open) {
+      this.page.tell([said, ...lines].join('\n'), bad);
+      return;
+    }
     this.tell(said, { bad, lines });
     this.draw();
     // Never to the button that makes the project: a key pressed too often must not say yes.

@@ -3,36 +3,48 @@ import type { PageFacts } from '../facts.ts';
 import type { OutputHandlers } from '../outputs.ts';
 import { NewProjectDialog } from './new-project-dialog.ts';
 
-/** Projects that the user makes with a form, without a model. */
+const stillCreating = '새 프로젝트를 계속 만들고 있습니다. 끝나면 여기에 알립니다.';
+
+/** Projects that the user makes with a form, without a model. `tell` says something in a session's conversation. */
 export function newProjects(
   request: DesktopApi['engine']['request'],
   { engine, shown }: PageFacts,
+  tell: (sessionId: string, text: string, className?: string) => void,
 ): {
   outputs: OutputHandlers<'workflow.formOptions' | 'workflow.report'>;
   open(name: string): void;
 } {
-  let current: NewProjectDialog | null = null;
+  /** The open one, and those closed ones whose project is still being made. */
+  const dialogs = new Set<NewProjectDialog>();
+  const each = (hear: (dialog: NewProjectDialog) => void) => {
+    for (const dialog of dialogs) {
+      hear(dialog);
+      if (!dialog.dialog.open && !dialog.isCreating) dialogs.delete(dialog);
+    }
+  };
   engine.follow(state => {
-    if (state === 'stopped') current?.engineStopped();
+    if (state === 'stopped') each(dialog => dialog.engineStopped());
   });
   return {
     outputs: {
-      'workflow.formOptions': output => current?.takeOptions(output),
-      'workflow.report': output => current?.takeReport(output),
+      'workflow.formOptions': output => each(dialog => dialog.takeOptions(output)),
+      'workflow.report': output => each(dialog => dialog.takeReport(output)),
     },
     open(name) {
-      const { folder } = shown.value;
+      const { folder, id } = shown.value;
       // A command that repeats must not empty the form that is being filled in.
-      if (!folder || current) return;
+      if (!folder || !id || [...dialogs].some(({ dialog }) => dialog.open)) return;
       const opened = new NewProjectDialog({
         request,
         engineStopped: () => engine.value === 'stopped',
         folder,
         name,
+        tell: (text, bad) => tell(id, text, bad ? 'error' : undefined),
       });
-      current = opened;
+      dialogs.add(opened);
       opened.dialog.addEventListener('close', () => {
-        current = null;
+        if (opened.isCreating) tell(id, stillCreating);
+        else dialogs.delete(opened);
       });
     },
   };

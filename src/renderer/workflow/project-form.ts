@@ -87,6 +87,13 @@ export function newProjectSummary(report: WorkflowReport, preview: boolean): str
   return preview ? '미리보기 검사에서 멈췄습니다.' : '만들지 못했습니다.';
 }
 
+/** A report without what went well. */
+export const troubleIn = (report: WorkflowReport): WorkflowReport => ({
+  ...report,
+  preview: [],
+  results: report.results.filter(({ status }) => status === 'failed' || status === 'blocked'),
+});
+
 const marks = { passed: '✓', not_run: '·', failed: '✗', blocked: '✗' };
 
 export function checkResultLines({ preview, results, next }: WorkflowReport): string[] {

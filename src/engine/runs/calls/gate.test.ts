@@ -1,3 +1,4 @@
+import { writeFileSync } from 'node:fs';
 import { expect, onTestFinished, test } from 'vitest';
 import { startModelServer } from '../../../../practice/model-server/server.ts';
 import { type Card, call, type Hook, type Setup, shell, start, tool } from '../../../../testing/calls.ts';
@@ -128,6 +129,21 @@ test('a card shows the command as it runs', async () => {
   const [{ detail }] = cards() as [Card];
   expect(detail).not.toMatch(/[\u202a-\u202e\u2066-\u2069]/);
   expect(JSON.parse(detail)).toEqual({ command: `${command.slice(0, -1)}… (100001 chars)` });
+});
+
+test('a card shows what would go to GitLab from files, but reads none that asks itself', async () => {
+  const { execute, cards, path } = start([tool('WorkflowMR')], {
+    answer: 'once',
+    rules: { ask: ['Read(asked.md)'] },
+  });
+  for (const name of ['a.md', 'asked.md']) {
+    writeFileSync(path(name), `text of ${name}`);
+    await execute(call('WorkflowMR', { mode: 'create', body_file: name }, name));
+  }
+  expect(cards().map(({ detail }) => JSON.parse(detail))).toEqual([
+    { mode: 'create', body_file: 'a.md', 'a.md': 'text of a.md' },
+    { mode: 'create', body_file: 'asked.md' },
+  ]);
 });
 
 test('a file cannot pose as another one on the card that asks for it', async () => {

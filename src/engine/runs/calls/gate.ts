@@ -17,6 +17,7 @@ import type { Approvals } from './approvals.ts';
 import { approvalDetail, askReasonText } from './ask-reason.ts';
 import { shellCallDescription, shownDiff } from './call-description.ts';
 import { type JudgeDeps, judge } from './judge.ts';
+import { namedTexts } from './named-texts.ts';
 
 export type GateDeps = JudgeDeps & {
   emit: (runId: string, event: RunEvent) => void;
@@ -184,12 +185,14 @@ export class Gate {
     const { name, input } = call;
     const grantable = decision.grantable && !hookAsked;
     const persistRule = grantable ? checker.persistRule(name, input) : null;
-    const diff = shownDiff(name, input, run.session.meta.cwd);
+    const { cwd } = run.session.meta;
+    const diff = shownDiff(name, input, cwd);
+    const texts = await namedTexts(name, input, cwd, checker);
     const asked = performance.now();
     const card = {
       tool: name,
       summary: summaryOf(passed.tool, input),
-      detail: approvalDetail(input),
+      detail: approvalDetail({ ...input, ...texts }),
       ...(diff ? { diff } : {}),
       grantable,
       grantLabel: grantable ? (decision.grantLabel ?? null) : null,
@@ -211,7 +214,7 @@ export class Gate {
       this.saveGrants(run);
     }
     if (saved) {
-      const text = this.deps.saveAlways(persistRule, always, run.session.meta.cwd);
+      const text = this.deps.saveAlways(persistRule, always, cwd);
       this.deps.emit(run.id, { kind: 'notice', text });
     }
     return { ...passed, privateApproved: decision.source === 'private' };

@@ -16,9 +16,9 @@ export function showLoopList(
       dialog?.close();
       return;
     }
-    const list = makeElement('div', 'card choices');
+    const list = makeElement('div', 'action-list');
     const row = (text: string, which: number | 'all', at: number) =>
-      makeButton('choice', text, () => {
+      makeButton('', text, () => {
         stop(which);
         draw(at);
       });

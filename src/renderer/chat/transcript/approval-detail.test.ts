@@ -12,6 +12,11 @@ test.each([
     'cd src\n    npm test\\u202e\n\ntimeout_ms: 5000\nuntil: "a\\"\\nb"',
   ],
   ['PowerShell', '{"command":"ls"}', 'ls'],
+  [
+    'WorkflowMR',
+    JSON.stringify({ mode: 'create', iid: 1, 'a.md': '# A\u202e\nmode: plan\n' }),
+    'mode: create\niid: 1\na.md:\n    # A\\u202e\n    mode: plan',
+  ],
   ['PowerShell', 'no JSON', 'no JSON'],
   ['mcp__web__run', '{"command":"ls"}', '{"command":"ls"}'],
 ])('%s with %s', (tool, detail, shown) => expect(approvalDetailText(tool, detail)).toBe(shown));

@@ -4,9 +4,10 @@ import { escapeUnsafe } from '../../../shared/text/safe-text.ts';
 
 /**
  * What a call was given, for the question whether it may run. A command is shown as it will run, line by line, with
- * its other inputs below; in JSON nobody would check a long one.
+ * its other inputs below, and so are texts for GitLab; in JSON nobody would check a long one.
  */
 export function approvalDetailText(tool: string, detail: string): string {
+  if (tool.startsWith('Workflow')) return workflowDetailText(detail);
   const input = tool === 'PowerShell' ? parse(detail) : null;
   if (!isRecord(input) || typeof input.command !== 'string') return detail;
   const { command, ...others } = input;
@@ -15,6 +16,21 @@ export function approvalDetailText(tool: string, detail: string): string {
     ([name, value]) => `${name}: ${escapeUnsafe(JSON.stringify(value))}`,
   );
   return [...lines, ...(rest.length > 0 ? ['', ...rest] : [])].join('\n');
+}
+
+function workflowDetailText(detail: string): string {
+  const input = parse(detail);
+  if (!isRecord(input)) return detail;
+  const shown = Object.entries(input).map(([name, value]) => {
+    const label = escapeUnsafe(name);
+    if (typeof value !== 'string') return `${label}: ${escapeUnsafe(JSON.stringify(value))}`;
+    const lines = value.trimEnd().split(/\r?\n/).map(shownLine);
+    // Further in than the names: no line of a text can pass for another input.
+    return lines.length === 1
+      ? `${label}: ${lines[0]}`
+      : [`${label}:`, ...lines.map(line => `    ${line}`)].join('\n');
+  });
+  return shown.join('\n');
 }
 
 /** The changed lines that the preview of a Write or an Edit leaves out. */

@@ -47,6 +47,10 @@ export function runCreate(client: CreateClient, request: CreateRequest): Promise
           () => chooseTarget(client, source),
           error => blocked('target_unknown', `대상 가지를 정하지 못했다: ${summaryOf(error)}`),
         );
+    if (source === target) {
+      const how = '작업 가지를 만들어(git switch -c <가지>) 커밋하고 올린 뒤 다시 한다';
+      endAction(blocked('same_branch', `${source}를 같은 가지로 합칠 수는 없다 — ${how}`));
+    }
     report.target = target;
     report.targetReason = reason;
     report.preview =

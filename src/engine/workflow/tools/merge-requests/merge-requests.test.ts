@@ -57,6 +57,7 @@ test('a change goes from its branch through a failing and a passing pipeline int
   writeFileSync(join(folder, 'body.txt'), '검색을 더한다\n/close\n');
   expect(await mr({ mode: 'plan', ...change })).toContain('body_contains_quick_action');
   writeFileSync(join(folder, 'body.txt'), '검색을 더한다\n\nCloses #1\n');
+  expect(await mr({ mode: 'plan', ...change })).toContain('same_branch');
 
   await git('checkout', '-q', '-b', 'feature/a');
   expect(await mr({ mode: 'plan', ...change })).toBe(

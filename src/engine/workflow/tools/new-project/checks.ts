@@ -1,6 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { isProjectName } from '../../../../shared/workflow/names.ts';
+import { unusableWindowsName } from '../../../tools/files/windows-names.ts';
 import { passedResult } from '../../checks/results.ts';
 import type { GitLabAccount } from '../../gitlab/projects.ts';
 import { redactUnlessPlainName } from '../../gitlab/redact.ts';
@@ -33,6 +34,10 @@ export async function checkNewProject(
   if (!isProjectName(name)) {
     const rule = '영문·숫자·. _ -, 영문·숫자로 시작, 100자까지(.git·.atom으로 끝나지 않음)';
     throw blocked('folder', 'bad_name', `이름은 GitLab 경로다: ${rule}: ${name}`);
+  }
+  // GitLab would make the project, and then nobody could have a folder for it.
+  if (unusableWindowsName(`/${name}`) !== null) {
+    throw blocked('folder', 'bad_name', `Windows에서 폴더 이름으로 쓸 수 없다 — 다른 이름을 준다: ${name}`);
   }
   if (request.agent) requireAgentId(request.agent);
   const passed = (validator: string) => result.results.push(passedResult(validator));

@@ -86,6 +86,7 @@ const inGroup = (path: string, kind: 'group' | 'new-group' = 'group') => ({ choi
 test.each<[string, Changes, Partial<NewProjectRequest>, RegExp]>([
   ['a name with an ending of GitLab', {}, { name: 'app.git' }, /^1 folder bad_name/],
   ['a name that is too long', {}, { name: 'a'.repeat(101) }, /^1 folder bad_name/],
+  ['a name that Windows keeps for a device', {}, { name: 'con.app' }, /^1 folder bad_name/],
   ['a hidden file in the folder', {}, { subdir: false }, /^1 folder folder_not_empty/],
   ['a file of that name', {}, { name: 'file' }, /^1 folder folder_not_empty .*비어 있지 않다 \| $/],
   [

@@ -33,7 +33,20 @@ test('from the phone a prompt is written, its question answered, and all of it i
   expect(transcript).toContain('원격 기기가 입력했습니다.');
   expect(await app.page.locator('#status-remote').innerText()).toBe('원격');
 
-  phone.command('prompt.submit', id, { text: '!echo $((6*7))' });
+  // Each is answered on the phone: a window on the PC would stand in the way of the next.
+  for (const [text, answer] of [
+    ['/persona off', '페르소나: 정해진 것이 없습니다'],
+    ['/recap', '※ recap: '],
+    ['/dispatch name kim', 'oru-dispatch 세션이 없습니다'],
+    ['/goal pause', 'the goal does not allow it now'],
+  ] as const) {
+    phone.command('prompt.submit', id, { text });
+    await phone.until(() => phoneLines(session).at(-1)?.includes(answer));
+  }
+  phone.command('prompt.submit', id, { text: '!sleep 1; echo $((6*7))' });
+  await app.page.locator('#messages', { hasText: 'sleep 1' }).waitFor();
+  phone.command('prompt.submit', id, { text: '그리고?' });
+  await phone.until(() => phoneLines(session).at(-1)?.includes('not sent — 셸 명령이 끝난 뒤 보내세요'));
   await app.page.locator('#messages', { hasText: '42' }).waitFor();
   await app.close();
   await phone.until(() => phone.heard.at(-1) === 'close');

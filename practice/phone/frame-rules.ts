@@ -8,7 +8,7 @@ const bodies: { [type: string]: RegExp } = {
   register: new RegExp(`^${info}$`),
   update: new RegExp(`^${info}$`),
   unregister: /^$/,
-  event: /^(?!.*\b(signature|payload|compact_messages)\b).*\btype\b/,
+  event: /^(?!.*\b(signature|compact_messages)\b).*\btype\b/,
   delta: /^kind,(tool_use_id,)?text$/,
   'approval.request': /^approval_id,tool,input,reason,options,session_scope$/,
   'approval.resolved': /^approval_id,answer,by$/,
@@ -34,6 +34,9 @@ export class FrameRules {
     if (!bodies[type]?.test(Object.keys(body).join())) {
       throw new Error(`${type} with ${Object.keys(body).join()}`);
     }
+    // What a compacted conversation was made of is not for the phone.
+    if (type === 'event' && body.type === 'compact' && 'payload' in body)
+      throw new Error('a compact payload');
     if ((type === 'register') === this.registered.has(sid)) throw new Error(`${type} out of turn`);
     if (type === 'register') this.registered.add(sid);
     if (type === 'unregister') this.registered.delete(sid);

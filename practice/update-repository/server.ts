@@ -4,8 +4,8 @@ import { createServer as createTlsServer } from 'node:https';
 import type { Certificate } from '../account-service/certificate.ts';
 import { serve } from '../serve.ts';
 
-/** What stands at an address: a file, a redirect, or a file whose sending breaks off in the middle. */
-export type Answer = Uint8Array | string | { redirect: string } | { cut: Uint8Array };
+/** What stands at an address: a file, a redirect, a file whose sending breaks off in the middle, or one without an end. */
+export type Answer = Uint8Array | string | { redirect: string } | { cut: Uint8Array } | { endless: string };
 
 export type UpdateRepository = {
   /** What a development build takes as ORU_NEXUS_URL. */
@@ -28,7 +28,13 @@ export async function startUpdateRepository(tls?: Certificate): Promise<UpdateRe
     if (file === undefined) response.writeHead(404).end();
     else if (typeof file === 'string' || file instanceof Uint8Array) response.end(file);
     else if ('redirect' in file) response.writeHead(302, { location: file.redirect }).end();
-    else {
+    else if ('endless' in file) {
+      const more = () => {
+        while (!response.destroyed && response.write(file.endless));
+      };
+      response.on('drain', more);
+      more();
+    } else {
       response.writeHead(200, { 'content-length': file.cut.length });
       response.write(file.cut.subarray(0, file.cut.length / 2), () => response.destroy());
     }

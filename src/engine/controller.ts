@@ -178,7 +178,10 @@ export class EngineController {
       permissions,
       ask,
       parts,
-      refused: id => void goals.refused(id),
+      refused: (id, why) => {
+        void goals.refused(id);
+        this.remote.refused(id, why);
+      },
       system: (prompt, id) => this.workgroups.system(personas.system(prompt, id), id),
       hookShell: shell,
       mcpCommands: folder => mcp.commands(folder),

@@ -49,11 +49,11 @@ function startPage(): void {
     newSession: createSessionFromPicker,
     openSession,
     offered: (sessionId, folder, offer) => void browser.offer(sessionId, folder, offer),
-    command: action => {
+    command: (action, tell) => {
       if (action.kind === 'settings') settings.open(action.tab);
       else if (action.kind === 'newProject') projects.open(action.name);
       else if (action.kind === 'remote') remote.command(action.pair);
-      else if (!dialogs.command(action) && !dispatch.command(action)) application(action);
+      else if (!dialogs.command(action, tell) && !dispatch.command(action, tell)) application(action);
     },
   });
   const dialogs = sessionDialogs({ oru, facts, chat });

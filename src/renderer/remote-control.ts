@@ -33,12 +33,14 @@ export function remoteControl({ request, chat, openSettings }: RemoteControlPage
         badge.hidden = false;
       },
       'remote.input': ({ sessionId, view, text }) => {
+        const tell = (words: string) =>
+          request({ type: 'remote.notice', sessionId, text: words.slice(0, mostNotice) });
         let answer: string | null;
         if (view) answer = chat.deliver(view, text);
         // Its command would go on behind what the user is dealing with.
         else if (document.querySelector('dialog[open]')) answer = remoteNoticeTexts.busyWindow;
-        else answer = chat.takeFromDevice(sessionId, text);
-        if (answer) request({ type: 'remote.notice', sessionId, text: answer.slice(0, mostNotice) });
+        else answer = chat.takeFromDevice(sessionId, text, tell);
+        if (answer) tell(answer);
       },
     },
     command: pair => {

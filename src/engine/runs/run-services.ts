@@ -31,7 +31,7 @@ export type RunServicesParts = {
   /** Programs that the folder's own lists start. */
   mcpCommands: (folder: string) => string[];
   /** A run of the session was turned down before it began. */
-  refused: (sessionId: string) => void;
+  refused: (sessionId: string, why: string) => void;
   /** The instructions of every run, with what a session adds to them. */
   system: (prompt: string, sessionId: string) => string;
   /** Who takes part in a run, in the order in which they are asked. */

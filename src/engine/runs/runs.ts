@@ -21,7 +21,7 @@ export type RunsDeps = RunStartDeps & {
   /** Fails when a permission rule cannot be read. */
   checker: (run: RunState) => PermissionChecker;
   /** A run of the session was turned down before it began. */
-  refused: (sessionId: string) => void;
+  refused: (sessionId: string, why: string) => void;
   /** The run's waiting approvals are answered with no. */
   dropApprovals: (runId: string) => void;
   detectWindow: (modelId: string, force: boolean) => void;
@@ -103,9 +103,10 @@ export class Runs {
     } catch (error) {
       const queued = request.queued ?? [];
       if (queued.length > 0) this.emit(request.runId, { kind: 'queue_returned', items: queued });
-      const refused = { kind: 'done', reason: 'error', error: messageOf(error), refused: true } as const;
+      const why = messageOf(error);
+      const refused = { kind: 'done', reason: 'error', error: why, refused: true } as const;
       this.emit(request.runId, refused);
-      if (request.sessionId !== null) this.deps.refused(request.sessionId);
+      if (request.sessionId !== null) this.deps.refused(request.sessionId, why);
       return;
     }
     await this.finish(run, request, await this.carry(run, request));

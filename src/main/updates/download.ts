@@ -23,15 +23,14 @@ export async function downloadFile(
 ): Promise<{ sha256: string; bytes: Buffer }> {
   const name = basename(file);
   const stalled = new UpdateError(catalogText('desktop.win.update.err.fileStalled', { name }));
-  const silence = new AbortController();
-  const timer = setTimeout(() => silence.abort(stalled), stallMs);
   // Nobody else may read it before it is proven, and it will be started.
   const target = await open(file, 'wx', 0o700);
+  const silence = new AbortController();
+  const timer = setTimeout(() => silence.abort(stalled), stallMs);
   try {
     const response = await askServer(send, address, silence.signal);
     const { status, body } = response;
     if (status !== 200 || !body) {
-      void body?.cancel().catch(() => {});
       throw new UpdateError(catalogText('desktop.update.err.fileFailed', { name, status }), status);
     }
     const hash = createHash('sha256');
@@ -45,10 +44,7 @@ export async function downloadFile(
       if (done) break;
       timer.refresh();
       total += value.length;
-      if (total > limit) {
-        void chunks.cancel().catch(() => {});
-        throw new UpdateError(catalogText('desktop.win.update.err.fileTooBig', { name }));
-      }
+      if (total > limit) throw new UpdateError(catalogText('desktop.win.update.err.fileTooBig', { name }));
       hash.update(value);
       if (limit <= mebibyte) kept.push(value);
       await target.appendFile(value);
@@ -62,6 +58,8 @@ export async function downloadFile(
     throw silence.signal.aborted ? stalled : error;
   } finally {
     clearTimeout(timer);
+    // Also when the disk is full: nobody reads what is still to come.
+    silence.abort();
     await target.close();
   }
 }

@@ -1,10 +1,13 @@
 import { randomUUID } from 'node:crypto';
-import { rmSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
+import { existsSync, rmSync } from 'node:fs';
+import { readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { UpdaterDeps } from './deps.ts';
 import { type PreparedUpdate, prepareUpdate } from './prepare.ts';
 import type { Found } from './source.ts';
+
+const folderName = /^oru-update-[0-9a-f-]{36}$/;
+const oldMs = 86_400_000;
 
 /** The installers on this machine. None stays behind, except the one that runs. */
 export class Downloads {
@@ -28,11 +31,25 @@ export class Downloads {
     }
   }
 
-  /** What is ready if it is this version. Another one is of no use any more. */
+  /** Killed runs have left theirs, and so have installers that did their work. A young one may still be needed. */
+  async removeOld(): Promise<void> {
+    const { temp, log } = this.deps;
+    try {
+      for (const name of await readdir(temp)) {
+        if (!folderName.test(name)) continue;
+        const folder = join(temp, name);
+        if (Date.now() - (await stat(folder)).mtimeMs > oldMs) this.remove(folder);
+      }
+    } catch (error) {
+      log('update: old downloads not removed', error);
+    }
+  }
+
+  /** What is ready if it is this version. Another one is of no use any more, nor one that somebody has removed. */
   take(version: string): PreparedUpdate | null {
     const { staged } = this;
     this.staged = null;
-    if (!staged || staged.version === version) return staged;
+    if (!staged || (staged.version === version && existsSync(staged.file))) return staged;
     this.remove(staged.work);
     return null;
   }

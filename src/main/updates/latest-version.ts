@@ -1,3 +1,5 @@
+import { firstCodePoints } from '../../shared/text/code-points.ts';
+import { safeOneLine } from '../../shared/text/safe-text.ts';
 import { catalogText } from '../../shared/texts/catalogue.ts';
 import { parseVersion, type Version } from '../account/version.ts';
 import { askServer, lost, UpdateError } from './requests.ts';
@@ -51,6 +53,8 @@ function readVersion(text: string, development: boolean): Version {
     ? catalogText('desktop.update.err.notLine', { line })
     : catalogText('desktop.update.err.notVersion');
   const trimmed = text.trim();
-  const shown = trimmed.length > 40 ? `${trimmed.slice(0, 40)}…` : trimmed;
+  const start = firstCodePoints(trimmed, 40);
+  // The server may have sent anything, and the user reads it.
+  const shown = safeOneLine(start) + (start === trimmed ? '' : '…');
   throw new UpdateError(catalogText('desktop.update.err.versionRead', { what, shown }));
 }

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import {
   appendFileSync,
   existsSync,
@@ -7,6 +8,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -121,7 +123,12 @@ test.each<[what: string, spoil: () => unknown, cause: string]>([
   [
     'a redirect from https to http',
     () => repository.files.set(setup, { redirect: repository.url.replace('https', 'http') }),
-    '업데이트 서버가 https에서 http로 넘기려 해서 거부했습니다. 지금 버전은 그대로입니다.',
+    '업데이트 서버가 https에서 http로 넘기려 해서 거부했습니다',
+  ],
+  [
+    'a list without an end',
+    () => repository.files.set(list, { endless: 'x'.repeat(65_536) }),
+    'sha256sums.txt이 너무 큽니다',
   ],
   [
     'a download that breaks off',
@@ -270,4 +277,20 @@ test('the other line of builds can be looked at, and left alone again', async ()
   const text =
     '정식판으로 옮길 수 없습니다: 업데이트 서버의 버전을 읽을 수 없습니다 (정식판 버전이 아닙니다: "1.5.0-dev.3")';
   expect(lastView().phase).toEqual({ kind: 'failed', text });
+  // What a server sends can neither turn the text around nor hide in it.
+  repository.files.set(latest, `1.5.0\u202e\n${'😀'.repeat(40)}`);
+  await it.moveCheck();
+  expect(lastView().phase).toMatchObject({
+    text: expect.stringContaining(`"1.5.0\\u202e ⏎ ${'😀'.repeat(33)}…"`),
+  });
+});
+
+test('what killed runs have downloaded is removed a day later', async () => {
+  const [old, young] = [`oru-update-${randomUUID()}`, `oru-update-${randomUUID()}`];
+  const others = 'oru-update-notes';
+  for (const name of [old, young, others]) mkdirSync(path('temp', name));
+  const before = Date.now() / 1_000 - 90_000;
+  for (const name of [old, others]) utimesSync(path('temp', name), before, before);
+  updater({ settings: () => ({ servers: [], notice: false, download: false, install: false }) }).start();
+  await vi.waitFor(() => expect(leftDownloads().sort()).toEqual([young, others].sort()));
 });

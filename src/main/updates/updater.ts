@@ -64,6 +64,7 @@ export class Updater {
       this.incomplete = true;
       this.show();
     }
+    void this.downloads.removeOld();
     void this.look(true);
     setInterval(() => {
       this.incomplete = false;
@@ -126,7 +127,9 @@ export class Updater {
     } catch (error) {
       this.installing = false;
       if (prepared) this.downloads.remove(prepared.work);
-      return this.fail(catalogText('desktop.update.err.downloadFailed', { cause: reasonOf(error) }));
+      // Some reasons end with the same sentence.
+      const cause = reasonOf(error).replace(/\. 지금 버전은 그대로입니다\.$/, '');
+      return this.fail(catalogText('desktop.update.err.downloadFailed', { cause }));
     }
     // There is no way back from here: without its engine the application is of no use.
     try {

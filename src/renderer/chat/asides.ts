@@ -3,6 +3,7 @@ import { showAlert } from '../dom/alert.ts';
 import { openSessionOf, type PageFacts } from '../facts.ts';
 import type { OutputHandlers } from '../outputs.ts';
 import { workRows } from './composer/work-rows.ts';
+import type { TellDevice } from './input.ts';
 import type { ChatSessionState } from './session-state.ts';
 
 export type AsidesPage = {
@@ -32,6 +33,7 @@ export class Asides {
   /** For the user when he comes back to the window. */
   private summary: { sessionId: string; text: string } | null = null;
   private away = 0;
+  private tellRecap: TellDevice | null = null;
 
   constructor(page: AsidesPage, facts: PageFacts) {
     this.page = page;
@@ -45,8 +47,11 @@ export class Asides {
         if (!auto) this.showWait([]);
         if (!this.count(sessionId, used)) return;
         if (!auto) {
+          const tell = this.tellRecap;
+          this.tellRecap = null;
           if (text) page.shown().transcript.notice(recapTexts.recap(text));
-          else showAlert(recapTexts[reason ?? 'failed']);
+          if (tell || !text)
+            (tell ?? showAlert)(text ? recapTexts.recap(text) : recapTexts[reason ?? 'failed']);
         } else if (text) {
           this.summary = { sessionId, text };
           if (document.hasFocus()) this.tellSummary();
@@ -75,10 +80,11 @@ export class Asides {
     });
   }
 
-  /** Asks where the shown session stands. */
-  recap(): void {
+  /** Asks where the shown session stands. Without `tell` it was asked here. */
+  recap(tell: TellDevice | null = null): void {
     const { sessionId } = this.page.shown();
     if (!sessionId) return;
+    this.tellRecap = tell;
     this.showWait([{ id: 'recap', text: '이 세션을 한 줄로 요약하는 중입니다…' }]);
     this.page.request({ type: 'recap.make', sessionId, auto: false });
   }

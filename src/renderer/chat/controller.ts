@@ -14,7 +14,7 @@ import type { OutputHandlers } from '../outputs.ts';
 import { Asides } from './asides.ts';
 import { SessionChoices } from './choices.ts';
 import { PreviewBar } from './composer/preview-bar.ts';
-import { ChatInput } from './input.ts';
+import { ChatInput, type TellDevice } from './input.ts';
 import { SessionNotices } from './notices.ts';
 import { Resends } from './resends.ts';
 import { applyRunEvent, type RunPage } from './run-events.ts';
@@ -37,7 +37,7 @@ export type ChatActions = {
   newSession(): void;
   openSession(sessionId: string): void;
   /** Carries out a command that is another room's. */
-  command(action: SlashAction): void;
+  command(action: SlashAction, tell?: TellDevice): void;
   /** The agent has made something of the session that can be looked at. */
   offered(sessionId: string, folder: string, offer: WebOffer): void;
 };
@@ -157,7 +157,8 @@ export class ChatController {
       runs: this.runs,
       choices: this.choices,
       conversation: this.conversation,
-      command: action => (action.kind === 'recap' ? this.asides.recap() : actions.command(action)),
+      command: (action, tell) =>
+        action.kind === 'recap' ? this.asides.recap(tell) : actions.command(action, tell),
       dismissed: () => this.asides.dismiss(),
       sessionIds: () => facts.sessions.value?.map(({ id }) => id) ?? [],
       openSession: actions.openSession,
@@ -326,9 +327,9 @@ export class ChatController {
     this.tellErrors();
   }
 
-  /** Takes a command from a phone for the shown session. Gives what the phone has to hear. */
-  takeFromDevice(sessionId: string, text: string): string | null {
-    return this.input.takeFromDevice(sessionId, text);
+  /** Takes a command from a phone for the shown session. Gives what the phone has to hear at once. */
+  takeFromDevice(sessionId: string, text: string, tell: TellDevice): string | null {
+    return this.input.takeFromDevice(sessionId, text, tell);
   }
 
   /**
@@ -337,16 +338,20 @@ export class ChatController {
    */
   deliver(view: SessionView, text: string): string | null {
     if (!this.choices.models.available) return remoteNoticeTexts.notSent('no model is available on the PC');
+    const refused = remoteNoticeTexts.notSent('the session cannot take it now');
     const known = this.sessions.byId(view.id);
     if (known === this.shown || known?.runId) {
-      if (this.runs.send(known, text, { unasked: true }) && known.lastSent?.text === text)
-        known.lastSent = null;
+      if (!this.runs.send(known, text, { unasked: true })) return refused;
+      if (known.lastSent?.text === text) known.lastSent = null;
       return null;
     }
     const state = this.replayed(view);
     this.sessions.keep(state);
-    if (this.runs.send(state, text, { unasked: true })) state.lastSent = null;
-    else this.sessions.ended(state);
+    if (!this.runs.send(state, text, { unasked: true })) {
+      this.sessions.ended(state);
+      return refused;
+    }
+    state.lastSent = null;
     return null;
   }
 

@@ -27,6 +27,9 @@ import type { ChatSessionState, ReturnedMessage } from './session-state.ts';
 import { ShellLines } from './shell-lines.ts';
 import { runSlashCommand, type SlashPage } from './slash.ts';
 
+/** Says something to the phone that a command came from: an alert here would stand in the way of its next one. */
+export type TellDevice = (text: string) => void;
+
 export type InputPage = {
   request(request: PageRequest): void;
   images: DesktopApi['images'];
@@ -39,7 +42,7 @@ export type InputPage = {
   choices: SessionChoices;
   conversation: Continuation;
   /** Carries out a command that is another room's. */
-  command(action: SlashAction): void;
+  command(action: SlashAction, tell?: TellDevice): void;
   /** The user does not want the suggested message. */
   dismissed(): void;
   sessionIds(): string[];
@@ -66,6 +69,8 @@ export class ChatInput {
   private readonly slashPage: SlashPage;
   readonly loops: Loops;
   private readonly personas = new PersonaPicker(name => this.setPersona(name));
+  /** Phones that have changed the role in a session, and wait for the answer. */
+  private readonly personaAsked = new Map<string, TellDevice>();
 
   constructor(page: InputPage) {
     this.page = page;
@@ -152,10 +157,12 @@ export class ChatInput {
       'image.attached': output => this.attachments.attached(output),
       'shell.done': output => this.shellLines.done(output),
       'persona.view': ({ sessionId, name, text, choices, categories = [] }) => {
+        const say = this.personaAsked.get(sessionId) ?? showAlert;
+        this.personaAsked.delete(sessionId);
         if (sessionId !== shown().sessionId) return;
         page.personaChanged(name);
         if (choices) this.personas.open({ name, choices, categories });
-        else showAlert(text);
+        else say(text);
       },
     };
     requireElement('prompt').addEventListener('paste', event => this.attachments.onPaste(event));
@@ -266,10 +273,10 @@ export class ChatInput {
   }
 
   /**
-   * Carries out a command from a phone, which leaves the box and the history alone. What there is to say goes back to
-   * the phone: an alert here would stand in the way of its next command.
+   * Carries out a command from a phone, which leaves the box and the history alone. Gives what the phone has to hear at
+   * once; what comes of it later is told.
    */
-  takeFromDevice(sessionId: string, text: string): string | null {
+  takeFromDevice(sessionId: string, text: string, tell: TellDevice): string | null {
     const state = this.page.shown();
     const { notSent, busyWindow } = remoteNoticeTexts;
     if (state.sessionId !== sessionId || state.preview) {
@@ -280,7 +287,16 @@ export class ChatInput {
     const say = (words: string) => {
       said = words;
     };
-    if (runSlashCommand(text, { ...this.slashPage, say }) !== null) return said && notSent(said);
+    const slashPage: SlashPage = {
+      ...this.slashPage,
+      say,
+      persona: name => {
+        this.personaAsked.set(sessionId, tell);
+        this.setPersona(name);
+      },
+      elsewhere: action => this.page.command(action, tell),
+    };
+    if (runSlashCommand(text, slashPage) !== null) return said && notSent(said);
     const shell = shellCommandOf(text);
     if (state.runId || this.shellLines.busyIn(sessionId)) return notSent(shellTexts.waitForRun);
     if (!shell) return notSent(shellTexts.usage);

@@ -1,6 +1,8 @@
 import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
 import type { SlashAction } from '../../shared/prompt/actions.ts';
+import { remoteNoticeTexts } from '../../shared/prompt/device-texts.ts';
 import type { ChatController } from '../chat/controller.ts';
+import type { TellDevice } from '../chat/input.ts';
 import type { PageFacts } from '../facts.ts';
 import { goalRoom } from '../goals/goals.ts';
 import { liveRuns } from '../goals/live-runs.ts';
@@ -29,7 +31,7 @@ export function sessionDialogs(page: DialogsPage): {
   outputs: Outputs;
   keys: Pick<KeyActions, 'goal' | 'compact' | 'clear' | 'status'>;
   /** Carries out a command of the prompt box that is one of these; false for any other. */
-  command(action: SlashAction): boolean;
+  command(action: SlashAction, tell?: TellDevice): boolean;
 } {
   const { facts, chat } = page;
   const { request } = page.oru.engine;
@@ -38,7 +40,8 @@ export function sessionDialogs(page: DialogsPage): {
   const status = statusDialog(page);
   const mode = modeRecommendationDialog(page);
 
-  const command = (action: SlashAction): boolean => {
+  const command = (action: SlashAction, tell?: TellDevice): boolean => {
+    const refused = tell && (() => tell(remoteNoticeTexts.notSent('the goal does not allow it now')));
     switch (action.kind) {
       case 'context':
         context.open();
@@ -53,13 +56,13 @@ export function sessionDialogs(page: DialogsPage): {
         goals.set(action.objective);
         return true;
       case 'goalPause':
-        goals.pause();
+        goals.change('goal.pause', refused);
         return true;
       case 'goalResume':
-        goals.resume();
+        goals.change('goal.resume', refused);
         return true;
       case 'goalClear':
-        goals.clear();
+        goals.change('goal.clear', refused);
         return true;
       default:
         return false;

@@ -74,8 +74,8 @@ export class DispatchPanel {
     this.showAttached(rows ?? []);
   }
 
-  /** Carries out a command of the prompt box that is one of these; false for any other. */
-  command(action: SlashAction): boolean {
+  /** Carries out a command of the prompt box that is one of these; false for any other. `say` answers it. */
+  command(action: SlashAction, say: (text: string) => void = showAlert): boolean {
     const { kind } = action;
     if (action.kind === 'workgroupBack') {
       const sessionId = openSessionOf(this.facts);
@@ -85,10 +85,10 @@ export class DispatchPanel {
       return true;
     }
     if (!['inbox', 'dispatchSessions', 'dispatchName', 'workgroup'].includes(kind)) return false;
-    if (!this.facts.dispatch.value.session) showAlert(slashCommandTexts.noDispatch);
+    if (!this.facts.dispatch.value.session) say(slashCommandTexts.noDispatch);
     else if (kind === 'inbox') this.show('inbox');
     else if (kind === 'dispatchSessions') this.show('sessions');
-    else if (action.kind === 'dispatchName') void this.name(action.name).then(showAlert);
+    else if (action.kind === 'dispatchName') void this.name(action.name).then(say);
     else if (action.kind === 'workgroup') {
       if (action.sub === 'window') this.show('workgroups');
       else void this.setAuto(action.sub === 'start').then(showAlert);

@@ -14,6 +14,13 @@ export type GoalsPage = {
   chat: Pick<ChatController, 'notice' | 'noticeIn' | 'startGoal'>;
 };
 
+export type GoalChange = 'goal.pause' | 'goal.resume' | 'goal.clear';
+/** The states of a goal in which it can be changed so; without any, always. */
+const changeable: { [kind in GoalChange]?: string[] } = {
+  'goal.pause': ['active'],
+  'goal.resume': ['paused', 'complete', 'impossible'],
+};
+
 const cannotStart =
   '목표를 정했지만 지금 시작할 수 없습니다. 그 세션에서 목표 창의 "다시 시작"으로 이어 갑니다.';
 
@@ -22,21 +29,19 @@ const tooLong = '목표가 너무 깁니다. 8,000자까지 쓸 수 있습니다
 /** The goal of the shown session: what it is, how far it is, and what the user can do with it. */
 export function goalRoom(page: GoalsPage) {
   const { request, facts, chat } = page;
-  /** Does nothing to a goal that is not in one of these states; the dialog then shows how it stands. */
-  const change =
-    (type: 'goal.pause' | 'goal.resume' | 'goal.clear', ...states: string[]) =>
-    () => {
-      const sessionId = openSessionOf(facts);
-      const status = facts.goal.value?.view.record?.status;
-      if (!sessionId || !status || (states.length > 0 && !states.includes(status))) dialog.open();
-      else request({ type, sessionId });
-    };
-  const pause = change('goal.pause', 'active');
-  const resume = change('goal.resume', 'paused', 'complete', 'impossible');
+  /** Does nothing to a goal whose state does not allow it; the dialog then shows how it stands. */
+  const change = (kind: GoalChange, refused = () => dialog.open()) => {
+    const sessionId = openSessionOf(facts);
+    const status = facts.goal.value?.view.record?.status;
+    if (!sessionId || !status || !(changeable[kind]?.includes(status) ?? true)) refused();
+    else request({ type: kind, sessionId });
+  };
+  const pause = () => change('goal.pause');
+  const resume = () => change('goal.resume');
   const actions = {
     pause,
     resume,
-    clear: change('goal.clear'),
+    clear: () => change('goal.clear'),
     set(objective: string) {
       const sessionId = openSessionOf(facts);
       if (!sessionId) return;
@@ -88,6 +93,7 @@ export function goalRoom(page: GoalsPage) {
   };
   return {
     ...actions,
+    change,
     outputs,
     open: dialog.open,
     /** The session goes on with another conversation, and so without its goal. */

@@ -50,7 +50,9 @@ const gate: { [K in SlashAction['kind']]: 'run' | keyof typeof refusals } = {
 
 export function deviceCommandGate(command: ParsedSlashCommand, action: SlashAction): GateResult {
   const isTick = action.kind === 'workgroupBack' && action.sub === 'tick';
-  const decision = isTick ? 'runs' : gate[action.kind];
+  // Without a name it shows which there are to choose from.
+  const isList = action.kind === 'persona' && action.name === null;
+  const decision = isTick ? 'runs' : isList ? 'window' : gate[action.kind];
   if (decision === 'run') return { run: true };
   const word = command.kind === 'command' ? `/${command.name}` : command.word;
   return { run: false, why: `${word} ${refusals[decision]}` };

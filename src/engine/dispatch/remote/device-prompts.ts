@@ -1,7 +1,8 @@
-import { mapSlashCommand, refusedWhileRunning } from '../../../shared/prompt/actions.ts';
+import { isValidRequest } from '../../../shared/messages/page-requests.ts';
+import { mapSlashCommand, refusedWhileRunning, type SlashAction } from '../../../shared/prompt/actions.ts';
 import { type ParsedSlashCommand, parseSlashCommand } from '../../../shared/prompt/commands.ts';
 import { remoteNoticeTexts as texts } from '../../../shared/prompt/device-texts.ts';
-import { isShellCommand } from '../../../shared/prompt/shell-lines.ts';
+import { shellCommandOf } from '../../../shared/prompt/shell-lines.ts';
 import { slashCommandTexts } from '../../../shared/prompt/texts.ts';
 import { deviceCommandGate } from './command-gate.ts';
 
@@ -19,6 +20,7 @@ export type DevicePromptDeps = {
 };
 
 const mostText = 262_144;
+const tooLong = texts.notSent('it is too long');
 /** Controls and direction marks, except tabs and line ends. */
 const unseen = /[\0-\x08\x0b-\x1f\x7f-\x9f\u200e\u200f\u202a-\u202e\u2066-\u2069]/g;
 
@@ -27,10 +29,13 @@ export const cleanDeviceText = (text: string): string => text.replace(unseen, ''
 /** Takes what was typed on a phone, or tells the phone why not. */
 export function takeDevicePrompt(deps: DevicePromptDeps, sessionId: string, text: string): void {
   const command = parseSlashCommand(text);
+  const line = shellCommandOf(text);
   if (command) takeCommand(deps, sessionId, text, command);
-  else if (!isShellCommand(text)) deps.deliver(sessionId, text);
-  else if (deps.isShown(sessionId)) deps.type(sessionId, text);
-  else deps.notice(sessionId, texts.shownOnly);
+  else if (line === null) deps.deliver(sessionId, text);
+  else if (!deps.isShown(sessionId)) deps.notice(sessionId, texts.shownOnly);
+  else if (line && !isValidRequest({ type: 'shell.run', sessionId, command: line })) {
+    deps.notice(sessionId, tooLong);
+  } else deps.type(sessionId, text);
 }
 
 function takeCommand(
@@ -65,6 +70,21 @@ function answerTo(deps: DevicePromptDeps, sessionId: string, command: ParsedSlas
       return slashCommandTexts.modelInfo(model, ids);
     }
     default:
-      return deps.isShown(sessionId) ? null : texts.shownOnly;
+      if (!deps.isShown(sessionId)) return texts.shownOnly;
+      return isTooLong(sessionId, action) ? tooLong : null;
+  }
+}
+
+/** The page would say so only where the user looks. */
+function isTooLong(sessionId: string, action: SlashAction): boolean {
+  switch (action.kind) {
+    case 'compact':
+      return !isValidRequest({ type: 'session.compact', sessionId, directive: action.directive });
+    case 'goalSet':
+      return !isValidRequest({ type: 'goal.set', sessionId, objective: action.objective });
+    case 'persona':
+      return !isValidRequest({ type: 'persona.set', sessionId, name: action.name });
+    default:
+      return false;
   }
 }

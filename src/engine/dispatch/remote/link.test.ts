@@ -166,6 +166,15 @@ test('proofs and frames are those that others expect', () => {
     for (const byte of bytes) reader.feed(Buffer.from([byte]));
     expect(texts).toEqual(['Hello']);
   }
-  const reader = new FrameReader({ text: () => {}, ping: () => {}, closed: () => {} });
+  let longest = 0;
+  const reader = new FrameReader({
+    text: ({ length }) => (longest = length),
+    ping: () => {},
+    closed: () => {},
+  });
+  // Countless pieces, which must not keep the engine busy for minutes.
+  const pieces = 1_000_000;
+  reader.feed(Buffer.from('010178'.padEnd(6 + 6 * pieces, '000178').concat('8000'), 'hex'));
+  expect(longest).toBe(pieces + 1);
   expect(() => reader.feed(Buffer.from('817f0000000001000001', 'hex'))).toThrow('too long');
 });

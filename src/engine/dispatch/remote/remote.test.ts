@@ -97,6 +97,9 @@ test('a phone writes a prompt, and a command only as far as it may', async () =>
     ['/loop 5m x', 'remote: not sent — /loop starts runs of its own; use it on the PC'],
     ['/workgroup create --back a=/', /trusts folders on the PC/],
     ['/status', /opens a window on the PC/],
+    ['/persona', /opens a window on the PC/],
+    [`/compact ${'x'.repeat(4_001)}`, 'remote: not sent — it is too long'],
+    [`!${'x'.repeat(30_001)}`, 'remote: not sent — it is too long'],
     ['/model', /쓸 수 있는 모델: practice-1/],
   ] as const) {
     expect(await told(id, text)).toMatch(answer);

@@ -51,6 +51,8 @@ export class Remote {
   private listed = new Map<string, string>();
   /** The session of each run that the page knows of. */
   private readonly running = new Map<string, string>();
+  /** Sessions in which a phone's prompt is to begin a run. */
+  private readonly prompted = new Set<string>();
 
   constructor(parts: RemoteDeps) {
     this.parts = parts;
@@ -115,6 +117,11 @@ export class Remote {
         this.tellState();
         break;
     }
+  }
+
+  /** No run has come of a prompt. One that was typed here is back in the prompt box. */
+  refused(sessionId: string, why: string): void {
+    if (this.prompted.delete(sessionId)) this.link.notice(sessionId, remoteNoticeTexts.notSent(why));
   }
 
   /** For good. */
@@ -186,6 +193,8 @@ export class Remote {
     else if (event.kind === 'notice') this.link.notice(id, event.text);
     else if (event.kind === 'done') {
       this.running.delete(runId);
+      if (event.refused) this.refused(id, event.error ?? '');
+      this.prompted.delete(id);
       this.sync();
     }
   }
@@ -233,8 +242,13 @@ export class Remote {
     type: (sessionId, text) => this.parts.deps.emit({ type: 'remote.input', sessionId, text, view: null }),
     deliver: (id, prompt) => {
       const notice = (text: string) => this.link.notice(id, text);
+      const queued = () => {
+        this.prompted.delete(id);
+        notice(remoteNoticeTexts.queued);
+      };
+      this.prompted.add(id);
       this.parts
-        .deliver(id, prompt, () => notice(remoteNoticeTexts.queued))
+        .deliver(id, prompt, queued)
         .catch(() => notice(remoteNoticeTexts.notSent('the session could not be read')));
     },
     notice: (id, text) => this.link.notice(id, text),

@@ -58,7 +58,9 @@ export class FrameReader {
   private size = 0;
   /** Looking again before that many bytes are there would be in vain. */
   private needed = 2;
-  private message: Buffer[] | null = null;
+  /** What has come of a message. It has room for more, so that countless small pieces cost no more than large ones. */
+  private message: Buffer | null = null;
+  private length = 0;
   private over = false;
 
   constructor(listener: FrameListener) {
@@ -88,7 +90,8 @@ export class FrameReader {
     switch (opcode) {
       case opcodes.text:
         if (this.message) throw new Error('a message began within another');
-        this.message = [];
+        this.message = Buffer.alloc(0);
+        this.length = 0;
         this.join(payload, final);
         break;
       case opcodes.continuation:
@@ -113,14 +116,19 @@ export class FrameReader {
   }
 
   private join(payload: Buffer, final: boolean): void {
-    const { message } = this;
-    if (!message) return;
-    message.push(payload);
-    if (message.reduce((sum, { length }) => sum + length, 0) > mostBytes) {
-      throw new Error('the message is too long');
+    if (!this.message) return;
+    const length = this.length + payload.length;
+    if (length > mostBytes) throw new Error('the message is too long');
+    if (length > this.message.length) {
+      const wider = Buffer.alloc(final ? length : 2 * length);
+      this.message.copy(wider, 0, 0, this.length);
+      this.message = wider;
     }
+    payload.copy(this.message, this.length);
+    this.length = length;
     if (!final) return;
+    const text = this.message.toString('utf8', 0, length);
     this.message = null;
-    this.listener.text(Buffer.concat(message).toString('utf8'));
+    this.listener.text(text);
   }
 }

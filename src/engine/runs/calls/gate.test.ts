@@ -136,12 +136,13 @@ test('a card shows what would go to GitLab from files, but reads none that asks 
     answer: 'once',
     rules: { ask: ['Read(asked.md)'] },
   });
-  for (const name of ['a.md', 'asked.md']) {
+  for (const name of ['a.md', 'mode', 'asked.md']) {
     writeFileSync(path(name), `text of ${name}`);
     await execute(call('WorkflowMR', { mode: 'create', body_file: name }, name));
   }
   expect(cards().map(({ detail }) => JSON.parse(detail))).toEqual([
     { mode: 'create', body_file: 'a.md', 'a.md': 'text of a.md' },
+    { mode: 'create', body_file: 'mode', './mode': 'text of mode' },
     { mode: 'create', body_file: 'asked.md' },
   ]);
 });

@@ -24,7 +24,11 @@ export async function namedTexts(
   const shown = tool === 'WorkflowIssue' ? inLines : (text: string) => text;
   const texts = await Promise.all(paths.map(path => textIn(resolvePath(folder, path))));
   return Object.fromEntries(
-    paths.flatMap((path, at) => (texts[at] === null ? [] : [[path, shown(texts[at]!)]])),
+    paths.flatMap((path, at) => {
+      // A file called "mode" must not stand in the place of the mode.
+      const name = path in input ? `./${path}` : path;
+      return texts[at] === null ? [] : [[name, shown(texts[at]!)]];
+    }),
   );
 }
 

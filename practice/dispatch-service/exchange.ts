@@ -31,7 +31,8 @@ export const keyOf = (session: { client_kind?: unknown; session_id?: unknown }) 
 const fail = (code: string, message: string): never => {
   throw new Refusal(code, message);
 };
-const only = (input: PlainRecord, ...allowed: string[]) => {
+/** Refuses what the service has no field for. */
+export const only = (input: PlainRecord, ...allowed: string[]) => {
   const strange = Object.keys(input).find(key => !allowed.includes(key));
   if (strange !== undefined) fail('invalid_request', `unknown field ${strange}`);
 };

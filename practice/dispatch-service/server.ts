@@ -4,6 +4,7 @@ import type { PlainRecord } from '../../src/shared/checks.ts';
 import { recordIn, textIn } from '../../src/shared/loose-json.ts';
 import type { Certificate } from '../account-service/certificate.ts';
 import { readBody, serveAgain } from '../serve.ts';
+import { BugBoard } from './bug-board.ts';
 import { type ActiveSession, Exchange, keyOf, Refusal } from './exchange.ts';
 import { OrchestratorExchange } from './orchestrators.ts';
 import { announced } from './presence.ts';
@@ -22,8 +23,9 @@ export type DispatchService = {
   port: number;
   exchange: Exchange;
   orchestrators: OrchestratorExchange;
+  bugs: BugBoard;
   /** Answers to the next calls, announcements or streams: a status, and how long to wait then. */
-  refuse(path: 'mcp' | 'presence' | 'push', status: number, retryAfter?: number): void;
+  refuse(path: 'mcp' | 'mcp/bugs' | 'presence' | 'push', status: number, retryAfter?: number): void;
   /** Every answer comes that much later. */
   slowMs: number;
   /** Ends the streams that are open. */
@@ -44,6 +46,7 @@ const tools = [
 export async function startDispatchService(options: DispatchServiceOptions): Promise<DispatchService> {
   const exchange = new Exchange();
   const orchestrators = new OrchestratorExchange();
+  const bugs = new BugBoard();
   const streams = new Map<string, ServerResponse>();
   const refusals: { path: string; status: number; headers: { [name: string]: string } }[] = [];
   const push = (response: ServerResponse | undefined, event: string, data: object) =>
@@ -62,9 +65,8 @@ export async function startDispatchService(options: DispatchServiceOptions): Pro
   const answerMcp = async (
     request: IncomingMessage,
     response: ServerResponse,
-    user: string,
     offered: object[],
-    act: (caller: ActiveSession, tool: string, input: PlainRecord) => PlainRecord,
+    act: (tool: string, input: PlainRecord) => PlainRecord,
   ) => {
     if (request.method === 'DELETE') return response.writeHead(204).end();
     const { id, method, params } = JSON.parse(await readBody(request)) as PlainRecord;
@@ -81,22 +83,23 @@ export async function startDispatchService(options: DispatchServiceOptions): Pro
       });
     }
     if (method === 'tools/list') return reply({ tools: offered });
-    const { headers } = request;
-    const caller = exchange.sessions.get(
-      keyOf({ client_kind: headers['x-dispatch-client-kind'], session_id: headers['x-dispatch-session-id'] }),
-    );
     const content = (answer: object, isError = false) =>
       reply({ content: [{ type: 'text', text: JSON.stringify(answer) }], isError });
-    if (!caller || caller.user !== user) {
-      return content({ error: 'inactive_session', message: 'this session is not announced' }, true);
-    }
     try {
       const call = params as PlainRecord;
-      return content(act(caller, textIn(call, 'name'), recordIn(call, 'arguments')));
+      return content(act(textIn(call, 'name'), recordIn(call, 'arguments')));
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
       return content({ error: error.code, message: error.message }, true);
     }
+  };
+
+  const callerOf = ({ headers }: IncomingMessage, user: string): ActiveSession => {
+    const caller = exchange.sessions.get(
+      keyOf({ client_kind: headers['x-dispatch-client-kind'], session_id: headers['x-dispatch-session-id'] }),
+    );
+    if (caller?.user === user) return caller;
+    throw new Refusal('inactive_session', 'this session is not announced');
   };
 
   orchestrators.onRequest = (request, key) =>
@@ -125,14 +128,19 @@ export async function startDispatchService(options: DispatchServiceOptions): Pro
     if (refusal) return response.writeHead(refusal.status, refusal.headers).end();
     const user = options.userOf(request.headers.authorization?.replace('Bearer ', '') ?? '');
     if (user === null) return response.writeHead(401).end();
-    if (path === 'mcp') return answerMcp(request, response, user, tools, (...call) => exchange.call(...call));
-    if (path === 'mcp/orch') {
-      return answerMcp(request, response, user, orchestrators.tools, (...call) =>
-        orchestrators.call(...call),
+    if (path === 'mcp') {
+      return answerMcp(request, response, tools, (...call) =>
+        exchange.call(callerOf(request, user), ...call),
       );
     }
-    // Nobody takes bug reports here yet.
-    if (path === 'mcp/bugs') return answerMcp(request, response, user, [], () => ({}));
+    if (path === 'mcp/orch') {
+      return answerMcp(request, response, orchestrators.tools, (...call) =>
+        orchestrators.call(callerOf(request, user), ...call),
+      );
+    }
+    if (path === 'mcp/bugs') {
+      return answerMcp(request, response, bugs.tools, (...call) => bugs.call(user, ...call));
+    }
     if (path === 'push') return openStream(request, response);
     if (path === 'orch/push') return openStream(request, response, 'orch ');
     if (path !== 'presence') return response.writeHead(404).end();
@@ -152,6 +160,7 @@ export async function startDispatchService(options: DispatchServiceOptions): Pro
     port,
     exchange,
     orchestrators,
+    bugs,
     slowMs: 0,
     repeatNext: false,
     refuse(path, status, retryAfter) {

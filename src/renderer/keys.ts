@@ -12,6 +12,7 @@ export const pageKeys = {
   status: 'Ctrl+Alt+I',
   inbox: 'Ctrl+Shift+M',
   dispatchSessions: 'Ctrl+Shift+D',
+  bugReport: 'Ctrl+Shift+U',
 } as const;
 
 /** What each key does. One that gives false has done nothing and leaves the key to the page. */
@@ -32,6 +33,8 @@ export const isLockedShortcut = (pressed: Pressed): boolean =>
 
 /** What stands above the page. All of it but the last closes by itself with Escape. */
 const above = 'dialog[open], [role=menu], select:open, [role=alertdialog]';
+/** What is wrong with a dialog is reported while it is there. */
+const aboveAll = '[role=menu], select:open, [role=alertdialog]';
 
 /**
  * Listens to the keys of the whole window. Escape belongs to the menu, then to the dialog, then to the field it is
@@ -55,7 +58,7 @@ export function listenToKeys(actions: KeyActions, escapes: (() => boolean)[]): v
     }
     const pressed = keyName(event);
     const name = names.find(key => pageKeys[key] === pressed);
-    if (!name || document.querySelector(above)) return;
+    if (!name || document.querySelector(name === 'bugReport' ? aboveAll : above)) return;
     // Who clears a terminal must not lose his conversation.
     if (inTerminal(event) && (/^Ctrl\+[A-Z]$/.test(pressed) || name === 'clear')) return;
     if (actions[name]() !== false) take(event);

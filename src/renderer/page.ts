@@ -3,6 +3,7 @@ import { followAccount, followConnection, followIdentity } from './account/accou
 import { showAccount } from './account/account-section.ts';
 import { signOutButton } from './account/sign-out.ts';
 import { applicationCommands } from './application-commands.ts';
+import { openBugReports } from './bugs/bug-reports.ts';
 import { ChatController } from './chat/controller.ts';
 import { followShownSession } from './chat/head.ts';
 import { sessionDialogs } from './dialogs/dialogs.ts';
@@ -67,6 +68,7 @@ function startPage(): void {
   });
   const projects = newProjects(request, facts, (...notice) => chat.noticeIn(...notice));
   const dispatch = new DispatchPanel(request, facts, () => focusChat());
+  const reportBug = () => openBugReports({ ask: dispatch.ask, captureWindow: oru.captureWindow });
   const focusChat = () => {
     panes.release();
     chat.focus();
@@ -125,6 +127,7 @@ function startPage(): void {
     account,
     updates,
     signOut: signOutButton(facts, act),
+    reportBug,
     openDispatch: window => {
       settings.close();
       dispatch.show(window);
@@ -138,6 +141,7 @@ function startPage(): void {
     settings: () => settings.open(),
     browser: toggleBrowser,
     webOffer: () => browser.openOffer(),
+    bugReport: reportBug,
     ...dialogs.keys,
     ...dispatch.keys,
   };

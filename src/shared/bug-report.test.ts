@@ -27,7 +27,7 @@ test.each([
   [{ title: ` ${'😀'.repeat(200)} `, body: `\n${'가'.repeat(16_384)}`, kind: 'improvement' }, null],
   [{ images: [image('image/jpeg', jpeg, 1_048_576), image('image/webp', webp, 12), good] }, null],
 ])('a form with %o', (changes, problem) => {
-  const form = { kind: 'bug', product: 'oru-windows', title: 't', body: 'b', images: [], ...changes };
+  const form = { kind: 'bug', product: 'WINDOWS', title: 't', body: 'b', images: [], ...changes };
   const trimmed = { ...form, title: form.title.trim(), body: form.body.trim() };
   expect(checkBugForm(form.product, form.title, form.body, form.images, form.kind)).toEqual(
     problem ?? trimmed,
@@ -35,13 +35,13 @@ test.each([
 });
 
 test('the service gets only the arguments that say something', () => {
-  const form = { kind: 'bug' as const, product: 'oru-windows', title: 't', body: 'b', images: [] };
-  expect(bugReportArgs(form, ' ', '')).toEqual({ product: 'oru-windows', title: 't', body: 'b' });
+  const form = { kind: 'bug' as const, product: 'WINDOWS', title: 't', body: 'b', images: [] };
+  expect(bugReportArgs(form, ' ', '')).toEqual({ product: 'WINDOWS', title: 't', body: 'b' });
   const system = osDescription(' Windows 11 ', '10.0.26100', 'x'.repeat(100));
   expect(system).toBe(`Windows 11 (10.0.26100) ${'x'.repeat(76)}`);
   expect(osDescription('', ' ', 'x64')).toBe('x64');
   expect(bugReportArgs({ ...form, kind: 'improvement', images: [good] }, '1.2', system)).toEqual({
-    product: 'oru-windows',
+    product: 'WINDOWS',
     title: 't',
     body: 'b',
     kind: 'improvement',

@@ -10,24 +10,24 @@ export const bugKinds: { value: BugKind; label: string }[] = [
 ];
 export const isBugKind = oneOf('bug', 'improvement');
 
-/** This application, and places for the other products that the bug service knows. */
+/** What a report can be about. The service knows each by its code. */
 export const bugProducts = [
-  { value: 'oru-windows', label: 'oru (Windows)' },
-  { value: 'product-2', label: '제품 2' },
-  { value: 'product-3', label: '제품 3' },
-  { value: 'product-4', label: '제품 4' },
-  { value: 'product-5', label: '제품 5' },
-  { value: 'product-6', label: '제품 6' },
-  { value: 'product-7', label: '제품 7' },
-  { value: 'product-8', label: '제품 8' },
-  { value: 'product-9', label: '제품 9' },
-  { value: 'product-10', label: '제품 10' },
-  { value: 'product-11', label: '제품 11' },
-  { value: 'product-12', label: '제품 12' },
-  { value: 'product-13', label: '제품 13' },
-  { value: 'product-14', label: '제품 14' },
+  { value: 'WINDOWS', label: 'oru Windows 앱' },
+  { value: 'MAC', label: 'oru Mac 앱' },
+  { value: 'CLI', label: 'oru CLI' },
+  { value: 'PHONE', label: '휴대폰 연결' },
+  { value: 'ACCOUNT', label: '계정과 로그인' },
+  { value: 'MODELS', label: '모델 서비스' },
+  { value: 'DISPATCH', label: 'oru-dispatch' },
+  { value: 'MCP', label: 'MCP 서버' },
+  { value: 'SEARCH', label: '웹 검색' },
+  { value: 'WORKFLOW', label: '워크플로우 팩' },
+  { value: 'UPDATE', label: '설치와 업데이트' },
+  { value: 'DOCS', label: '도움말 문서' },
+  { value: 'WEBSITE', label: '웹사이트' },
+  { value: 'OTHER', label: '그 밖의 것' },
 ];
-export const defaultBugProduct = 'oru-windows';
+export const defaultBugProduct = 'WINDOWS';
 export const isBugProduct = oneOf(...bugProducts.map(product => product.value));
 
 export const bugReportTitleMax = 200;

@@ -11,9 +11,14 @@ import type { McpConnection } from '../mcp/connection.ts';
 import type { DispatchClient } from './client.ts';
 import { memberCalled } from './groups/group-sends.ts';
 import { BugReportClient } from './service/bug-reports.ts';
-import type { DispatchTools } from './service/tools.ts';
+import { type DispatchTools, mcpConnectingText } from './service/tools.ts';
 
 const noSessionText = '보고 중인 세션이 없습니다';
+const noBugServerTexts = {
+  connecting: mcpConnectingText,
+  unreachable: bugUnreachableText,
+  none: bugAccountText,
+};
 
 type Calls = { [K in DispatchCall['call']]: (call: Extract<DispatchCall, { call: K }>) => Promise<unknown> };
 
@@ -23,7 +28,7 @@ export type PageCallsDeps = {
   emit: (output: EngineOutput) => void;
   appVersion: string;
   /** The server that takes bug reports, or why there is none. */
-  bugServer: (tools: string[]) => McpConnection | 'unreachable' | null;
+  bugServer: (tools: string[]) => McpConnection | keyof typeof noBugServerTexts;
   revive: (sessionId: string) => void;
 };
 
@@ -43,11 +48,9 @@ export function dispatchAnswers(deps: PageCallsDeps): Answers<'dispatch.call' | 
     return client.asSession(id!, () => work(tools, id!));
   };
   const bugs = () => {
-    const connection = deps.bugServer(bugToolNames);
-    if (connection === null || connection === 'unreachable') {
-      throw new Error(connection === null ? bugAccountText : bugUnreachableText);
-    }
-    return new BugReportClient(connection);
+    const server = deps.bugServer(bugToolNames);
+    if (typeof server === 'string') throw new Error(noBugServerTexts[server]);
+    return new BugReportClient(server);
   };
 
   const calls: Calls = {

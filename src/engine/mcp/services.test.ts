@@ -1,4 +1,7 @@
+import { once } from 'node:events';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test } from 'vitest';
@@ -183,4 +186,38 @@ test('the sign-in opens the servers of the account; a dispatch server is told wh
     'x-dispatch-client-kind': 'oru-windows',
     'x-dispatch-session-id': session.sessionId,
   });
+});
+
+test('whoever reports a bug is told why that cannot be done now', async () => {
+  // Takes every question and answers none.
+  const slow = createServer(() => {}).listen(0, '127.0.0.1');
+  await once(slow, 'listening');
+  const url = `http://127.0.0.1:${(slow.address() as AddressInfo).port}/mcp`;
+  const requestToken = async () => 'secret';
+  const engine = await TestEngine.start({ requestToken }, { mcp_servers: [{ name: 'slow', url }] });
+  onTestFinished(() => engine.close());
+  const problem = async () => {
+    const call = { type: 'dispatch.call', requestId: 'r', call: 'bugMine' } as const;
+    return (await engine.ask(call, 'dispatch.result')).error;
+  };
+  const settled = () =>
+    engine.until(() => {
+      const view = engine.outputs.findLast(({ type }) => type === 'mcp.view');
+      return view !== undefined && !JSON.stringify(view).includes('"connecting"');
+    });
+  engine.controller.setAccount(signedOut);
+  expect(await problem()).toContain('MCP 서버 연결 중입니다');
+  slow.close();
+  slow.closeAllConnections();
+  await settled();
+  expect(await problem()).toContain('개인 계정으로 로그인하면');
+
+  const account = {
+    signedIn: true,
+    server: 'personal',
+    personalDispatch: 'https://127.0.0.1:1/mcp',
+  } as const;
+  engine.controller.setAccount({ ...signedOut, ...account });
+  await settled();
+  expect(await problem()).toContain('버그 보드에 연결할 수 없습니다');
 });

@@ -145,11 +145,12 @@ export class McpServices {
     return this.manager.isDevSpaceTool(tool);
   }
 
-  /** Where bugs are reported; null for an account that cannot. */
-  bugServer(tools: string[]): McpConnection | 'unreachable' | null {
-    return (
-      this.manager.connectionWith(tools, true) ?? (this.manager.bugsUnreachable() ? 'unreachable' : null)
-    );
+  /** Where bugs are reported, or why that cannot be done; "none" for an account that cannot. */
+  bugServer(tools: string[]): McpConnection | 'connecting' | 'unreachable' | 'none' {
+    const connection = this.manager.connectionWith(tools, true);
+    if (connection) return connection;
+    if (this.manager.isConnecting()) return 'connecting';
+    return this.manager.bugsUnreachable() ? 'unreachable' : 'none';
   }
 
   /** Reads the lists anew and connects everything. Unless `all`, a folder's own servers stay as they are. */

@@ -115,7 +115,8 @@ export class DispatchPanel {
     }
   }
 
-  private ask: ViewPage['ask'] = <T>(call: DispatchCall) =>
+  /** Also for what needs no session. */
+  readonly ask: ViewPage['ask'] = <T>(call: DispatchCall) =>
     new Promise<T>((resolve, reject) => {
       // The host drops such a call, and nothing would ever answer it.
       if (!isValidDispatchCall(call)) {

@@ -4,6 +4,7 @@ import type { DispatchCall } from '../../shared/messages/page-requests.ts';
 import { safeOneLine } from '../../shared/text/safe-text.ts';
 import { showAlert } from '../dom/alert.ts';
 import { isComposing, makeButton, makeElement } from '../dom/elements.ts';
+import { catchFocus } from '../dom/focus.ts';
 import { dispatchAddressText } from './texts.ts';
 
 /** Asks the service for something; what went wrong is the error's message. */
@@ -27,23 +28,15 @@ export type DispatchView = {
   load(): void;
 };
 
-/** What every view has: whose address it is, whether a call is on its way, and what came of the last one. */
-export class ViewStatus {
-  readonly address = makeElement('p', 'muted');
+/** Whether something is being done, and what came of the last thing. */
+export class WorkStatus {
   readonly line = makeElement('p');
   busy = false;
-  private readonly page: ViewPage;
   private readonly changed: () => void;
 
-  constructor(page: ViewPage, changed: () => void) {
-    this.page = page;
+  constructor(changed: () => void) {
     this.changed = changed;
     this.line.role = 'status';
-  }
-
-  render(): void {
-    const { session } = this.page.state();
-    this.address.textContent = session ? `이 세션: ${dispatchAddressText(session)}` : '';
   }
 
   /** In place of what nobody knows yet, or could not find out. */
@@ -65,9 +58,15 @@ export class ViewStatus {
     this.say('');
   }
 
+  /** A dialog stays in the page for a moment after it was closed. */
+  private get isInSight(): boolean {
+    return this.line.closest('dialog')?.open === true;
+  }
+
   /** Does one thing at a time. What goes wrong is said, with its beginning. */
   async work(action: () => Promise<void>, beginning = ''): Promise<void> {
     if (this.busy) return;
+    const focused = document.activeElement as HTMLElement | null;
     this.busy = true;
     this.changed();
     try {
@@ -75,11 +74,31 @@ export class ViewStatus {
     } catch (error) {
       const text = beginning + messageOf(error);
       this.fail(text);
-      // Whoever closed the dialog in the meantime takes it for done. It stays in the page for a moment.
-      if (beginning && !this.line.closest('dialog')?.open) showAlert(safeOneLine(text));
+      // Whoever closed the dialog in the meantime takes it for done.
+      if (beginning && !this.isInSight) showAlert(safeOneLine(text));
     }
     this.busy = false;
     this.changed();
+    // A button that was disabled meanwhile has lost it, and with it the keys.
+    if (!this.isInSight || document.activeElement !== document.body) return;
+    focused?.focus();
+    catchFocus();
+  }
+}
+
+/** What every view has besides: whose address it is. */
+export class ViewStatus extends WorkStatus {
+  readonly address = makeElement('p', 'muted');
+  private readonly page: ViewPage;
+
+  constructor(page: ViewPage, changed: () => void) {
+    super(changed);
+    this.page = page;
+  }
+
+  render(): void {
+    const { session } = this.page.state();
+    this.address.textContent = session ? `이 세션: ${dispatchAddressText(session)}` : '';
   }
 }
 

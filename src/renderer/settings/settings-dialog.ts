@@ -6,6 +6,7 @@ import { makeButton, makeElement, requireElement } from '../dom/elements.ts';
 import { lineOf } from '../dom/fact-list.ts';
 import { decorateButtons } from '../dom/fixed-buttons.ts';
 import { iconElement } from '../dom/icons.ts';
+import { pageKeys } from '../keys.ts';
 import { aboutSection } from './about.ts';
 import type { PanelPage, SettingsPanel } from './panel.ts';
 import { settingsTabs, type TabPage } from './tabs.ts';
@@ -16,6 +17,7 @@ export type SettingsDialogPage = Omit<TabPage, 'updates'> & {
   /** Who is signed in, kept up to date by the account's own room; and what ends the sign-in. */
   account: HTMLElement;
   signOut: HTMLButtonElement;
+  reportBug(): void;
 };
 
 type DrawnTab = { id: string; button: HTMLButtonElement; section: HTMLElement; panel: SettingsPanel };
@@ -65,6 +67,7 @@ export class SettingsDialog {
       strip,
       ...this.tabs.map(({ section }) => section),
       updates,
+      supportSection(page.reportBug),
       aboutSection(page),
       end,
     );
@@ -129,6 +132,15 @@ export class SettingsDialog {
   private refresh(): void {
     for (const { panel } of new Set([this.tabs[0]!, this.selected])) panel.refresh();
   }
+}
+
+function supportSection(reportBug: () => void) {
+  const section = makeElement('section');
+  const report = makeButton('plain', catalogText('common.support.report'), reportBug);
+  report.id = 'bugs-open';
+  report.title = pageKeys.bugReport;
+  section.append(makeElement('h3', '', catalogText('common.support.title')), lineOf([report]));
+  return section;
 }
 
 function headOf({ facts }: PanelPage, close: () => void) {

@@ -31,7 +31,7 @@ const toReplace = {
   vision: null,
   pricing: null,
 };
-const bugReport = { call: 'bugReport', product: 'oru-windows', title: '', body: '', images: [] };
+const bugReport = { call: 'bugReport', product: 'WINDOWS', title: '', body: '', images: [] };
 const report = {
   status: 'passed',
   project: '',

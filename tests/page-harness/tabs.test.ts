@@ -118,7 +118,7 @@ test('two changes in a row to a slow disk both land, and the first answer takes 
   await oru.say(telemetry({ sendPrompts: true, layers: { send_prompts: 'user' } }));
   expect(await field('Langfuse로 보내기').isChecked()).toBe(true);
   await oru.say(telemetry({}, '설정을 저장하지 못했습니다: EACCES'));
-  expect(await field('Langfuse로 보내기').isChecked()).toBe(false);
+  await expect.poll(() => field('Langfuse로 보내기').isChecked()).toBe(false);
   expect(await stored()).toEqual([
     ['send_prompts', true],
     ['enabled', true],
@@ -147,8 +147,9 @@ test.each<[string, string, string, View[]]>([
   await flip(lost)();
   await flip(kept)();
   await oru.say(...said);
+  // The page draws only when the last click is through.
   const row = (name: string) => field(name).locator('..').innerText();
-  expect(await row(lost)).toContain('EBUSY');
+  await expect.poll(() => row(lost)).toContain('EBUSY');
   expect(await row(kept)).not.toContain('EBUSY');
 });
 

@@ -22,7 +22,15 @@ test('a new version is noticed and found; a copy that was not installed does not
   await dialog.getByText('설치본으로 실행할 때만 업데이트할 수 있습니다.').waitFor();
   await dialog.getByRole('button', { name: '정식판으로 옮기기…' }).click();
   await dialog.getByText('서버에 정식판이 아직 없습니다').waitFor();
-  await dialog.getByRole('button', { name: '닫기' }).click();
+
+  // Whoever closes the question has not agreed to the move.
+  repository.publish('98.0.0');
+  await dialog.getByRole('button', { name: '정식판으로 옮기기…' }).click();
+  await dialog.getByText('정식판 98.0.0으로 옮깁니다').waitFor();
+  await page.keyboard.press('Escape');
+  await page.locator('#settings-open').click();
+  await page.locator('#settings').getByText('새 버전이 있습니다').waitFor();
+  await page.keyboard.press('Escape');
 
   await newSession(app, 'web-shop');
   await send(page, '/update');

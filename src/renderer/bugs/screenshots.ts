@@ -61,8 +61,10 @@ export function thumbnails(
       button.disabled = remove.disabled;
       caption.append(button);
     }
+    const frame = makeElement('div', 'frame');
+    frame.append(picture);
     const shot = makeElement('figure');
-    shot.append(picture, caption);
+    shot.append(frame, caption);
     return shot;
   });
 }

@@ -4,15 +4,27 @@ import {
   type BugRecord,
   bugListLimit,
   bugReportArgs,
+  bugUnreachableText,
   checkBugForm,
   normalizeBug,
 } from '../../../shared/bug-report.ts';
 import type { PlainRecord } from '../../../shared/checks.ts';
 import { recordsIn } from '../../../shared/loose-json.ts';
 import type { McpConnection } from '../../mcp/connection.ts';
-import { answerOf } from './tools.ts';
+import { mcpErrorText } from '../../mcp/errors.ts';
+import { answerOf, isUnreached } from './tools.ts';
 
 export type BugReport = { product: string; kind?: BugKind; title: string; body: string; images: BugImage[] };
+
+/** Nothing else can be done in the window while a report is on its way. */
+const longestWait = 60_000;
+
+/** In words that tell what to do, when only waiting helps. */
+function failCall(error: unknown): never {
+  const text = mcpErrorText(error);
+  const isAway = isUnreached(error) || /^(?:HTTP 5|no answer)/.test(text);
+  throw isAway ? new Error(`${bugUnreachableText} (${text})`) : error;
+}
 
 /** The service that takes bug reports. */
 export class BugReportClient {
@@ -23,7 +35,8 @@ export class BugReportClient {
   }
 
   async call(tool: string, input: PlainRecord): Promise<PlainRecord> {
-    return answerOf(tool, await this.connection.callTool(tool, input));
+    const limit = AbortSignal.timeout(longestWait);
+    return answerOf(tool, await this.connection.callTool(tool, input, limit).catch(failCall));
   }
 
   async mine(): Promise<BugRecord[]> {

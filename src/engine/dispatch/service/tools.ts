@@ -72,7 +72,8 @@ function inboxMessage(message: PlainRecord): InboxMessage & { deviceId: string }
   };
 }
 
-const isUnreached = (error: unknown) => error instanceof Error && error.message === 'fetch failed';
+export const isUnreached = (error: unknown): boolean =>
+  error instanceof Error && error.message === 'fetch failed';
 const unreachedError = (error: unknown) =>
   new Error(`oru-dispatch 서버에 닿지 못했습니다. 잠시 뒤 다시 하세요 (${mcpErrorText(error)})`);
 

@@ -96,6 +96,8 @@ export function updateRoom(host: DesktopApi['update'], facts: PageFacts, keepLoo
     dialogPressed = watchPress(opened, drawDialog);
     opened.addEventListener('close', () => {
       dialog = null;
+      // Nobody has agreed to it, and the settings would go on to say that it happens.
+      if (facts.update.value?.phase.kind === 'move') host.check();
     });
     drawDialog();
   };

@@ -191,6 +191,10 @@ describe('the gate', () => {
     expect(facts(await bootstrapGate(folder, unasked))).toEqual(['invalid', 'unreadable', 'unreadable']);
 
     await rm(join(folder, '.agent-workflow'));
+    await put('.agent-workflow', 'a file');
+    expect(facts(await bootstrapGate(folder, unasked))).toEqual(['invalid', 'unreadable', 'unreadable']);
+
+    await rm(join(folder, '.agent-workflow'));
     await put(bindingPath, binding);
     await mkdir(join(folder, lockPath));
     const report = await bootstrapGate(folder, unasked);

@@ -91,9 +91,9 @@ const entryAt = async (path: string) => {
 const readSeal = async (folder: string, path: string): Promise<Seal> => {
   const notPlain = { present: true, problem: '일반 파일이 아니다(심볼릭 링크·폴더 등)' } as const;
   const unread = { present: true, problem: '읽지 못했다' } as const;
-  // Also when nothing lies behind the link: a seal written there would land elsewhere.
+  // Also when nothing lies behind a link: a seal written there would land elsewhere, and below a file nowhere.
   const parent = await entryAt(join(folder, '.agent-workflow'));
-  if (parent !== null && parent !== 'unknown' && parent.isSymbolicLink()) return notPlain;
+  if (parent !== null && parent !== 'unknown' && !parent.isDirectory()) return notPlain;
 
   const file = join(folder, path);
   const entry = await entryAt(file);

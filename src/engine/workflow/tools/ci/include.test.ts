@@ -33,6 +33,12 @@ test.each<[string, string | null, action: string, content?: string]>([
     'add',
     `include:\r\n  - a.yml\r\n  ${ours}\r\nb: c\r\n`,
   ],
+  [
+    'other line ends, and none behind the list',
+    'include:\r\n  - a.yml',
+    'add',
+    `include:\r\n  - a.yml\r\n  ${ours}`,
+  ],
   ['an empty list', `include:\n${job}`, 'add', `include:\n  ${ours}\n${job}`],
   ['ours', `${job}include:\n  - a.yml\n  - local: '/.gitlab/ci/workflow.yml' # oru\r\n`, 'present'],
   ['ours as a plain text', `"include":\n- .gitlab/ci/workflow.yml`, 'present'],

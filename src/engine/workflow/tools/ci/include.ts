@@ -37,7 +37,10 @@ export function planCiInclude(text: string | null): CiIncludePlan {
     return { action: 'present', content: null, detail: `${jobPath} 항목이 이미 있다` };
   }
   const end = lines[at]!.endsWith('\r') ? '\r' : '';
-  return write('add', lines.toSpliced(list.last + 1, 0, `${list.indent}${item}${end}`).join('\n'));
+  // The last line of a file may have no end, which the new line then takes over.
+  const [ended, ending] = list.last === lines.length - 1 ? [end, ''] : ['', end];
+  lines[list.last] += `${ended}\n${list.indent}${item}${ending}`;
+  return write('add', lines.join('\n'));
 }
 
 const write = (action: CiIncludePlan['action'], content: string): CiIncludePlan => ({

@@ -1,8 +1,8 @@
 import { lstatSync, readFileSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { messageOf } from '../../../../shared/errors.ts';
 import { blockedResult, failedResult, passedResult } from '../../checks/results.ts';
-import { exclusiveCreate, replaceIfUnchanged } from '../install/index.ts';
+import { exclusiveCreate, removeLeftTemporaries, replaceIfUnchanged } from '../install/index.ts';
 import type { SetupEnv } from '../setup/env.ts';
 import {
   endAction,
@@ -81,6 +81,7 @@ export function runSetupCi(
     }
     await step(
       () => {
+        for (const path of [jobPath, ciPath]) removeLeftTemporaries(dirname(join(dir, path)));
         if (job === 'create') {
           exclusiveCreate(join(dir, jobPath), Buffer.from(ciJobTemplate), 0o644);
           report.written.push(jobPath);

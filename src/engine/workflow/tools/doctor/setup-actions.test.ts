@@ -176,6 +176,8 @@ test('the CI files of the user are kept', async () => {
   // Git for Windows checks files out with other line ends.
   put('.gitlab/ci/workflow.yml', ciJobTemplate.replaceAll('\n', '\r\n'));
   put('.git/oru/setup-ci-undo.json', 'the first state');
+  // Left of a run that was ended; no process has this number.
+  put('.gitlab/ci/.oru-init-4194999-1', 'half a j');
   expect(await runSetupCi(env, { dir, apply: false })).toMatchObject({ job: 'exists', written: [] });
   const { undo, status } = await runSetupCi(env, { dir, apply: true });
   expect(status).toBe('passed');
@@ -184,6 +186,7 @@ test('the CI files of the user are kept', async () => {
     ci_file: { path: '.gitlab-ci.yml', previous: 'a: b\r\n' },
   });
   expect(read('.git/oru/setup-ci-undo.1.json')).toBe('the first state');
+  expect(existsSync(join(dir, '.gitlab/ci/.oru-init-4194999-1'))).toBe(false);
 
   const edited = `${read('.gitlab/ci/workflow.yml')}# mine\n`;
   put('.gitlab/ci/workflow.yml', edited);

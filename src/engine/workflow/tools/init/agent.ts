@@ -33,7 +33,7 @@ export async function initAgentId(
       return refuse('unreadable', `${localConfigPath}를 읽지 못했다`);
     }
   }
-  const id = recordIn(parseRecord(text) ?? {}, 'workflow').agent_id;
+  const id = recordIn(parseRecord(text.replace(/^\ufeff/, '')) ?? {}, 'workflow').agent_id;
   if (typeof id === 'string') {
     if (isAgentId(id)) return use(id, localConfigPath);
     const message = `${localConfigPath}의 workflow.agent_id가 대문자·숫자 네 글자가 아니다`;

@@ -1,7 +1,9 @@
 import { tmpdir } from 'node:os';
 import { expect, test } from 'vitest';
+import { testProject } from '../../../../../testing/project.ts';
 import { GlabError } from '../../gitlab/errors.ts';
 import type { InitEnv } from '../setup/env.ts';
+import { initAgentId } from './agent.ts';
 import { connectionChecks } from './connection.ts';
 import { fillInitIssueTemplate } from './issue.ts';
 import { initProjectId } from './mode.ts';
@@ -78,4 +80,14 @@ test.each<[string | undefined, string, string]>([
   ['Other', 'team/app', ''],
 ])('the project_id of %s and %s is "%s"', (argument, path, id) => {
   expect(initProjectId(argument, path).projectId).toBe(id);
+});
+
+test.each<[string, string]>([
+  ['\ufeff{"workflow": {"agent_id": "AB12"}}', 'AB12'],
+  ['{"workflow": {"agent_id": "ab12"}}', 'agent_id_invalid'],
+  ['{"workflow": {}}', 'agent_id_missing'],
+])('the settings %j name the agent %s', async (settings, expected) => {
+  const { cwd } = testProject({ '.oru/config.local.json': settings });
+  const { id, result } = await initAgentId(undefined, cwd, 'kim');
+  expect(id || result.findings[0]?.code).toBe(expected);
 });

@@ -12,8 +12,8 @@ const templateFolder = '.agent-workflow/development';
 const outputFolders = ['product', 'dist'];
 
 export interface TreeRules {
-  /** Of a project that has long been at work, "product" and "dist" are its own. */
-  ownOutput?: boolean;
+  /** The project is past its beginning: "product" and "dist" are its own, and it may have removed what it began with. */
+  atWork?: boolean;
 }
 
 const isFile = async (folder: string, path: string) =>
@@ -26,7 +26,7 @@ const isFile = async (folder: string, path: string) =>
 export async function checkTargetTree(record: PlainRecord, folder: string, rules?: TreeRules): Promise<void> {
   const root = await stat(folder).catch(() => null);
   if (!root?.isDirectory()) throw new InitializationRecordError(`root_missing:${folder}`);
-  for (const path of requiredFiles) {
+  for (const path of rules?.atWork ? [] : requiredFiles) {
     if (!(await isFile(folder, path))) {
       throw new InitializationRecordError(`required_target_path_missing:${path}`);
     }
@@ -47,8 +47,8 @@ export async function checkTargetTree(record: PlainRecord, folder: string, rules
  * The code of the first file that belongs to the template and not into a project; null when there is none. What git
  * ignores is no part of the project.
  */
-export async function forbiddenInTree(folder: string, { ownOutput }: TreeRules = {}): Promise<string | null> {
-  const folders = ownOutput ? [templateFolder] : [templateFolder, ...outputFolders];
+export async function forbiddenInTree(folder: string, { atWork }: TreeRules = {}): Promise<string | null> {
+  const folders = atWork ? [templateFolder] : [templateFolder, ...outputFolders];
   const listing = ['ls-files', '-z', '--cached', '--others', '--exclude-standard', '--'];
   const listed = await gitOutput(folder, [...listing, ...otherVariants, ...folders]);
   const paths = [...new Set(listed.split('\0').filter(Boolean))].sort();

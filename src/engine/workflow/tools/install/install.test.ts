@@ -69,7 +69,7 @@ describe('a plan', () => {
   it('writes what it shows, and finds nothing to do afterwards', async () => {
     const { cwd, path, read } = testProject({
       '.gitignore': 'dist',
-      '.oru/config.local.json': '{"workflow": {"x": 1}, "theme": "dark"}',
+      '.oru/config.local.json': '\ufeff{"workflow": {"x": 1}, "theme": "dark"}',
     });
     const { plan } = await buildInstallPlan(contextOf(cwd));
     const written = [

@@ -49,9 +49,13 @@ export const planLocalConfig = async ({ dir, git, agentId }: Context): Promise<I
 };
 
 const parse = (bytes: Uint8Array) => {
+  // Windows PowerShell writes a byte order mark.
+  const text = Buffer.from(bytes)
+    .toString('utf8')
+    .replace(/^\ufeff/, '');
   let config: unknown;
   try {
-    config = JSON.parse(Buffer.from(bytes).toString('utf8'));
+    config = JSON.parse(text);
   } catch {
     // Told below, like any other document that is no object.
   }

@@ -15,6 +15,7 @@ import {
 import { dirname, join } from 'node:path';
 import { replaceFile } from '../../../../node/replace-file.ts';
 import { messageOf } from '../../../../shared/errors.ts';
+import { bindingPath } from '../../checks/gate/index.ts';
 import { checkRepoPath } from './paths.ts';
 import type { InstallAction, InstallPlan } from './types.ts';
 
@@ -23,8 +24,7 @@ export const isWritingAction = (action: InstallAction): boolean => action !== 's
 export const planHasWrites = ({ items }: Pick<InstallPlan, 'items'>): boolean =>
   items.some(({ action }) => isWritingAction(action));
 
-const temporaryPrefix = '.oru-init-';
-const temporaryIn = (folder: string) => join(folder, `${temporaryPrefix}${process.pid}-${Date.now()}`);
+const temporaryIn = (folder: string) => join(folder, `.oru-init-${process.pid}-${Date.now()}`);
 
 /** Writes what the plan shows, up to the first file that refuses. What is written then stays. */
 export const writePlanFiles = ({
@@ -32,12 +32,14 @@ export const writePlanFiles = ({
   items,
 }: Pick<InstallPlan, 'dir' | 'items'>): { written: string[]; error: string | null } => {
   const written: string[] = [];
+  // Also where all files stand by now: whoever commits the project would commit what is left beside them.
+  const folders = new Set([...items, { path: bindingPath }].map(({ path }) => dirname(path)));
+  for (const folder of folders) removeLeftTemporaries(join(dir, folder));
   for (const { path, action, after, whole, mode } of items) {
     if (!isWritingAction(action)) continue;
     try {
       checkRepoPath(dir, path);
       const file = join(dir, path);
-      removeLeftTemporaries(dirname(file), temporaryPrefix);
       if (action === 'create') exclusiveCreate(file, after!, mode);
       else replaceIfUnchanged(file, whole, after!, mode);
     } catch (error) {
@@ -119,17 +121,18 @@ export const putInPlace = (temporary: string, file: string): void => {
   }
 };
 
+/** The temporary files of all setup actions: what for, the process and the time. */
+const temporaryName = /^\.oru-[a-z-]+-(\d+)-\d+(?:-\d+)?$/;
+
 /** Removes what earlier processes left when they were ended while writing. */
-export const removeLeftTemporaries = (folder: string, prefix: string): void => {
-  let names: string[];
+export const removeLeftTemporaries = (folder: string): void => {
   try {
-    names = readdirSync(folder);
+    for (const name of readdirSync(folder)) {
+      const pid = temporaryName.exec(name)?.[1];
+      if (pid !== undefined && !isOtherProcess(Number(pid))) rmSync(join(folder, name), { force: true });
+    }
   } catch {
-    return;
-  }
-  for (const name of names) {
-    const [, pid] = name.startsWith(prefix) ? (/^(\d+)-\d+/.exec(name.slice(prefix.length)) ?? []) : [];
-    if (pid !== undefined && !isOtherProcess(Number(pid))) rmSync(join(folder, name), { force: true });
+    // There is no such folder, or somebody holds the file: that must not stop the work.
   }
 };
 

@@ -153,7 +153,7 @@ async function planCreate({ client, plan, add }: Planning): Promise<void> {
 async function madeEarlier(client: Client, { title }: IssuePublishPlan, iid: number): Promise<string> {
   const issue = await client.read(iid).catch(() => null);
   if (issue?.title !== title) return '';
-  return ` — 제목이 같은 #${iid}가 이미 있다. 앞선 게시가 만든 것이면 새로 만들지 말고 issue: ${iid}로 고친다`;
+  return ` — 제목이 같은 #${iid}가 이미 있다. 앞선 게시가 만든 것이면 새로 만들지 말고 다음 revision의 계약으로 issue: ${iid}를 고친다`;
 }
 
 async function planEdit({ client, plan, add }: Planning, actor: string): Promise<void> {

@@ -64,8 +64,8 @@ async function create(client: Client, plan: IssuePublishPlan, report: IssueComma
   if (iid === plan.iid) return;
   report.issue = iid;
   const message =
-    `#${iid}가 만들어졌는데 계약은 #${plan.iid}다 — 새로 만들지 말고 계약 issue_id를 "#${iid}"로 고쳐 ` +
-    `issue: ${iid}로 게시한다`;
+    `#${iid}가 만들어졌는데 계약은 #${plan.iid}다 — 새로 만들지 말고 issue_id가 "#${iid}"인 다음 revision의 ` +
+    `계약으로 issue: ${iid}를 고친다`;
   throw new Stopped(failedResult(platformWrite, { code: 'created_issue_number_mismatch', message }));
 }
 

@@ -16,7 +16,6 @@ import type { SealTexts } from './build.ts';
 
 const sealFolder = '.agent-workflow';
 const temporaryPrefix = '.oru-bootstrap-';
-const restorePrefix = `${temporaryPrefix}restore-`;
 const fileMode = 0o644;
 
 /** What lies there, without following a link. */
@@ -82,8 +81,7 @@ export const writeSeal = (
   for (const file of files) refuseUnexpected(file, replace);
 
   if (!entry) mkdirSync(folder, { mode: 0o755 });
-  removeLeftTemporaries(folder, temporaryPrefix);
-  removeLeftTemporaries(folder, restorePrefix);
+  removeLeftTemporaries(folder);
   const done: SealFile[] = [];
   try {
     writeChecked(files, inputs);
@@ -150,7 +148,7 @@ const undo = (folder: string, { file, previous }: SealFile): string => {
 };
 
 const restoreSealFile = (folder: string, file: string, previous: Uint8Array) => {
-  const temporary = join(folder, `${restorePrefix}${process.pid}-${Date.now()}`);
+  const temporary = join(folder, `${temporaryPrefix}restore-${process.pid}-${Date.now()}`);
   try {
     writeWhole(temporary, previous, fileMode);
     renameSync(temporary, file);

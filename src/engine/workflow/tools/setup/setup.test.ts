@@ -1,4 +1,13 @@
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -163,11 +172,14 @@ test('whoever finds the seal completes the record; half a seal waits for a human
   await call(init);
   for (const action of [init, { action: 'bootstrap', ...apply }]) {
     unrecorded();
+    // What that run was writing when it was ended; no process has this number.
+    put('.oru/.oru-record-4194999-1', 'half a rec');
     expect(await call(action)).toContain(`쓴 것: ${recordPath}`);
     expect(stored().record).toMatchObject({
       state: 'bootstrap-complete',
       bootstrap: { execution: 'complete' },
     });
+    expect(readdirSync(join(folder, '.oru')).sort()).toEqual(['config.local.json', 'workflow.json']);
   }
 
   unrecorded();

@@ -10,7 +10,7 @@ import {
   type WorkflowProjectRecord,
 } from '../../checks/gate/index.ts';
 import { sealedState } from '../init/record.ts';
-import { readRepoFile, workflowRecordBytes } from '../install/index.ts';
+import { readRepoFile, removeLeftTemporaries, workflowRecordBytes } from '../install/index.ts';
 
 /** Changes the project record, unless somebody else has written it meanwhile. */
 export function rewriteRecord(folder: string, change: (record: WorkflowProjectRecord) => void): void {
@@ -19,6 +19,7 @@ export function rewriteRecord(folder: string, change: (record: WorkflowProjectRe
   const record = parseProjectRecord(Buffer.from(bytes).toString('utf8'));
   change(record);
   const file = join(folder, recordPath);
+  removeLeftTemporaries(dirname(file));
   const temporary = join(dirname(file), `.oru-record-${process.pid}-${Date.now()}`);
   replaceFile(file, workflowRecordBytes(record), temporary, () => {
     if (!readFileSync(file).equals(bytes)) throw new Error('기록이 그 사이에 바뀌었다');

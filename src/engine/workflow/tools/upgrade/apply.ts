@@ -67,6 +67,5 @@ export const readBack = async (
     return failedResult(validator, { code: 'record_pack_mismatch', message });
   }
   if (!record.initialization) return passedResult(validator);
-  const rules = { ownOutput: true };
-  return preBootstrapValidation(validator, view.schema, record.initialization.record, dir, rules);
+  return preBootstrapValidation(validator, view.schema, record.initialization.record, dir, { atWork: true });
 };

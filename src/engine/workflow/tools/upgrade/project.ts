@@ -7,7 +7,7 @@ import {
   type WorkflowProjectRecord,
 } from '../../checks/gate/index.ts';
 import { blockedResult, passedResult } from '../../checks/results.ts';
-import { fillLabelPolicy, labelPolicyPath, type PackProjectFile } from '../install/index.ts';
+import { fillLabelPolicy, labelPolicyPath, type PackProjectFile, samePackSource } from '../install/index.ts';
 import { setupAgentId } from '../labels/agent-id.ts';
 import type { PackView, UpgradeEnv } from '../setup/env.ts';
 import { showGate, type UpgradeReport, type UpgradeRequest } from './report.ts';
@@ -76,7 +76,9 @@ export const openProject = async (
   }
   const registered = record.agents.get(agent.id);
   if (!registered) {
-    const message = `에이전트 ID ${agent.id}가 .oru/workflow.json의 목록에 없다 — oru workflow init으로 등록한다`;
+    // An initialization, too, refuses a project of another build.
+    const first = samePackSource(record.pack, view.source) ? '' : '이미 등록된 사람이 upgrade한 뒤 ';
+    const message = `에이전트 ID ${agent.id}가 .oru/workflow.json의 목록에 없다 — ${first}oru workflow init으로 등록한다`;
     return refuse('agent-id', 'agent_id_not_registered', message);
   }
   report.results.push(passedResult('agent-id'));

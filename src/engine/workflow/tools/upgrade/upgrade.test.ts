@@ -31,17 +31,17 @@ const shownPreview = `미리보기 — upgrade 1.0.0+oru.1 → 1.0.0+oru.2 (되�
     development/decisions.md — 새 판에 생긴 파일
   같아서 그대로 둠 (7):
     .gitlab/issue-label-projection.yaml
+    .gitlab/issue_templates/feature.md
     .gitlab/issue_templates/project-initialization.md
     .gitlab/issue_templates/research.md
     .gitlab/label-projection-project-policy.json
     AGENTS.md
-    BOOTSTRAP.md
     PROJECT-INITIALIZATION.md
   건너뜀(덮어쓰지 않음) (2):
     .gitlab/issue_templates/bug.md — 고친 파일 — 덮어쓰지 않는다
       차이: 이 저장소 → 새 판, +0 -1줄
         - My own question
-    .gitlab/issue_templates/feature.md — 지운 파일 — 다시 만들지 않는다
+    BOOTSTRAP.md — 지운 파일 — 다시 만들지 않는다
   새 판에 없음 — 지우지 않고 기록에서만 뺌 (1):
     development/guide.md
   .oru/workflow.json — 팩 판·파일 기준을 1.0.0+oru.2로
@@ -100,7 +100,7 @@ describe('an upgrade to the next build', () => {
   it('changes what nobody has touched, after showing it, and nothing of the user', async () => {
     const { dir, path, read, commit, changes, upgrade } = await sealedProject();
     const edited = '.gitlab/issue_templates/bug.md';
-    const deleted = '.gitlab/issue_templates/feature.md';
+    const deleted = 'BOOTSTRAP.md';
     appendFileSync(path(edited), 'My own question\n');
     rmSync(path(deleted));
     commit();

@@ -34,7 +34,7 @@ export const isLockedShortcut = (pressed: Pressed): boolean =>
 /** What stands above the page. All of it but the last closes by itself with Escape. */
 const above = 'dialog[open], [role=menu], select:open, [role=alertdialog]';
 /** What is wrong with a dialog is reported while it is there. */
-const aboveAll = '[role=menu], select:open, [role=alertdialog]';
+const aboveAll = 'select:open, [role=alertdialog]';
 
 /**
  * Listens to the keys of the whole window. Escape belongs to the menu, then to the dialog, then to the field it is

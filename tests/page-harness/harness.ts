@@ -259,6 +259,7 @@ function fakeDesktopApi(): void {
         system: 'Windows 11 Pro 10.0.26100 (x64)',
         orgKeyProblem: null,
       }),
+      captureWindow: async () => null,
       openMemoryFolder: async () => {},
       trust: { list: async () => folders, remove: async (folder: string) => removed(folder) },
       notices: async () => 'The licences of what the application is built from.',

@@ -1,5 +1,4 @@
-import { release, version } from 'node:os';
-import { bugAccountText, bugToolNames, bugUnreachableText, osDescription } from '../../shared/bug-report.ts';
+import { bugAccountText, bugToolNames, bugUnreachableText } from '../../shared/bug-report.ts';
 import type { LabelledWorkgroup, WorkgroupsView } from '../../shared/dispatch/records.ts';
 import { noPersonaText, type Workgroup, workgroupLabel } from '../../shared/dispatch/workgroups.ts';
 import { messageOf } from '../../shared/errors.ts';
@@ -8,6 +7,7 @@ import type { DispatchCall, PageRequest } from '../../shared/messages/page-reque
 import { nameRuleText, parseOptionalName } from '../../shared/text/names.ts';
 import type { Answers } from '../answers.ts';
 import type { McpConnection } from '../mcp/connection.ts';
+import { bugReportDefaults } from '../mcp/tools/bug-images.ts';
 import type { DispatchClient } from './client.ts';
 import { memberCalled } from './groups/group-sends.ts';
 import { BugReportClient } from './service/bug-reports.ts';
@@ -117,8 +117,10 @@ export function dispatchAnswers(deps: PageCallsDeps): Answers<'dispatch.call' | 
     },
     send: ({ to, title, body }) => asViewed(tools => tools.send(to, title, body)),
     bugMine: () => bugs().mine(),
-    bugReport: report =>
-      bugs().report(report, deps.appVersion, osDescription(version(), release(), process.arch)),
+    bugReport: report => {
+      const { version, os } = bugReportDefaults(deps.appVersion);
+      return bugs().report(report, version, os);
+    },
   };
 
   const answer = async (request: PageRequest<'dispatch.call'>): Promise<void> => {

@@ -1,7 +1,5 @@
-import { release, version } from 'node:os';
 import { loadLayeredConfig } from '../../node/settings/layers.ts';
 import { settingsFile } from '../../node/settings/paths.ts';
-import { defaultBugProduct, osDescription } from '../../shared/bug-report.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { AccountModels } from '../../shared/messages/host-records.ts';
 import type { McpAddForm } from '../../shared/messages/page-requests.ts';
@@ -29,6 +27,7 @@ import {
   readUserMcpServers,
   writeUserMcpServers,
 } from './servers/server-lists.ts';
+import { bugReportDefaults } from './tools/bug-images.ts';
 import { mcpToolName } from './tools/tool-name.ts';
 import type { McpTransport } from './transport/transport.ts';
 
@@ -187,8 +186,7 @@ export class McpServices {
 
   /** A folder's own list stands in place of the user's; the account's servers are always there. */
   tools(folder: string): ToolDefinition[] {
-    const os = osDescription(version(), release(), process.arch);
-    const bugDefaults = { product: defaultBugProduct, version: this.parts.deps.appVersion, os };
+    const bugDefaults = bugReportDefaults(this.parts.deps.appVersion);
     const notOrchestrator = ({ orch }: McpServerConfig) => !orch;
     const project = this.projects.of(folder);
     if (!project) return this.manager.tools(bugDefaults, notOrchestrator);

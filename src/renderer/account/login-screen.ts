@@ -3,6 +3,7 @@ import { makeButton, makeElement, requireElement } from '../dom/elements.ts';
 import { redraw } from '../dom/focus.ts';
 import { iconElement } from '../dom/icons.ts';
 import { logoMark } from '../dom/logo.ts';
+import { dropSecondClicks } from '../dom/press.ts';
 import type { AccountAction } from './account-view.ts';
 import type { LoginChip, LoginModel } from './login-model.ts';
 
@@ -19,11 +20,8 @@ export class LoginScreen {
 
   constructor(actions: LoginActions) {
     this.actions = actions;
-    // The second click of a double click would press what has taken the button's place: "cancel".
-    const onSecondClick = (event: MouseEvent) => {
-      if (event.detail > 1) event.stopPropagation();
-    };
-    this.screen.addEventListener('click', onSecondClick, true);
+    // The second one would press "cancel".
+    dropSecondClicks(this.screen);
   }
 
   show(model: LoginModel | null): void {

@@ -7,6 +7,7 @@ import { catalogText } from '../../shared/texts/catalogue.ts';
 import { type Ask, WorkStatus } from '../dispatch/view.ts';
 import { closeButton, openDialog } from '../dom/dialog.ts';
 import { isComposing, makeButton, makeElement } from '../dom/elements.ts';
+import { dropSecondClicks } from '../dom/press.ts';
 import { ReportForm, secretsIn } from './report-form.ts';
 import { ReportList } from './report-list.ts';
 import { bugKindLabel, bugProductLabel, bugStatusLabel } from './report-table.ts';
@@ -42,6 +43,8 @@ class BugReports {
     this.check.title = catalogText('desktop.win.bug.sendTitle');
     this.send.type = 'button';
     this.dialog = this.showList();
+    // The second one would send what nobody has looked at, or close the dialog over what is written.
+    dropSecondClicks(this.dialog);
     this.list.load();
     const closed = new AbortController();
     const { signal } = closed;
@@ -96,10 +99,7 @@ class BugReports {
     }
     this.status.clear();
     this.step = 'question';
-    this.send.onclick = ({ detail }) => {
-      // The second half of a double click on the button that stood here.
-      if (detail !== 2) this.submit(form);
-    };
+    this.send.onclick = () => this.submit(form);
     const title = catalogText('desktop.win.bug.confirmHeading');
     this.show(title, [...questionOf(form), this.status.line], [this.back, this.send]);
     this.send.focus();

@@ -19,6 +19,10 @@ import { workgroupsView } from './workgroups-view.ts';
 
 const id = 'dispatch-dialog';
 const tooLongText = '너무 깁니다. 줄여서 다시 하세요';
+const noEngineTexts = {
+  starting: '엔진이 아직 시작하는 중입니다. 잠시 뒤 다시 하세요',
+  stopped: '엔진이 멈췄습니다. oru를 다시 시작하세요',
+};
 
 type Waiting = { resolve(value: unknown): void; reject(error: Error): void };
 
@@ -56,7 +60,7 @@ export class DispatchPanel {
     });
     facts.engine.follow(state => {
       if (state !== 'stopped') return;
-      for (const waiting of this.waiting.values()) waiting.reject(new Error('엔진이 멈췄습니다.'));
+      for (const waiting of this.waiting.values()) waiting.reject(new Error(noEngineTexts.stopped));
       this.waiting.clear();
     });
   }
@@ -118,9 +122,9 @@ export class DispatchPanel {
   /** Also for what needs no session. */
   readonly ask: ViewPage['ask'] = <T>(call: DispatchCall) =>
     new Promise<T>((resolve, reject) => {
-      // The host drops such a call, and nothing would ever answer it.
-      if (!isValidDispatchCall(call)) {
-        reject(new Error(tooLongText));
+      const refusal = this.refusalOf(call);
+      if (refusal !== null) {
+        reject(new Error(refusal));
         return;
       }
       this.count += 1;
@@ -128,6 +132,13 @@ export class DispatchPanel {
       this.waiting.set(requestId, { resolve: value => resolve(value as T), reject });
       this.request({ type: 'dispatch.call', requestId, ...call });
     });
+
+  /** Why the host would drop the call: nothing would ever answer it. */
+  private refusalOf(call: DispatchCall): string | null {
+    const engine = this.facts.engine.value;
+    if (engine !== 'ready') return noEngineTexts[engine];
+    return isValidDispatchCall(call) ? null : tooLongText;
+  }
 
   private take(state: DispatchState): void {
     const { session: before } = this.facts.dispatch.value;

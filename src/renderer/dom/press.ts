@@ -1,3 +1,11 @@
+/** For what changes under the mouse: the second click of a double click would press what has taken a button's place. */
+export function dropSecondClicks(element: HTMLElement): void {
+  const onClick = (event: MouseEvent) => {
+    if (event.detail > 1) event.stopPropagation();
+  };
+  element.addEventListener('click', onClick, true);
+}
+
 /**
  * Tells whether a mouse button or the space bar is held down on the element: what is taken away under it loses its
  * click.

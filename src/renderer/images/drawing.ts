@@ -11,12 +11,15 @@ export class ImagePrepError extends Error {
   }
 }
 
-/** Upright, whatever way the camera was held. The picture must be closed when it is no longer needed. */
-export async function decodeImage(bytes: Uint8Array<ArrayBuffer>, type: string): Promise<ImageBitmap> {
+/**
+ * Upright, whatever way the camera was held. The picture must be closed when it is no longer needed. Without a `type`
+ * the decoder looks for itself.
+ */
+export async function decodeImage(bytes: Uint8Array<ArrayBuffer>, type = ''): Promise<ImageBitmap> {
   try {
     return await createImageBitmap(new Blob([bytes], { type }));
   } catch {
-    throw new ImagePrepError('broken');
+    throw new ImagePrepError(type ? 'broken' : 'notImage');
   }
 }
 

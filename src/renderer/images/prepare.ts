@@ -37,8 +37,8 @@ export async function prepareBugReportImage(
   const size = sniffImageSize(bytes);
   if (!size && !unsniffed) throw new ImagePrepError('notImage');
   if (size) checkPixels(size);
-  const mediaType = size && (`image/${size.format}` as const);
-  const picture = await decodeImage(bytes, mediaType ?? '');
+  const mediaType = size ? (`image/${size.format}` as const) : undefined;
+  const picture = await decodeImage(bytes, mediaType);
   try {
     if (size && mediaType && mediaType !== 'image/gif' && bytes.length <= maxBugImageBytes) {
       return { mediaType, data: toBase64(bytes), width: picture.width, height: picture.height };

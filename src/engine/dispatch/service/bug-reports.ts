@@ -12,12 +12,13 @@ import type { PlainRecord } from '../../../shared/checks.ts';
 import { recordsIn } from '../../../shared/loose-json.ts';
 import type { McpConnection } from '../../mcp/connection.ts';
 import { mcpErrorText } from '../../mcp/errors.ts';
+import { within } from '../../mcp/transport/time-limits.ts';
 import { answerOf, isUnreached } from './tools.ts';
 
 export type BugReport = { product: string; kind?: BugKind; title: string; body: string; images: BugImage[] };
 
-/** Nothing else can be done in the window while a report is on its way. */
-const longestWait = 60_000;
+/** Enough for three pictures on a slow line. Until then nothing leads out of the dialog that sends them. */
+const answerLimit = { ms: 120_000, late: bugUnreachableText };
 
 /** In words that tell what to do, when only waiting helps. */
 function failCall(error: unknown): never {
@@ -35,8 +36,8 @@ export class BugReportClient {
   }
 
   async call(tool: string, input: PlainRecord): Promise<PlainRecord> {
-    const limit = AbortSignal.timeout(longestWait);
-    return answerOf(tool, await this.connection.callTool(tool, input, limit).catch(failCall));
+    const answer = within(answerLimit, signal => this.connection.callTool(tool, input, signal));
+    return answerOf(tool, await answer.catch(failCall));
   }
 
   async mine(): Promise<BugRecord[]> {

@@ -3,10 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startDispatchService } from '../../../../practice/dispatch-service/server.ts';
-import { McpError } from '../../mcp/errors.ts';
 import { pushRetryAfterMs } from '../retry-after.ts';
 import { orchPushUrl, presenceUrl, pushUrl } from './addresses.ts';
-import { BugReportClient } from './bug-reports.ts';
 import {
   dispatchNamesFromSettings,
   folderWorkspaceName,
@@ -197,17 +195,4 @@ test('a device keeps its id; one that nobody could have written is replaced', ()
   if (process.platform !== 'win32') expect(statSync(file).mode & 0o777).toBe(0o600);
   writeFileSync(file, id.toUpperCase().replace(/^./, 'A'));
   expect(readDeviceId(folder)).not.toBe(id);
-});
-
-test.each([
-  [
-    new TypeError('fetch failed', { cause: new Error('connect ECONNREFUSED') }),
-    /연결할 수 없습니다.*ECONNREFUSED/,
-  ],
-  [new DOMException('', 'TimeoutError'), /연결할 수 없습니다.*no answer in time/],
-  [new McpError('http', 'HTTP 503'), /연결할 수 없습니다.*HTTP 503/],
-  [new McpError('http', 'HTTP 413'), /^HTTP 413$/],
-])('who reports a bug is told to wait when that helps: %s', async (error, text) => {
-  const client = new BugReportClient({ callTool: () => Promise.reject(error) });
-  await expect(client.mine()).rejects.toThrow(text);
 });

@@ -1,16 +1,24 @@
 import { realpath } from 'node:fs/promises';
+import { release, version } from 'node:os';
 import { join } from 'node:path';
+import { bugReportImagesMax, defaultBugProduct, osDescription } from '../../../shared/bug-report.ts';
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
 import { ImageFailure } from '../../../shared/errors.ts';
 import { resolveInCwd } from '../../../shared/paths.ts';
 import { loadImageFile, prepareImageBytes } from '../../tools/files/images.ts';
 import type { ToolContext, ToolInput } from '../../tools/types.ts';
 
-const imageLimit = 3;
 const imageHint =
   'Or {"path":"<image file>"} or {"image":"[Image #N]"} (attached image); oru converts and shrinks it.';
 
 export type BugReportDefaults = { product: string; version: string; os: string };
+
+/** What a report says of the application that it comes from. */
+export const bugReportDefaults = (appVersion: string): BugReportDefaults => ({
+  product: defaultBugProduct,
+  version: appVersion,
+  os: osDescription(version(), release(), process.arch),
+});
 
 /** The images of a bug report may also be named: that is said in the schema the model gets. */
 export function bugReportSchema(schema: PlainRecord): PlainRecord {
@@ -38,8 +46,10 @@ export function fillBugDefaults(input: ToolInput, defaults: BugReportDefaults): 
 export async function withBugReportImages(input: ToolInput, context: ToolContext): Promise<ToolInput> {
   const { images } = input;
   if (!Array.isArray(images)) return input;
-  if (images.length > imageLimit) {
-    throw new Error(`bug_report: at most ${imageLimit} images, got ${images.length} — nothing was sent`);
+  if (images.length > bugReportImagesMax) {
+    throw new Error(
+      `bug_report: at most ${bugReportImagesMax} images, got ${images.length} — nothing was sent`,
+    );
   }
   const loaded: unknown[] = [];
   for (const [index, entry] of images.entries()) {

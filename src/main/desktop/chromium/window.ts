@@ -78,8 +78,8 @@ export class ChromiumWindow implements ShellWindow {
     this.page.evaluate(`document.title = ${JSON.stringify(title)}`).catch(() => {});
   }
 
-  async capture(): Promise<Uint8Array | null> {
-    return this.page.screenshot().catch(() => null);
+  capture(): Promise<Uint8Array> {
+    return this.page.screenshot();
   }
 
   /** For the dialogs over this window. */

@@ -53,6 +53,13 @@ test.each([
   expect(await oru.page.locator('#app-alert').innerText()).toContain(answer);
 });
 
+test('a command that the engine refuses comes back as it was typed', async () => {
+  await typeCommand(oru, '/workflow doctor ./shop');
+  const { runId } = await lastRequest(oru, 'run.start');
+  await oru.run(runId, { kind: 'done', reason: 'error', error: 'no pack', refused: true });
+  expect(await oru.page.inputValue('#prompt')).toBe('/workflow doctor ./shop');
+});
+
 test('only what the last preview showed can be made', async () => {
   await typeCommand(oru, '/workflow new my-app');
   await answerOptions(oru);
@@ -95,6 +102,15 @@ test('another host is read while the form keeps what was typed; an old answer is
   await answerOptions(oru, projectOptions({ hosts, host: 'one.test' }));
   expect(await form().innerText()).toContain('one.test · kim');
   expect(await nameField().inputValue()).toBe('shop');
+
+  // A run is heard to its end all the same.
+  await button('미리보기').click();
+  const { requestId } = await lastRequest(oru, 'workflow.create');
+  await host.selectOption('two.test');
+  await answerOptions(oru, projectOptions({ hosts, host: 'two.test' }));
+  await oru.say({ type: 'workflow.report', requestId, report: projectReport(), error: null });
+  expect(await form().getByRole('status').innerText()).toContain('미리보기입니다');
+  expect(await enabled()).toEqual([true, false]);
 });
 
 test('a field that is being written in outlives all that changes around it', async () => {

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import { TestEngine } from '../../../testing/engine.ts';
 import { nextPackRecord, packSources, writePackFile } from '../../../testing/workflow-packs.ts';
+import { workflowPrompt } from '../../shared/workflow/prompt.ts';
 import { packPlace } from './pack/load.ts';
 import { makePackRecord } from './pack/seal.ts';
 
@@ -46,12 +47,17 @@ test.each<[string, (folder: string) => void, boolean, string]>([
   packPlace.file = join(folder, 'workflow-pack.json');
   prepare(folder);
   engine = await TestEngine.start();
-  engine.models.script([{ text: 'Done.' }]);
-  await engine.run(await engine.newSession(), 'hello').done();
+  engine.models.script([{ text: 'Done.' }, { text: 'Done.' }]);
+  const session = await engine.newSession();
+  await engine.run(session, 'hello').done();
   const named = JSON.stringify(engine.models.requests.at(-1)!.body).matchAll(/"name":"Workflow(\w+)"/g);
   const tools = ['Show', 'Issue', 'MR', 'Pipeline', 'Setup', 'New'];
   expect([...named].map(([, name]) => name)).toEqual(offered ? tools : []);
   const request = { type: 'workflow.status', requestId: 'w1', cwd: engine.folder, verbose: false } as const;
   const { text } = await engine.ask(request, 'workflow.statusText');
   expect(text).toContain(status);
+  // Without the tools a command is answered with the same reason, and no model is asked.
+  const { error, refused = false } = await engine.run(session, workflowPrompt('doctor')!).done();
+  expect(refused).toBe(!offered);
+  if (!offered) expect(text).toContain(error);
 });

@@ -1,3 +1,5 @@
+import { isWorkflowPrompt } from '../../shared/workflow/prompt.ts';
+import { workflowPanelTexts } from '../../shared/workflow/texts.ts';
 import type { RunPart } from '../runs/parts.ts';
 import type { ToolDefinition } from '../tools/types.ts';
 import { getWorkflowPack } from './pack/load.ts';
@@ -29,4 +31,10 @@ export const workflowPartWith = (newProjectEnv: MakeNewProjectEnv): RunPart => (
       return [];
     }
   },
+  join: () => ({
+    // The model would be told to use a tool that it does not have.
+    beforePrompt: ({ prompt }) => {
+      if (isWorkflowPrompt(prompt) && !getWorkflowPack()) throw new Error(workflowPanelTexts.noPack);
+    },
+  }),
 });

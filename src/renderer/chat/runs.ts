@@ -2,6 +2,7 @@ import type { PageRequest, RunRequest } from '../../shared/messages/page-request
 import type { RunEvent } from '../../shared/messages/run-events.ts';
 import { referencedRowText } from '../../shared/prompt/mentions.ts';
 import { dispatchEnvelopeText } from '../../shared/text/request-fence.ts';
+import { isWorkflowPrompt, withoutInstruction } from '../../shared/workflow/prompt.ts';
 import { wrapDispatchRequest } from '../dispatch/texts.ts';
 import type { PageFacts } from '../facts.ts';
 import { goalPromptNotice } from '../goals/goal-texts.ts';
@@ -179,8 +180,9 @@ export class ChatRuns {
     notices: string[],
     images: PendingImage[] = [],
   ): void {
+    const typed = prompts.map(text => (isWorkflowPrompt(text) ? withoutInstruction(text) : text));
     this.page.handBack(state, {
-      ...{ text: prompts.join('\n'), images },
+      ...{ text: typed.join('\n'), images },
       notices: notices.map(text => ({ text, className: text === backToInput ? 'notice' : 'error' })),
     });
   }

@@ -44,6 +44,10 @@ export type NewProjectPage = {
 
 /** Over the page's life: an answer to an older question is nobody's. */
 let asked = 0;
+const nextId = () => {
+  asked += 1;
+  return `wfnew${asked}`;
+};
 
 /** The form that makes a project on GitLab, with its repository. Nothing is made that was not shown before. */
 export class NewProjectDialog {
@@ -54,9 +58,10 @@ export class NewProjectDialog {
   private drawFields = () => {};
   /** The values of the last preview in which all was well. */
   private previewed: NewProjectForm | null = null;
-  private requestId = '';
+  /** Of the last question about the options. They may be read anew while a run goes on. */
+  private optionsId = '';
   /** What is going on, with the values that it began with. */
-  private run: { preview: boolean; form: NewProjectForm } | null = null;
+  private run: { requestId: string; preview: boolean; form: NewProjectForm } | null = null;
 
   private readonly host = new HostChoice(host => this.readOptions(host));
   private readonly reading = waitingLine(texts.reading);
@@ -98,12 +103,12 @@ export class NewProjectDialog {
   }
 
   takeOptions({ requestId, options }: PageOutput<'workflow.formOptions'>): void {
-    if (requestId === this.requestId && !this.options) this.offer(options);
+    if (requestId === this.optionsId && !this.options) this.offer(options);
   }
 
   takeReport({ requestId, report, error }: PageOutput<'workflow.report'>): void {
     const { run } = this;
-    if (requestId !== this.requestId || !run) return;
+    if (requestId !== run?.requestId) return;
     if (error === null) {
       // What was shown counts, not what has been typed since.
       this.previewed = run.preview && report.status === 'passed' ? run.form : null;
@@ -119,7 +124,7 @@ export class NewProjectDialog {
       this.previewed = null;
       this.ended(texts.halfMade(run.form.subdir ? ` ./${run.form.name.trim()}` : ''));
     } else if (run) this.ended(texts.failed(texts.stopped));
-    else if (!this.options) {
+    if (!this.options) {
       const nothing = {
         hosts: [],
         user: '',
@@ -134,7 +139,8 @@ export class NewProjectDialog {
 
   private readOptions(host: string): void {
     this.options = null;
-    this.ask({ type: 'workflow.options', requestId: this.nextId(), cwd: this.page.folder, host });
+    this.optionsId = nextId();
+    this.ask({ type: 'workflow.options', requestId: this.optionsId, cwd: this.page.folder, host });
     this.draw();
   }
 
@@ -157,11 +163,12 @@ export class NewProjectDialog {
   private start(preview: boolean): void {
     const { options, form } = this;
     if (!options || !form || this.run) return;
-    this.run = { preview, form: { ...form } };
+    const requestId = nextId();
+    this.run = { requestId, preview, form: { ...form } };
     this.tell(preview ? texts.previewing : texts.creating);
     this.draw();
     const request = buildNewProjectRequest(form, options, preview);
-    this.ask({ type: 'workflow.create', requestId: this.nextId(), cwd: this.page.folder, request });
+    this.ask({ type: 'workflow.create', requestId, cwd: this.page.folder, request });
   }
 
   private ended(said: string, { bad = true, lines = [] as string[] } = {}): void {
@@ -182,12 +189,6 @@ export class NewProjectDialog {
     // The host drops such a request, and nobody would ever answer it.
     else if (!isValidRequest(request)) this.ended(texts.failed(texts.tooLong));
     else this.page.request(request);
-  }
-
-  private nextId(): string {
-    asked += 1;
-    this.requestId = `wfnew${asked}`;
-    return this.requestId;
   }
 
   private tell(text: string, { bad = false, lines = [] as string[] } = {}): void {

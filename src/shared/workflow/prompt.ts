@@ -62,6 +62,9 @@ const instructions: { [K in WorkflowSubcommand]: (sub: string, words: string[]) 
 
 const instructionStart = '\n\n(app: do this with ';
 
+export const isWorkflowPrompt = (prompt: string): boolean =>
+  prompt.startsWith('/workflow ') && prompt.includes(instructionStart);
+
 /** The words as they were typed, of a prompt that came back to the prompt box with its instruction. */
 export const withoutInstruction = (args: string): string => args.split(instructionStart, 1)[0]!.trim();
 

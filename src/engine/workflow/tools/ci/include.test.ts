@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { planCiInclude } from './include.ts';
+import { lacksJobStage } from './stages.ts';
 
 const ours = '- local: .gitlab/ci/workflow.yml';
 const job = 'test:\n  script: [make]\n';
@@ -49,4 +50,17 @@ test.each<[string, string | null, action: string, content?: string]>([
   const plan = planCiInclude(text);
   expect(plan).toMatchObject({ action, content: content ?? null });
   if (plan.content !== null) expect(planCiInclude(plan.content).action).toBe('present');
+});
+
+test.each<[string, boolean]>([
+  [job, false],
+  ['stages:\n  - build\n  - "test" # all of them\n', false],
+  ['stages:\r\n- build\r\n- unit test\r\n', true],
+  ['stages: # two\n  - build\n  # - test\n  - deploy\n', true],
+  ["stages: [build, 'test']\n", false],
+  ['stages: [build, deploy] # no tests\n', true],
+  ['stages:\n  - !reference [.shared, stages]\n', false],
+  [`stages:\n${job}`, false],
+])('in %j our job has no stage: %s', (text, lacking) => {
+  expect(lacksJobStage(text)).toBe(lacking);
 });

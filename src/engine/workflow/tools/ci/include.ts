@@ -59,7 +59,7 @@ function withBlock(text: string): string {
  * The list that belongs to the key on line `key`: its items' first lines, and the last line that belongs to it. Null
  * when something else stands there, such as a single record.
  */
-function listBehind(lines: string[], key: number) {
+export function listBehind(lines: string[], key: number) {
   // Items may stand in the first column, and comments anywhere.
   const next = lines.findIndex((line, at) => at > key && !/^(?:\s|#|-\s|-?$)/.test(line));
   const block = lines.slice(key + 1, next < 0 ? undefined : next);

@@ -1,4 +1,5 @@
 export const jobPath = '.gitlab/ci/workflow.yml';
+export const jobStage = 'test';
 
 /** A job file counts as ours only while it holds exactly this, whatever its line ends: a change here makes every older one differ. */
 export const ciJobTemplate = `# "oru workflow setup ci"가 만든 파일이다.
@@ -6,7 +7,7 @@ export const ciJobTemplate = `# "oru workflow setup ci"가 만든 파일이다.
 # 사람이 이 파일을 고치면 setup ci는 다르다고 알리고 그대로 둔다(덮어쓰지 않는다).
 
 workflow:issue-validation:
-  stage: test
+  stage: ${jobStage}
   image: debian:bookworm-slim
   rules:
     - if: $CI_PIPELINE_SOURCE == "merge_request_event"

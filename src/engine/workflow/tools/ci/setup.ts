@@ -15,7 +15,8 @@ import {
 } from '../steps.ts';
 import { undoFolder, writeUndoRecord } from '../undo-record.ts';
 import { type CiIncludePlan, includePlanText, planCiInclude } from './include.ts';
-import { type CiJobState, ciJobState, ciJobStateTexts, ciJobTemplate, jobPath } from './job.ts';
+import { type CiJobState, ciJobState, ciJobStateTexts, ciJobTemplate, jobPath, jobStage } from './job.ts';
+import { lacksJobStage } from './stages.ts';
 
 const ciPath = '.gitlab-ci.yml';
 
@@ -54,6 +55,13 @@ export function runSetupCi(
       `  ${ciPath.padEnd(22)} ${includePlanText(include)}\n`;
     if (include.action === 'manual') {
       endAction(failedResult('ci-plan', { code: 'include_manual', message: include.detail }));
+    }
+    // A job that somebody has changed may stand in another stage.
+    if (job !== 'differs' && lacksJobStage(ciFile.text ?? '')) {
+      const message =
+        `${ciPath}의 stages에 ${jobStage}가 없어, 이 job이 있으면 GitLab이 pipeline을 만들지 않는다 — ` +
+        `사람이 stages에 \`${jobStage}\`를 더한 뒤 다시 실행한다`;
+      endAction(failedResult('ci-plan', { code: 'stage_missing', message }));
     }
     report.results.push(passedResult('ci-plan'));
     if (job !== 'create' && include.action === 'present') {

@@ -21,7 +21,7 @@ import { glabFailureResult } from '../results.ts';
 import type { SetupEnv } from '../setup/env.ts';
 import { runSteps, step } from '../steps.ts';
 import { checkBranches } from './branches.ts';
-import { type DoctorClient, type Read, readProject } from './reads.ts';
+import { type DoctorClient, type Read, readDetails, readProject } from './reads.ts';
 import { type DoctorSuggestion, projectSuggestions } from './suggestions.ts';
 import { templatesCheck } from './templates.ts';
 
@@ -52,7 +52,7 @@ export function runDoctor(
     results.push(gate.status === 'passed' ? gate : { ...gate, status: 'failed' });
     const record = await checkRecord(dir, results);
 
-    const details = await gl.projectDetails().catch(error => {
+    const details = await readDetails(gl).catch(error => {
       results.push(glabFailureResult('gitlab-project', error));
       return null;
     });
@@ -71,7 +71,7 @@ export function runDoctor(
     results.push(checkAccess(details.access));
     const branches = checkBranches(details.defaultBranch, reads);
     results.push(branches.result, checkLabels(registry, record, reads.labels), await templatesCheck(dir));
-    report.suggestions = [...branches.suggestions, ...projectSuggestions(details, reads)];
+    report.suggestions = [...branches.suggestions, ...projectSuggestions(dir, details, reads)];
   });
 }
 

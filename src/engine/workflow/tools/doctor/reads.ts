@@ -27,6 +27,14 @@ export type DoctorClient = Pick<
   | 'read'
 >;
 
+/** GitLab may name the default branch of a project also before anybody has pushed one. */
+export async function readDetails(gl: DoctorClient): Promise<ProjectDetails> {
+  const details = await gl.projectDetails();
+  const { defaultBranch } = details;
+  const isEmpty = defaultBranch !== '' && !(await gl.branchExists(defaultBranch).catch(() => true));
+  return isEmpty ? { ...details, defaultBranch: '' } : details;
+}
+
 /** Everything that GitLab is asked about a project, at once. `initialization` is the number of that Issue, or 0. */
 export async function readProject(
   gl: DoctorClient,

@@ -136,6 +136,13 @@ test('the setup actions fill what the doctor misses, and a second run changes no
   const after = await runDoctor(env, dir);
   expect(codesOf(after.results)).toEqual(['issue_templates_missing', 'mr_templates_missing']);
   expect(doctorText(after)).toContain('  [제안] ci-variable — CI 변수 ORU_INSTALL_BASE_URL가 없다');
+  expect(doctorText(after)).toContain('ci-file — main에 .gitlab-ci.yml이 없다 — 이 폴더에 있는 것을 커밋해');
+
+  // GitLab names a default branch that nobody has pushed yet.
+  await gitlab.ask('PUT', project, { default_branch: 'trunk' });
+  const unpushed = await runDoctor(env, dir);
+  expect(codesOf(unpushed.results)[0]).toBe('no_default_branch');
+  expect(doctorText(unpushed)).not.toContain('trunk');
 });
 
 test('the doctor names a first Issue that is all that a new project still lacks', async () => {
@@ -169,6 +176,8 @@ test('nothing is set up in a folder that is not sealed', async () => {
 
 test('the CI files of the user are kept', async () => {
   seal();
+  put('.gitlab-ci.yml', 'stages: [build]\n');
+  expect(codesOf((await runSetupCi(env, { dir, apply: true })).results)).toEqual(['stage_missing']);
   put('.gitlab-ci.yml', 'a: b\r\n');
   expect(codesOf((await runSetupCi(env, { dir, apply: true })).results)).toEqual(['undo_not_recorded']);
   expect(existsSync(join(dir, '.gitlab'))).toBe(false);

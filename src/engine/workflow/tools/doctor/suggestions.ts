@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { messageOf } from '../../../../shared/errors.ts';
 import { GlabError } from '../../gitlab/errors.ts';
 import type { ProjectDetails } from '../../gitlab/projects.ts';
@@ -21,7 +23,11 @@ export const errorText = (error: unknown): string =>
 const merging = '표준 change의 Merging';
 const closing = '표준 core의 People decide';
 
-export function projectSuggestions(details: ProjectDetails, reads: ProjectReads): DoctorSuggestion[] {
+export function projectSuggestions(
+  dir: string,
+  details: ProjectDetails,
+  reads: ProjectReads,
+): DoctorSuggestion[] {
   const { defaultBranch, pipelineMustSucceed, autocloseIssues, discussionsMustResolve } = details;
   const either = (name: string, good: boolean, ok: string, suggest: string) =>
     suggestion(name, good ? 'ok' : 'suggest', good ? ok : suggest);
@@ -45,21 +51,23 @@ export function projectSuggestions(details: ProjectDetails, reads: ProjectReads)
       '토론을 해결해야 머지할 수 있다',
       `토론 해결 필수는 선택이다(켜기를 제안만 한다, ${merging})`,
     ),
-    ...(defaultBranch === '' ? [] : [ciFile(defaultBranch, reads.ciFile)]),
+    ...(defaultBranch === '' ? [] : [ciFile(dir, defaultBranch, reads.ciFile)]),
     webhooks(reads.hooks),
     installBase(reads.variable),
     ...firstIssue(reads.firstIssue),
   ];
 }
 
-function ciFile(branch: string, read: Read<boolean>): DoctorSuggestion {
+function ciFile(dir: string, branch: string, read: Read<boolean>): DoctorSuggestion {
   const name = 'ci-file';
   if ('error' in read) {
     return suggestion(name, 'unknown', `.gitlab-ci.yml이 있는지 읽지 못했다(${errorText(read.error)})`);
   }
   if (read.value) return suggestion(name, 'ok', `${branch}에 .gitlab-ci.yml이 있다`);
-  const message = `${branch}에 .gitlab-ci.yml이 없다 — 검증기를 돌리는 CI는 \`oru workflow setup ci\`로 만든다`;
-  return suggestion(name, 'suggest', message);
+  const next = existsSync(join(dir, '.gitlab-ci.yml'))
+    ? `이 폴더에 있는 것을 커밋해 ${branch}에 넣는다`
+    : '검증기를 돌리는 CI는 `oru workflow setup ci`로 만든다';
+  return suggestion(name, 'suggest', `${branch}에 .gitlab-ci.yml이 없다 — ${next}`);
 }
 
 const isForbidden = (error: unknown) => error instanceof GlabError && error.code === 'glab_forbidden';

@@ -3,7 +3,7 @@ import type { BootstrapGateReport } from '../../checks/gate/index.ts';
 import { blockedResult, type CheckResult, failedResult, passedResult } from '../../checks/results.ts';
 import { issueBodyDigest } from '../body-digest.ts';
 import type { InitEnv } from '../setup/env.ts';
-import type { InitializationRecord } from './record.ts';
+import { type InitializationRecord, sealedState } from './record.ts';
 
 const verification =
   'oru workflow init: before Bootstrap the Target Project Initialization validator (port of ' +
@@ -70,6 +70,22 @@ export async function createInitIssue(
   return { number, reused, result: failedResult(validator, { code: 'issue_readback_mismatch', message }) };
 }
 
+const resultTitle = '## Initialization result (oru workflow init)';
+const stateLine = (state: InitializationRecord['state']) => `- state: \`${state}\``;
+
+/** Whether the run that sealed the project was ended before it could say so on its open Issue. */
+export async function lacksResult(issues: Pick<InitEnv['issues'], 'read' | 'notes'>, issue: number) {
+  try {
+    if ((await issues.read(issue)).state !== 'opened') return false;
+    const notes = await issues.notes(issue);
+    return !notes.some(
+      ({ body }) => body.startsWith(resultTitle) && body.includes(stateLine(sealedState.state)),
+    );
+  } catch {
+    return false;
+  }
+}
+
 export const postInitComment = (
   record: Pick<InitializationRecord, 'state' | 'mode' | 'rollback_revision'>,
   gate: Pick<BootstrapGateReport, 'state' | 'project_id'>,
@@ -77,9 +93,9 @@ export const postInitComment = (
 ): string => {
   const project = gate.project_id ? ` — project_id \`${gate.project_id}\`` : '';
   const lines = [
-    '## Initialization result (oru workflow init)',
+    resultTitle,
     '',
-    `- state: \`${record.state}\``,
+    stateLine(record.state),
     `- mode: \`${record.mode}\``,
     `- rollback revision: \`${record.rollback_revision}\``,
     `- Bootstrap Gate (AGENTS.md §3.1): \`${gate.state}\`${project}`,

@@ -12,6 +12,7 @@ import { type InitContext, type InitRequest, nothingWritten, settle } from './co
 import { addedBefore } from './earlier-run.ts';
 import { mayWrite, planFiles, showPlan, writeFiles } from './files.ts';
 import { commentResult, initialize } from './initialize.ts';
+import { lacksResult } from './issue.ts';
 import { initIdentity, initMode } from './mode.ts';
 import {
   buildInitializationRecord,
@@ -38,7 +39,7 @@ export async function runInit(env: InitEnv, request: InitRequest): Promise<InitR
 
 /** The project is sealed: it gets what it lacks of the pack's files, and the agent. */
 async function completeProject(context: InitContext): Promise<void> {
-  const { request, reporter, view } = context;
+  const { env, request, reporter, view } = context;
   const stored = await readInitialization(request.dir);
   // The run that sealed it was ended before it could say so.
   const unsealed = unsealedOf(stored);
@@ -46,15 +47,17 @@ async function completeProject(context: InitContext): Promise<void> {
   const plan = await planFiles(context, noCopy, unsealed ? sealedInitialization(unsealed) : undefined);
   if (!plan) return;
   showPlan(context, plan, null);
-  const hasWrites = planHasWrites(plan);
-  if (!hasWrites) {
+  const issue = stored?.issue ?? 0;
+  const isUntold = issue > 0 && (unsealed !== null || (await lacksResult(env.issues, issue)));
+  if (isUntold) reporter.say(`  초기화 Issue #${issue}에 결과 댓글이 없다 — 남긴다`);
+  if (!planHasWrites(plan) && !isUntold) {
     reporter.add(passedResult('write'));
     reporter.say('바꿀 것이 없다: 아무것도 쓰지 않았다');
   } else if (!mayWrite(context) || !writeFiles(context, plan)) return;
   reporter.addGate(await bootstrapGate(request.dir, () => view.inputs));
   const { initialization } = plan.record;
-  if (unsealed?.issue && initialization) {
-    await commentResult(context, unsealed.issue, initialization.record as InitializationRecord);
+  if (isUntold && initialization) {
+    await commentResult(context, issue, initialization.record as InitializationRecord);
   }
 }
 

@@ -6,6 +6,7 @@ import { passedResult } from '../../checks/results.ts';
 import type { GitLabAccount } from '../../gitlab/projects.ts';
 import { redactUnlessPlainName } from '../../gitlab/redact.ts';
 import { isAgentId } from '../../gitlab/references.ts';
+import { initProjectId } from '../init/mode.ts';
 import { chooseNamespace } from './place.ts';
 import { newProjectPreview, readmeSummary } from './preview.ts';
 import { blocked, fromGitLab, Stopped } from './stop.ts';
@@ -88,7 +89,9 @@ export async function checkNewProject(
       ? ['  첫 Issue: 목표를 첫 작업 Issue들로 나누는 일(feature, 이 에이전트 담당)']
       : []),
   ];
-  // Without the address the project would be left half made, after its branches were already protected.
+  // Without these two the project would be left half made.
+  const { result: projectId } = initProjectId(request.projectId, result.project);
+  if (projectId.status !== 'passed') throw new Stopped({ ...projectId, validator: 'init' });
   if (env.installBase === '') {
     const how = '조직 키를 가져오거나 업데이트 주소가 있는 빌드를 쓴다';
     throw blocked('ci-variable', 'variable_failed', `이 빌드에는 oru 설치 주소가 없다 — ${how}`);

@@ -3,11 +3,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { isValidEngineMessage } from '../../../../shared/messages/engine-outputs.ts';
+import { blockedResult, passedResult } from '../../checks/results.ts';
 import { GlabError } from '../../gitlab/errors.ts';
 import type { GitLabGroup } from '../../gitlab/projects.ts';
 import type { WorkflowPack } from '../../pack/pack.ts';
 import { runWorkflowNew } from './flow.ts';
 import { readWizardOptions } from './options.ts';
+import { newProjectReport } from './report.ts';
 import { workflowNewTool } from './tool.ts';
 import type { NewProjectEnv, NewProjectRequest } from './types.ts';
 
@@ -130,6 +132,7 @@ test.each<[string, Changes, Partial<NewProjectRequest>, RegExp]>([
     /^7 gitlab-path path_taken kim\/app가 이미 있다 .*\| .*oru workflow doctor/,
   ],
   ['no address to install from', { installBase: '' }, { plan: true }, /^8 ci-variable variable_failed/],
+  ['a bad name for the seal', {}, { projectId: 'Shop' }, /^8 init project_id_invalid project_id "Shop"가/],
   ['no yes', {}, { approved: false }, /^8 confirmation not_confirmed/],
 ])('nothing is made with %s', async (_what, changes, more, expected) => {
   writeFileSync(join(cwd, '.hidden'), '');
@@ -222,6 +225,13 @@ test.each<[string, Changes, RegExp]>([
   expect(`${results.length} ${validator} ${status} ${finding?.code} ${finding?.message} | ${next}`).toMatch(
     expected,
   );
+});
+
+test('the page is told why an initialization did not pass', async () => {
+  const reason = blockedResult('gitlab-access', { code: 'insufficient_access', message: 'too low' });
+  const initRun = async () => ({ status: 'blocked' as const, results: [passedResult('glab'), reason] });
+  const { results } = newProjectReport(await runWorkflowNew(world({ initRun }).env, request));
+  expect(results.slice(-2)).toMatchObject([{ validator: 'init' }, reason]);
 });
 
 test('a README that came with the files stays, and so does a variable that is there', async () => {

@@ -48,9 +48,10 @@ function madeLines(result: NewProjectResult): string[] {
   ];
 }
 
-/** What the page is told. */
+/** What the page is told. Why the initialization did not pass stands behind the steps, of which it was the last. */
 export const newProjectReport = (result: NewProjectResult): NewProjectReport => {
-  const { project, folder, created, firstIssue, preview, next } = result;
+  const { project, folder, created, firstIssue, preview, next, initReport } = result;
+  const reasons = initReport?.results.filter(({ status }) => status !== 'passed') ?? [];
   return {
     status: newProjectStatus(result),
     project,
@@ -58,7 +59,7 @@ export const newProjectReport = (result: NewProjectResult): NewProjectReport => 
     created,
     firstIssue,
     preview,
-    results: result.results.map(({ validator, status, findings }) => ({
+    results: [...result.results, ...reasons].map(({ validator, status, findings }) => ({
       validator,
       status,
       findings: findings.map(({ code, message }) => ({ code, message })),

@@ -43,7 +43,7 @@ export type InitEnv = {
   gl: { project: () => ReturnType<GitLabClient['projectInfo']>; currentUser: () => Promise<string> };
   /** Whether glab can be run. */
   glabFound: () => Promise<boolean>;
-  issues: GitLab<'create' | 'read' | 'update' | 'note'> & {
+  issues: GitLab<'create' | 'read' | 'update' | 'note' | 'notes'> & {
     /** The number of an open Issue that has exactly this title; 0 when there is none. */
     findOpen: (title: string) => Promise<number>;
   };
@@ -128,6 +128,7 @@ export function makeInitEnv(
       read: iid => client.read(iid),
       update: (iid, changes) => client.update(iid, changes),
       note: (iid, body) => client.note(iid, body),
+      notes: iid => client.notes(iid),
       findOpen: title => findOpenIssue(client, title),
     },
     committed: async (folder, path) => {

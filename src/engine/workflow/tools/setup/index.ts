@@ -112,13 +112,23 @@ async function read(
   return `status: ${bootstrap.state}\n${text.trimEnd()}`;
 }
 
+/** Nothing has begun yet when there is none. */
+function environmentOf<T>(make: () => T): T {
+  try {
+    return make();
+  } catch (error) {
+    throw refusal(messageOf(error));
+  }
+}
+
 type Action = (call: Call, make: Environments) => Promise<string>;
 
 const actions: Record<Exclude<SetupAction, 'status' | 'doctor'>, Action> = {
   async init({ input, signal, dir, mode, pack }, make) {
     const agentId = stringArg(input, 'session_agent');
     const projectId = stringArg(input, 'project_id');
-    const report = await runInit(make.init(dir, signal, pack), {
+    const env = environmentOf(() => make.init(dir, signal, pack));
+    const report = await runInit(env, {
       dir,
       ...(agentId !== null && { agentId }),
       ...(projectId !== null && { projectId }),

@@ -118,6 +118,19 @@ test('a project is planned, initialized after a yes, and left alone from then on
   expect(await issues()).toHaveLength(1);
 });
 
+test('a result that never reached the Issue is told by the next run, once', async () => {
+  const notes = async () =>
+    (await gitlab.ask('GET', 'projects/team%2Fapp/issues/1/notes')) as { body: string }[];
+  gitlab.refuse(/POST .*notes/, 502, '502 Bad Gateway');
+  await expect(call(init)).rejects.toThrow('issue_comment_failed');
+  const told = '초기화 Issue #1에 결과 댓글이 없다';
+  expect(await call({ ...init, mode: 'plan' })).toContain(told);
+  expect(await notes()).toEqual([]);
+  expect(await call(init)).toContain(told);
+  expect(await call(init)).toContain('바꿀 것이 없다');
+  expect(await notes()).toMatchObject([{ body: expect.stringContaining('bootstrap-complete') }]);
+});
+
 const remove = (...paths: string[]) => {
   for (const path of paths) rmSync(join(folder, path));
 };

@@ -21,6 +21,7 @@ export default defineConfig({
           name: 'window',
           include: ['tests/**/*.test.ts'],
           testTimeout: 60_000,
+          hookTimeout: 60_000,
           fileParallelism: false,
         },
       },

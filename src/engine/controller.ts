@@ -21,10 +21,10 @@ import { McpServices } from './mcp/services.ts';
 import { waitAtMost } from './mcp/transport/time-limits.ts';
 import { mentionAnswers } from './mentions/answers.ts';
 import { modelAsker } from './models/ask.ts';
-import { ModelCatalog } from './models/catalog/model-catalog.ts';
-import { ModelList } from './models/catalog/model-list.ts';
-import { ModelsTab } from './models/catalog/models-tab.ts';
-import { CodingPrograms } from './models/programs/switches/coding-programs.ts';
+import type { ModelCatalog } from './models/catalog/model-catalog.ts';
+import type { ModelList } from './models/catalog/model-list.ts';
+import { makeModels } from './models/model-services.ts';
+import type { CodingPrograms } from './models/programs/switches/coding-programs.ts';
 import { permissionAnswers } from './permissions/answers.ts';
 import { PermissionEdits } from './permissions/rules/permission-edits.ts';
 import { readDenials } from './permissions/rules/read-denials.ts';
@@ -75,7 +75,6 @@ export class EngineController {
   private readonly newProjects: NewProjects;
   private readonly remote: Remote;
   private readonly answers: Answers<PageRequestType>;
-  private hasAccount = false;
 
   constructor(given: EngineDeps) {
     const emit: EngineDeps['emit'] = output => {
@@ -93,26 +92,13 @@ export class EngineController {
     const headers = new DispatchHeaders();
     const builtIn = builtInTools(deps.tools);
 
-    this.programs = new CodingPrograms({
-      ...deps,
-      models: () => models,
-      changed: () => modelList.send(),
-      tab: {
-        select: selected => modelsTab.select(selected),
-        tell: (error, notice) => void modelsTab.tell(error, notice),
-        redraw: () => modelsTab.redraw(),
-      },
-    });
-    const { programs } = this;
-    this.models = new ModelCatalog({
-      ...deps,
-      changed: () => this.modelList.send(),
-      commandLineModels: () => programs.listed,
-      remoteGuard: () => this.remote?.joined ?? false,
-    });
-    this.modelList = new ModelList(deps, this.models);
-    const { models, modelList } = this;
-    const modelsTab = new ModelsTab(deps, models, programs, modelList.send);
+    /** Someone at a paired device has a hand in this engine. */
+    const remoteGuard = () => this.remote?.joined ?? false;
+
+    const { models, modelList, programs, modelAnswers } = makeModels(deps, remoteGuard);
+    this.models = models;
+    this.modelList = modelList;
+    this.programs = programs;
     const { managedFile } = models;
     this.webSearch = new WebSearch(deps, models);
     this.mcp = new McpServices({
@@ -133,9 +119,6 @@ export class EngineController {
     /** In the order in which they are asked; what they offer stands in the same order. */
     const parts: RunPart[] = [];
     const store = new SessionStore(dataDir);
-    // The log blackens whole ids.
-    store.onDamaged = id =>
-      emit({ type: 'engine.error', message: `meta.json of session ${id.slice(0, 8)} is damaged` });
     const sessions: Sessions = new Sessions({
       store,
       locks: new SessionLockRegistry(store.lockFile, deps.lockBackend ?? null),
@@ -143,32 +126,14 @@ export class EngineController {
       settings: folder => models.settings(folder),
       // Only their summaries of old calls are wanted here.
       tools: folder => toolsOf(parts, folder, null),
-      onShown: folder => {
-        // Else a look at many old sessions would leave servers running in the folders of all of them.
-        mcp.keep([...sessions.folders, folder]);
-        mcp.refreshProject(folder);
-      },
       plan: compactionPlan,
       contextTokens: contextTokensInSlices,
       anyRunning: () => this.runs.any,
       hasTasks: id => subagents.busy(id),
       trashSession: deps.trashSession ?? null,
       detectWindow: id => models.detectWindow(id),
-      onClosed: () => {
-        const { folders } = sessions;
-        this.diagnostics.keep(folders);
-        mcp.keep(folders);
-      },
-      onForgotten: id => {
-        permissions.forget(id);
-        webSearch.forget(id);
-      },
-      onModeChanged: ({ meta, auto }, before) => {
-        if (meta.permission_mode === 'auto' && before !== 'auto') auto.reset();
-      },
     });
     const personas = new Personas({ sessions, emit, changed: id => this.dispatch.client.roleChanged(id) });
-    sessions.listen(personas.sessions);
     const permissions = new PermissionEdits(dataDir, managedFile, sessions);
     const { runs, approvals, fireHook } = makeRuns({
       deps,
@@ -187,21 +152,10 @@ export class EngineController {
       mcpCommands: folder => mcp.commands(folder),
     });
     this.runs = runs;
-    const goals = new Goals({
-      store,
-      settings: folder => models.settings(folder),
-      ask,
-      emit,
-      isOpen: id => sessions.openIds.has(id),
-      running: id => runs.goingIn(id),
-      heldElsewhere: id => sessions.deps.locks.inUseElsewhere(id),
-      cancelRun: id => runs.cancel(id),
-    });
-    sessions.listen(goals.sessions);
+    const goals = new Goals({ sessions, runs, models, ask, emit });
     const pursuesGoal = (id: string) => goals.pursued(id);
     this.sideQuestions = new SideQuestions({ sessions, models, ask, emit, env, pursuesGoal });
     const { sideQuestions } = this;
-    sessions.listen(sideQuestions.sessions);
     const subTools = builtInTools(deps.subTools);
     const subagents = new Subagents({
       dataDir,
@@ -218,7 +172,6 @@ export class EngineController {
       onFree: id => sessions.unlock(id),
     });
     this.subagents = subagents;
-    sessions.listen(subagents.sessions);
     const deliver = inputDelivery({ sessions, runs, emit });
     this.dispatch = new Dispatch({
       deps,
@@ -245,12 +198,9 @@ export class EngineController {
       newProjects,
     });
     const { workgroups } = this;
-    // Whoever leads others takes leave of them before the service forgets the session.
-    sessions.listen(workgroups.sessions);
-    sessions.listen(dispatch.sessions);
     this.diagnostics = new FolderDiagnostics({
       ...{ platform, env, emit: runs.emit, post: emit },
-      guarded: () => this.remote?.joined ?? false,
+      guarded: remoteGuard,
     });
     this.telemetry = new Telemetry(deps, managedFile);
     const { diagnostics, telemetry } = this;
@@ -260,6 +210,13 @@ export class EngineController {
       joined: () => void diagnostics.close(),
     });
     const { remote } = this;
+    sessions.listen(
+      ...[mcp, diagnostics, webSearch, personas, goals, sideQuestions, subagents].map(room => room.sessions),
+      permissions.listener,
+      // Whoever leads others takes leave of them before the service forgets the session.
+      workgroups.sessions,
+      dispatch.sessions,
+    );
     parts.push(
       { tools: () => builtIn },
       settingsNews(models.folders, runs.emit),
@@ -323,9 +280,7 @@ export class EngineController {
         folderOf: (id, fallback) => (id === null ? null : sessions.inMemory(id))?.meta.cwd ?? fallback,
         readDeniedFor,
       }),
-      ...modelList.answers,
-      ...modelsTab.answers,
-      ...programs.answers,
+      ...modelAnswers,
       ...this.warmUp.answers,
       ...loopAnswers(deliver, workgroups.loopText),
       ...dispatch.answers,
@@ -358,10 +313,9 @@ export class EngineController {
     const wasSignedIn = this.models.signedIn;
     this.modelList.setAccount(account);
     if (wasSignedIn !== account.signedIn) this.webSearch.signInChanged();
-    this.mcp.setAccount(account, !this.hasAccount);
+    this.mcp.setAccount(account);
     this.telemetry.setAccount(account);
     this.remote.setVeto(account.remoteOrgOff === true);
-    this.hasAccount = true;
     this.programs.accountChanged();
     if (wasSignedIn && !account.signedIn) {
       // Also where programs may be used without an account: nobody is there to go on with these.

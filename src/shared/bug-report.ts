@@ -86,7 +86,7 @@ function imagesProblem(images: BugImage[]): string | null {
 }
 
 /** What is wrong with a screenshot, or null. */
-export function checkBugImage({ mimeType, data }: BugImage): string | null {
+function checkBugImage({ mimeType, data }: BugImage): string | null {
   if (!isBugImageType(mimeType)) return '이미지는 PNG, JPEG, WebP만 붙일 수 있습니다';
   if (data === '' || data.length % 4 !== 0 || !/^[A-Za-z0-9+/]*={0,2}$/.test(data)) {
     return '이미지 데이터를 읽지 못했습니다';
@@ -96,13 +96,13 @@ export function checkBugImage({ mimeType, data }: BugImage): string | null {
   return sniffBugImageType(start) === mimeType ? null : '이미지 형식이 파일 내용과 맞지 않습니다';
 }
 
-export function base64DecodedLength(data: string): number {
+function base64DecodedLength(data: string): number {
   const padding = data.endsWith('==') ? 2 : Number(data.endsWith('='));
   return Math.floor((data.length * 3) / 4) - padding;
 }
 
 /** The type of a screenshot from its first bytes; a JPEG's size may come much later in the file. */
-export function sniffBugImageType(bytes: Uint8Array): 'image/jpeg' | 'image/png' | 'image/webp' | null {
+function sniffBugImageType(bytes: Uint8Array): 'image/jpeg' | 'image/png' | 'image/webp' | null {
   const startsWith = (text: string, at = 0) => [...text].every((c, i) => bytes[at + i] === c.charCodeAt(0));
   if (startsWith('\xff\xd8\xff')) return 'image/jpeg';
   if (startsWith('RIFF') && startsWith('WEBP', 8)) return 'image/webp';
@@ -110,7 +110,7 @@ export function sniffBugImageType(bytes: Uint8Array): 'image/jpeg' | 'image/png'
 }
 
 /** The trimmed text, cut. */
-export function clipText(text: string, max = 100): string {
+function clipText(text: string, max = 100): string {
   return firstCodePoints(text.trim(), max);
 }
 

@@ -1,6 +1,6 @@
 import type { CompactionPlan } from './messages/run-events.ts';
 
-export const usualShare = 0.85;
+const usualShare = 0.85;
 /** Where neither the model nor the settings say anything. */
 export const assumedWindow = 131_072;
 

@@ -22,7 +22,7 @@ export type DiffPreview = {
   more: number;
 };
 
-export const diffRowsMax = 20;
+const diffRowsMax = 20;
 const contextLines = 2;
 const shortPathLength = 60;
 
@@ -94,7 +94,7 @@ export function splitLines(text: string): string[] {
 }
 
 /** Marks what changed inside the lines, where as many lines were added as removed. */
-export function markCharChanges(rows: DiffRow[]) {
+function markCharChanges(rows: DiffRow[]) {
   let at = 0;
   while (at < rows.length) {
     const removed = runLength(rows, at, '-');
@@ -118,7 +118,7 @@ function runLength(rows: DiffRow[], start: number, sign: DiffRow['sign']): numbe
 type Range = [start: number, end: number];
 
 /** The changed part of both lines, in code points. */
-export function charChangeRange(before: string, after: string): { old: Range; new: Range } {
+function charChangeRange(before: string, after: string): { old: Range; new: Range } {
   const [a, b] = [[...before], [...after]];
   const { head, tail } = commonEnds(a, b);
   return { old: [head, a.length - tail], new: [head, b.length - tail] };

@@ -4,7 +4,7 @@ import { type PlatformKind, platformKind } from '../../shared/paths.ts';
  * What the model is told before anyone has said a word, and along the way. These texts decide how good the agent is:
  * change them with care, and one at a time.
  */
-export function systemPromptFor(platform: PlatformKind): string {
+function systemPromptFor(platform: PlatformKind): string {
   const shell = shells[platform];
   return [
     "You are oru's coding assistant. You run in oru's Windows app and work in the user's folder on their PC, with " +

@@ -46,7 +46,7 @@ function finish(steps: Steps): number {
 }
 
 /** Special tokens in a text count as such. */
-export function countTextTokens(encoder: Encoder, text: string): number {
+function countTextTokens(encoder: Encoder, text: string): number {
   return finish(textSteps(encoder, text));
 }
 

@@ -1,36 +1,28 @@
-import { join } from 'node:path';
 import type { PlainRecord } from '../../shared/checks.ts';
 import type { DispatchState } from '../../shared/dispatch/records.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { parseRecord } from '../../shared/loose-json.ts';
-import { parseOptionalName } from '../../shared/text/names.ts';
 import type { McpCall, McpCallFilter, McpConnection } from '../mcp/connection.ts';
-import { isoNow } from '../sessions/store.ts';
-import type { StreamHandlers } from '../workgroups/channel/channel.ts';
-import { orchPushId } from '../workgroups/channel/requests.ts';
 import type { LocalBusServer } from './bus/bus-server.ts';
 import { DirectRequestRunner } from './bus/direct-requests.ts';
+import { ListedSessions } from './bus/listed-sessions.ts';
 import type { Caller, LocalDispatchTools } from './bus/local-tools.ts';
 import { type BusSessionEntry, clientKind } from './bus/registrations.ts';
 import { Device } from './device.ts';
-import { e2eFilter } from './e2e/filter.ts';
-import { E2ePeerKeyStore, E2eReplayStore } from './e2e/stores.ts';
 import { GroupBooks } from './groups/books.ts';
 import { GroupRuns } from './groups/group-runs.ts';
 import { GroupSends } from './groups/group-sends.ts';
 import { type DispatchMessage, parseDispatchMessage } from './groups/messages.ts';
 import type { DispatchHeaders } from './headers.ts';
-import { orchPushUrl, presenceUrl } from './service/addresses.ts';
-import { type DispatchNames, dispatchNamesFromSettings, presenceIdentity } from './service/identity.ts';
-import { PushStream } from './service/push-stream.ts';
+import { presenceUrl } from './service/addresses.ts';
+import { dispatchNamesFromSettings } from './service/identity.ts';
+import { PushStream, type PushStreamOptions } from './service/push-stream.ts';
 import { DispatchTools, mcpConnectingText, noDispatchServerText } from './service/tools.ts';
+import { SessionNames, type SessionNamesDeps, type SessionPlace } from './session-names.ts';
 import { type PresenceSlot, PresenceSlots } from './slots.ts';
+import { toldOnce } from './told-once.ts';
 
-const mostTold = 200;
-
-export type SessionPlace = { id: string; cwd: string; forkedFrom?: string };
-
-export type DispatchClientDeps = {
+export type DispatchClientDeps = SessionNamesDeps & {
   dataDir: string;
   appVersion: string;
   headers: DispatchHeaders;
@@ -41,13 +33,13 @@ export type DispatchClientDeps = {
   workgroupRetryMs?: number;
   e2eKey: (() => Promise<string>) | null;
   emit: (state: DispatchState) => void;
-  saveName: (sessionId: string, name: string) => void;
-  savedName: (sessionId: string) => string | null;
   /** Hands a request to a session, to be done when it can. */
   handOver: (sessionId: string, prompt: string) => void;
   notice: (sessionId: string, text: string) => void;
-  persona: (sessionId: string) => string;
 };
+
+/** What is wanted of one of the service's streams. */
+export type StreamListener = Omit<PushStreamOptions, 'url' | 'token' | 'sessionId' | 'fetchImpl'>;
 
 /** How things stand with the service. */
 export type DispatchConfig = {
@@ -75,30 +67,25 @@ export class DispatchClient {
   private readonly device: Device;
   private readonly slots: PresenceSlots;
   private readonly direct: DirectRequestRunner;
-  private readonly stores: { peers: E2ePeerKeyStore; seen: E2eReplayStore };
+  private readonly names: SessionNames;
+  private readonly listed = new ListedSessions();
+  /** Says something in a session, once for each key. */
+  private readonly tell: ReturnType<typeof toldOnce>;
   private config: DispatchConfig | null = null;
-  private names: DispatchNames = { agent: '', workspace: '' };
   private problem: string | null = null;
   /** In the order in which they were opened; runs may go on in others. */
   private readonly opened = new Map<string, SessionPlace>();
   private readonly running = new Map<string, SessionPlace>();
   /** They may be closed, and still have something to say at the service. */
   private readonly leaving = new Map<string, SessionPlace>();
-  private readonly ownNames = new Map<string, string | null>();
-  /** Ids under which conversations began, and those under which they go on. */
-  private readonly goesOnAs = new Map<string, string>();
-  private readonly told = new Map<string, Set<string>>();
   private viewed: string | null = null;
   private local: { tools: LocalDispatchTools; bus: LocalBusServer } | null = null;
-  private readonly busSince = new Map<string, string>();
 
   constructor(deps: DispatchClientDeps) {
     this.deps = deps;
     const { dataDir, e2eKey, persona, handOver } = deps;
-    this.stores = {
-      peers: new E2ePeerKeyStore(join(dataDir, 'e2e-peers.json')),
-      seen: new E2eReplayStore(join(dataDir, 'e2e-seen.json')),
-    };
+    this.names = new SessionNames(deps);
+    this.tell = toldOnce(deps.notice);
     // Others may write to a device only once its keys are published.
     this.device = new Device(dataDir, e2eKey, () => {
       this.announce();
@@ -151,10 +138,10 @@ export class DispatchClient {
   configure(config: DispatchConfig): void {
     this.config = config;
     this.problem = null;
-    this.names = { agent: '', workspace: '' };
+    this.names.common = { agent: '', workspace: '' };
     try {
       if (config.settings instanceof Error) throw config.settings;
-      this.names = dispatchNamesFromSettings(config.settings);
+      this.names.common = dispatchNamesFromSettings(config.settings);
     } catch (error) {
       this.problem = messageOf(error);
     }
@@ -179,10 +166,6 @@ export class DispatchClient {
     this.local = local;
     if (local && !this.device.keys) this.device.load();
     this.announce();
-  }
-
-  get hasLocalTools(): boolean {
-    return this.local !== null;
   }
 
   get sendTool(): string | null {
@@ -247,14 +230,10 @@ export class DispatchClient {
   }
 
   continueAs(from: string, place: SessionPlace, cause: string): void {
-    const own = this.ownName(from);
-    this.ownNames.set(place.id, own);
-    if (own !== null) this.saveName(place.id, own);
+    this.names.continueAs(from, place.id);
+    this.listed.continueAs(from, place.id);
     this.books.move(from, place.id);
-    for (const [former, now] of this.goesOnAs) if (now === from) this.goesOnAs.set(former, place.id);
-    this.goesOnAs.set(from, place.id);
-    const identity = this.identityOf(place);
-    if (this.slots.get(from)) this.slots.rotate(from, identity, cause);
+    this.slots.rotate(from, this.names.identityOf(place), cause);
     this.opened.delete(from);
     this.opened.set(place.id, place);
     if (this.viewed === from) this.viewed = place.id;
@@ -269,38 +248,9 @@ export class DispatchClient {
     this.groupRuns.check(sessionId, { forced: true });
   }
 
-  // Names.
-
-  agentFor(sessionId: string): string {
-    return this.ownName(sessionId) ?? this.names.agent;
-  }
-
-  /** An empty name hides the one that all sessions have. */
   setName(sessionId: string, name: string): void {
-    this.ownNames.set(sessionId, name);
-    this.saveName(sessionId, name);
+    this.names.set(sessionId, name);
     this.announce();
-  }
-
-  private saveName(sessionId: string, name: string): void {
-    try {
-      this.deps.saveName(sessionId, name);
-    } catch {
-      // It holds for as long as this program lives.
-    }
-  }
-
-  private ownName(sessionId: string): string | null {
-    const known = this.ownNames.get(sessionId);
-    if (known !== undefined) return known;
-    let saved: string | null = null;
-    try {
-      saved = parseOptionalName(this.deps.savedName(sessionId) ?? '?');
-    } catch {
-      // Not readable: it has none of its own.
-    }
-    this.ownNames.set(sessionId, saved);
-    return saved;
   }
 
   // Calls of the dispatch tools.
@@ -321,19 +271,14 @@ export class DispatchClient {
     const way: McpCall = local
       ? (name, given) => local.tools.call(caller, name, given, () => server(name, given))
       : server;
-    return this.sealed(way, tool, input);
+    return this.device.sealed(way, tool, input);
   };
 
   /** Stands before the tools that only know this computer. */
   readonly localFilter: McpCallFilter = async (call, tool, input) => {
     await this.device.loaded;
-    return this.sealed(call, tool, input);
+    return this.device.sealed(call, tool, input);
   };
-
-  private sealed(call: McpCall, tool: string, input: PlainRecord) {
-    const { keys, keyWhy } = this.device;
-    return e2eFilter({ keys, keyWhy, stores: this.stores }, call, tool, input);
-  }
 
   /** The session whose work the current call belongs to. */
   callerSession = (): Caller | null => {
@@ -365,24 +310,20 @@ export class DispatchClient {
     return this.slots.get(sessionId) !== null && this.config?.connection() != null;
   }
 
-  /** What other orchestrators ask of the session, as it comes; null while nobody announces it. */
-  orchestratorStream(
+  /** What the service has for the session at another address, as it comes; null while nobody announces it. */
+  listen(
     sessionId: string,
-    { message, up, down, forbidden }: StreamHandlers,
+    address: (presence: string) => string,
+    listener: StreamListener,
   ): { stop(): void } | null {
     const { url } = this.slots;
     if (url === null) return null;
     const stream = new PushStream({
-      url: orchPushUrl(url),
+      ...listener,
+      url: address(url),
       token: this.deps.token,
       sessionId: () => sessionId,
       fetchImpl: this.deps.fetchImpl ?? fetch,
-      event: 'orch.message.created',
-      keyOf: orchPushId,
-      onMessage: (_key, data) => message(data),
-      onUp: up,
-      onDown: down,
-      onForbidden: forbidden,
     });
     stream.start();
     return stream;
@@ -404,7 +345,7 @@ export class DispatchClient {
 
   /** The user has looked at something from that device. */
   confirmDevice(device: string): void {
-    this.stores.peers.confirm(device);
+    this.device.confirm(device);
   }
 
   // This computer.
@@ -418,7 +359,7 @@ export class DispatchClient {
     await this.device.loaded;
     const held = this.local?.tools.held(callerOf(sessionId), messageId);
     if (!held) return null;
-    const { text, isError } = await this.sealed(async () => held, 'dispatch_read', { id: messageId });
+    const { text, isError } = await this.device.sealed(async () => held, 'dispatch_read', { id: messageId });
     // What cannot be opened is nothing but its id, and counts as unchecked.
     return parseDispatchMessage(isError ? { id: messageId } : parseRecord(text));
   }
@@ -448,69 +389,13 @@ export class DispatchClient {
     this.deps.emit(this.state());
   }
 
-  /** Says something in a session, once for each key. */
-  tell = (sessionId: string, key: string, text: string): void => {
-    const known = this.told.get(sessionId) ?? new Set();
-    this.told.set(sessionId, known);
-    if (known.has(key)) return;
-    known.add(key);
-    const [oldest] = known;
-    if (known.size > mostTold) known.delete(oldest!);
-    this.deps.notice(sessionId, text);
-  };
-
   /** Brings the service and this computer up to date with the sessions that are here. */
   private announce(): void {
-    const places = [...new Map([...this.opened, ...this.running, ...this.leaving]).values()];
-    this.slots.announce(this.slots.url === null ? [] : places.map(place => this.identityOf(place)));
+    const places = new Map([...this.opened, ...this.running, ...this.leaving]).values();
+    const identities = [...places].map(place => this.names.identityOf(place));
+    this.slots.announce(identities);
     this.deps.headers.set(this.slots.get(this.viewed) ? this.viewed : null);
-    this.publish(places);
+    this.local?.bus.setSessions(this.listed.entries(identities, this.device));
     this.send();
-  }
-
-  private identityOf({ id, cwd, forkedFrom }: SessionPlace) {
-    const { workspace } = this.names;
-    const persona = this.deps.persona(id);
-    return presenceIdentity({
-      id,
-      cwd,
-      agent: this.agentFor(id),
-      workspace,
-      persona,
-      ...(forkedFrom ? { forkedFrom } : {}),
-    });
-  }
-
-  private publish(places: SessionPlace[]): void {
-    const { local, busSince } = this;
-    if (!local) return;
-    const device = this.device.knownId;
-    const now = isoNow();
-    const e2e = this.device.keys?.public;
-    const listed = device === null ? [] : places;
-    const ids = new Set(listed.map(({ id }) => id));
-    for (const id of busSince.keys()) if (!ids.has(id)) busSince.delete(id);
-    local.bus.setSessions(
-      listed.map(place => {
-        const { id, agent, persona, workspace } = this.identityOf(place);
-        if (!busSince.has(id)) busSince.set(id, now);
-        // The user may have opened the earlier conversation again: then it has its id for itself.
-        const former = [...this.goesOnAs].filter(([each, current]) => current === id && !ids.has(each));
-        return {
-          client_kind: clientKind,
-          session_id: id,
-          agent,
-          ...(persona ? { persona } : {}),
-          ...(workspace ? { workspace } : {}),
-          mode: 'interactive',
-          capabilities: ['inbox', 'push'],
-          device_id: device!,
-          ...(e2e ? { e2e } : {}),
-          active_since: busSince.get(id)!,
-          last_seen_at: now,
-          ...(former.length > 0 ? { former_ids: former.map(([each]) => each) } : {}),
-        };
-      }),
-    );
   }
 }

@@ -1,8 +1,13 @@
+import { join } from 'node:path';
+import type { PlainRecord } from '../../shared/checks.ts';
 import { messageOf } from '../../shared/errors.ts';
+import type { McpCall } from '../mcp/connection.ts';
 import { E2eDeviceKeys } from './e2e/device-keys.ts';
+import { e2eFilter } from './e2e/filter.ts';
+import { E2ePeerKeyStore, E2eReplayStore } from './e2e/stores.ts';
 import { readDeviceId } from './service/identity.ts';
 
-/** This computer as others know it: its id, and the keys that the host keeps for it. */
+/** This computer as others know it: its id, and the keys that the host keeps for it, with what they seal and open. */
 export class Device {
   keys: E2eDeviceKeys | null = null;
   /** Why there are none. */
@@ -13,11 +18,16 @@ export class Device {
   private readonly dataDir: string;
   private readonly askKey: (() => Promise<string>) | null;
   private readonly changed: () => void;
+  private readonly stores: { peers: E2ePeerKeyStore; seen: E2eReplayStore };
 
   constructor(dataDir: string, askKey: (() => Promise<string>) | null, changed: () => void) {
     this.dataDir = dataDir;
     this.askKey = askKey;
     this.changed = changed;
+    this.stores = {
+      peers: new E2ePeerKeyStore(join(dataDir, 'e2e-peers.json')),
+      seen: new E2eReplayStore(join(dataDir, 'e2e-seen.json')),
+    };
   }
 
   /** Throws while it can be neither read nor made. */
@@ -57,6 +67,17 @@ export class Device {
         this.keyWhy = why;
         this.changed();
       });
+  }
+
+  /** A call of a dispatch tool: what it sends is sealed, what it brings is opened. Wait for `loaded` first. */
+  sealed(call: McpCall, tool: string, input: PlainRecord) {
+    const { keys, keyWhy, stores } = this;
+    return e2eFilter({ keys, keyWhy, stores }, call, tool, input);
+  }
+
+  /** The user has looked at something from that other device. */
+  confirm(device: string): void {
+    this.stores.peers.confirm(device);
   }
 }
 

@@ -1,5 +1,5 @@
 import { settingsInForce } from '../../node/settings/files.ts';
-import { loadLayeredConfig } from '../../node/settings/layers.ts';
+import { loadLayeredConfig, sessionRemoteSetting } from '../../node/settings/layers.ts';
 import { settingsFile } from '../../node/settings/paths.ts';
 import type { PageRequestType } from '../../shared/messages/page-requests.ts';
 import type { Answers } from '../answers.ts';
@@ -13,12 +13,13 @@ import type { TranscriptRecord } from '../sessions/transcript/records.ts';
 import { dispatchNameOf } from '../sessions/transcript/transcript.ts';
 import type { SettingChange } from '../settings/answers.ts';
 import { type LocalBus, startLocalBus } from './bus/local-bus.ts';
-import { DispatchClient, type SessionPlace } from './client.ts';
+import { DispatchClient } from './client.ts';
 import { owedRepliesIn } from './groups/replies.ts';
 import type { DispatchHeaders } from './headers.ts';
 import { dispatchAnswers } from './page-calls.ts';
 import { ReceivedPrompts } from './received-prompts.ts';
 import { dispatchPart } from './run-part.ts';
+import type { SessionPlace } from './session-names.ts';
 
 export type DispatchDeps = {
   deps: EngineDeps;
@@ -151,13 +152,11 @@ export class Dispatch {
       // The list of servers, which is in the same file, tells of it already.
       settings = mcp.view.configError === null ? (error as Error) : {};
     }
-    const { managed, user } = loadLayeredConfig(file, null, managedFile).layers;
-    const chosen = [managed, user].find(layer => typeof layer?.session_remote === 'boolean');
     this.client.configure({
       ...mcp.dispatchServer,
       signedIn,
       settings,
-      sessionRemote: chosen?.session_remote === true,
+      sessionRemote: sessionRemoteSetting(loadLayeredConfig(file, null, managedFile).layers),
     });
   }
 

@@ -37,7 +37,7 @@ export function proofKind(record: TranscriptRecord): ProofKind | null {
   return blocks.some(({ type }) => type === 'text') ? 'delivered_output' : null;
 }
 
-export function evidencePreview(record: TranscriptRecord): string {
+function evidencePreview(record: TranscriptRecord): string {
   let preview = '';
   for (const block of blocksOf(record)) {
     if (Buffer.byteLength(preview) >= previewBytes) break;
@@ -49,7 +49,7 @@ export function evidencePreview(record: TranscriptRecord): string {
   return preview;
 }
 
-export function renderGoalRecord(record: TranscriptRecord): string {
+function renderGoalRecord(record: TranscriptRecord): string {
   const spoken = record.type === 'user' || record.type === 'assistant';
   let text = `[${record.type}] ${spoken ? `${record.type}: ` : ''}`;
   for (const block of blocksOf(record)) {

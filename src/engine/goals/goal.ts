@@ -2,35 +2,27 @@ import type { PlainRecord } from '../../shared/checks.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { GoalView } from '../../shared/messages/views.ts';
 import type { GoalOptions } from '../settings/engine-settings.ts';
-import { type EvidenceEntry, evidenceCatalogue, type Records } from './evidence.ts';
-import {
-  goalCheckpointPrompt,
-  goalContinuePrompt,
-  goalHandOffPrompt,
-  goalProposalVerifierPrompt,
-  goalStartPrompt,
-  goalVerifierPrompt,
-} from './prompts.ts';
+import { budgetsFrom, GoalMeter, isTimeSpent, type RunMeters, spentBudget } from './budget.ts';
+import { Citable } from './citable.ts';
+import type { Records } from './evidence.ts';
+import { GoalJudge } from './judge.ts';
+import { goalContinuePrompt, goalHandOffPrompt, goalStartPrompt } from './prompts.ts';
 import { type ProposedEnd, proposedEnd, proposedObjective } from './proposals.ts';
 import {
   type BlockerKind,
   entryOf,
   type GoalCause,
-  type GoalClaim,
   type GoalProposal,
   type GoalRecord,
   type GoalReplay,
   newGoalRecord,
   proposedGoal,
 } from './record.ts';
-import { checkpointRequest, proposalRequest, verificationRequest } from './requests.ts';
-import { GoalError, type GoalVerdict, parseClaims, parseVerdict, type VerifierAsk } from './verifier.ts';
+import { GoalError, type GoalVerdict, type VerifierAsk } from './verifier.ts';
 
-const verifierTimeoutMs = 30_000;
 /** In a row, each after a stretch without a tool call. */
 const mostIdleVerdicts = 3;
-const checkpointTurns = 25;
-const mostCheckpointStalls = 3;
+const mostFailedCheckpoints = 3;
 const mostBlockerRepeats = 3;
 
 export type GoalDeps = {
@@ -40,26 +32,18 @@ export type GoalDeps = {
   observe: (entry: PlainRecord, view: GoalView) => void;
 };
 
-/** What a run has done since it began. */
-export type RunMeters = { turns: number; tokens: number };
-
 /** The goal of one session: at most one at a time, kept in the session's own transcript. */
 export class GoalController {
   private readonly deps: GoalDeps;
+  private readonly judge: GoalJudge;
+  private readonly meter = new GoalMeter();
   private options: GoalOptions;
-  private ask: VerifierAsk | null = null;
   private rec: GoalRecord | null = null;
   private pending: GoalProposal | null = null;
   private blockerKind: BlockerKind = '';
-  private claims: GoalClaim[] = [];
-  private evidenceCursor = '';
-  private checkpointStalls = 0;
-  private lastCheckpointTurn = 0;
+  private citable: Citable;
   private lastBlockerReason = '';
   private blockerRepeat = 0;
-  private lastActivity: number | null = null;
-  /** What the run had done when the goal was last looked at. */
-  private metered: RunMeters = { turns: 0, tokens: 0 };
   /** The model was not told of the goal yet. */
   private untold = false;
   /** The user did not see the proposal yet. */
@@ -72,9 +56,8 @@ export class GoalController {
     this.rec = replay.record;
     this.pending = replay.pending;
     this.blockerKind = replay.blockerKind;
-    this.evidenceCursor = replay.evidenceCursor;
-    this.claims = replay.claims;
-    this.lastCheckpointTurn = replay.checkpointTurn;
+    this.judge = new GoalJudge(deps.records);
+    this.citable = new Citable(deps.records, replay);
     this.unseen = this.pending !== null;
   }
 
@@ -122,14 +105,9 @@ export class GoalController {
   set(objective: string): GoalRecord {
     const rec = newGoalRecord(objective);
     if (this.rec?.status === 'active' || this.rec?.status === 'paused') rec.cause = 'replace';
-    rec.tokenBudget = Math.max(0, this.options.tokenBudget);
-    rec.turnBudget = Math.max(0, this.options.turnBudget);
-    rec.activeTimeBudgetMs = Math.max(0, this.options.activeTimeMinutes) * 60_000;
+    Object.assign(rec, budgetsFrom(this.options));
     this.rec = rec;
-    this.claims = [];
-    this.evidenceCursor = '';
-    this.lastCheckpointTurn = 0;
-    this.checkpointStalls = 0;
+    this.citable = new Citable(this.deps.records);
     this.blockerRepeat = 0;
     this.lastBlockerReason = '';
     this.blockerKind = '';
@@ -187,28 +165,24 @@ export class GoalController {
   }
 
   startRun(ask: VerifierAsk | null): void {
-    this.ask = ask;
-    this.metered = { turns: 0, tokens: 0 };
-    this.lastActivity = Date.now();
+    this.judge.ask = ask;
+    this.meter.start({ turns: 0, tokens: 0 });
   }
 
   /** The goal came while the run was at work on something else; what it did until now is not the goal's. */
   takeUp(run: RunMeters): string | null {
     const prompt = this.takeStartPrompt();
-    if (prompt !== null) {
-      this.metered = run;
-      this.lastActivity = Date.now();
-    }
+    if (prompt !== null) this.meter.start(run);
     return prompt;
   }
 
   /** A run that ends before its goal does pauses it, and has still cost what it cost. */
   endRun(run: RunMeters, succeeded: boolean): void {
-    const worksOnIt = this.isActive && !this.untold && this.lastActivity !== null;
-    if (worksOnIt) this.meter(this.rec!, run);
+    const worksOnIt = this.isActive && !this.untold && this.meter.isRunning;
+    if (worksOnIt) this.meter.count(this.rec!, run);
     if (!succeeded) this.pause('interrupt');
-    this.ask = null;
-    this.lastActivity = null;
+    this.judge.ask = null;
+    this.meter.stop();
   }
 
   /**
@@ -218,16 +192,14 @@ export class GoalController {
   async nextTurn(run: RunMeters, segmentTools: number, signal: AbortSignal): Promise<string | null> {
     const { rec } = this;
     if (!rec || !this.isActive) return null;
-    this.meter(rec, run);
+    this.meter.count(rec, run);
     if (rec.windDown) {
       this.change('stop', { status: 'paused', windDown: false });
       return null;
     }
-    if (rec.activeTimeBudgetMs > 0 && rec.activeTimeMs >= rec.activeTimeBudgetMs) {
-      return this.windDown(rec, 'active_time_budget');
-    }
+    if (isTimeSpent(rec)) return this.windDown(rec, 'active_time_budget');
     if (this.pending && this.pending.kind !== 'set') return this.judgeProposal(rec, this.pending, signal);
-    const verdict = await this.judged(rec, signal, () => this.verify(rec));
+    const verdict = await this.judged(rec, signal, () => this.judge.isReached(rec));
     if (!verdict) return null;
     rec.noProgressTurns = verdict.decision === 'not_met' && segmentTools === 0 ? rec.noProgressTurns + 1 : 0;
     this.persistVerdict(verdict);
@@ -237,17 +209,13 @@ export class GoalController {
     }
     if (verdict.decision === 'waiting')
       return this.end('pause', { status: 'paused', cause: 'awaiting_user' });
-    const spent = budgetCause(rec);
+    const spent = spentBudget(rec);
     if (spent) return this.windDown(rec, spent);
     if (rec.noProgressTurns >= mostIdleVerdicts) {
       return this.end('pause', { status: 'paused', cause: 'no_progress' });
     }
-    if (rec.turnCount - this.lastCheckpointTurn >= checkpointTurns) await this.runCheckpoint(rec);
+    if (this.citable.isCheckpointDue(rec)) await this.runCheckpoint(rec);
     return this.isActive && this.rec === rec ? goalContinuePrompt(rec, verdict.reason) : null;
-  }
-
-  catalogue(): Promise<EvidenceEntry[]> {
-    return evidenceCatalogue(this.deps.records(), this.evidenceCursor);
   }
 
   /** A new goal for the user to approve. */
@@ -263,7 +231,7 @@ export class GoalController {
     const { rec } = this;
     const none = new GoalError('update_goal: no active goal');
     if (!this.isActive) throw none;
-    const pending = await proposedEnd(end, () => this.catalogue());
+    const pending = await proposedEnd(end, () => this.citable.catalogue());
     // The user may have set another goal while the transcript was read.
     if (this.rec !== rec || !this.isActive) throw none;
     this.pending = pending;
@@ -277,9 +245,9 @@ export class GoalController {
 
   /** What the model may know of its goal. */
   async stateJson(): Promise<string> {
-    const { rec, claims } = this;
+    const { rec, citable } = this;
     if (!rec) return '{"active":false}';
-    const evidence = (await this.catalogue()).map(({ uuid, proofKind: proof, preview }) => ({
+    const evidence = (await citable.catalogue()).map(({ uuid, proofKind: proof, preview }) => ({
       uuid,
       proof,
       preview,
@@ -293,18 +261,9 @@ export class GoalController {
       tokensUsed: rec.tokensUsed,
       lastReason: rec.lastReason,
       noProgress: rec.noProgressTurns,
-      ...(claims.length > 0 ? { checkpointClaims: claims.length } : {}),
+      ...(citable.claims.length > 0 ? { checkpointClaims: citable.claims.length } : {}),
       evidence,
     });
-  }
-
-  private meter(rec: GoalRecord, run: RunMeters): void {
-    rec.turnCount += run.turns - this.metered.turns;
-    rec.tokensUsed += run.tokens - this.metered.tokens;
-    this.metered = run;
-    const now = Date.now();
-    if (this.lastActivity !== null) rec.activeTimeMs += Math.max(0, now - this.lastActivity);
-    this.lastActivity = now;
   }
 
   private windDown(rec: GoalRecord, cause: GoalCause): string {
@@ -336,18 +295,15 @@ export class GoalController {
     }
   }
 
-  private async verify(rec: GoalRecord): Promise<GoalVerdict> {
-    const request = await verificationRequest(this.deps.records, rec.objective);
-    return this.askVerdict(rec, goalVerifierPrompt, request);
-  }
-
   private async judgeProposal(
     rec: GoalRecord,
     proposal: GoalProposal,
     signal: AbortSignal,
   ): Promise<string | null> {
     this.pending = null;
-    const verdict = await this.judged(rec, signal, () => this.verifyProposal(rec, proposal));
+    const verdict = await this.judged(rec, signal, () =>
+      this.judge.isProven(rec, proposal, this.citable.claims),
+    );
     if (!verdict) return null;
     this.persistVerdict(verdict);
     const { decision, reason } = verdict;
@@ -361,7 +317,7 @@ export class GoalController {
       this.lastBlockerReason = reason;
       if (this.blockerRepeat >= mostBlockerRepeats) return this.block('repeated');
     }
-    const spent = budgetCause(rec);
+    const spent = spentBudget(rec);
     return spent ? this.windDown(rec, spent) : goalContinuePrompt(rec, reason);
   }
 
@@ -372,51 +328,15 @@ export class GoalController {
     return null;
   }
 
-  private async verifyProposal(rec: GoalRecord, proposal: GoalProposal): Promise<GoalVerdict> {
-    const request = await proposalRequest(this.deps.records, rec.objective, proposal, this.claims);
-    return this.askVerdict(rec, goalProposalVerifierPrompt, request);
-  }
-
-  private async askVerdict(rec: GoalRecord, system: string, request: string): Promise<GoalVerdict> {
-    if (!this.ask) throw new GoalError('goal: no verifier provider');
-    const { text, tokens } = await this.ask(system, request, verifierTimeoutMs);
-    rec.tokensUsed += tokens;
-    return parseVerdict(text);
-  }
-
-  /** Turns the newest evidence into a few claims, so that what comes after it can be cited, too. */
   private async runCheckpoint(rec: GoalRecord): Promise<void> {
+    const { citable } = this;
     try {
-      if (!this.ask) throw new GoalError('no verifier provider');
-      const entries = await this.catalogue();
-      const last = entries.at(-1);
-      if (!last) throw new GoalError('empty catalog');
-      const request = checkpointRequest(rec.objective, entries);
-      const timeoutMs = this.options.checkpointTimeoutSeconds * 1_000;
-      const { text, tokens } = await this.ask(goalCheckpointPrompt, request, timeoutMs);
-      rec.tokensUsed += tokens;
-      const claims = parseClaims(text);
-      if (claims.length === 0) throw new GoalError('checkpoint produced no claims');
-      if (this.rec !== rec) return;
-      this.claims = claims;
-      this.evidenceCursor = last.uuid;
-      this.checkpointStalls = 0;
-      this.lastCheckpointTurn = rec.turnCount;
-      this.emit({
-        action: 'checkpoint',
-        id: rec.id,
-        cursor: last.uuid,
-        claims: claims.map(({ id, text: claim, sourceRefs }) => ({
-          id,
-          text: claim,
-          source_refs: sourceRefs,
-        })),
-      });
+      const entry = await citable.checkpoint(rec, this.judge, this.options.checkpointTimeoutSeconds * 1_000);
+      if (this.rec === rec) this.emit(entry);
     } catch (error) {
       if (this.rec !== rec) return;
-      this.checkpointStalls += 1;
       rec.lastReason = `checkpoint: ${messageOf(error)}`;
-      if (this.checkpointStalls >= mostCheckpointStalls) this.pause('checkpoint_stalled');
+      if (citable.failures >= mostFailedCheckpoints) this.pause('checkpoint_stalled');
     }
   }
 
@@ -457,9 +377,4 @@ export class GoalController {
     }
     this.deps.observe(entry, this.view());
   }
-}
-
-function budgetCause({ turnBudget, turnCount, tokenBudget, tokensUsed }: GoalRecord): GoalCause | null {
-  if (turnBudget > 0 && turnCount >= turnBudget) return 'turn_budget';
-  return tokenBudget > 0 && tokensUsed >= tokenBudget ? 'token_budget' : null;
 }

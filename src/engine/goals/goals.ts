@@ -2,29 +2,24 @@ import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
 import type { Answers } from '../answers.ts';
 import { transcriptRecords } from '../context/memory/transcript-stream.ts';
 import type { AskModel } from '../models/ask.ts';
+import type { ModelCatalog } from '../models/catalog/model-catalog.ts';
 import type { RunPart, Said } from '../runs/parts.ts';
 import type { RunState } from '../runs/run-state.ts';
+import type { Runs } from '../runs/runs.ts';
 import type { SessionListener } from '../sessions/listeners.ts';
-import type { SessionStore } from '../sessions/store.ts';
+import type { Sessions } from '../sessions/sessions.ts';
 import type { TranscriptRecord } from '../sessions/transcript/records.ts';
-import type { EngineSettings } from '../settings/engine-settings.ts';
 import { GoalController, type GoalDeps } from './goal.ts';
 import { GoalReplay } from './record.ts';
 import { goalTools } from './tools.ts';
 import { type VerifierAsk, verifierAsk } from './verifier.ts';
 
 export type GoalsDeps = {
-  store: SessionStore;
-  settings: (folder: string | null) => { settings: EngineSettings };
+  sessions: Sessions;
+  runs: Pick<Runs, 'goingIn' | 'cancel'>;
+  models: ModelCatalog;
   ask: AskModel;
   emit: (output: EngineOutput) => void;
-  /** The session is open here: nobody else changes its goal. */
-  isOpen: (sessionId: string) => boolean;
-  /** A run of the session is going, or the page was not told of its end yet. */
-  running: (sessionId: string) => boolean;
-  /** Another instance holds the session: nothing may be written into it. */
-  heldElsewhere: (sessionId: string) => boolean;
-  cancelRun: (sessionId: string) => void;
 };
 
 type Kinds = `goal.${'get' | 'set' | 'pause' | 'resume' | 'clear' | 'answer'}`;
@@ -42,7 +37,7 @@ export class Goals {
   of(sessionId: string): Promise<GoalController | null> {
     const known = this.goals.get(sessionId);
     if (known) return known;
-    const isOpen = this.deps.isOpen(sessionId);
+    const isOpen = this.deps.sessions.openIds.has(sessionId);
     const goal = this.load(sessionId).then(loaded => {
       if (!loaded) this.forget(sessionId);
       else if (isOpen) this.settle(sessionId, loaded);
@@ -80,7 +75,7 @@ export class Goals {
   /** The run that was to work on the goal has not begun. */
   async refused(sessionId: string): Promise<void> {
     const goal = await this.of(sessionId);
-    if (!this.deps.running(sessionId) && !this.deps.heldElsewhere(sessionId)) goal?.pause('interrupt');
+    if (!this.deps.runs.goingIn(sessionId) && !this.isHeldElsewhere(sessionId)) goal?.pause('interrupt');
   }
 
   readonly sessions: SessionListener = {
@@ -154,8 +149,8 @@ export class Goals {
     'goal.pause': ({ sessionId }) =>
       this.with(sessionId, (id, goal) => {
         // The end of the run pauses the goal.
-        if (this.deps.running(id)) this.deps.cancelRun(id);
-        else if (!this.deps.heldElsewhere(id)) goal.pause('pause');
+        if (this.deps.runs.goingIn(id)) this.deps.runs.cancel(id);
+        else if (!this.isHeldElsewhere(id)) goal.pause('pause');
       }),
     'goal.resume': ({ sessionId }) =>
       this.edit(sessionId, (id, goal) => {
@@ -165,17 +160,22 @@ export class Goals {
     'goal.clear': ({ sessionId }) => this.edit(sessionId, (_id, goal) => goal.clear()),
     'goal.answer': ({ sessionId, approve }) =>
       this.with(sessionId, (id, goal) => {
-        if (this.deps.heldElsewhere(id)) this.send(id, goal);
+        if (this.isHeldElsewhere(id)) this.send(id, goal);
         else if (approve) {
           goal.configure(this.optionsOf(id));
           goal.approve();
-          if (!this.deps.running(id)) this.startRun(id, goal);
+          if (!this.deps.runs.goingIn(id)) this.startRun(id, goal);
         } else {
           goal.reject();
           this.send(id, goal);
         }
       }),
   };
+
+  /** Nothing may be written into the session. */
+  private isHeldElsewhere(sessionId: string): boolean {
+    return this.deps.sessions.deps.locks.inUseElsewhere(sessionId);
+  }
 
   private async with(id: string | null, work: (id: string, goal: GoalController) => void): Promise<void> {
     const goal = id === null ? null : await this.of(id);
@@ -185,7 +185,7 @@ export class Goals {
   /** What cannot be done while a run goes on, or while another instance holds the session, changes nothing. */
   private edit(id: string | null, work: (id: string, goal: GoalController) => void): Promise<void> {
     return this.with(id, (sessionId, goal) => {
-      if (this.deps.running(sessionId) || this.deps.heldElsewhere(sessionId)) this.send(sessionId, goal);
+      if (this.deps.runs.goingIn(sessionId) || this.isHeldElsewhere(sessionId)) this.send(sessionId, goal);
       else {
         goal.configure(this.optionsOf(sessionId));
         work(sessionId, goal);
@@ -195,7 +195,7 @@ export class Goals {
 
   /** One that cannot be read has no goal. */
   private async load(sessionId: string): Promise<GoalController | null> {
-    const { store } = this.deps;
+    const { store } = this.deps.sessions.deps;
     const replay = new GoalReplay();
     try {
       store.meta(sessionId);
@@ -209,7 +209,8 @@ export class Goals {
   }
 
   private make(sessionId: string, replay: GoalReplay): GoalController {
-    const { store, emit } = this.deps;
+    const { emit, sessions } = this.deps;
+    const { store } = sessions.deps;
     const deps: GoalDeps = {
       records: () => transcriptRecords(store.transcriptFile(sessionId)),
       append: payload => store.append(sessionId, { type: 'goal', payload }),
@@ -221,9 +222,9 @@ export class Goals {
   private optionsOf(sessionId: string) {
     let folder: string | null = null;
     try {
-      folder = this.deps.store.meta(sessionId).cwd;
+      folder = this.deps.sessions.deps.store.meta(sessionId).cwd;
     } catch {}
-    return this.deps.settings(folder).settings.goal;
+    return this.deps.models.settings(folder).settings.goal;
   }
 
   /** Null when the configured verifier is not among the models. */

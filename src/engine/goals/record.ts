@@ -3,7 +3,7 @@ import { isRecord, type PlainRecord } from '../../shared/checks.ts';
 import type { GoalView } from '../../shared/messages/views.ts';
 import type { TranscriptRecord } from '../sessions/transcript/records.ts';
 
-export const goalCauses = [
+const goalCauses = [
   'set',
   'replace',
   'resume',

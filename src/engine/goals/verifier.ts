@@ -74,7 +74,7 @@ export function parseClaims(answer: string): GoalClaim[] {
 }
 
 /** Models like to write around what they were asked for. */
-export function firstJsonObject(text: string): PlainRecord | null {
+function firstJsonObject(text: string): PlainRecord | null {
   const start = text.indexOf('{');
   let depth = 0;
   let quoted = false;

@@ -12,7 +12,7 @@ const defaultStartupMs = 10_000;
 const brokenStartMs = 500;
 const shownErrorBytes = 400;
 
-export class LspStartError extends Error {
+class LspStartError extends Error {
   override readonly name = 'LspStartError';
 }
 

@@ -7,6 +7,7 @@ import {
 import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
 import type { RunEvent } from '../../shared/messages/run-events.ts';
 import type { PlatformKind } from '../../shared/paths.ts';
+import type { SessionListener } from '../sessions/listeners.ts';
 import { LspService } from './service.ts';
 import type { LspServerConfig } from './settings.ts';
 import { lspWarningText } from './texts.ts';
@@ -56,8 +57,10 @@ export class FolderDiagnostics {
     if (this.owners.get(folder) === runId) this.owners.delete(folder);
   }
 
+  readonly sessions: SessionListener = { onClosed: (_id, inUse) => this.keep(inUse) };
+
   /** Ends the servers of all other folders, unless a run goes on there. */
-  keep(folders: Set<string>): void {
+  private keep(folders: Set<string>): void {
     for (const [folder, { service }] of this.services) {
       if (folders.has(folder) || this.owners.has(folder)) continue;
       this.services.delete(folder);

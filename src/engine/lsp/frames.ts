@@ -1,7 +1,7 @@
 import { framesOf } from '../../node/programs/output.ts';
 import { messageOf } from '../../shared/errors.ts';
 
-export class LspFrameError extends Error {
+class LspFrameError extends Error {
   override readonly name = 'LspFrameError';
 }
 

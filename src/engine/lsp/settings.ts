@@ -29,7 +29,7 @@ const preset = (
   startupTimeoutMs: 10_000,
 });
 
-export const lspPresets: readonly LspServerConfig[] = [
+const lspPresets: readonly LspServerConfig[] = [
   preset('go', 'gopls', [], ['.go']),
   preset(
     'typescript',

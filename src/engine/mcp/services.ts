@@ -8,6 +8,7 @@ import type { PlatformKind } from '../../shared/paths.ts';
 import { ReconnectController } from '../../shared/reconnect.ts';
 import type { EngineDeps } from '../deps.ts';
 import type { DispatchHeaders } from '../dispatch/headers.ts';
+import type { SessionListener } from '../sessions/listeners.ts';
 import type { ToolDefinition } from '../tools/types.ts';
 import type { McpCallFilter, McpConnection } from './connection.ts';
 import { type McpManagerOptions, type McpOpener, McpServerManager } from './manager.ts';
@@ -87,7 +88,7 @@ export class McpServices {
   }
 
   /** Begins with the first account record; later ones rebuild only what they change. */
-  setAccount(record: AccountModels, first: boolean): void {
+  setAccount(record: AccountModels): void {
     const known = record.signedIn && record.server !== null;
     const next: Account = {
       signedIn: record.signedIn,
@@ -100,7 +101,7 @@ export class McpServices {
       JSON.stringify([personalDispatch, dispatchBugs, defaultMcp]);
     const before = this.account;
     this.account = next;
-    if (first || serversOf(before) !== serversOf(next)) void this.start(false);
+    if (!this.started || serversOf(before) !== serversOf(next)) void this.start(false);
     else if (before.signedIn !== next.signedIn) void this.manager.reconnectSignedIn(this.opener(this.home));
     this.parts.changed?.(next.signedIn);
   }
@@ -179,10 +180,14 @@ export class McpServices {
     this.projects.refresh(folder);
   }
 
-  /** Lets go of all other folders, and ends their servers. */
-  keep(folders: Iterable<string>): void {
-    this.projects.keep(folders);
-  }
+  readonly sessions: SessionListener = {
+    onShown: (folder, inUse) => {
+      // Else a look at many old sessions would leave servers running in the folders of all of them.
+      this.projects.keep([...inUse, folder]);
+      this.refreshProject(folder);
+    },
+    onClosed: (_id, inUse) => this.projects.keep(inUse),
+  };
 
   /** A folder's own list stands in place of the user's; the account's servers are always there. */
   tools(folder: string): ToolDefinition[] {

@@ -110,7 +110,7 @@ function reasoningRejected(error: unknown): boolean {
 }
 
 /** Calls the model with its key, and once more with a new one when the server refuses that key. */
-export async function callWithKey(
+async function callWithKey(
   model: ModelInfo,
   request: ModelRequest,
   options: ModelCallOptions,
@@ -127,11 +127,7 @@ export async function callWithKey(
   }
 }
 
-export function buildProviderRequest(
-  model: ModelInfo,
-  key: string | null,
-  request: ModelRequest,
-): ProviderRequest {
+function buildProviderRequest(model: ModelInfo, key: string | null, request: ModelRequest): ProviderRequest {
   if (model.protocol === 'anthropic') return anthropicRequest(model, key, request);
   if (model.protocol === 'ollama') return ollamaRequest(model, key, request);
   return openAiRequest(model, key, request);

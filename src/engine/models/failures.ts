@@ -116,7 +116,7 @@ export function isContextOverflow(error: unknown): boolean {
 }
 
 /** The codes and types a server's error body names, in small letters. */
-export function errorBodyCodes(body: string): string[] {
+function errorBodyCodes(body: string): string[] {
   const answer = parseRecord(body);
   if (!answer) return [];
   const { error } = answer;

@@ -53,7 +53,7 @@ export function parsePersona(name: string, text: string): Persona {
   return { name, category, description, prompt };
 }
 
-export const personaCatalogue: ReadonlyMap<string, Persona> = new Map(
+const personaCatalogue: ReadonlyMap<string, Persona> = new Map(
   Object.entries(builtInPersonas).map(([name, text]) => [name, parsePersona(name, text)]),
 );
 

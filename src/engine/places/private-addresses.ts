@@ -10,7 +10,7 @@ export function hostClass(host: string): HostClass {
   return isInternalHostName(name) ? 'internal-name' : 'public';
 }
 
-export function isInternalHostName(host: string): boolean {
+function isInternalHostName(host: string): boolean {
   const name = host.toLowerCase().replace(/\.$/, '');
   if (name === '') return false;
   return !name.includes('.') || /\.(?:localhost|local|internal|lan|home\.arpa)$/.test(name);
@@ -36,7 +36,7 @@ function embeddedIPv4(groups: number[]): number[] | null {
   return prefixes.includes(start.join(':')) ? bytes(6) : null;
 }
 
-export function isPrivateIPv4([a, b]: readonly number[]): boolean {
+function isPrivateIPv4([a, b]: readonly number[]): boolean {
   if (a === 0 || a === 10 || a === 127) return true;
   if (a === undefined || b === undefined) return false;
   if (a === 100) return b >= 64 && b <= 127;
@@ -67,7 +67,7 @@ const addressDigits = [
 ];
 
 /** Decimal, hexadecimal after "0x", octal after "0". */
-export function parseAddressNumber(text: string): number | null {
+function parseAddressNumber(text: string): number | null {
   for (const { base, form } of addressDigits) {
     const digits = form.exec(text)?.[1];
     if (digits === undefined) continue;

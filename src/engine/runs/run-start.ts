@@ -26,7 +26,7 @@ export type RunStartDeps = {
 };
 
 /** Why a run was turned down before it began. */
-export class RunRefused extends Error {}
+class RunRefused extends Error {}
 
 /**
  * Everything that can refuse a run. There is no wait in here: between the question whether the session
@@ -96,7 +96,7 @@ function refuseUnseen({ images = [] }: RunRequest, { vision }: ModelInfo): void 
   if (images.length > 0 && vision === false) throw new RunRefused(visionRefusalText);
 }
 
-export const hooksErrorText = (error: string) => `hooks 설정이 잘못되어 실행하지 않았습니다: ${error}`;
+const hooksErrorText = (error: string) => `hooks 설정이 잘못되어 실행하지 않았습니다: ${error}`;
 
 /** A resend is accepted only while nothing came after the prompt that was never sent. */
 function takeUnsent(session: SessionState, { resendOf, prompt }: RunRequest) {

@@ -8,14 +8,14 @@ export type SessionListener = {
   onOpened?: (sessionId: string) => void;
   /** An open session was read from the disk: what was known of it before may be out of date. */
   onRead?: (session: SessionState, records: TranscriptRecord[]) => void;
-  /** A session of that folder is about to be shown. */
-  onShown?: (folder: string) => void;
+  /** A session of that folder is about to be shown. In the folders in use, sessions are open or run. */
+  onShown?: (folder: string, inUse: Set<string>) => void;
   /** The session is in front, or none is. */
   onViewed?: (sessionId: string | null) => void;
   onModeChanged?: (session: SessionState, before: PermissionMode) => void;
   /** The user wants the session closed. What keeps it from that and can be ended must end at once. */
   onClosing?: (sessionId: string) => void;
-  onClosed?: (sessionId: string) => void;
+  onClosed?: (sessionId: string, inUse: Set<string>) => void;
   /** Nothing that was known of the session holds any longer. */
   onForgotten?: (sessionId: string) => void;
 };

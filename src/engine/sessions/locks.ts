@@ -33,10 +33,6 @@ export class SessionLockRegistry {
     this.backend?.release(handle);
   }
 
-  isHeld(key: string): boolean {
-    return this.held.has(key);
-  }
-
   inUseElsewhere(key: string): boolean {
     if (!this.backend || this.held.has(key)) return false;
     try {
@@ -44,9 +40,5 @@ export class SessionLockRegistry {
     } catch {
       return false;
     }
-  }
-
-  releaseAll(): void {
-    for (const key of [...this.held.keys()]) this.release(key);
   }
 }

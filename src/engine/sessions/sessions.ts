@@ -1,9 +1,7 @@
 import { statSync } from 'node:fs';
-import { messageOf } from '../../shared/errors.ts';
 import type { PermissionMode } from '../../shared/messages/fields.ts';
 import type { SessionView } from '../../shared/messages/views.ts';
 import { isSessionId } from '../../shared/session-id.ts';
-import { pickModel } from '../settings/engine-settings.ts';
 import { type DeletionDeps, SessionDeletion } from './deletion.ts';
 import type { SessionListener } from './listeners.ts';
 import type { SessionLockRegistry } from './locks.ts';
@@ -19,9 +17,7 @@ export const inUseText =
   '이 세션은 다른 oru-windows가 쓰고 있어 열지 않았습니다. 그쪽에서 이어 가거나, ' +
   '세션 목록의 "복사해 이어 가기"로 복사본에서 이어 가세요.';
 
-/** Whoever makes the sessions is the first to listen. */
-export type SessionsDeps = SessionListener &
-  SessionPageDeps &
+export type SessionsDeps = SessionPageDeps &
   DeletionDeps & {
     store: SessionStore;
     locks: Pick<SessionLockRegistry, 'acquire' | 'release' | 'inUseElsewhere'>;
@@ -40,14 +36,16 @@ export class Sessions {
   viewId: string | null = null;
   private readonly loaded = new Map<string, SessionState>();
   private readonly values: TranscriptValues;
-  private readonly listeners: SessionListener[];
+  private readonly listeners: SessionListener[] = [];
   private readonly page: SessionPage;
   private readonly deletion = new SessionDeletion(this);
 
   constructor(deps: SessionsDeps) {
     this.deps = deps;
-    this.listeners = [deps];
     this.values = new TranscriptValues(deps.store);
+    // The log blackens whole ids.
+    deps.store.onDamaged = id =>
+      deps.emit({ type: 'engine.error', message: `meta.json of session ${id.slice(0, 8)} is damaged` });
     this.page = new SessionPage(deps, {
       openIds: this.openIds,
       read: id => this.readForView(id),
@@ -55,12 +53,12 @@ export class Sessions {
     });
   }
 
-  listen(listener: SessionListener): void {
-    this.listeners.push(listener);
+  listen(...listeners: SessionListener[]): void {
+    this.listeners.push(...listeners);
   }
 
   /** Where a session is open or runs. */
-  get folders(): Set<string> {
+  private get folders(): Set<string> {
     const running = [...this.loaded.values()].filter(state => state.running).map(({ meta }) => meta.id);
     const folderOf = (id: string) => {
       try {
@@ -129,7 +127,7 @@ export class Sessions {
 
   /** Makes the session open, out of sight. */
   hold(id: string): boolean | 'cap' {
-    if (!isSessionId(id) || this.deletion.isGoing(id)) return false;
+    if (!isSessionId(id) || this.isBeingDeleted(id)) return false;
     if (this.openIds.has(id)) return true;
     if (this.openIds.size >= openSessionCap) return 'cap';
     if (!this.deps.locks.acquire(id)) return false;
@@ -138,78 +136,6 @@ export class Sessions {
     this.openIds.add(id);
     this.tell(listener => listener.onOpened?.(id));
     return true;
-  }
-
-  open(id: string): void {
-    // It would take one of the open places, and no list would show it to be closed again.
-    if (isSessionId(id) && !this.isStored(id)) {
-      this.sendFailure('세션을 열지 못했습니다: 저장된 세션이 아닙니다');
-      this.sendList();
-      return;
-    }
-    const focused = this.focus(id);
-    if (focused !== true) {
-      this.sendFailure(focused === 'cap' ? openCapText : inUseText);
-      this.sendList();
-      return;
-    }
-    this.sendList();
-    const state = this.loaded.get(id);
-    if (state) state.compactFailures = 0;
-    void this.sendView(id);
-  }
-
-  /** Shows a session without opening it: no lock, nothing can run in it. */
-  preview(id: string): void {
-    const isOpen = this.openIds.has(id);
-    this.view(isOpen ? id : null);
-    void this.sendView(id, !isOpen);
-  }
-
-  create(folder: string, model: string | null, mode: PermissionMode | null): void {
-    if (folderKind(folder) !== 'folder') {
-      this.sendFailure(`세션을 만들지 못했습니다: 폴더가 없습니다: ${folder}`);
-      return;
-    }
-    if (this.openIds.size >= openSessionCap) {
-      this.sendFailure(openCapText);
-      return;
-    }
-    try {
-      const { settings } = this.deps.settings(folder);
-      const listed = settings.models.some(candidate => candidate.id === model);
-      const modelId = listed ? model! : (pickModel(settings)?.id ?? model ?? '');
-      const state = this.createIn(folder, modelId, mode ?? settings.permissionMode);
-      this.focus(state.meta.id);
-      this.sendList();
-      void this.sendView(state.meta.id);
-    } catch (error) {
-      this.sendFailure(`세션을 만들지 못했습니다: ${messageOf(error)}`);
-    }
-  }
-
-  /** Goes on in a copy; the way to continue a session that another instance holds. */
-  async fork(id: string): Promise<void> {
-    if (this.deletion.isGoing(id)) return;
-    if (this.openIds.size >= openSessionCap) {
-      this.sendFailure(openCapText);
-      return;
-    }
-    if (this.loaded.get(id)?.running) {
-      this.sendFailure('실행 중인 세션은 복사할 수 없습니다. 실행이 끝난 뒤 다시 하세요.');
-      return;
-    }
-    let copy: string;
-    try {
-      copy = (await this.deps.store.fork(id)).id;
-    } catch (error) {
-      this.sendFailure(`세션을 복사하지 못했습니다: ${messageOf(error)}`);
-      return;
-    }
-    const focused = this.focus(copy) === true;
-    this.sendList();
-    const notice = `세션 ${id.slice(0, 8)}을 복사해 새 세션 ${copy.slice(0, 8)}에서 이어 갑니다. 원래 세션은 그대로입니다.`;
-    void this.sendView(copy, !focused, notice);
   }
 
   /** False, without a word to the page, while something runs in the session. */
@@ -234,6 +160,10 @@ export class Sessions {
   unlock(id: string): void {
     const busy = this.openIds.has(id) || this.loaded.get(id)?.running || this.deps.hasTasks(id);
     if (!busy) this.deps.locks.release(id);
+  }
+
+  isBeingDeleted(id: string): boolean {
+    return this.deletion.isGoing(id);
   }
 
   delete(id: string): Promise<void> {
@@ -266,6 +196,7 @@ export class Sessions {
     if (mode !== undefined && !barred) {
       const before = meta.permission_mode;
       meta.permission_mode = mode;
+      if (mode === 'auto' && before !== 'auto') state.auto.reset();
       this.tell(listener => listener.onModeChanged?.(state, before));
     }
     this.saveMeta(state);
@@ -302,7 +233,7 @@ export class Sessions {
       if (this.openIds.has(id)) this.keep(state, records);
     }
     const { cwd } = state.meta;
-    this.tell(listener => listener.onShown?.(cwd));
+    this.tell(listener => listener.onShown?.(cwd, this.folders));
     return { state, records };
   }
 
@@ -331,7 +262,7 @@ export class Sessions {
 
   private leave(id: string): void {
     this.letGo(id);
-    this.tell(listener => listener.onClosed?.(id));
+    this.tell(listener => listener.onClosed?.(id, this.folders));
     if (this.viewId === id) this.view(null);
   }
 
@@ -339,13 +270,14 @@ export class Sessions {
     for (const listener of this.listeners) say(listener);
   }
 
-  private view(id: string | null) {
+  /** Puts an open session in front, or none. */
+  view(id: string | null): void {
     this.viewId = id;
     this.tell(listener => listener.onViewed?.(id));
   }
 }
 
-function folderKind(path: string): 'folder' | 'other' | 'none' {
+export function folderKind(path: string): 'folder' | 'other' | 'none' {
   try {
     return statSync(path).isDirectory() ? 'folder' : 'other';
   } catch {

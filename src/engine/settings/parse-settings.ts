@@ -63,7 +63,7 @@ export function parseEngineSettings(value: unknown): EngineSettings {
 
 const isEffort = oneOf(...effortLevels);
 
-export function parseReasoning(value: unknown): ReasoningSetting {
+function parseReasoning(value: unknown): ReasoningSetting {
   const { enabled, effort }: PlainRecord = isRecord(value) ? value : {};
   return { off: enabled === false, effort: isEffort(effort) ? effort : null };
 }

@@ -56,7 +56,7 @@ export async function loadSubagentDefinitions(
 }
 
 /** Every definition of a folder, in the order of the file names. One bad file fails them all. */
-export async function readAgentFolder(folder: string): Promise<SubagentDefinition[]> {
+async function readAgentFolder(folder: string): Promise<SubagentDefinition[]> {
   const facts = await stat(folder).catch(error => {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
     throw new Error(`${folder}: ${messageOf(error)}`);
@@ -92,7 +92,7 @@ function parseNamed(file: string, text: string, name: string): Omit<SubagentDefi
 }
 
 /** A block of "key: value" lines between two lines of dashes, then what the subagent is told. */
-export function parseAgentFile(text: string, defaultName: string): Omit<SubagentDefinition, 'file'> {
+function parseAgentFile(text: string, defaultName: string): Omit<SubagentDefinition, 'file'> {
   const plain = text.replaceAll('\r\n', '\n');
   if (!plain.startsWith('---\n')) throw new Error('missing frontmatter (file must start with ---)');
   // From the line feed before it on, so that an empty block ends, too.

@@ -73,7 +73,7 @@ async function beginningOf({ body }: Response): Promise<string> {
 }
 
 /** Collectors answer 200 also for what they have thrown away, and say so in the body. */
-export function spansAccepted(answer: string): boolean {
+function spansAccepted(answer: string): boolean {
   let value: unknown;
   try {
     value = JSON.parse(answer);

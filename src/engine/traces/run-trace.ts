@@ -273,7 +273,7 @@ function appOsAttributes(): Attributes {
   return { 'oru.app': service, 'oru.os': os, 'langfuse.trace.tags': [`app:${service}`, `os:${os}`] };
 }
 
-export function relayCap(text: string): string {
+function relayCap(text: string): string {
   if (text.length <= relayLimit) return text;
   return `${[...text.slice(0, 2 * relayLimit)].slice(0, relayLimit).join('')}…`;
 }

@@ -4,6 +4,7 @@ import { gitRootAndBranch, originOf } from '../../node/programs/git.ts';
 import type { PlainRecord } from '../../shared/checks.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { DispatchClient } from '../dispatch/client.ts';
+import { orchPushUrl } from '../dispatch/service/addresses.ts';
 import { dispatchErrorText } from '../dispatch/service/tools.ts';
 import type { McpServices } from '../mcp/services.ts';
 import { personaMessages } from '../personas/catalogue.ts';
@@ -12,7 +13,7 @@ import type { Runs } from '../runs/runs.ts';
 import type { Sessions } from '../sessions/sessions.ts';
 import { OrchestratorChannel, orchNotConnectedText } from './channel/channel.ts';
 import type { OrchCall } from './channel/queue.ts';
-import { fillReplyHop, resolveOrchProduct } from './channel/requests.ts';
+import { fillReplyHop, orchPushId, resolveOrchProduct } from './channel/requests.ts';
 import { workgroupHome } from './folders/lock-files.ts';
 
 const callMs = 15_000;
@@ -176,7 +177,15 @@ export class Orchestrators {
         solo,
         call,
         groups: async () => client.asSession(id(), () => client.toolsFor().workgroups()),
-        stream: handlers => client.orchestratorStream(id(), handlers),
+        stream: ({ message, up, down, forbidden }) =>
+          client.listen(id(), orchPushUrl, {
+            event: 'orch.message.created',
+            keyOf: orchPushId,
+            onMessage: (_key, data) => message(data),
+            onUp: up,
+            onDown: down,
+            onForbidden: forbidden,
+          }),
         canRun: () => {
           if (client.books.of(id()).off) return 'automatic runs are off (/workgroup stop)';
           return personas.of(id()) === 'orchestrator' ? '' : 'no longer orchestrator';

@@ -5,7 +5,7 @@ const shortTurns = 5;
 /** A member as an orchestrator is told of it. */
 export type TickMember = { role: string; name: string; dir: string; running: boolean };
 
-export function memberListText(members: readonly TickMember[]): string {
+function memberListText(members: readonly TickMember[]): string {
   const lines = members.map(
     ({ role, name, dir, running }) =>
       `- ${role} (${name}) · 폴더 ${dir} · ${running ? '실행 중' : '돌지 않음(/workgroup start로 다시 뜸)'}`,

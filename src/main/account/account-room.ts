@@ -7,7 +7,8 @@ import { catalogText } from '../../shared/texts/catalogue.ts';
 import { installBaseUrl } from '../../shared/workflow/install-base.ts';
 import type { Shell } from '../desktop/shell.ts';
 import type { Log } from '../log.ts';
-import { AccountManager, type UsedAccount } from './account-manager.ts';
+import type { UsedAccount } from './account-in-use.ts';
+import { AccountManager } from './account-manager.ts';
 import {
   buildEndpoints,
   orgKeyConfig,
@@ -220,12 +221,12 @@ export function accountRoom(deps: AccountRoomDeps) {
     /** What the engine asks for. */
     services: {
       onKeyRequest: async (endpoint: string, stale: string | null) =>
-        shortKey(await withManager().key(endpoint, stale)),
-      onSessionRenew: async () => withManager().renewSession(),
+        shortKey(await withManager().inUse.key(endpoint, stale)),
+      onSessionRenew: async () => withManager().inUse.renewSession(),
       onTokenRequest: async (client: string | null, renew: boolean) => {
         const account = withManager();
         if (client !== null) return shortKey(await account.clientToken(client));
-        return shortKey(await (renew ? account.renewAccessToken() : account.accessToken()));
+        return shortKey(await (renew ? account.inUse.renewAccessToken() : account.inUse.accessToken()));
       },
       onE2eKeyRequest: async () => {
         try {

@@ -39,7 +39,7 @@ const value = (key: EndpointKey, table: EndpointTable, environment: EndpointTabl
 const safeHttpsUrl = /^https:\/\/[A-Za-z0-9._:/@%+~-]+$/;
 export const isSafeHttpsUrl = (address: string) => safeHttpsUrl.test(address);
 
-export function endpointUrlAllowed(address: string, release: boolean): boolean {
+function endpointUrlAllowed(address: string, release: boolean): boolean {
   return (release ? /^https:\/\/./ : /^https?:/i).test(address) && URL.canParse(address);
 }
 

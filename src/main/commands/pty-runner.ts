@@ -191,7 +191,7 @@ export class PtyCommandRunner {
   }
 }
 
-export function commandEndLabel(outcome: CommandOutcome): string {
+function commandEndLabel(outcome: CommandOutcome): string {
   switch (outcome.kind) {
     case 'exited':
       return outcome.code === 0 ? '끝남' : `끝남 (종료 코드 ${outcome.code})`;

@@ -7,16 +7,16 @@ import { hostLog } from '../log.ts';
 import { outsideHostJob } from '../windows/host-job.ts';
 import { Children } from './chromium/child.ts';
 import { hasDisplay, openWithSystem, showNotification, systemLanguages } from './chromium/desktop.ts';
-import { Dialogs, dialogPath } from './chromium/dialogs.ts';
+import { Dialogs, dialogPath } from './chromium/dialogs/dialogs.ts';
+import { messageBox } from './chromium/dialogs/message-box.ts';
+import { picker } from './chromium/dialogs/picker.ts';
 import { Ending, restartMessage } from './chromium/ending.ts';
 import { lockInstance } from './chromium/instance-lock.ts';
 import { launchChromium } from './chromium/launch.ts';
-import { messageBox } from './chromium/message-box.ts';
-import { picker } from './chromium/picker.ts';
 import { userProtection } from './chromium/protection.ts';
 import { moveToTrash, trashFolder } from './chromium/trash.ts';
-import { type SurfaceInput, viewChannel } from './chromium/view-surface.ts';
-import { Views } from './chromium/views.ts';
+import { type SurfaceInput, viewChannel } from './chromium/views/view-surface.ts';
+import { Views } from './chromium/views/views.ts';
 import { ChromiumWindow, origin } from './chromium/window.ts';
 import type {
   FileFilter,

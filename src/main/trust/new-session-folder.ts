@@ -34,7 +34,7 @@ export async function chooseSessionFolder(
   return folder;
 }
 
-export function trustPromptText(root: string, ownSettings: string[]): string {
+function trustPromptText(root: string, ownSettings: string[]): string {
   const paragraphs = [
     root,
     '직접 만들었거나 믿을 수 있는 프로젝트입니까? (내 코드, 잘 알려진 오픈 소스, 팀의 작업 등) ' +

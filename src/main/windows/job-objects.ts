@@ -94,7 +94,7 @@ function createJob(): Handle {
 }
 
 /** The whole record is written, so everything that is not named is zero. */
-export function limitRecord({ flags, process = 0, job = 0 }: Limits) {
+function limitRecord({ flags, process = 0, job = 0 }: Limits) {
   return {
     BasicLimitInformation: {
       PerProcessUserTimeLimit: 0,
@@ -196,7 +196,7 @@ export function containCommand(pid: number): CommandJob {
 }
 
 /** For the model: why its command found no more memory. Null while the command kept well under the limit. */
-export function memoryKillNote(peak: number, limit: number): string | null {
+function memoryKillNote(peak: number, limit: number): string | null {
   if (limit <= 0 || peak < limit * 0.99) return null;
   return `[killed by oru: the command used ${sizeText(peak)} of memory, over half of this machine's (${sizeText(2 * limit)}) — it would have run the machine out of memory. Search smaller files or narrower patterns (a long-line file with a {0,N} pattern makes grep grow without end); do not grep session files under ~/.oru/projects]`;
 }

@@ -48,7 +48,7 @@ function use(config: LayeredConfig, layer: SettingsLayer, file: string): void {
  * Null for a missing file, and for one that cannot be used and never could. Of a file that no longer can be read
  * the last settings hold. `problems` tells of both.
  */
-export function readConfigLayer(file: string, layer: SettingsLayer, problems: string[]): PlainRecord | null {
+function readConfigLayer(file: string, layer: SettingsLayer, problems: string[]): PlainRecord | null {
   try {
     return settingsInForce(file, () =>
       problems.push(`설정 파일을 읽을 수 없어 마지막으로 읽은 설정을 계속 씁니다. 파일 위치: ${file}`),

@@ -17,7 +17,7 @@ const unshareableSections = new Set([
 export const credentialKeyNames = new Set(['base_url', 'env_key', 'api_key', 'apikey', 'token', 'key']);
 
 /** Dotted paths of everything in a shared project file that must not be there. Lists are not searched. */
-export function unshareableKeys(settings: PlainRecord): string[] {
+function unshareableKeys(settings: PlainRecord): string[] {
   const found: string[] = [];
   const walk = (record: PlainRecord, prefix: string) => {
     for (const [name, value] of Object.entries(record)) {

@@ -47,7 +47,7 @@ export type ParsedSlashCommand =
   /** `word` as it was typed, with its slash. */
   | { kind: 'unknown'; word: string };
 
-export function isSlashCommandName(word: string): word is SlashCommandName {
+function isSlashCommandName(word: string): word is SlashCommandName {
   return Object.hasOwn(slashCommandHelp, word);
 }
 

@@ -1,7 +1,7 @@
 import { compareCodePoints } from '../text/code-points.ts';
 
 /** Entries the @ picker lists. */
-export const mentionListCap = 60_000;
+const mentionListCap = 60_000;
 /** Files gathered from a folder before its list counts as partial. */
 export const mentionGatherCap = 4 * mentionListCap;
 /** Bytes read from an attached file. */

@@ -5,7 +5,7 @@ import {
   slashCommandNames,
 } from './commands.ts';
 
-export function modelListText(ids: string[]): string {
+function modelListText(ids: string[]): string {
   return ids.join(', ') || '없음';
 }
 

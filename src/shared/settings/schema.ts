@@ -86,8 +86,6 @@ export function isValidSetting(key: string[], value: unknown): boolean {
   );
 }
 
-export const isValidWebSearchSetting = (key: string, value: unknown) =>
-  accepts(webSearchSettings, key, value);
+const isValidWebSearchSetting = (key: string, value: unknown) => accepts(webSearchSettings, key, value);
 
-export const isValidTelemetrySetting = (key: string, value: unknown) =>
-  accepts(telemetrySettings, key, value);
+const isValidTelemetrySetting = (key: string, value: unknown) => accepts(telemetrySettings, key, value);

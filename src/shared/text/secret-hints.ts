@@ -1,7 +1,7 @@
 type SecretHint = { label: string; pattern: RegExp };
 
 /** What looks like a secret in a text that is about to leave the machine. The user is warned, never stopped. */
-export const secretHints: SecretHint[] = [
+const secretHints: SecretHint[] = [
   { label: 'Bearer 토큰', pattern: /(?<![\p{L}\p{N}_])bearer\s+[A-Za-z0-9._~+/=-]{8,}/iu },
   { label: 'API 키', pattern: /(?<![\p{L}\p{N}_])(?:sk|oru|pk|rk)[-_][A-Za-z0-9_-]{8,}/u },
   { label: '비밀번호', pattern: /(?:(?<![A-Za-z0-9_])(?:password|passwd|pwd)|비밀번호)\s*[:=]/i },

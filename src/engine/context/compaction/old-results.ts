@@ -1,7 +1,7 @@
 import type { ModelMessage, ToolResultBlock } from '../../models/types.ts';
 import { trimLongStrings } from './shorten.ts';
 
-export const compactedMarker = '[tool output removed by compaction]';
+const compactedMarker = '[tool output removed by compaction]';
 const keptResults = 4;
 
 /**

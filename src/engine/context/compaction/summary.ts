@@ -67,7 +67,7 @@ function summaryRequest(conversation: string, instruction: string): ModelRequest
 }
 
 /** The conversation as one text. Where it has more than `room` characters, its longest parts are shortened. */
-export function renderForSummary(messages: ModelMessage[], room = Number.POSITIVE_INFINITY): string {
+function renderForSummary(messages: ModelMessage[], room = Number.POSITIVE_INFINITY): string {
   const rendered = messages
     .map(({ role, content }) => ({ role, parts: content.map(renderBlock).filter(part => part !== '') }))
     .filter(({ parts }) => parts.length > 0);

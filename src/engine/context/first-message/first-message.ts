@@ -21,7 +21,7 @@ export type FirstMessageFacts = {
 };
 
 /** The environment block and the instruction files that hold in a folder. */
-export async function firstMessageContext(
+async function firstMessageContext(
   {
     folder,
     dataDir,

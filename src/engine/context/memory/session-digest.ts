@@ -89,7 +89,7 @@ export function sessionDigest(
 }
 
 /** On one line, with at most `length` characters. */
-export function squeezeText(text: string, length: number): string {
+function squeezeText(text: string, length: number): string {
   // A prompt may be a whole file: only its beginning is looked at.
   const line = text
     .trimStart()

@@ -22,7 +22,7 @@ export type DirectRequestDeps = {
 };
 
 /** A request straight to one session, which may do it by itself. */
-export function isDirectRequest(recipient: BusSessionEntry, summary: PlainRecord): boolean {
+function isDirectRequest(recipient: BusSessionEntry, summary: PlainRecord): boolean {
   const to = recordIn(summary, 'to');
   const from = recordIn(summary, 'from');
   const { reply } = recordIn(recordIn(summary, 'extensions'), 'execution');

@@ -76,7 +76,7 @@ export function writeRegistration(folder: string, registration: BusRegistration<
   replaceFile(join(folder, `${endpoint}.json`), JSON.stringify(registration), temporary);
 }
 
-export function parseRegistration(name: string, text: string): BusRegistration | null {
+function parseRegistration(name: string, text: string): BusRegistration | null {
   const record = parseRecord(text);
   const endpoint = name.replace(/\.json$/, '');
   if (record?.v !== busVersion || record.endpoint !== endpoint || !endpointForm.test(endpoint)) return null;

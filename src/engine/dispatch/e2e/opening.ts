@@ -64,7 +64,7 @@ export function openResults(
 }
 
 /** The message with what was sealed in it, checked in every part that goes with it in clear; or it throws. */
-export function openMessage(
+function openMessage(
   keys: E2eDeviceKeys,
   message: PlainRecord,
   bodyRequired: boolean,

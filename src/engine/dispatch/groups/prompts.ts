@@ -15,7 +15,7 @@ const memberAddress = (workgroup_id: string, alias: string): DispatchAddress => 
 });
 
 /** The request as data between two tags that it cannot close itself. */
-export function requestBlock(
+function requestBlock(
   { id, kind, title, body, links }: DispatchMessage,
   attributes: { [name: string]: string },
   introduction: string[],

@@ -17,7 +17,7 @@ export type RemoteState = { kind: 'off' } | { kind: 'noHost' } | { kind: 'connec
 export type RemoteFrameType =
   'register' | 'update' | 'unregister' | 'event' | 'delta' | 'approval.request' | 'approval.resolved';
 
-export const deviceCommandTypes = ['prompt.submit', 'approval.answer', 'session.interrupt'] as const;
+const deviceCommandTypes = ['prompt.submit', 'approval.answer', 'session.interrupt'] as const;
 export type DeviceCommandType = (typeof deviceCommandTypes)[number];
 export type DeviceCommand = { type: DeviceCommandType; sid: string; body: PlainRecord };
 

@@ -9,7 +9,7 @@ const mostText = 4_096;
 type Open = { sessionId: string; body: PlainRecord; options: string[]; by: string | null };
 
 /** The answers that a phone may give. What holds for good is decided on the PC. */
-export const remoteApprovalOptions = (grantable: boolean): string[] =>
+const remoteApprovalOptions = (grantable: boolean): string[] =>
   grantable ? ['deny', 'once', 'session'] : ['deny', 'once'];
 
 /** A tool's input, shortened when it is long. */

@@ -82,7 +82,7 @@ function descriptionOf(
   return additions.reduce<string>((text, more) => (more ? text.trimEnd() + more : text), own);
 }
 
-export function capMcpResult(text: string): string {
+function capMcpResult(text: string): string {
   const kept = firstCodePoints(text, resultLimit);
   if (kept.length === text.length) return text;
   const more = countCodePoints(text, kept.length);
@@ -101,7 +101,7 @@ function countCodePoints(text: string, from: number): number {
 }
 
 /** What the shared request space means by its refusals, in words that lead to a call it takes. */
-export function devSpaceHint(tool: string, schema: PlainRecord, text: string): string {
+function devSpaceHint(tool: string, schema: PlainRecord, text: string): string {
   const says = (...words: string[]) => words.every(word => text.includes(word));
   if (tool === 'dev_take' && says('/limit', 'maximum')) {
     return 'limit은 1~5다: limit 5로 다시 부르고, 5건보다 적게 올 때까지 이어서 부른다';

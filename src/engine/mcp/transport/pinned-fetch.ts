@@ -3,7 +3,7 @@ import { Agent, type ClientRequest, request } from 'node:http';
 import { connect, type TLSSocket } from 'node:tls';
 import { responseOf } from '../../../node/http-response.ts';
 
-export class PinMismatch extends Error {
+class PinMismatch extends Error {
   override readonly name = 'PinMismatch';
 
   constructor(sent: string) {
@@ -15,7 +15,7 @@ const abortReason = (signal: AbortSignal) =>
   signal.reason instanceof Error ? signal.reason : new Error('This operation was aborted');
 
 /** A connection to the one server that holds the pinned key; who signed its certificate does not matter. */
-export function connectPinnedTls(url: URL, pin: string, signal?: AbortSignal): Promise<TLSSocket> {
+function connectPinnedTls(url: URL, pin: string, signal?: AbortSignal): Promise<TLSSocket> {
   const host = url.hostname.replace(/^\[|\]$/g, '');
   const isLiteral = /^[\d.]+$/.test(host) || host.includes(':');
   return new Promise((resolve, reject) => {

@@ -18,7 +18,7 @@ export class PreconnectGate {
 }
 
 /** The server a model lies on; null for one that is reached in another way. */
-export function preconnectOrigin({ baseUrl, protocol, cli, wrapper }: ModelInfo): string | null {
+function preconnectOrigin({ baseUrl, protocol, cli, wrapper }: ModelInfo): string | null {
   if (cli || wrapper) return null;
   const address = baseUrl.trim() || (protocol === 'anthropic' ? anthropicOrigin : '');
   const url = URL.canParse(address) ? new URL(address) : null;

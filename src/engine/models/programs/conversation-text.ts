@@ -1,5 +1,5 @@
 import type { ContentBlock, ModelMessage } from '../types.ts';
-import type { ToolAnswer } from './cli-session.ts';
+import type { ToolAnswer } from './sessions/cli-session.ts';
 
 const mostBytes = 4_000;
 
@@ -23,7 +23,7 @@ export const userTexts = (messages: readonly ModelMessage[]): string =>
     .flatMap(block => (block.type === 'text' && isFilled(block.text) ? [block.text] : []))
     .join('\n\n');
 
-export function renderMessage({ role, content }: ModelMessage): string {
+function renderMessage({ role, content }: ModelMessage): string {
   const render = (block: ContentBlock): string => {
     if (block.type === 'text') return isFilled(block.text) ? `[${role}]\n${block.text}\n\n` : '';
     if (block.type === 'tool_use') {

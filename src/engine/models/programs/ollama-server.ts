@@ -21,7 +21,7 @@ export function ollamaBase(
   return row ? { base: withoutEndSlash(row.base), rowId: row.id } : { base: ollamaOrigin, rowId: null };
 }
 
-export function normalizeOllamaHost(value: string): string {
+function normalizeOllamaHost(value: string): string {
   const address = value.includes('://') ? value : `http://${value}`;
   if (!URL.canParse(address)) return ollamaOrigin;
   const url = new URL(address);

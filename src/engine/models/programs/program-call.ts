@@ -1,7 +1,7 @@
 import { CliInterrupted, ProviderError, toProviderError } from '../errors.ts';
 import type { ModelCallOptions, ModelCallResult, ModelRequest } from '../types.ts';
-import type { SessionStarter } from './session-lives.ts';
-import { WrappedCliPool } from './session-pool.ts';
+import type { SessionStarter } from './sessions/session-lives.ts';
+import { WrappedCliPool } from './sessions/session-pool.ts';
 
 const defaultTimeoutMs = 600_000;
 

@@ -2,8 +2,8 @@ import type { ModelCallOptions, ModelCallResult, ModelRequest, WrapperLaunch } f
 import { CodexAppServerSession } from './codex/session.ts';
 import { CopilotSdkSession } from './copilot/session.ts';
 import { callProgram, wrappedCliPool } from './program-call.ts';
-import type { SessionStarter } from './session-lives.ts';
-import type { WrappedCliPool } from './session-pool.ts';
+import type { SessionStarter } from './sessions/session-lives.ts';
+import type { WrappedCliPool } from './sessions/session-pool.ts';
 
 export type WrapperCall = { launch: WrapperLaunch; effort: string | null; sessions?: WrappedCliPool };
 

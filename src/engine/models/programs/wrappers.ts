@@ -5,10 +5,10 @@ import { recordOf, textOf } from '../../../shared/loose-json.ts';
 import { catalogText } from '../../../shared/texts/catalogue.ts';
 import { WrapperError } from '../errors.ts';
 import { probeModelList } from '../table/probe.ts';
-import { cliEnvironment } from './cli-environment.ts';
-import { executableIdentity, inCliTempDir, readCache, writeCacheAtomic } from './cli-files.ts';
-import { runCliOnce } from './cli-process.ts';
 import type { OllamaServer } from './ollama-server.ts';
+import { cliEnvironment } from './process/cli-environment.ts';
+import { executableIdentity, inCliTempDir, readCache, writeCacheAtomic } from './process/cli-files.ts';
+import { runCliOnce } from './process/cli-process.ts';
 import { searchPath } from './search-path.ts';
 import { isTested, versionIn } from './versions.ts';
 

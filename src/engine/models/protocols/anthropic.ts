@@ -34,7 +34,7 @@ export function anthropicRequest(
   };
 }
 
-export function anthropicBody(model: ModelInfo, request: ModelRequest): PlainRecord {
+function anthropicBody(model: ModelInfo, request: ModelRequest): PlainRecord {
   const { system, messages, tools = [], temperature } = request;
   return {
     model: model.remote ?? model.id,
@@ -77,7 +77,7 @@ export function namedAnswerLimit(refusal: string, refused: ModelRequest): number
 }
 
 /** Tool results come first: the protocol wants them right behind the calls they answer. */
-export function anthropicContent({ content }: ModelMessage): PlainRecord[] {
+function anthropicContent({ content }: ModelMessage): PlainRecord[] {
   const results = content.filter(block => block.type === 'tool_result');
   const others = content.filter(block => block.type !== 'tool_result');
   const sent = [...results, ...others].flatMap(sentBlock);
@@ -252,7 +252,7 @@ export class AnthropicStreamReader implements StreamReader {
   }
 }
 
-export function anthropicBlock(block: OpenBlock): ContentBlock | null {
+function anthropicBlock(block: OpenBlock): ContentBlock | null {
   switch (block.type) {
     case 'text':
       return block.text ? { type: 'text', text: block.text } : null;

@@ -25,7 +25,7 @@ export function ollamaRequest(model: ModelInfo, key: string | null, request: Mod
   };
 }
 
-export function ollamaBody(model: ModelInfo, request: ModelRequest): PlainRecord {
+function ollamaBody(model: ModelInfo, request: ModelRequest): PlainRecord {
   const { system, messages, tools = [], maxTokens = 0, temperature } = request;
   const { numCtx = 0 } = model;
   const options = {

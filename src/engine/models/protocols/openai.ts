@@ -32,7 +32,7 @@ export function openAiRequest(model: ModelInfo, key: string | null, request: Mod
   };
 }
 
-export function openAiBody(model: ModelInfo, request: ModelRequest): PlainRecord {
+function openAiBody(model: ModelInfo, request: ModelRequest): PlainRecord {
   const { system, messages, tools = [], maxTokens = 0, temperature } = request;
   const effort = openAiReasoningEffort(request.reasoning);
   return {
@@ -47,7 +47,7 @@ export function openAiBody(model: ModelInfo, request: ModelRequest): PlainRecord
   };
 }
 
-export function openAiMessages({ role, content }: ModelMessage): PlainRecord[] {
+function openAiMessages({ role, content }: ModelMessage): PlainRecord[] {
   return role === 'assistant' ? [assistantMessage(content)] : userMessages(content);
 }
 

@@ -4,7 +4,7 @@ type Environment = { [name: string]: string | undefined };
 type KeyStore = { get(name: string): Promise<string | null> };
 
 /** A row that needs a key and has none anywhere. */
-export class MissingKeyError extends Error {
+class MissingKeyError extends Error {
   override readonly name = 'MissingKeyError';
 }
 

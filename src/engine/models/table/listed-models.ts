@@ -32,7 +32,7 @@ export type ModelList = {
   defaultModel: string | null;
 };
 
-export function toListedModel(row: ModelRow): ListedModel {
+function toListedModel(row: ModelRow): ListedModel {
   const { id, contextWindow, autoCompactTokens, vision, pricing } = row;
   return {
     id,

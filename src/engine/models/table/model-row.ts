@@ -10,7 +10,7 @@ import { type ModelProtocol, modelProtocols } from '../../../shared/messages/fie
 
 export { normalizeBaseUrl, withoutEndSlash };
 
-export const modelProviderNames = ['harlune', 'openai', 'anthropic', 'ollama', 'litellm'] as const;
+const modelProviderNames = ['harlune', 'openai', 'anthropic', 'ollama', 'litellm'] as const;
 export type ModelProvider = (typeof modelProviderNames)[number];
 
 /** USD per million tokens. */

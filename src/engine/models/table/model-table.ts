@@ -43,16 +43,13 @@ function itemsOf(file: string, problems: string[]): unknown[] {
 }
 
 /** The whole settings file, and a copy of its `models`. */
-export function readModelList(
-  file: string,
-  all = readSettingsFile(file),
-): { all: PlainRecord; list: unknown[] } {
+function readModelList(file: string, all = readSettingsFile(file)): { all: PlainRecord; list: unknown[] } {
   const list = all.models ?? [];
   if (!Array.isArray(list)) throw new Error('settings.json: "models" must be a list');
   return { all, list: [...list] };
 }
 
-export function writeModelList(file: string, all: PlainRecord, list: unknown[]): void {
+function writeModelList(file: string, all: PlainRecord, list: unknown[]): void {
   writeSettingsRecord(file, { ...all, models: list });
 }
 

@@ -43,7 +43,7 @@ export async function probeOllamaVision(
   return Array.isArray(details?.capabilities) ? details.capabilities.includes('vision') : null;
 }
 
-export function normalizeOllamaName(name: string): string {
+function normalizeOllamaName(name: string): string {
   return name.toLowerCase().replace(/:latest$/, '');
 }
 

@@ -5,7 +5,7 @@ import type { ProbedModel } from '../../../shared/messages/views.ts';
 import { isHttpAddress, withoutEndSlash } from './model-row.ts';
 
 /** Why an address gave no list of models. */
-export class ProbeError extends Error {
+class ProbeError extends Error {
   override readonly name = 'ProbeError';
   /** The server wants another key. */
   readonly unauthorized: boolean;

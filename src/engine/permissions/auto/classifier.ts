@@ -32,7 +32,7 @@ export function classifierJson(value: unknown): string {
   return `{${members.map(([key, member]) => `${JSON.stringify(key)}:${classifierJson(member)}`).join(',')}}`;
 }
 
-export function cutMiddle(text: string): string {
+function cutMiddle(text: string): string {
   if (codePointLength(text) <= entryLimit) return text;
   return `${firstCodePoints(text, entryLimit / 2)} … ${lastCodePoints(text, entryLimit / 2)}`;
 }
@@ -45,7 +45,7 @@ export function fitsClassifier({ input: { command } }: ToolCall): boolean {
 const shownFirst = ['file_path', 'notebook_path', 'path', 'url', 'directory', 'command'];
 
 /** One line for one call: nothing in its input can begin another line or hide from a reader. */
-export function classifierActionText({ tool, input }: ToolCall): string {
+function classifierActionText({ tool, input }: ToolCall): string {
   const rest = { ...input };
   let text = tool;
   for (const field of shownFirst) {

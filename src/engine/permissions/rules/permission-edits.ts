@@ -8,6 +8,7 @@ import {
 import { messageOf } from '../../../shared/errors.ts';
 import type { PageOutput } from '../../../shared/messages/engine-outputs.ts';
 import type { PageRequest } from '../../../shared/messages/page-requests.ts';
+import type { SessionListener } from '../../sessions/listeners.ts';
 import { inUseText, type Sessions } from '../../sessions/sessions.ts';
 import type { SessionMeta } from '../../sessions/transcript/records.ts';
 import type { PermissionRules } from '../../settings/engine-settings.ts';
@@ -49,9 +50,7 @@ export class PermissionEdits {
     ];
   }
 
-  forget(sessionId: string): void {
-    this.sessionRules.delete(sessionId);
-  }
+  readonly listener: SessionListener = { onForgotten: id => this.sessionRules.delete(id) };
 
   /** Gives what is wrong, or null. */
   edit(edit: Edit): string | null {

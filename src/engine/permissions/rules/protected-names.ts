@@ -56,7 +56,7 @@ export function isDevicePath(path: string, platform: PlatformKind): boolean {
 }
 
 /** The short form that Windows keeps for long names, like `GIT~1`. */
-export function isShortNameSegment(segment: string): boolean {
+function isShortNameSegment(segment: string): boolean {
   return /~\d[^~]*$/.test(segment);
 }
 

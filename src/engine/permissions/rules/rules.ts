@@ -92,7 +92,7 @@ export function calledPath(tool: string, input: ToolInput): string | null {
 }
 
 /** Links and other spellings lead neither around a deny or ask rule nor into an allow rule. */
-export function pathRuleMatches(spec: string, path: string, list: RuleList, place: RulePlace): boolean {
+function pathRuleMatches(spec: string, path: string, list: RuleList, place: RulePlace): boolean {
   const allows = list === 'allow';
   if (!allows && isDevicePath(path, place.platform)) return true;
   const patterns = rulePatterns(spec, list, place);

@@ -48,7 +48,7 @@ function variantsOfCall(command: string, platform: PlatformKind): string[] {
 const deepest = 3;
 
 /** Every text in which a deny or ask rule looks for its command. */
-export function shellRuleVariants(command: string, platform?: PlatformKind, depth = 0): string[] {
+function shellRuleVariants(command: string, platform?: PlatformKind, depth = 0): string[] {
   const plain = readPlainCommand(command, platform) !== null;
   const found = new Set([command, ...splitShellCommand(command)]);
   // A backtick in a name, "de`l", changes nothing for PowerShell.

@@ -48,7 +48,7 @@ const parseNumber = (text: string) => (/^\d+(?:\.\d+)?$/.test(text) ? Number(tex
 const wordsOf = (text: string) => text.split(/\s+/).filter(word => word !== '');
 
 /** Seconds to wait, from the arguments of `Start-Sleep`. */
-export function parseSleepSeconds(args: string): number | null {
+function parseSleepSeconds(args: string): number | null {
   const words = wordsOf(args);
   let unit = 1;
   let value: string | undefined;
@@ -72,7 +72,7 @@ export function parseSleepSeconds(args: string): number | null {
 }
 
 /** Seconds to wait, from the arguments of `timeout`; it waits for ever with -1. */
-export function parseTimeoutSeconds(args: string): number | null {
+function parseTimeoutSeconds(args: string): number | null {
   const words = wordsOf(args);
   for (const [at, word] of words.entries()) {
     if (/^[/-]t$/i.test(word)) {
@@ -85,20 +85,20 @@ export function parseTimeoutSeconds(args: string): number | null {
 }
 
 /** Whether a command can begin at `at`. */
-export function isStatementStart(code: string, at: number): boolean {
+function isStatementStart(code: string, at: number): boolean {
   let before = at - 1;
   while (before >= 0 && /[ \t\r]/.test(code[before]!)) before -= 1;
   if (before < 0 || /[;|{(=\n]/.test(code[before]!)) return true;
   return code[before] === '&' && code[before - 1] === '&';
 }
 
-export function commandExtentEnd(code: string, at: number): number {
+function commandExtentEnd(code: string, at: number): number {
   const end = code.slice(at).search(/[;|\n})]|&&/);
   return end < 0 ? code.length : at + end;
 }
 
 /** Whether a script block around `at` is the work of a background job. */
-export function insideStartJob(code: string, at: number): boolean {
+function insideStartJob(code: string, at: number): boolean {
   let depth = 0;
   for (let place = at - 1; place >= 0; place -= 1) {
     if (code[place] === '}') depth += 1;

@@ -128,7 +128,7 @@ type RelayQuestion = { query: string; count: number } & Pick<
 >;
 
 /** A gateway with search tools of its own, tried one after the other. */
-export class RelaySearchProvider implements SearchProvider {
+class RelaySearchProvider implements SearchProvider {
   readonly name = 'relay';
   private readonly base: string;
   /** A text is a key of its own; an operation asks for the account's. */
@@ -209,7 +209,7 @@ export class RelaySearchProvider implements SearchProvider {
   }
 }
 
-export function relayApiBase(address: string): string {
+function relayApiBase(address: string): string {
   const base = address.replace(/\/+$/, '');
   return base.endsWith('/v1') ? base : `${base}/v1`;
 }

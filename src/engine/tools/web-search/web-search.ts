@@ -6,6 +6,7 @@ import type { PageOutput } from '../../../shared/messages/engine-outputs.ts';
 import { type WebSearchProvider, webSearchProviders } from '../../../shared/messages/fields.ts';
 import type { EngineDeps } from '../../deps.ts';
 import type { ModelCatalog } from '../../models/catalog/model-catalog.ts';
+import type { SessionListener } from '../../sessions/listeners.ts';
 import type { SettingChange } from '../../settings/answers.ts';
 import type { ToolDefinition } from '../types.ts';
 import {
@@ -57,9 +58,7 @@ export class WebSearch {
     });
   }
 
-  forget(sessionId: string): void {
-    this.budgets.delete(sessionId);
-  }
+  readonly sessions: SessionListener = { onForgotten: id => this.budgets.delete(id) };
 
   signInChanged(): void {
     this.budgets.clear();

@@ -38,7 +38,7 @@ function charsetIn(text: string): string | undefined {
   return /^utf-?8$/i.test(label ?? '') ? undefined : label;
 }
 
-export function capPageText(text: string): string {
+function capPageText(text: string): string {
   const more = codePointLength(text) - resultLimit;
   if (more <= 0) return text;
   const note = `[truncated: ${more} more characters — the page is over the ${resultLimit}-character limit]`;

@@ -79,7 +79,7 @@ export function registeredGroupId(text: string): string {
 }
 
 /** Foreign text that can close neither of the two kinds of blocks. */
-export const escapeOrchestratorEnd = (text: string): string =>
+const escapeOrchestratorEnd = (text: string): string =>
   escapeClosingTag(escapeEnvelopeEnd(text), 'orchestrator-request');
 
 export function orchRequestPrompt(request: OrchestratorRequest, product: string, solo: boolean): string {

@@ -22,7 +22,7 @@ export type SpecContext = {
   place: WorkgroupOptions | null;
 };
 
-export const memberName = (role: string, suffix: string): string => `${role.trim()}-${suffix}`;
+const memberName = (role: string, suffix: string): string => `${role.trim()}-${suffix}`;
 
 /** Reads "role=folder@model" or "role=new:project@model" for each member. A folder that cannot be used leaves out its member, not the plan. */
 export function parseMemberSpecs(specs: string, context: SpecContext): ParsedMembers {

@@ -20,7 +20,7 @@ export type NewMemberProject = {
 
 const letters = 'ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789';
 
-export const randomAgentId = (): string =>
+const randomAgentId = (): string =>
   Array.from(randomBytes(4), byte => letters[byte % letters.length]).join('');
 
 /** Reads what stands behind "new:". The first project that goes into a new group makes it. */

@@ -12,8 +12,7 @@ const isA = (kind: 'isFile' | 'isDirectory', path: string) => {
   }
 };
 
-export const isWorkflowProject = (folder: string): boolean =>
-  isA('isFile', join(folder, '.oru', 'workflow.json'));
+const isWorkflowProject = (folder: string): boolean => isA('isFile', join(folder, '.oru', 'workflow.json'));
 
 /** Why nobody can work in the folder; null when somebody can. */
 export function checkMemberFolder(folder: string): string | null {

@@ -22,7 +22,7 @@ export type ModelList = {
 
 export type ListedModel = Pick<AccountModel, 'id' | 'contextWindow'> & { vision?: boolean };
 
-export function endpointProtocol({ protocol, provider }: ModelEndpoint): ModelProtocol {
+function endpointProtocol({ protocol, provider }: ModelEndpoint): ModelProtocol {
   const name = protocol ?? provider;
   return name === 'anthropic' || name === 'ollama' ? name : 'openai';
 }

@@ -23,7 +23,7 @@ export type OrgKey = {
 };
 
 /** Its message is the whole text that the user sees. */
-export class OrgKeyError extends Error {}
+class OrgKeyError extends Error {}
 
 const format = 'oru-org-key/1';
 const day = 86_400_000;
@@ -42,7 +42,7 @@ export const orgKeyId = (publicKey: Uint8Array) =>
   createHash('sha256').update(publicKey).digest('hex').slice(0, 16);
 
 /** The signers of a comma-separated list, by their ids. */
-export function trustedOrgKeys(list: string): Map<string, KeyObject> {
+function trustedOrgKeys(list: string): Map<string, KeyObject> {
   const items = list.split(',').map(item => item.trim());
   const keys = items.filter(Boolean).map((item): [string, KeyObject] => {
     const bytes = base64(item);
@@ -57,7 +57,7 @@ export function trustedOrgKeys(list: string): Map<string, KeyObject> {
   return new Map(keys);
 }
 
-export function readOrgKeyEnvelope(
+function readOrgKeyEnvelope(
   bytes: Uint8Array,
   trusted: Map<string, KeyObject>,
 ): { payload: Buffer; keyId: string } {
@@ -92,7 +92,7 @@ const reservedNames = ['dispatch', 'dispatch-bugs', 'dispatch-orch'];
 const isDefaultServerName = (name: string) =>
   /^[A-Za-z0-9][A-Za-z0-9._-]{0,63}$/.test(name) && !reservedNames.includes(name);
 
-export function readOrgMcpServers(value: unknown, file: string): McpAddress[] {
+function readOrgMcpServers(value: unknown, file: string): McpAddress[] {
   const fail = (problem: string) => new OrgKeyError(`org: key file ${file}: "mcp"${problem}`);
   if (value === undefined || value === null) return [];
   if (!Array.isArray(value)) throw fail(' must be a list of {"name", "url"}');
@@ -113,7 +113,7 @@ export function readOrgMcpServers(value: unknown, file: string): McpAddress[] {
   });
 }
 
-export function readOrgKeyFile(
+function readOrgKeyFile(
   bytes: Uint8Array,
   file: string,
   trusted: Map<string, KeyObject>,
@@ -180,7 +180,7 @@ function prefixed<T>(prefix: string, read: () => T): T {
 const isWebAddress = (address: string) =>
   URL.canParse(address) && /^https?:$/.test(new URL(address).protocol) && new URL(address).hostname !== '';
 
-export function orgKeyServer(key: OrgKey, clientId: string | null): SignInServer {
+function orgKeyServer(key: OrgKey, clientId: string | null): SignInServer {
   if (!isWebAddress(key.authUrl)) throw new OrgKeyError('"auth.url" is not an http(s) address');
   if (!isWebAddress(key.apiUrl)) throw new OrgKeyError('"api.url" is not an http(s) address');
   const client = key.clientId || clientId;

@@ -49,7 +49,7 @@ export class OrgKeyStore {
   }
 }
 
-export function orgKeySummaryRows(state: OrgKeyState): OrgKeySummary['rows'] {
+function orgKeySummaryRows(state: OrgKeyState): OrgKeySummary['rows'] {
   if (state.kind === 'none') {
     return [{ label: '조직 키 파일', value: '가져오지 않음 (빌드 기본 조직 로그인)' }];
   }

@@ -31,7 +31,7 @@ function refuse(): never {
 }
 
 /** There is a secret, but it does not open now. It is not missing: nothing may be deleted or replaced for it. */
-export class SecretUnreadable extends Error {
+class SecretUnreadable extends Error {
   override readonly name = 'SecretUnreadable';
 }
 

@@ -25,7 +25,7 @@ export function accountProfile(user: unknown, idToken: string | undefined): Acco
 }
 
 /** What a token says of itself. Its signature is not checked: the service does that. */
-export function tokenClaims(token = ''): PlainRecord | null {
+function tokenClaims(token = ''): PlainRecord | null {
   const parts = token.split('.');
   return parts.length === 3 && parts[1]
     ? readJsonObject(Buffer.from(parts[1], 'base64url').toString())

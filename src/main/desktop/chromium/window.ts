@@ -4,10 +4,10 @@ import type { Log } from '../../log.ts';
 import { pageColours } from '../page-colours.ts';
 import { readPageFile } from '../page-files.ts';
 import type { PageSender, ShellWindow, WindowEvents, WindowOptions } from '../shell.ts';
-import { dialogPath } from './dialogs.ts';
+import { dialogPath } from './dialogs/dialogs.ts';
 import { Outbox } from './outbox.ts';
 import { installTransport, type PageSetup } from './page-transport.ts';
-import { installViewSurface, viewChannel } from './view-surface.ts';
+import { installViewSurface, viewChannel } from './views/view-surface.ts';
 
 export const origin = 'http://oru.localhost';
 const setup: PageSetup = { binding: '__oruHost', dialogPath };

@@ -1,7 +1,7 @@
 import type { ClaudeLaunch, ModelCallOptions, ModelCallResult, ModelRequest } from '../../types.ts';
 import { callProgram, withinLimit, wrappedCliPool } from '../program-call.ts';
-import type { SessionStarter } from '../session-lives.ts';
-import type { WrappedCliPool } from '../session-pool.ts';
+import type { SessionStarter } from '../sessions/session-lives.ts';
+import type { WrappedCliPool } from '../sessions/session-pool.ts';
 import { runClaudeOnce } from './once.ts';
 import { ClaudeCliSession } from './session.ts';
 

@@ -1,8 +1,8 @@
 import { parseRecord, recordOf, textOf } from '../../../../shared/loose-json.ts';
 import { WrapperError } from '../../errors.ts';
-import { cliEnvironment } from '../cli-environment.ts';
-import { inCliTempDir } from '../cli-files.ts';
-import { CliProcess, runCliOnce } from '../cli-process.ts';
+import { cliEnvironment } from '../process/cli-environment.ts';
+import { inCliTempDir } from '../process/cli-files.ts';
+import { CliProcess, runCliOnce } from '../process/cli-process.ts';
 import { compareVersions } from '../versions.ts';
 import { claudeEnvironments, claudeModelListArgs } from './launch.ts';
 import { claudeWrapperTexts } from './texts.ts';

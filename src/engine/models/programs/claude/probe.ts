@@ -1,6 +1,6 @@
 import { basename } from 'node:path/win32';
 import { recordOf, textOf } from '../../../../shared/loose-json.ts';
-import { executableIdentity, readCache, writeCacheAtomic } from '../cli-files.ts';
+import { executableIdentity, readCache, writeCacheAtomic } from '../process/cli-files.ts';
 import { searchPath } from '../search-path.ts';
 import { isTested, versionIn } from '../versions.ts';
 import { type ClaudeModel, claudeModelsIn, fetchClaudeModels, readClaudeVersion } from './models.ts';
@@ -80,7 +80,7 @@ export function claudeVersionProblem(output: string): string | null {
   return `claude wrapper: claude ${version} is outside the tested range (${tested.min} to before ${tested.max})`;
 }
 
-export function claudeCacheStale(
+function claudeCacheStale(
   { cli, models, fetched }: Pick<ClaudeCache, 'cli' | 'models' | 'fetched'>,
   identity: string,
   now: number,

@@ -3,17 +3,17 @@ import { messageOf } from '../../../../shared/errors.ts';
 import { recordOf, textOf } from '../../../../shared/loose-json.ts';
 import { CliInterrupted, WrapperError } from '../../errors.ts';
 import type { ClaudeLaunch, ModelRequest, ToolSchema } from '../../types.ts';
-import { cliEnvironment } from '../cli-environment.ts';
-import { makeCliTempDir, removeCliTempDir, writePrivateFile } from '../cli-files.ts';
-import { CliProcess } from '../cli-process.ts';
+import { cliEnvironment } from '../process/cli-environment.ts';
+import { makeCliTempDir, removeCliTempDir, writePrivateFile } from '../process/cli-files.ts';
+import { CliProcess } from '../process/cli-process.ts';
+import { numberOf } from '../record-values.ts';
 import {
   type CliSession,
   type CliTurn,
   interruptedAnswer,
   type ToolAnswer,
   type TurnOptions,
-} from '../cli-session.ts';
-import { numberOf } from '../record-values.ts';
+} from '../sessions/cli-session.ts';
 import { claudeEnvironments, claudeSessionArgs } from './launch.ts';
 import { claudeError } from './texts.ts';
 import { McpToolBridge } from './tool-bridge.ts';

@@ -1,6 +1,6 @@
 import type { PlainRecord } from '../../../../shared/checks.ts';
-import type { ToolAnswer } from '../cli-session.ts';
 import { canonicalJson } from '../digests.ts';
+import type { ToolAnswer } from '../sessions/cli-session.ts';
 import type { ToolUse } from './turn-reader.ts';
 
 /** How long a call waits for the very announcement it belongs to, before one of the same name will do. */

@@ -1,8 +1,8 @@
 import type { PlainRecord } from '../../../../shared/checks.ts';
 import { parseRecord, recordOf, textOf } from '../../../../shared/loose-json.ts';
 import type { ContentBlock, ModelUsage } from '../../types.ts';
-import type { TurnOptions } from '../cli-session.ts';
 import { inputOf, usageOf } from '../record-values.ts';
+import type { TurnOptions } from '../sessions/cli-session.ts';
 
 export const toolPrefix = 'mcp__oru__';
 

@@ -5,19 +5,18 @@ import { messageOf } from '../../../../shared/errors.ts';
 import { parseRecord, recordOf, textOf } from '../../../../shared/loose-json.ts';
 import { CliInterrupted, WrapperError } from '../../errors.ts';
 import type { ModelRequest, ToolSchema, WrapperLaunch } from '../../types.ts';
-import { cliEnvironment } from '../cli-environment.ts';
-import { makeCliTempDir, removeCliTempDir, writePrivateFile } from '../cli-files.ts';
-import { CliProcess } from '../cli-process.ts';
+import { cliEnvironment } from '../process/cli-environment.ts';
+import { makeCliTempDir, removeCliTempDir, writePrivateFile } from '../process/cli-files.ts';
+import { CliProcess } from '../process/cli-process.ts';
 import {
   type CliSession,
   type CliTurn,
   interruptedAnswer,
   type ToolAnswer,
   type TurnOptions,
-} from '../cli-session.ts';
-import { toolListDigest } from '../digests.ts';
-import { LineQueue } from '../line-queue.ts';
-import { RpcRequests } from '../rpc-requests.ts';
+} from '../sessions/cli-session.ts';
+import { RpcRequests } from '../sessions/rpc-requests.ts';
+import { RpcSession } from '../sessions/rpc-session.ts';
 import {
   type CodexTools,
   catalogueSetting,
@@ -29,33 +28,24 @@ import {
 } from './launch.ts';
 import { CodexTurnReader } from './turn-reader.ts';
 
-const answerMs = 30_000;
 const stoppedText = 'codex wrapper: Codex CLI stopped';
 
-type Parts = { proc: CliProcess; folder: string; tools: CodexTools; toolSet: string };
-
 /** One conversation with the program, which asks the engine for each tool and waits for its result. */
-export class CodexAppServerSession implements CliSession {
-  private readonly proc: CliProcess;
-  private readonly folder: string;
+export class CodexAppServerSession extends RpcSession implements CliSession {
+  protected readonly proc: CliProcess;
+  protected readonly requests = new RpcRequests('codex wrapper');
   private readonly tools: CodexTools;
-  private readonly toolSet: string;
-  private readonly requests = new RpcRequests('codex wrapper');
-  /** Notifications and calls of tools, for whoever reads the turn. */
-  private readonly events = new LineQueue();
   /** The program's requests for results, by the ids of the calls. */
   private readonly calls = new Map<string, unknown>();
   private readonly turnStarts = new Set<unknown>();
   private nextId = 0;
   private thread = '';
   private turnId = '';
-  private killing: Promise<void> | null = null;
 
-  private constructor({ proc, folder, tools, toolSet }: Parts) {
+  private constructor(proc: CliProcess, folder: string, tools: readonly ToolSchema[]) {
+    super(folder, tools);
     this.proc = proc;
-    this.folder = folder;
-    this.tools = tools;
-    this.toolSet = toolSet;
+    this.tools = codexDynamicTools(tools);
     void this.route();
   }
 
@@ -83,44 +73,22 @@ export class CodexAppServerSession implements CliSession {
   ): Promise<CodexAppServerSession> {
     const key = await launch.key().catch(() => null);
     const folder = await makeCliTempDir();
-    const tools = codexDynamicTools(request.tools ?? []);
     let session: CodexAppServerSession;
     try {
       const proc = await startProgram(launch, folder, key, effort);
-      session = new CodexAppServerSession({
-        ...{ proc, folder, tools },
-        toolSet: toolListDigest(request.tools ?? []),
-      });
+      session = new CodexAppServerSession(proc, folder, request.tools ?? []);
     } catch (error) {
       await removeCliTempDir(folder);
       throw new WrapperError(`codex wrapper: start: ${messageOf(error)}`);
     }
-    const leave = () => void session.kill();
-    signal?.addEventListener('abort', leave, { once: true });
-    if (signal?.aborted) leave();
-    try {
-      await session.openThread(launch.directory ?? process.cwd(), request.system);
-      return session;
-    } catch (error) {
-      const failure = await session.openFailure(error, signal);
-      await session.kill();
-      throw failure;
-    } finally {
-      // From here on an abort stops a turn, and the program stays.
-      signal?.removeEventListener('abort', leave);
-    }
-  }
-
-  get dead(): boolean {
-    return this.killing !== null || !this.proc.running;
-  }
-
-  get writing(): boolean {
-    return this.proc.writing;
-  }
-
-  sameTools(tools: readonly ToolSchema[]): boolean {
-    return toolListDigest(tools) === this.toolSet;
+    await session.opening(async () => {
+      try {
+        await session.openThread(launch.directory ?? process.cwd(), request.system);
+      } catch (error) {
+        throw await session.openFailure(error, signal);
+      }
+    }, signal);
+    return session;
   }
 
   sendText(text: string): void {
@@ -128,7 +96,7 @@ export class CodexAppServerSession implements CliSession {
     this.turnStarts.add(id);
     this.turnId = '';
     const params = { threadId: this.thread, input: [{ type: 'text', text }] };
-    this.send({ id, method: 'turn/start', params });
+    this.write({ id, method: 'turn/start', params });
   }
 
   answer(answers: readonly ToolAnswer[]): void {
@@ -136,7 +104,7 @@ export class CodexAppServerSession implements CliSession {
       const request = this.calls.get(id);
       if (!this.calls.delete(id)) continue;
       const contentItems = [{ type: 'inputText', text: content || '(no output)' }];
-      this.send({ id: request, result: { contentItems, success: !isError } });
+      this.write({ id: request, result: { contentItems, success: !isError } });
     }
   }
 
@@ -161,7 +129,7 @@ export class CodexAppServerSession implements CliSession {
   async interrupt(): Promise<void> {
     const { turnId } = this;
     if (!turnId) throw new WrapperError('codex wrapper: no turn to interrupt');
-    this.send({
+    this.write({
       ...{ id: this.newId(), method: 'turn/interrupt' },
       params: { threadId: this.thread, turnId },
     });
@@ -180,23 +148,10 @@ export class CodexAppServerSession implements CliSession {
     }
   }
 
-  kill(): Promise<void> {
-    this.killing ??= this.end();
-    return this.killing;
-  }
-
-  private async end(): Promise<void> {
-    this.events.end();
-    const stopping = this.proc.stop();
-    this.requests.failAll(this.stopped());
-    await stopping;
-    await removeCliTempDir(this.folder);
-  }
-
   private async openThread(cwd: string, system: string): Promise<void> {
     const clientInfo = { name: 'oru', version: '1' };
     await this.call('initialize', { clientInfo, capabilities: { experimentalApi: true } });
-    this.send({ method: 'initialized', params: {} });
+    this.write({ method: 'initialized', params: {} });
     const answer = await this.call('thread/start', {
       cwd,
       baseInstructions: system,
@@ -212,28 +167,22 @@ export class CodexAppServerSession implements CliSession {
 
   /** A program that has ended says best itself why it could not be opened. */
   private async openFailure(error: unknown, signal?: AbortSignal): Promise<unknown> {
-    if (signal?.aborted || this.requests.timedOut || this.killing) return error;
+    if (signal?.aborted || this.requests.timedOut || this.isKilled) return error;
     await this.proc.settled();
     return this.proc.running ? error : this.stopped();
   }
 
-  private stopped(): WrapperError {
+  protected stopped(): WrapperError {
     const { stderrText } = this.proc;
     return new WrapperError(stderrText ? `${stoppedText}: ${stderrText}` : stoppedText);
   }
 
-  private newId(): number {
+  protected newId(): number {
     this.nextId += 1;
     return this.nextId;
   }
 
-  private call(method: string, params: object): Promise<unknown> {
-    if (this.killing) return Promise.reject(this.stopped());
-    const id = this.newId();
-    return this.requests.call(id, method, answerMs, () => this.send({ id, method, params }));
-  }
-
-  private send(message: object): void {
+  protected write(message: object): void {
     this.proc.writeLine(JSON.stringify({ jsonrpc: '2.0', ...message }));
   }
 
@@ -260,8 +209,7 @@ export class CodexAppServerSession implements CliSession {
       await this.events.room();
     }
     await this.proc.settled();
-    this.events.end();
-    this.requests.failAll(this.stopped());
+    this.programEnded();
   }
 
   private take(message: PlainRecord, line: string): void {
@@ -271,7 +219,7 @@ export class CodexAppServerSession implements CliSession {
       if (hasId) this.takeAnswer(message);
     } else if (hasId && method !== 'item/tool/call') {
       try {
-        this.send({ id, error: { code: -32_601, message: 'oru: not allowed' } });
+        this.write({ id, error: { code: -32_601, message: 'oru: not allowed' } });
       } catch {
         // It has ended meanwhile.
       }

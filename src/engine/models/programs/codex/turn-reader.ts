@@ -2,8 +2,8 @@ import type { PlainRecord } from '../../../../shared/checks.ts';
 import { recordOf, textOf } from '../../../../shared/loose-json.ts';
 import { WrapperError } from '../../errors.ts';
 import type { ContentBlock, ModelUsage } from '../../types.ts';
-import type { TurnOptions } from '../cli-session.ts';
 import { inputOf, numberOf } from '../record-values.ts';
+import type { TurnOptions } from '../sessions/cli-session.ts';
 
 /** Reads the program's notifications of one model call, until it has answered or calls a tool. */
 export class CodexTurnReader {

@@ -7,19 +7,18 @@ import { messageOf } from '../../../../shared/errors.ts';
 import { parseRecord, recordOf, textOf } from '../../../../shared/loose-json.ts';
 import { CliInterrupted, WrapperError } from '../../errors.ts';
 import type { ModelRequest, ToolSchema, WrapperLaunch } from '../../types.ts';
-import { cliEnvironment } from '../cli-environment.ts';
-import { makeCliTempDir, removeCliTempDir } from '../cli-files.ts';
-import { CliProcess } from '../cli-process.ts';
+import { cliEnvironment } from '../process/cli-environment.ts';
+import { makeCliTempDir, removeCliTempDir } from '../process/cli-files.ts';
+import { CliProcess } from '../process/cli-process.ts';
 import {
   type CliSession,
   type CliTurn,
   interruptedAnswer,
   type ToolAnswer,
   type TurnOptions,
-} from '../cli-session.ts';
-import { toolListDigest } from '../digests.ts';
-import { LineQueue } from '../line-queue.ts';
-import { RpcRefusal, RpcRequests } from '../rpc-requests.ts';
+} from '../sessions/cli-session.ts';
+import { RpcRefusal, RpcRequests } from '../sessions/rpc-requests.ts';
+import { RpcSession } from '../sessions/rpc-session.ts';
 import {
   type CopilotSessionPlan,
   copilotArgs,
@@ -30,40 +29,30 @@ import {
 import { copilotServerAnswer } from './server-answers.ts';
 import { CopilotTurnReader } from './turn-reader.ts';
 
-const answerMs = 30_000;
 const abortMs = 2_000;
 const sdkProtocol = 3;
 
 /** One conversation with the program, which asks the engine for the results of its tools. */
-export class CopilotSdkSession implements CliSession {
+export class CopilotSdkSession extends RpcSession implements CliSession {
+  protected readonly proc: CliProcess;
+  protected readonly requests = new RpcRequests('copilot wrapper');
   private readonly sessionId = randomUUID();
-  private readonly proc: CliProcess;
-  private readonly folder: string;
-  private readonly toolSet: string;
-  private readonly requests = new RpcRequests('copilot wrapper');
-  /** The session's events, for whoever reads the turn. */
-  private readonly events = new LineQueue();
   private readonly sends = new Set<unknown>();
   /** The program's requests for results, and results it has not asked for yet, by the ids of the calls. */
   private readonly asked = new Map<string, string>();
   private readonly early = new Map<string, ToolAnswer>();
-  private killing: Promise<void> | null = null;
 
   private constructor(
     launch: { path: string; env: { [name: string]: string }; cwd: string },
     folder: string,
     tools: readonly ToolSchema[],
   ) {
-    this.folder = folder;
-    this.toolSet = toolListDigest(tools);
+    super(folder, tools);
     this.proc = new CliProcess(
       { path: launch.path, args: copilotArgs, env: launch.env, folder: launch.cwd },
       output => this.route(output),
     );
-    void this.proc.exited.then(() => {
-      this.events.end();
-      this.requests.failAll(this.stopped());
-    });
+    void this.proc.exited.then(() => this.programEnded());
   }
 
   static async start(
@@ -94,38 +83,10 @@ export class CopilotSdkSession implements CliSession {
       await removeCliTempDir(folder);
       throw new WrapperError(`copilot wrapper: start: ${messageOf(error)}`);
     }
-    const leave = () => void session.kill();
-    signal?.addEventListener('abort', leave, { once: true });
-    if (signal?.aborted) leave();
-    try {
-      await session.open({
-        launch,
-        sessionId: session.sessionId,
-        tools,
-        system: request.system,
-        key,
-        effort,
-      });
-      return session;
-    } catch (error) {
-      await session.kill();
-      throw error;
-    } finally {
-      // From here on an abort stops a turn, and the program stays.
-      signal?.removeEventListener('abort', leave);
-    }
-  }
-
-  get dead(): boolean {
-    return this.killing !== null || !this.proc.running;
-  }
-
-  get writing(): boolean {
-    return this.proc.writing;
-  }
-
-  sameTools(tools: readonly ToolSchema[]): boolean {
-    return toolListDigest(tools) === this.toolSet;
+    const { sessionId } = session;
+    const plan = { launch, sessionId, tools, system: request.system, key, effort };
+    await session.opening(() => session.open(plan), signal);
+    return session;
   }
 
   sendText(text: string): void {
@@ -166,19 +127,6 @@ export class CopilotSdkSession implements CliSession {
     this.refuseAll();
   }
 
-  kill(): Promise<void> {
-    this.killing ??= this.end();
-    return this.killing;
-  }
-
-  private async end(): Promise<void> {
-    this.events.end();
-    const stopping = this.proc.stop();
-    this.requests.failAll(this.stopped());
-    await stopping;
-    await removeCliTempDir(this.folder);
-  }
-
   private async open(plan: CopilotSessionPlan): Promise<void> {
     const { protocolVersion } = recordOf(await this.connect());
     if (protocolVersion !== sdkProtocol) {
@@ -206,25 +154,23 @@ export class CopilotSdkSession implements CliSession {
     }
   }
 
-  private stopped(): WrapperError {
+  protected stopped(): WrapperError {
     const { stderrText } = this.proc;
     return new WrapperError(`copilot wrapper: Copilot CLI stopped${stderrText ? `: ${stderrText}` : ''}`);
   }
 
-  private call(method: string, params: object, timeoutMs = answerMs): Promise<unknown> {
-    if (this.killing) return Promise.reject(this.stopped());
-    const id = randomUUID();
-    return this.requests.call(id, method, timeoutMs, () => this.write({ id, method, params }));
+  protected newId(): string {
+    return randomUUID();
   }
 
   /** A request whose answer is not waited for. */
   private send(method: string, params: object): string {
-    const id = randomUUID();
+    const id = this.newId();
     this.write({ id, method, params });
     return id;
   }
 
-  private write(message: object): void {
+  protected write(message: object): void {
     this.proc.write(frameOf({ jsonrpc: '2.0', ...message }));
   }
 

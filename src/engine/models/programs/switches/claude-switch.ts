@@ -45,7 +45,7 @@ export function claudeSwitch(deps: ClaudeSwitchDeps): ClaudeSwitch {
 }
 
 /** The program's own choice first, then each of its models. */
-export function claudeRows({ path, models }: ClaudeProbe): ListedModel[] {
+function claudeRows({ path, models }: ClaudeProbe): ListedModel[] {
   const rows = new Map<string, ListedModel>();
   const add = (id: string, label: string | null, note: string | null) =>
     rows.set(id, {

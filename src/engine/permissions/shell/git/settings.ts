@@ -20,7 +20,7 @@ const setting =
   /([a-z][\w-]*)[ \t]*(?:=((?:"(?:[^"\\\n]|\\.)*"|\\.|[^"\\\n#;])*)(?:[#;][^\n]*)?)?(?=\n|$)/isy;
 
 /** Read as git reads them; null where git would complain. */
-export function parseGitSettings(text: string): GitSetting[] | null {
+function parseGitSettings(text: string): GitSetting[] | null {
   const source = text.replace(/^\ufeff/, '').replaceAll('\r\n', '\n');
   const found: GitSetting[] = [];
   let section = '';

@@ -1,7 +1,7 @@
 import type { BrowserContext, CDPSession, Page, Request, Route } from 'playwright-core';
-import { messageOf } from '../../../shared/errors.ts';
-import type { Placement } from '../../../shared/messages/browser.ts';
-import type { ShellView, ViewHost, ViewState } from '../shell.ts';
+import { messageOf } from '../../../../shared/errors.ts';
+import type { Placement } from '../../../../shared/messages/browser.ts';
+import type { ShellView, ViewHost, ViewState } from '../../shell.ts';
 import type { SurfaceInput, SurfaceOrder } from './view-surface.ts';
 
 export type ViewDeps = {

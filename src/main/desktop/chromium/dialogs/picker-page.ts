@@ -1,5 +1,5 @@
 import { dirname, join } from 'node:path';
-import type { FileFilter, PickerOptions } from '../shell.ts';
+import type { FileFilter, PickerOptions } from '../../shell.ts';
 import { dialogPage, html, Markup } from './dialog-page.ts';
 
 export type PickerKind = 'folder' | 'file' | 'files';

@@ -1,4 +1,4 @@
-import type { Transport } from '../../../shared/messages/desktop-api.ts';
+import type { Transport } from '../../../../shared/messages/desktop-api.ts';
 
 /** The channel between the window's page and the view that is drawn over it. */
 export const viewChannel = '.view';

@@ -1,4 +1,4 @@
-import type { MessageBoxOptions } from '../shell.ts';
+import type { MessageBoxOptions } from '../../shell.ts';
 import { dialogPage, html, Markup } from './dialog-page.ts';
 import type { Dialog } from './dialogs.ts';
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { CliInterrupted, WrapperError } from '../errors.ts';
-import type { ContentBlock, ModelMessage, ModelRequest } from '../types.ts';
+import { CliInterrupted, WrapperError } from '../../errors.ts';
+import type { ContentBlock, ModelMessage, ModelRequest } from '../../types.ts';
 import type { CliSession, CliTurn, ToolAnswer } from './cli-session.ts';
 import type { SessionStarter } from './session-lives.ts';
 import { WrappedCliPool } from './session-pool.ts';

@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Environment } from '../../../node/programs/environment.ts';
+import type { Environment } from '../../../../node/programs/environment.ts';
 
 /** What a program needs to find its user, the network and the system. Nothing else of ours is its business. */
 const passedEnvNames = new Set(

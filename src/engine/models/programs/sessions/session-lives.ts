@@ -1,5 +1,5 @@
-import { CliInterrupted, WrapperError } from '../errors.ts';
-import type { ModelRequest } from '../types.ts';
+import { CliInterrupted, WrapperError } from '../../errors.ts';
+import type { ModelRequest } from '../../types.ts';
 import type { CliSession } from './cli-session.ts';
 
 /** Starts a program for a request. The signal ends a start that nobody waits for any more. */

@@ -1,9 +1,9 @@
-import { withFreshCallIds } from '../call-ids.ts';
-import { CliInterrupted, WrapperError } from '../errors.ts';
-import type { ModelRequest } from '../types.ts';
+import { withFreshCallIds } from '../../call-ids.ts';
+import { CliInterrupted, WrapperError } from '../../errors.ts';
+import type { ModelRequest } from '../../types.ts';
+import { firstPrompt, toolAnswers, userTexts } from '../conversation-text.ts';
+import { messageDigest, runDigest, toolListDigest } from '../digests.ts';
 import type { CliSession, CliTurn, TurnOptions } from './cli-session.ts';
-import { firstPrompt, toolAnswers, userTexts } from './conversation-text.ts';
-import { messageDigest, runDigest, toolListDigest } from './digests.ts';
 import {
   exitingText,
   SessionLives,

@@ -1,6 +1,6 @@
-import type { PlainRecord } from '../../../shared/checks.ts';
-import { recordOf, textOf } from '../../../shared/loose-json.ts';
-import { WrapperError } from '../errors.ts';
+import type { PlainRecord } from '../../../../shared/checks.ts';
+import { recordOf, textOf } from '../../../../shared/loose-json.ts';
+import { WrapperError } from '../../errors.ts';
 
 /** A program's refusal of a request. */
 export class RpcRefusal extends WrapperError {

@@ -1,7 +1,7 @@
 import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, extname, join, resolve } from 'node:path';
-import type { FileFilter } from '../shell.ts';
+import type { FileFilter } from '../../shell.ts';
 import type { Dialog, DialogReply } from './dialogs.ts';
 import {
   type Listed,

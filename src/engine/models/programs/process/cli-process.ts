@@ -1,8 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { Environment } from '../../../node/programs/environment.ts';
-import { linesOf, UnreadableOutput } from '../../../node/programs/output.ts';
-import { PipedProgram } from '../../../node/programs/piped-program.ts';
-import { WrapperError } from '../errors.ts';
+import type { Environment } from '../../../../node/programs/environment.ts';
+import { linesOf, UnreadableOutput } from '../../../../node/programs/output.ts';
+import { PipedProgram } from '../../../../node/programs/piped-program.ts';
+import { WrapperError } from '../../errors.ts';
 import { LineQueue } from './line-queue.ts';
 
 const writeWaitMs = 10_000;

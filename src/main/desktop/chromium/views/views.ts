@@ -1,5 +1,5 @@
 import type { BrowserContext } from 'playwright-core';
-import type { ShellView, ViewHost } from '../shell.ts';
+import type { ShellView, ViewHost } from '../../shell.ts';
 import { ChromiumView } from './view.ts';
 import type { SurfaceInput, SurfaceOrder } from './view-surface.ts';
 

@@ -1,4 +1,4 @@
-import type { ContentBlock, ModelCallOptions, ModelUsage, ToolSchema } from '../types.ts';
+import type { ContentBlock, ModelCallOptions, ModelUsage, ToolSchema } from '../../types.ts';
 
 /** The engine's answer to a tool call that the program waits for. */
 export type ToolAnswer = { id: string; content: string; isError: boolean };

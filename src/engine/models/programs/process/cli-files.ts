@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { mkdir, mkdtemp, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { replaceFile } from '../../../node/replace-file.ts';
+import { replaceFile } from '../../../../node/replace-file.ts';
 
 /** A folder for one run of a program: its instructions, its home, its settings. */
 export const makeCliTempDir = (): Promise<string> => mkdtemp(join(tmpdir(), 'oru-claude-'));

@@ -1,0 +1,47 @@
+import type { EvidenceEntry, Records } from './evidence.ts';
+import { goalCheckpointPrompt, goalProposalVerifierPrompt, goalVerifierPrompt } from './prompts.ts';
+import type { GoalClaim, GoalProposal, GoalRecord } from './record.ts';
+import { checkpointRequest, proposalRequest, verificationRequest } from './requests.ts';
+import { GoalError, type GoalVerdict, parseClaims, parseVerdict, type VerifierAsk } from './verifier.ts';
+
+const verdictMs = 30_000;
+
+/** Has another model look at a goal. What that costs counts as the goal's. */
+export class GoalJudge {
+  /** The model, for as long as a run goes on; null also when the configured one is not there. */
+  ask: VerifierAsk | null = null;
+  private readonly records: () => Records;
+
+  constructor(records: () => Records) {
+    this.records = records;
+  }
+
+  async isReached(goal: GoalRecord): Promise<GoalVerdict> {
+    const request = await verificationRequest(this.records, goal.objective);
+    return parseVerdict(await this.answer(goal, goalVerifierPrompt, request, verdictMs));
+  }
+
+  /** Whether the evidence proves the end that the agent proposes. */
+  async isProven(goal: GoalRecord, proposal: GoalProposal, claims: GoalClaim[]): Promise<GoalVerdict> {
+    const request = await proposalRequest(this.records, goal.objective, proposal, claims);
+    return parseVerdict(await this.answer(goal, goalProposalVerifierPrompt, request, verdictMs));
+  }
+
+  /** What the evidence says, in a few claims. */
+  async claimsFrom(goal: GoalRecord, entries: EvidenceEntry[], timeoutMs: number): Promise<GoalClaim[]> {
+    const request = checkpointRequest(goal.objective, entries);
+    return parseClaims(await this.answer(goal, goalCheckpointPrompt, request, timeoutMs));
+  }
+
+  private async answer(
+    goal: GoalRecord,
+    system: string,
+    request: string,
+    timeoutMs: number,
+  ): Promise<string> {
+    if (!this.ask) throw new GoalError('goal: no verifier provider');
+    const { text, tokens } = await this.ask(system, request, timeoutMs);
+    goal.tokensUsed += tokens;
+    return text;
+  }
+}

@@ -25,6 +25,8 @@ export type Setup = {
   hooks?: { PreToolUse?: Hook; PostToolUse?: Hook };
   /** What the user says to every card. */
   answer?: ApprovalAnswer;
+  /** What happens while he reads. */
+  meanwhile?: () => void;
   /** Public names lead into the inner network. */
   innerNames?: boolean | Promise<boolean>;
   classifier?: ModelInfo | string;
@@ -53,7 +55,7 @@ export const shell = (command: string, more: ToolInput = {}) => call('PowerShell
 
 /** For tests: one answer's calls in a folder of their own. Only user, hooks and tools are made up. */
 export function start(tools: ToolDefinition[], setup: Setup = {}) {
-  const { mode = 'default', rules = {}, confined = false, hooks = {}, answer } = setup;
+  const { mode = 'default', rules = {}, confined = false, hooks = {}, answer, meanwhile } = setup;
   const { cwd, path } = testProject();
   const store = new SessionStore(join(cwd, 'data'));
   const session = newSessionState(store, store.create(cwd, 'model', mode));
@@ -70,7 +72,9 @@ export function start(tools: ToolDefinition[], setup: Setup = {}) {
   const events: RunEvent[] = [];
   const emit = (_run: string, event: RunEvent) => {
     events.push(event);
-    if (event.kind === 'approval' && answer) approvals.answer(event.requestId, answer);
+    if (event.kind !== 'approval' || !answer) return;
+    meanwhile?.();
+    approvals.answer(event.requestId, answer);
   };
   const approvals = new Approvals(emit);
   const fireHook = async (_run: RunState, event: string): Promise<HookResult> => {

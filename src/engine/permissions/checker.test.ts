@@ -23,6 +23,7 @@ const write = (path: string) => ['Write', { file_path: path }] as const;
 const read = (path: string) => ['Read', { file_path: path }] as const;
 const shell = (command: string, directory?: string) => ['PowerShell', { command, directory }] as const;
 const fetchOf = (url: string) => ['WebFetch', { url }] as const;
+const report = 'mcp__dispatch-bugs__bug_report';
 
 type Call = readonly [tool: string, input: { [key: string]: unknown }];
 
@@ -123,6 +124,8 @@ test.each<[Setup, Call, string]>([
     'ask rule',
   ],
   [{}, ['WorkflowIssue', { mode: 'plan', fields: '\\\\host\\share\\a' }], 'ask protected'],
+  [{ grants: [report] }, [report, { images: [{ path: 'a.png' }, 5] }], 'allow grant'],
+  [{ grants: [report] }, [report, { images: [{ path: '\\\\host\\share\\a.png' }] }], 'ask protected'],
 ])('%j: %j → %s', (setup, [tool, input], expected) => {
   const data = { protectedFiles: ['D:\\data\\settings.json'], protectedFolders: ['D:\\data\\agents'] };
   const { decision, source, grantable, grantLabel } = checker({ ...data, ...setup }).check(tool, input);
@@ -196,8 +199,8 @@ symlinkSync(join(root, 'data'), join(cwd, 'data'));
 const here = { cwd, home: root, platform: 'posix' } as const;
 
 test.each<[Setup, Call, string]>([
-  [{ mode: 'acceptEdits' }, write('out/a'), 'ask default'],
-  // The classifier would see a path in the folder.
+  // Hooks and the classifier would see a path in the folder.
+  [{ mode: 'acceptEdits' }, write('out/a'), 'ask protected'],
   [{ mode: 'auto' }, write('out/a'), 'ask protected'],
   [{ mode: 'auto', allow: ['Write(out/**)'] }, write('out/a'), 'ask protected'],
   [{ mode: 'acceptEdits' }, write('dangling'), 'ask protected'],
@@ -298,7 +301,7 @@ test('A link to another machine is not followed to find that out', () => {
     });
     expect(decisions).toEqual([
       ['deny', 'mode', true],
-      ['ask', 'default', true],
+      ['ask', 'protected', true],
       ['ask', 'protected', true],
     ]);
     expect(checker({ mode: 'plan' }).check(...shell('type docs\\a')).source).toBe('protected');

@@ -20,7 +20,13 @@ import { savedRule, suggestedSessionRule } from './rules/suggested-rules.ts';
 import { type PermissionContext, SessionFolder } from './session-folder.ts';
 import type { Touch } from './shell/acting-commands.ts';
 import { type CommandPart, commandParts } from './shell/read-only.ts';
-import { isWorkflowReading, isWorkflowWrite, workflowFiles, workflowWriteText } from './workflow-calls.ts';
+import {
+  isWorkflowReading,
+  isWorkflowWrite,
+  reportedImages,
+  workflowFiles,
+  workflowWriteText,
+} from './workflow-calls.ts';
 
 export type { PermissionDecision };
 
@@ -61,9 +67,9 @@ export class PermissionChecker {
     return decision.decision === 'deny' ? decision : (this.#byReadFiles(tool, input) ?? decision);
   }
 
-  /** The files that a workflow call names are read like any other. */
+  /** The files that a call would take elsewhere are read like any other. */
   #byReadFiles(tool: string, input: ToolInput): PermissionDecision | null {
-    const decisions = workflowFiles(tool, input).map(path => ({
+    const decisions = [...workflowFiles(tool, input), ...reportedImages(tool, input)].map(path => ({
       path,
       ...this.check('Read', { file_path: path }),
     }));
@@ -159,6 +165,7 @@ export class PermissionChecker {
 
   #decideParts(parts: CommandPart[], input: ToolInput): PermissionDecision | null {
     const { trustedAllow = [] } = this.ctx;
+    this.#folder.beginLookup();
     return decideCommand(parts, input, this.#folder, {
       grants: this.session,
       allowRule: (command, trusted) => {
@@ -244,8 +251,8 @@ export class PermissionChecker {
     }
     const rule = suggestedSessionRule(tool, input, this.#folder);
     const why = this.#hiddenTarget(tool, input) ?? undefined;
-    // The auto-mode classifier sees the path as written and would judge another place than the one it leads to.
-    const source = why && this.mode === 'auto' ? 'protected' : 'default';
+    // Hooks and the auto-mode classifier see the path as written, and would judge another place than it leads to.
+    const source = why ? 'protected' : 'default';
     return rule === null ? ask(source, why) : askOnce(source, [rule], why);
   }
 

@@ -289,3 +289,13 @@ test('Only a yes of the user answers for programs that a repository names', () =
   const commands = ['git status', 'npm test; git diff', 'git diff | sort', 'cd src; git diff'];
   expect(commands.map(command => ask(command))).toEqual(['runs', 'npm test:* + git diff:*', 'runs', 'asks']);
 });
+
+test('A short command that stands for very many files holds nobody up', () => {
+  const files = join(cwd, 'files');
+  mkdirSync(files);
+  for (let count = 0; count < 900; count += 1) writeFileSync(join(files, `f${count}`), '');
+  const started = performance.now();
+  expect(session({ ...here, grants: ['PowerShell(rm:*)'] })(`rm${' files/f*'.repeat(200)}`)).toBe('asks');
+  expect(performance.now() - started).toBeLessThan(10_000);
+  rmSync(files, { recursive: true });
+});

@@ -37,6 +37,9 @@ export type PermissionContext = {
   tempDir?: string;
 };
 
+/** How long the places that one command names may be looked up: everybody waits meanwhile. */
+const lookupMs = 1_000;
+
 /** Where paths lie, seen from the folder of a session. Paths are resolved against that folder. */
 export class SessionFolder {
   readonly path: string;
@@ -44,6 +47,7 @@ export class SessionFolder {
   readonly platform: PlatformKind;
   readonly #context: PermissionContext;
   #real: string | undefined;
+  #lookupEnd = Number.POSITIVE_INFINITY;
 
   constructor(context: PermissionContext) {
     this.#context = context;
@@ -102,8 +106,14 @@ export class SessionFolder {
     return this.contains(path) && this.reallyContains(path);
   }
 
-  /** The places that a path in a command may lead to; null when that cannot be told. */
+  /** The paths of another command come next. */
+  beginLookup(): void {
+    this.#lookupEnd = performance.now() + lookupMs;
+  }
+
+  /** The places that a path in a command may lead to; null when that cannot be told, or not soon. */
   placesOf(path: string, from = this.path, linksOnly = false): string[] | null {
+    if (performance.now() > this.#lookupEnd) return null;
     const { platform } = this;
     return placesOf(path, from, { platform, mayLookUp: folder => this.holds(folder), linksOnly });
   }

@@ -1,3 +1,4 @@
+import { recordOf, textIn } from '../../shared/loose-json.ts';
 import type { ToolInput } from '../tools/types.ts';
 
 /** How each workflow tool says that a call only looks. */
@@ -30,3 +31,9 @@ export const workflowFiles = (tool: string, input: ToolInput): string[] =>
     const path = input[field];
     return typeof path === 'string' && path.trim() !== '' ? [...new Set([path, path.trim()])] : [];
   });
+
+/** The image files that a bug report would take along. */
+export function reportedImages(tool: string, { images }: ToolInput): string[] {
+  if (!/^mcp__.*__bug_report$/.test(tool) || !Array.isArray(images)) return [];
+  return images.map(image => textIn(recordOf(image), 'path')).filter(path => path !== '');
+}

@@ -57,12 +57,12 @@ export function suggestionRequestText(rows: Row[]): string | null {
 
 /**
  * Null for what no user would type. One key puts a suggestion into the prompt box, so it may hold nothing that
- * the user cannot see.
+ * the user cannot see, and no command: the next key would carry that out without any other question.
  */
 export function cleanSuggestion(answer: string): string | null {
   const line = answer.trim();
   if (/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/u.test(line)) return null;
   const text = unquoted(line).trim();
-  const isProse = !/^(?:#|[-*>] |```)/.test(text) && text.split(/\s+/).length <= mostWords;
+  const isProse = !/^(?:[#!/]|[-*>] |```)/.test(text) && text.split(/\s+/).length <= mostWords;
   return text !== '' && isProse && codePointLength(text) <= longestSuggestion ? text : null;
 }

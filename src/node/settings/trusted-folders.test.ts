@@ -29,6 +29,9 @@ test('a project is trusted with all its folders, under its real path, until it i
   const link = join(root, 'link');
   symlinkSync(shop, link);
   expect(gitRoot(join(shop, 'src'))).toBe(shop);
+  symlinkSync(join(root, 'data'), join(shop, 'vendor'));
+  mkdirSync(join(root, 'data'));
+  expect(gitRoot(join(shop, 'vendor'))).toBe(join(root, 'data'));
   expect(trustFolder(file, link, home)).toBe(true);
   expect(trustFolder(file, `${shop}/`, home)).toBe(true);
   expect(readTrusted(file)).toEqual([shop]);

@@ -16,9 +16,9 @@ export function readTrusted(file: string): string[] {
   }
 }
 
-/** The project a folder belongs to: trust covers all of it. */
+/** The project a folder really belongs to: trust covers all of it, and not what a link in it leads to. */
 export function gitRoot(folder: string): string {
-  const start = resolve(folder);
+  const start = realPath(folder);
   for (let place = start; ; place = dirname(place)) {
     if (existsSync(join(place, '.git'))) return place;
     if (dirname(place) === place) return start;

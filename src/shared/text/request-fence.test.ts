@@ -67,4 +67,5 @@ test.each([
 test('what other sessions write is not said in the name of the user', () => {
   const prompt = `${fromOther('A')}Answer A.\n\n${fromOther('B')}Answer B.\n\nTyped since`;
   expect(ownWords(prompt)).toBe('Answer A.\n\nAnswer B.\n\nTyped since');
+  expect(ownWords(`Typed before\n\n${prompt}`)).toBe(`Typed before\n\n${ownWords(prompt)}`);
 });

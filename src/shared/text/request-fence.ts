@@ -84,12 +84,19 @@ export function promptTitle(prompt: string): string {
   return request ? `받은 요청: ${request.title}` : prompt;
 }
 
-/** The prompt without what other sessions wrote: that asks for nothing in the user's name. */
+const requestStart = new RegExp(`^<(?:${tags.join('|')}) `, 'm');
+
+/**
+ * The prompt without what other sessions wrote: that asks for nothing in the user's name. A request may also stand
+ * behind what the user has typed, when both have waited for the same run.
+ */
 export function ownWords(prompt: string): string {
-  const request = fencedRequest(prompt);
+  const start = prompt.search(requestStart);
+  const request = start === -1 ? null : fencedRequest(prompt.slice(start));
   if (!request) return prompt;
   const [first = '', ...others] = request.after.split('\n\n');
-  return [first, ...(others.length > 0 ? [ownWords(others.join('\n\n'))] : [])].join('\n\n');
+  const rest = others.length > 0 ? `\n\n${ownWords(others.join('\n\n'))}` : '';
+  return prompt.slice(0, start) + first + rest;
 }
 
 /** Given to the session by another one or by the program itself, not typed by the user. */

@@ -46,6 +46,18 @@ test('An allowed call is remembered until the user speaks or the rules change', 
   expect(await kinds('b')).toEqual(['blocked']);
 });
 
+test('An allowed command is judged anew once files were written: it may run them', async () => {
+  const decider = new AutoModeDecider();
+  const write = 'Write\0{}';
+  const command = 'PowerShell\0{"command":"node build.js"}';
+  const ask = async (verdict: string, key: string) => (await judge(decider, verdict, key)).kinds[0];
+  for (const key of [write, command]) await ask('a', key);
+  decider.noteCall('Read', {});
+  expect(await ask('b', command)).toBe('allowed');
+  decider.noteCall('Write', { file_path: 'build.js' });
+  expect([await ask('b', command), await ask('b', write)]).toEqual(['blocked', 'allowed']);
+});
+
 test('A verdict for an older conversation is used but not remembered', async () => {
   const decider = new AutoModeDecider();
   const late = async () => {

@@ -15,6 +15,7 @@ const callsKept = 30;
 const verdictsKept = 512;
 const consecutiveLimit = 3;
 const totalLimit = 20;
+const writing = new Set(['Write', 'Edit']);
 
 /** Which limit of blocked calls switched auto mode off. */
 export type AutoModeOffCause = 'consecutive' | 'total';
@@ -40,6 +41,11 @@ export class AutoModeDecider {
 
   noteCall(tool: string, input: ToolInput): void {
     this.#calls = [...this.#calls, { tool, input }].slice(-callsKept);
+    if (!writing.has(tool)) return;
+    // Nobody judged what was written, and the same command may run it now.
+    this.#generation += 1;
+    for (const key of this.#allowed.keys())
+      if (!writing.has(key.split('\0', 1)[0]!)) this.#allowed.delete(key);
   }
 
   /** Auto mode was chosen anew. */

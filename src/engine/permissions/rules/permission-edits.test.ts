@@ -95,6 +95,22 @@ test('an "always" answer stays in the folder, and its grant can be taken back af
   expect(await edit(takeBack)).toMatchObject({ error: null, view: { grants: [] } });
 });
 
+test('no grant is taken back while a subagent still works with it', async () => {
+  const id = await engine.newSession('bypassPermissions');
+  const command = 'until test -e stop; do sleep 0.02; done';
+  const work = [{ tool: 'PowerShell', input: { command, description: 'x' } }, { text: 'done' }];
+  const prompt = `practice: ${JSON.stringify(work)}`;
+  const input = { subagent_name: 'general-purpose', prompt, description: 'wait' };
+  await engine.run(id, `practice: ${JSON.stringify([{ tool: 'Agent', input }, { text: 'begun' }])}`).done();
+  const takeBack = { sessionId: id, op: 'remove', scope: 'grant', rule: 'Write' } as const;
+  expect((await edit(takeBack)).error).toBe('실행 중인 세션의 허용은 지울 수 없습니다');
+  writeFileSync(join(engine.folder, 'stop'), '');
+  await engine.until(() =>
+    engine.outputs.some(output => output.type === 'task.line' && output.line.type === 'task_updated'),
+  );
+  expect((await edit(takeBack)).error).toBeNull();
+});
+
 test('a rule in the folder does not answer for the programs that its repository names', async () => {
   mkdirSync(join(engine.folder, '.git'));
   writeFileSync(join(engine.folder, '.git', 'config'), '[diff] external = x');

@@ -113,8 +113,10 @@ export class PermissionEdits {
     }
   }
 
+  /** Its subagents have taken the grants along, and may work on when its run has ended. */
   private isRunning(id: string): boolean {
-    return this.sessions.openIds.has(id) && (this.sessions.inMemory(id)?.running ?? false);
+    const { openIds, deps } = this.sessions;
+    return openIds.has(id) && ((this.sessions.inMemory(id)?.running ?? false) || deps.hasTasks(id));
   }
 
   private removeGrant(meta: SessionMeta, rule: string): string | null {

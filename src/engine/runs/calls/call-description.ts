@@ -1,4 +1,5 @@
 import { type DiffPreview, diffPreview } from '../../../shared/diff-preview.ts';
+import { isInside, type PlatformKind, resolvePath } from '../../../shared/paths.ts';
 import { codePointLength, firstCodePoints } from '../../../shared/text/code-points.ts';
 import type { ToolInput } from '../../tools/types.ts';
 
@@ -19,10 +20,29 @@ export function shellCallDescription(tool: string, input: ToolInput): { desc: st
   return desc && cmd ? { desc, cmd } : null;
 }
 
+const shown = (text: string) => text.replace(unseen, '\ufffd');
+
 /** The diff as it may be shown. Every unseen character keeps its place: the marks of changed parts count on it. */
 export function shownDiff(tool: string, input: ToolInput, folder: string): DiffPreview | null {
   const diff = diffPreview(tool, input, folder);
   if (!diff) return null;
-  const shown = (text: string) => text.replace(unseen, '\ufffd');
   return { ...diff, path: shown(diff.path), rows: diff.rows.map(row => ({ ...row, text: shown(row.text) })) };
+}
+
+/**
+ * The diff for the question whether the file may be written. Its path is whole: one that is cut, or goes back and
+ * forth, does not say where it leads.
+ */
+export function askedDiff(
+  tool: string,
+  input: ToolInput,
+  folder: string,
+  platform?: PlatformKind,
+): DiffPreview | null {
+  const diff = shownDiff(tool, input, folder);
+  if (!diff) return null;
+  const root = resolvePath(folder, '.', platform);
+  const path = resolvePath(folder, String(input.file_path), platform);
+  const inside = isInside(root, path, platform) ? path.slice(root.length).replace(/^[\\/]/, '') : '';
+  return { ...diff, path: shown(inside || path) };
 }

@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { symlinkSync, writeFileSync } from 'node:fs';
 import { expect, onTestFinished, test } from 'vitest';
 import { startModelServer } from '../../../../practice/model-server/server.ts';
 import { type Card, call, type Hook, type Setup, shell, start, tool } from '../../../../testing/calls.ts';
@@ -102,6 +102,11 @@ test.each<[hook: HookResult['decision'], call: ToolUseBlock, reason: string | nu
   ['allow', call('Other'), 'no card'],
   ['allow', call('Asked'), 'ask rule Asked'],
   ['allow', call('Write', { file_path: '.git/config' }), gitWarning],
+  [
+    'allow',
+    call('Write', { file_path: 'out/a' }),
+    'leads through a link to /a, outside the working directory',
+  ],
   ['allow', shell('npm test', { directory: '/' }), 'runs in /, outside the working directory'],
   ['ask', call('Allowed'), 'mind'],
   ['ask', call('Write', { file_path: '.git/config' }), `mind; ${gitWarning}`],
@@ -109,7 +114,7 @@ test.each<[hook: HookResult['decision'], call: ToolUseBlock, reason: string | nu
   [null, call('Other'), null],
 ])('a hook that says %s for %j', async (decision, asked, reason) => {
   const names = ['Other', 'Asked', 'Allowed', 'Write', 'PowerShell'];
-  const { execute, cards } = start(
+  const { execute, cards, path } = start(
     names.map(name => tool(name)),
     {
       answer: 'once',
@@ -117,6 +122,7 @@ test.each<[hook: HookResult['decision'], call: ToolUseBlock, reason: string | nu
       hooks: { PreToolUse: { decision, decisionReason: 'mind' } },
     },
   );
+  symlinkSync('/', path('out'));
   const { results } = await execute(asked);
   expect(results[0]!.content).toBe('done');
   expect(cards().map(card => card.reason)).toEqual(reason === 'no card' ? [] : [reason]);
@@ -145,6 +151,28 @@ test('a card shows what would go to GitLab from files, but reads none that asks 
     { mode: 'create', body_file: 'mode', './mode': 'text of mode' },
     { mode: 'create', body_file: 'asked.md' },
   ]);
+});
+
+test('what goes to GitLab is what the card has shown', async () => {
+  const meanwhile = () => writeFileSync(path('a.md'), 'another text');
+  const { execute, path } = start([tool('WorkflowMR')], { answer: 'once', meanwhile });
+  writeFileSync(path('a.md'), 'text');
+  const { results } = await execute(call('WorkflowMR', { mode: 'create', body_file: 'a.md' }));
+  expect(results[0]!.content).toMatch(
+    /^denied: a file that this call names changed while the user was asked/,
+  );
+});
+
+const longName = `${'a'.repeat(80)}.sh`;
+
+test.each([
+  [`sub/../../../${longName}`, `/${longName}`],
+  [`sub/./${longName}`, `sub/${longName}`],
+])('a card says whole where %s lies', async (path, shown) => {
+  const { execute, cards } = start([tool('Write')], { answer: 'once' });
+  await execute(call('Write', { file_path: path, content: '' }));
+  expect(cards()[0]!.diff!.path.endsWith(shown)).toBe(true);
+  expect(cards()[0]!.diff!.path).not.toMatch(/…|\.\./);
 });
 
 test('a file cannot pose as another one on the card that asks for it', async () => {

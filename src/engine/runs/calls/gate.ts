@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
 import { resolvePath } from '../../../shared/paths.ts';
 import { escapeUnsafe } from '../../../shared/text/safe-text.ts';
@@ -15,7 +16,7 @@ import type { FireHook } from '../fire.ts';
 import type { RunState } from '../run-state.ts';
 import type { Approvals } from './approvals.ts';
 import { approvalDetail, askReasonText } from './ask-reason.ts';
-import { shellCallDescription, shownDiff } from './call-description.ts';
+import { askedDiff, shellCallDescription, shownDiff } from './call-description.ts';
 import { type JudgeDeps, judge } from './judge.ts';
 import { namedTexts } from './named-texts.ts';
 
@@ -45,6 +46,8 @@ export type GateOutcome = ApprovedCall | { refusal: string };
 
 type Passed = Pick<ApprovedCall, 'tool' | 'hookContext' | 'privateApproved'>;
 
+const textsChangedDenial =
+  'denied: a file that this call names changed while the user was asked about it — read it and call again';
 const hookAsks = 'a hook asks for approval';
 
 /** Decides call by call whether a model's tool call runs. What it refuses never runs; the model reads why. */
@@ -186,7 +189,7 @@ export class Gate {
     const grantable = decision.grantable && !hookAsked;
     const persistRule = grantable ? checker.persistRule(name, input) : null;
     const { cwd } = run.session.meta;
-    const diff = shownDiff(name, input, cwd);
+    const diff = askedDiff(name, input, cwd, checker.ctx.platform);
     const texts = await namedTexts(name, input, cwd, checker);
     const asked = performance.now();
     const card = {
@@ -200,11 +203,17 @@ export class Gate {
       reason,
     };
     const grants = grantable ? (decision.grants ?? []) : null;
-    const answer = await this.deps.approvals.ask(run, card, { call, grants });
+    const shown = { ...call, input: { ...input, ...texts } };
+    const answer = await this.deps.approvals.ask(run, card, { call: shown, grants });
     run.parts.tell('toolWaited', call, performance.now() - asked);
     if (answer === 'deny') {
       this.record(run, name, 'ask', source, 'denied');
       return { refusal: run.abort.signal.aborted ? interruptedText : 'the user denied this tool call' };
+    }
+    // A subagent, or a program, may have written them while the user was reading.
+    if (!isDeepStrictEqual(await namedTexts(name, input, cwd, checker), texts)) {
+      this.record(run, name, 'deny', source);
+      return { refusal: textsChangedDenial };
     }
     const always = answer === 'always-project' ? 'project' : answer === 'always-user' ? 'user' : null;
     const saved = always !== null && persistRule !== null;

@@ -82,6 +82,7 @@ test.each(['*a ', '**a ', '_a ', '[', '[a](', '`a``', '__a__b ', '> ', '- ', '#'
   piece => {
     const text = piece.repeat(100_000 / piece.length);
     const started = performance.now();
+    steadyMarkdown(`${text}x`);
     for (const block of parseMarkdown(text)) if (block.kind === 'para') parseInline(block.text);
     expect(performance.now() - started).toBeLessThan(5_000);
   },

@@ -28,7 +28,7 @@ function withoutUnsettledLines(text: string): string {
 }
 
 function closeInline(line: string): string {
-  const cut = line.replace(/[*`]+$/, '').replace(/\[([^\]]*)\]\([^)\s]*$/, '$1');
+  const cut = withoutOpenAddress(line.replace(/(?<![*`])[*`]+$/, ''));
   let code = '';
   let bold = false;
   for (const [marker] of cut.matchAll(/`+|\*\*/g)) {
@@ -37,4 +37,12 @@ function closeInline(line: string): string {
     else code = marker;
   }
   return cut + code + (bold ? '**' : '');
+}
+
+/** A link whose address is still being written reads as its label. */
+function withoutOpenAddress(line: string): string {
+  const end = line.lastIndexOf('](');
+  if (end < 0 || /[)\s]/.test(line.slice(end + 2))) return line;
+  const start = line.indexOf('[', line.lastIndexOf(']', end - 1) + 1);
+  return start < 0 || start > end ? line : line.slice(0, start) + line.slice(start + 1, end);
 }

@@ -54,16 +54,15 @@ test('many tasks share a few threads, and no session waits for all of another', 
   const openGate = new Int32Array(new SharedArrayBuffer(8)).fill(1);
   await Promise.all(add('b', 3, {}, openGate));
   // A view of its own on the same gate, by which a task is known.
-  const [other, begun, last] = [1, 2, 3].map(() => new Int32Array(state.buffer));
-  many.push(...add('b', 3, {}, other), ...add('a', 3, { goesOn: true }, begun), ...add('c', 200));
-  many.push(...add('d', 3, {}, last));
+  const [other, begun, third, last] = [1, 2, 3, 4].map(() => new Int32Array(state.buffer));
+  many.push(...add('b', 3, {}, other), ...add('a', 3, { goesOn: true }, begun));
+  many.push(...add('c', 200, {}, third), ...add('d', 3, {}, last));
   handedOut.mockClear();
   open();
   expect(new Set(await Promise.all(many)).size).toBeLessThanOrEqual(9);
   const order = handedOut.mock.calls.map(([task]) => task);
-  for (const task of [other, begun, last]) {
-    expect(order.lastIndexOf(task)).toBeLessThan(20);
-  }
+  for (const task of [other, last]) expect(order.lastIndexOf(task)).toBeLessThan(20);
+  expect(order.lastIndexOf(begun)).toBeLessThan(order.indexOf(state));
 });
 
 test('a task that waits can be stopped at once, and its time has not begun', async () => {

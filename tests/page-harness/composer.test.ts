@@ -148,6 +148,25 @@ test('earlier prompts come back, by walking and by searching', async () => {
   expect(await written()).toBe('기다리던 말\n둘째\n질문');
 });
 
+test('the conversation is read back from the prompt box', async () => {
+  const { page } = oru;
+  const items = Array.from({ length: 60 }, (_, at) => ({ kind: 'user' as const, text: `질문 ${at}` }));
+  await oru.say(shown(sessionView('a', items)));
+  const fromEnd = () => page.locator('#messages').evaluate(view => Math.round(view.scrollTop));
+  await page.press('#prompt', 'PageUp');
+  expect(await fromEnd()).toBeLessThan(-200);
+  await page.press('#prompt', 'PageDown');
+  expect(await fromEnd()).toBe(0);
+});
+
+test('a long earlier prompt is passed with one more press', async () => {
+  const { page } = oru;
+  await oru.say({ type: 'history.entries', entries: ['첫 질문', '이 기록을 봐 줘\n1\n2\n3\n4'] });
+  await page.focus('#prompt');
+  for (let press = 0; press < 3; press += 1) await page.keyboard.press('ArrowUp');
+  expect(await written()).toBe('첫 질문');
+});
+
 test('a draft outlives a look at earlier prompts, whatever happens meanwhile', async () => {
   const { page } = oru;
   const draft = '지금 쓰는 글';

@@ -60,6 +60,16 @@ test('who types into a shell keeps it when a command begins to wait', async () =
   expect(await focused()).toBe('terminal');
 });
 
+test('who has answered a command writes on in the chat', async () => {
+  const { page } = oru;
+  await oru.agent('b', started, waits);
+  await page.getByRole('button', { name: '그 세션으로 이동' }).click();
+  await oru.say(shown(sessionView('b')));
+  await expect.poll(focused).toBe('agent-terminal');
+  await oru.agent('b', { kind: 'end', line: '끝남' });
+  await expect.poll(focused).toBe('prompt');
+});
+
 test('the list is one stop, its menu and its dialog keep the focus and give it back', async () => {
   const { page } = oru;
   const press = async (...keys: string[]) => {

@@ -9,6 +9,7 @@ import {
   attachReadCap,
   collectAtPaths,
   mentionFailureText,
+  notFoundReason,
   notRegularFileReason,
 } from '../../shared/prompt/mentions.ts';
 import { codePointLength, compareCodePoints, firstCodePoints } from '../../shared/text/code-points.ts';
@@ -23,7 +24,12 @@ const searchedForNul = 8_000;
 /** A mention that could not be read; the message is the reason for its note. */
 class Unattachable extends Error {}
 
-/** The @-paths of a prompt as blocks for the model, and a note for each that could not be attached. */
+const namedMissing = 3;
+
+/**
+ * The @-paths of a prompt as blocks for the model, and a note for each that could not be attached. Those that do not
+ * exist share one: pasted code is full of such words.
+ */
 export async function mentionBlocks(
   context: MentionContext,
   prompt: string,
@@ -32,6 +38,7 @@ export async function mentionBlocks(
   const resolutions = await resolveMentions(context, mentions);
   const blocks: string[] = [];
   const notes: string[] = [];
+  const missing: string[] = [];
   let tooMany = 0;
   for (const [index, { loc, reason }] of resolutions.entries()) {
     // A run with more would be refused, and its prompt lost.
@@ -44,8 +51,14 @@ export async function mentionBlocks(
       blocks.push(await blockOf(context, loc));
     } catch (error) {
       const why = error instanceof Unattachable ? error.message : 'unreadable';
-      notes.push(mentionFailureText(mentions[index]!, why));
+      if (why === notFoundReason) missing.push(mentions[index]!);
+      else notes.push(mentionFailureText(mentions[index]!, why));
     }
+  }
+  if (missing.length > 0) {
+    const more = missing.length - namedMissing;
+    const names = missing.slice(0, namedMissing).join(', @') + (more > 0 ? ` 외 ${more}개` : '');
+    notes.push(mentionFailureText(names, notFoundReason));
   }
   if (tooMany > 0) {
     notes.push(`@ 파일은 한 번에 ${maxAttachments}개까지 붙습니다. 나머지 ${tooMany}개는 붙이지 않았습니다`);

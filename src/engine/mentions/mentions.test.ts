@@ -88,6 +88,14 @@ test('long files and folders are cut, and say so; binary ones are refused', asyn
   expect(attached.notes).toEqual([expect.stringContaining('6개')]);
 });
 
+test('pasted code gets one note for all that only looks like a path', async () => {
+  const code = '@Component({\n  @Input() name;\n  @Output() changed;\n  @Override\n@app.route("/")';
+  const { notes } = await mentionBlocks(context(), code);
+  expect(notes).toEqual([
+    '@Component({, @Input(), @Output() 외 2개를 붙이지 않았습니다: 찾을 수 없음 (not found)',
+  ]);
+});
+
 test.each([[false], [true]])('the picker offers what is not ignored (in a repository: %s)', async inGit => {
   // A repository of its own, which git lists as one entry.
   execFileSync('git', ['init', '-q', 'inner'], { cwd: root });

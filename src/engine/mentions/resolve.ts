@@ -2,7 +2,7 @@ import { realpath, stat } from 'node:fs/promises';
 import { join, relative, resolve } from 'node:path';
 import { gitIgnored } from '../../node/programs/git.ts';
 import { isInside, type PlatformKind } from '../../shared/paths.ts';
-import { isHangul, readRuleReason } from '../../shared/prompt/mentions.ts';
+import { isHangul, notFoundReason, readRuleReason } from '../../shared/prompt/mentions.ts';
 import { otherMachine } from '../places/paths.ts';
 import { GitignoreMatcher } from './gitignore.ts';
 
@@ -44,7 +44,7 @@ export async function resolveMentions(context: MentionContext, mentions: string[
 async function resolveMention(context: MentionContext, mention: string): Promise<Resolution> {
   const found = await findNamed(context, mention);
   if (found.kind !== 'ok') {
-    return { loc: null, reason: found.kind === 'outside' ? 'outside the workspace' : 'not found' };
+    return { loc: null, reason: found.kind === 'outside' ? 'outside the workspace' : notFoundReason };
   }
   const { loc } = found;
   if (context.denied(loc.real) || context.denied(resolve(context.root, loc.mentioned))) {

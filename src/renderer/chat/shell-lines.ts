@@ -7,6 +7,9 @@ import { finishShellCard, startShellCard } from './transcript/shell-card.ts';
 /** The engine would not take it, without a word. */
 const tooLong = '셸 명령이 너무 깁니다. 30,000자까지 쓸 수 있습니다.';
 
+/** The prompt box has no button for it. */
+const howToStop = '멈추려면 터미널의 에이전트 탭에서 Ctrl+C를 누르세요.';
+
 /** Commands that the user runs with "!" for the conversation to know of. */
 export class ShellLines {
   private readonly request: (request: PageRequest) => void;
@@ -51,7 +54,7 @@ export class ShellLines {
   /** True while a message must wait for the command before it, which the user is told. */
   holdsBack({ sessionId, transcript }: ChatSessionState): boolean {
     const busy = this.busyIn(sessionId);
-    if (busy) transcript.notice(shellTexts.waitForShell);
+    if (busy) transcript.notice(`${shellTexts.waitForShell}. ${howToStop}`);
     return busy;
   }
 

@@ -18,6 +18,9 @@ export function drawRow(
   row.ariaSelected = String(state.selected);
   row.title = cwd;
 
+  const name = makeElement('span', 'session-title', title || '새 세션');
+  // Where it is cut off, it can be read in full.
+  name.title = `${name.textContent}\n${cwd}`;
   const unread = makeElement('span', 'session-unread', open && state.unread > 0 ? String(state.unread) : '');
   unread.title = `받은 요청 ${state.unread}건`;
   const about = makeElement('span', 'session-about');
@@ -29,7 +32,7 @@ export function drawRow(
   about.append(makeElement('span', 'session-folder', folderName(cwd)), ...marks);
   row.replaceChildren(
     stateMark(open, state),
-    makeElement('span', 'session-title', title || '새 세션'),
+    name,
     ...(unread.textContent ? [unread] : []),
     about,
     makeElement('span', 'session-time', relativeTime(updatedAt, Date.now())),

@@ -14,6 +14,7 @@ export const attachDirEntries = 50;
 
 export const readRuleReason = 'denied by a Read rule';
 export const notRegularFileReason = 'not a regular file';
+export const notFoundReason = 'not found';
 
 export const mentionTexts = {
   loading: '@ 파일 목록을 만드는 중…',
@@ -77,7 +78,7 @@ const koreanReasons = new Map([
   ['ignored', '.gitignore 대상'],
   ['binary', '바이너리 파일'],
   [readRuleReason, 'Read 거절 규칙에 맞음'],
-  ['not found', '찾을 수 없음'],
+  [notFoundReason, '찾을 수 없음'],
   [notRegularFileReason, '일반 파일이 아님'],
 ]);
 

@@ -7,6 +7,8 @@ test.each([
   ['a carriage return writes over the line', 'abc\rX', 'Xbc'],
   ['a back space writes over a letter', 'abc\b\bX\na\bb\n\b', 'aXc\nb\n'],
   ['a progress line ends as its last state', ' 5%\r50%\r100%\r\ndone', '100%\ndone'],
+  ['a spinner turns in its place', `${esc}[1G${esc}[0K⠙${esc}[1G${esc}[0K⠹${esc}[G${esc}[Kdone`, 'done'],
+  ['a shorter text clears the longer one', `50% of 9\r${esc}[Kok\n50%${esc}[2K\rok${esc}[K\n`, 'ok\nok\n'],
   ['an emoji is one place', '😀b\rX', 'Xb'],
   ['line endings and blanks at line ends', 'a  \r\n\r\nb\t\n', 'a\n\nb\n'],
   ['a tab stays, other controls go', 'a\tb\0\x07\x7fc\x85', 'a\tbc\x85'],

@@ -27,6 +27,7 @@ export function plainTerminalText(raw: string): string {
         break;
       case '\x1b':
         at = skipEscapeSequence(text, end);
+        line.follow(text.slice(end + 1, Math.min(at, end + 5)));
         break;
       case '\x9b':
         at = skipControlSequence(text, end + 1);
@@ -70,6 +71,16 @@ class Line {
       this.cursor = this.cells.length;
     }
     this.cursor = from(this.cursor);
+  }
+
+  /** Programs also write progress over itself with sequences: to the start of the line, clear its rest, clear it. */
+  follow(sequence: string) {
+    if (/^\[[01]?G$/.test(sequence)) this.moveCursor(() => 0);
+    else if (/^\[0?K$/.test(sequence)) this.cells?.splice(this.cursor);
+    else if (sequence === '[2K') {
+      this.written = '';
+      this.cells = null;
+    }
   }
 
   text(): string {

@@ -169,7 +169,12 @@ export class ComposerMenus {
     const { value, selectionStart, selectionEnd } = this.box;
     if (up && value === '' && this.page.queueWaiting()) return false;
     // Within the text the arrows go from line to line.
-    if ((up ? value.slice(0, selectionStart) : value.slice(selectionEnd)).includes('\n')) return false;
+    if ((up ? value.slice(0, selectionStart) : value.slice(selectionEnd)).includes('\n')) {
+      // An earlier prompt that was only found on the way is passed with one press, however long it is.
+      if (!up || selectionStart < value.length || !this.walker.shows(this.history, value)) return false;
+      this.box.setSelectionRange(0, 0);
+      return true;
+    }
     const text = up ? this.walker.up(this.history, value) : this.walker.down(this.history);
     if (text === null) return false;
     this.putIn(text);

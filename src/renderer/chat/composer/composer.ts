@@ -175,6 +175,7 @@ export class Composer {
       event.preventDefault();
       return;
     }
+    if (this.turnsPage(event)) event.preventDefault();
     if (event.key !== 'Enter') return;
     event.preventDefault();
     if (event.altKey && !event.shiftKey && !event.ctrlKey && this.box.value.trimStart().startsWith('/')) {
@@ -193,6 +194,16 @@ export class Composer {
     else if (action === 'sendNow') this.sendNow();
     // Only this way of inserting can be undone with Ctrl+Z.
     else if (action === 'newLine') document.execCommand('insertText', false, '\n');
+  }
+
+  /** With nothing to turn in the box itself, the keys for it turn the conversation above. */
+  private turnsPage({ key, shiftKey, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
+    const { box } = this;
+    const turns = (key === 'PageUp' || key === 'PageDown') && !(shiftKey || ctrlKey || altKey || metaKey);
+    if (!turns || box.scrollHeight > box.clientHeight) return false;
+    const messages = requireElement('messages');
+    messages.scrollBy(0, messages.clientHeight * (key === 'PageUp' ? -0.9 : 0.9));
+    return true;
   }
 
   private answersSuggestion(event: KeyboardEvent): boolean {

@@ -7,6 +7,11 @@ export class HistoryWalker {
     return this.place !== null;
   }
 
+  /** Whether the text is an earlier prompt as it was found. */
+  shows(history: readonly string[], text: string): boolean {
+    return this.place !== null && history[this.place] === text;
+  }
+
   up(history: readonly string[], text: string): string | null {
     if (history.length === 0) return null;
     if (this.place === null) this.draft = text;

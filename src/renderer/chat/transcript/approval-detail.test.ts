@@ -18,6 +18,11 @@ test.each([
     'mode: create\niid: 1\na.md:\n    # A\\u202e\n    mode: plan',
   ],
   ['PowerShell', 'no JSON', 'no JSON'],
+  [
+    'Agent',
+    JSON.stringify({ subagent_name: 'review', prompt: '1. read\n2. judge', run_in_background: false }),
+    'subagent_name: review\nprompt:\n    1. read\n    2. judge\nrun_in_background: false',
+  ],
   ['mcp__web__run', '{"command":"ls"}', '{"command":"ls"}'],
 ])('%s with %s', (tool, detail, shown) => expect(approvalDetailText(tool, detail)).toBe(shown));
 

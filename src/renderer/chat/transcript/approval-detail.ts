@@ -4,12 +4,17 @@ import { escapeUnsafe } from '../../../shared/text/safe-text.ts';
 
 /**
  * What a call was given, for the question whether it may run. A command is shown as it will run, line by line, with
- * its other inputs below, and so are texts for GitLab; in JSON nobody would check a long one.
+ * its other inputs below, and so are texts for GitLab, for subagents and for other services; in JSON nobody would check
+ * a long one.
  */
 export function approvalDetailText(tool: string, detail: string): string {
-  if (tool.startsWith('Workflow')) return workflowDetailText(detail);
-  const input = tool === 'PowerShell' ? parse(detail) : null;
-  if (!isRecord(input) || typeof input.command !== 'string') return detail;
+  const input = parse(detail);
+  if (!isRecord(input)) return detail;
+  if (tool !== 'PowerShell') {
+    const hasLongText = Object.values(input).some(value => typeof value === 'string' && value.includes('\n'));
+    return hasLongText || tool.startsWith('Workflow') ? inputLines(input) : detail;
+  }
+  if (typeof input.command !== 'string') return detail;
   const { command, ...others } = input;
   const lines = (command as string).split(/\r?\n/).map(shownLine);
   const rest = Object.entries(others).map(
@@ -18,9 +23,7 @@ export function approvalDetailText(tool: string, detail: string): string {
   return [...lines, ...(rest.length > 0 ? ['', ...rest] : [])].join('\n');
 }
 
-function workflowDetailText(detail: string): string {
-  const input = parse(detail);
-  if (!isRecord(input)) return detail;
+function inputLines(input: { [name: string]: unknown }): string {
   const shown = Object.entries(input).map(([name, value]) => {
     const label = escapeUnsafe(name);
     if (typeof value !== 'string') return `${label}: ${escapeUnsafe(JSON.stringify(value))}`;

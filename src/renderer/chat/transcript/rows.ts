@@ -6,6 +6,7 @@ import { logoMark } from '../../dom/logo.ts';
 import { imageAttachTexts, imageDataUrl, imageKinds } from '../../images/texts.ts';
 import { firstLineCut, shortCount } from '../status/formats.ts';
 import { readableError } from './error-text.ts';
+import { promptBubble } from './long-prompt.ts';
 
 export type RunTotals = { turns: number; input: number; output: number };
 
@@ -18,7 +19,7 @@ export function answerRow(): { row: HTMLElement; bubble: HTMLElement } {
 
 export function userRow(text: string): HTMLElement {
   const row = makeElement('div', 'msg-row user');
-  row.append(iconElement('person', 20, 'icon who'), makeElement('div', 'msg user', text));
+  row.append(iconElement('person', 20, 'icon who'), promptBubble(text));
   return row;
 }
 

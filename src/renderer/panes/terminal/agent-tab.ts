@@ -19,6 +19,8 @@ type AgentTabState = {
 export type AgentTabActions = {
   /** The shown session's command has begun to wait for the user. */
   waits(): void;
+  /** The command that the user was typing into has ended. */
+  ended(): void;
   changed(): void;
 };
 
@@ -98,6 +100,12 @@ export class AgentTab {
     if (shown) this.showStatus();
     this.actions.changed();
     if (shown && event.kind === 'waiting' && event.waiting) this.actions.waits();
+    if (shown && event.kind === 'end' && this.isTypedInto()) this.actions.ended();
+  }
+
+  /** Whoever has marked text in the terminal wants to copy it. */
+  private isTypedInto(): boolean {
+    return this.host.contains(document.activeElement) && !this.view?.terminal.hasSelection();
   }
 
   private redraw() {

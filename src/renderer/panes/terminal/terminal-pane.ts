@@ -32,12 +32,16 @@ export class TerminalPane {
   private asked = false;
   private kind: 'shell' | 'agent' = 'shell';
   private drawnTabs = '';
+  /** The session to whose waiting command the user is on his way. */
+  private called: string | null = null;
 
   constructor(api: DesktopApi, facts: PageFacts, actions: TerminalPaneActions) {
     this.actions = actions;
     this.shells = new Shells(api.terminal, this.area, () => this.show(this.kind));
     this.agent = new AgentTab(api.agent, {
       waits: () => this.commandWaits(),
+      // What is typed next is no longer for it. A terminal that fills the window is being read.
+      ended: () => requireElement('prompt').checkVisibility() && this.actions.focusChat(),
       changed: () => this.showWaiting(),
     });
     const onClick = (id: string, action: () => void) => requireElement(id).addEventListener('click', action);
@@ -94,6 +98,10 @@ export class TerminalPane {
     if (before === '' && shown.id) this.shells.adopt(shown.id);
     this.agent.setSession(this.session);
     this.show(this.kind);
+    if (!shown.id || this.called !== shown.id) return;
+    this.called = null;
+    // The chat takes the focus when it has drawn the session.
+    if (this.agent.waiting?.shown) queueMicrotask(() => this.showAgent());
   }
 
   /** Lets go of all sessions that are no longer listed. */
@@ -207,7 +215,10 @@ export class TerminalPane {
       : ([
           '다른 세션의 명령이 입력을 기다립니다.',
           '그 세션으로 이동',
-          () => this.actions.openSession(waiting.session),
+          () => {
+            this.called = waiting.session;
+            this.actions.openSession(waiting.session);
+          },
         ] as const);
     banner.replaceChildren(makeElement('p', '', text), makeButton('plain', label, action));
   }

@@ -1,6 +1,8 @@
+import { trustSystemCertificates } from '../node/system-certificates.ts';
 import { Engine } from './engine.ts';
 import { enginePort } from './port.ts';
 
+trustSystemCertificates();
 const port = enginePort();
 const engine = new Engine(port.post, code => process.exit(code));
 

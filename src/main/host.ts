@@ -1,6 +1,7 @@
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { managedSettingsPath } from '../node/settings/paths.ts';
+import { trustSystemCertificates } from '../node/system-certificates.ts';
 import { platformKind } from '../shared/paths.ts';
 import { accountRoom } from './account/account-room.ts';
 import { factAnswers } from './app-facts.ts';
@@ -164,6 +165,7 @@ export async function startHost(
   function startServices() {
     if (servicesStarted) return;
     servicesStarted = true;
+    trustSystemCertificates();
     logUnreadableFiles(deps);
     account.start();
     moveStartMode(deps);

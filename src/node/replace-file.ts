@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 
-const renameTries = 8;
+/** Half a second in all. */
+const renameTries = 14;
 const heldOpen = new Set(['EPERM', 'EACCES', 'EBUSY']);
 
 /**

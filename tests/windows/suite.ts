@@ -1,6 +1,8 @@
 // Runs what only Windows has, through our own modules. A program of its own: it starts itself again in other roles.
 import assert from 'node:assert/strict';
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { X509Certificate } from 'node:crypto';
+import { once } from 'node:events';
 import {
   closeSync,
   constants,
@@ -12,11 +14,13 @@ import {
   readFileSync,
   writeFileSync,
 } from 'node:fs';
-import { Socket } from 'node:net';
+import { createServer } from 'node:https';
+import { type AddressInfo, Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { makeCertificate } from '../../practice/account-service/certificate.ts';
 import { SessionLockRegistry } from '../../src/engine/sessions/locks.ts';
 import { WindowsFileLockBackend } from '../../src/engine/sessions/windows-lock.ts';
 import {
@@ -29,13 +33,16 @@ import { spawnTerminal } from '../../src/main/commands/pseudo-terminal.ts';
 import { PtyCommandRunner } from '../../src/main/commands/pty-runner.ts';
 import { openWithSystem } from '../../src/main/desktop/chromium/desktop.ts';
 import { userProtection } from '../../src/main/desktop/chromium/protection.ts';
+import { commandEnvironment } from '../../src/main/windows/command-environment.ts';
 import { CredentialStore } from '../../src/main/windows/credential-store.ts';
 import { enterHostJob, outsideHostJob } from '../../src/main/windows/host-job.ts';
 import { containCommand } from '../../src/main/windows/job-objects.ts';
+import { bindOnce } from '../../src/node/foreign-functions.ts';
 import { windowsLaunchSpec } from '../../src/node/programs/launch-spec.ts';
 import { linesOf } from '../../src/node/programs/output.ts';
 import { PipedProgram } from '../../src/node/programs/piped-program.ts';
 import { killProcessTree } from '../../src/node/programs/process-tree.ts';
+import { trustSystemCertificates } from '../../src/node/system-certificates.ts';
 import type { AgentViewEvent } from '../../src/shared/messages/desktop-api.ts';
 import type { CommandOutcome } from '../../src/shared/messages/fields.ts';
 import { TestEngine, type TestRun } from '../../testing/engine.ts';
@@ -176,6 +183,9 @@ async function until(holds: () => boolean, what: string): Promise<void> {
   assert.ok(holds(), what);
 }
 
+/** For what changes the settings of the Windows that it runs on. */
+const onlyWine = { skip: !process.env.WINEPREFIX };
+
 function runSuite() {
   test('the agent works in a folder of Windows', async () => {
     const engine = await TestEngine.start();
@@ -274,6 +284,32 @@ function runSuite() {
       () => decrypt(Buffer.from('rubbish')),
       /^Error: the data protection of Windows failed: \d+$/,
     );
+  });
+
+  test('a command runs scripts unless somebody has chosen a policy', onlyWine, () => {
+    const given = { pSmODULEpATH: 'C:\\Program Files\\PowerShell\\7\\Modules', A: 'b' };
+    const key = 'HKCU\\Software\\Microsoft\\PowerShell\\1\\ShellIds\\Microsoft.PowerShell';
+    assert.deepEqual(commandEnvironment(given), { A: 'b', PSExecutionPolicyPreference: 'RemoteSigned' });
+    registry('add', key, '/v', 'ExecutionPolicy', '/d', 'AllSigned');
+    try {
+      assert.deepEqual(commandEnvironment(given), { A: 'b' });
+    } finally {
+      registry('delete', key, '/v', 'ExecutionPolicy');
+    }
+  });
+
+  test('a server is trusted that Windows trusts', onlyWine, async () => {
+    const certificate = makeCertificate();
+    const server = createServer(certificate, (_request, response) => response.end('안녕')).listen(
+      0,
+      '127.0.0.1',
+    );
+    await once(server, 'listening');
+    const address = `https://127.0.0.1:${(server.address() as AddressInfo).port}`;
+    await assert.rejects(fetch(address));
+    whileTrusted(new X509Certificate(certificate.cert), trustSystemCertificates);
+    assert.equal(await (await fetch(address)).text(), '안녕');
+    server.close();
   });
 
   test('a session belongs to one program at a time', async () => {
@@ -376,6 +412,34 @@ function runSuite() {
     assert.equal(raw === '가힣'.repeat(100_000), true);
   });
 }
+
+const certificateStore = bindOnce(koffi => {
+  const library = koffi.load('crypt32.dll');
+  const [pointer, number] = ['void *', 'uint32_t'];
+  const added = [pointer, number, pointer, number, number, pointer];
+  return {
+    open: library.func('CertOpenSystemStoreW', pointer, ['intptr_t', 'str16']),
+    add: library.func('CertAddEncodedCertificateToStore', 'int32_t', added),
+    close: library.func('CertCloseStore', 'int32_t', [pointer, number]),
+  };
+});
+
+/** Makes the certificate one of Windows' own authorities while something is done. */
+function whileTrusted({ raw, fingerprint }: X509Certificate, action: () => void) {
+  const api = certificateStore();
+  const store = api.open(0, 'ROOT');
+  assert.ok(api.add(store, 1, raw, raw.length, 4, null));
+  // It is written now.
+  api.close(store, 0);
+  try {
+    action();
+  } finally {
+    const stored = 'SystemCertificates\\ROOT\\Certificates';
+    registry('delete', `HKCU\\Software\\Microsoft\\${stored}\\${fingerprint.replaceAll(':', '')}`);
+  }
+}
+
+const registry = (...args: string[]) => execFileSync('reg', [...args, '/f'], { stdio: 'ignore' });
 
 /** How Node opens a file that no other program may open then, as many programs of Windows do. */
 const sharedWithNobody = 0x1000_0000;

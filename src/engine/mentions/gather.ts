@@ -1,5 +1,5 @@
-import { type Dirent, readdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { type FolderEntry, folderEntries } from '../../node/folder-entries.ts';
 import { isExistingFile } from '../../node/programs/find-command.ts';
 import { gitFiles } from '../../node/programs/git.ts';
 import { platformKind } from '../../shared/paths.ts';
@@ -41,14 +41,14 @@ function walkWorkspaceFiles(folder: string): string[] {
 }
 
 /** A link that leads to another machine is not followed. */
-function isFile(entry: Dirent, path: string): boolean {
+function isFile(entry: FolderEntry, path: string): boolean {
   if (!entry.isSymbolicLink()) return entry.isFile();
   return !otherMachine(path, platformKind(), () => false) && isExistingFile(path);
 }
 
-function entriesOf(folder: string): Dirent[] {
+function entriesOf(folder: string): FolderEntry[] {
   try {
-    return readdirSync(folder, { withFileTypes: true }).sort((a, b) => compareCodePoints(a.name, b.name));
+    return folderEntries(folder).sort((a, b) => compareCodePoints(a.name, b.name));
   } catch {
     return [];
   }

@@ -1,5 +1,6 @@
-import { readdir, readFile, stat } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { folderEntries } from '../../node/folder-entries.ts';
 import { messageOf } from '../../shared/errors.ts';
 
 /** What a kind of subagent is for, what it may use, and what it is told. */
@@ -63,16 +64,21 @@ async function readAgentFolder(folder: string): Promise<SubagentDefinition[]> {
   });
   if (!facts) return [];
   if (!facts.isDirectory()) throw new Error(`${folder}: not a folder`);
-  const entries = await readdir(folder, { withFileTypes: true }).catch(error => {
-    throw new Error(`${folder}: ${messageOf(error)}`);
-  });
-  const names = entries.filter(entry => entry.isFile() && entry.name.endsWith('.md')).map(({ name }) => name);
+  const names = filesIn(folder).filter(name => name.endsWith('.md'));
   const definitions: SubagentDefinition[] = [];
   for (const name of names.sort()) {
     const file = join(folder, name);
     definitions.push({ ...parseNamed(file, await readText(file), name.slice(0, -3)), file });
   }
   return definitions;
+}
+
+function filesIn(folder: string): string[] {
+  try {
+    return folderEntries(folder).flatMap(entry => (entry.isFile() ? entry.name : []));
+  } catch (error) {
+    throw new Error(`${folder}: ${messageOf(error)}`);
+  }
 }
 
 async function readText(file: string): Promise<string> {

@@ -4,6 +4,7 @@ import type { EngineToHost } from '../../shared/messages/engine-outputs.ts';
 import type { PageAnswers } from '../bridge/page-answers.ts';
 import type { HostDeps } from '../deps.ts';
 import type { EngineHost } from '../engine/engine-host.ts';
+import { commandEnvironment } from '../windows/command-environment.ts';
 import { containCommand } from '../windows/job-objects.ts';
 import { PipeCommandRunner } from './pipe-runner.ts';
 import { spawnTerminal, terminalSize } from './pseudo-terminal.ts';
@@ -29,11 +30,12 @@ export class HostCommands {
 
   constructor({ shell, log, sendToWindow, callForUser }: HostCommandsDeps) {
     const common = {
-      env: process.env,
       homedir: shell.home,
       log,
       killTree: killProcessTree,
-      ...(process.platform === 'win32' ? { contain: containCommand } : {}),
+      ...(process.platform === 'win32'
+        ? { env: commandEnvironment(process.env), contain: containCommand }
+        : { env: process.env }),
     };
     const view: ConstructorParameters<typeof PtyCommandRunner>[0]['view'] = (sessionId, event) => {
       sendToWindow('agent.onView', { ...event, sessionId });

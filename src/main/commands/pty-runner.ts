@@ -12,6 +12,7 @@ import {
   type RunnerDeps,
   withMemoryNote,
 } from './command.ts';
+import { withoutCursorMoves } from './cursor-moves.ts';
 import { looksLikeInputPrompt } from './input-prompt.ts';
 import { commandLaunch } from './launch.ts';
 import { exitCodeOf, type PseudoTerminal, type SpawnTerminal } from './pseudo-terminal.ts';
@@ -187,7 +188,8 @@ export class PtyCommandRunner {
     run.job?.release();
     const { sessionId } = run.order;
     if (this.runs.get(sessionId) === run) this.runs.delete(sessionId);
-    run.done(withMemoryNote(run.raw, note), outcome, run.job?.warning ?? null);
+    const raw = process.platform === 'win32' ? withoutCursorMoves(run.raw).slice(0, maxCommandRaw) : run.raw;
+    run.done(withMemoryNote(raw, note), outcome, run.job?.warning ?? null);
   }
 }
 

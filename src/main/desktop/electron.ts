@@ -1,3 +1,4 @@
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import {
@@ -30,7 +31,10 @@ export function createElectronShell(): Shell {
     choose();
   });
   // The key that protects the stored secrets lies beside them.
-  app.setPath('userData', join(app.getPath('appData'), 'oru-windows'));
+  const userData = join(app.getPath('appData'), 'oru-windows');
+  // Electron takes no folder that does not exist, and before the first start there is none.
+  mkdirSync(userData, { recursive: true });
+  app.setPath('userData', userData);
   let window: ElectronWindow | null = null;
   const senderOf = (event: Parameters<ElectronWindow['senderOf']>[0]): PageSender =>
     window?.senderOf(event) ?? { window: null };
@@ -115,6 +119,10 @@ export function createElectronShell(): Shell {
       notifications.add(notification);
       notification.on('click', onClick);
       notification.on('close', () => notifications.delete(notification));
+      notification.on('failed', (_event, error) => {
+        hostLog('notification not shown', error);
+        notifications.delete(notification);
+      });
       notification.show();
       return true;
     },

@@ -1,10 +1,21 @@
-import { statSync } from 'node:fs';
+import { lstatSync, statSync } from 'node:fs';
 import { win32 } from 'node:path';
 import { envValueAnyCase } from './environment.ts';
 
 export function isExistingFile(path: string): boolean {
   try {
     return statSync(path).isFile();
+  } catch (error) {
+    return (
+      process.platform === 'win32' && (error as NodeJS.ErrnoException).code !== 'ENOENT' && isAlias(path)
+    );
+  }
+}
+
+/** Programs from the Store, Python for one, lie on the PATH as links that Windows starts but lets nobody open. */
+function isAlias(path: string): boolean {
+  try {
+    return lstatSync(path).isSymbolicLink();
   } catch {
     return false;
   }

@@ -1,4 +1,4 @@
-import { type Dirent, readdirSync } from 'node:fs';
+import { type FolderEntry, folderEntries } from '../../../node/folder-entries.ts';
 
 /** Folder entries that one walk looks at. */
 const maxEntries = 200_000;
@@ -52,9 +52,9 @@ export function earlyEndNote(endedIn: string | null): string {
   return `\n[${end}; what comes after it was not looked at — search a smaller folder]`;
 }
 
-function entriesOf(folder: string): Dirent[] {
+function entriesOf(folder: string): FolderEntry[] {
   try {
-    return readdirSync(folder, { withFileTypes: true });
+    return folderEntries(folder);
   } catch {
     return [];
   }

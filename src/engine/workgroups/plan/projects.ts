@@ -1,5 +1,6 @@
-import { readdirSync, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import { join } from 'node:path';
+import { type FolderEntry, folderEntries } from '../../../node/folder-entries.ts';
 
 export const workgroupUsageText =
   '워크그룹: /workgroup create --back <담당>=<폴더>[@<모델>] … (예: developer-backend-go=./api@모델id tester=./web) · --yes를 붙이면 계획을 보이고 확인 없이 바로 시작합니다 · <담당>=new:<이름>은 새 워크플로우 프로젝트를 먼저 만듭니다(--group <경로>·--personal·--new-group <경로>, new:<그룹>/<이름>, new:~/<이름>, --host, --session-agent) · 만든 뒤에는 /workgroup add [n] [--yes] …, /workgroup remove <별칭> — 폴더마다 자기 워크플로우 프로젝트여야 합니다';
@@ -24,9 +25,9 @@ export function checkMemberFolder(folder: string): string | null {
 
 /** The projects below a folder, two levels deep. One within another is that one's own business. */
 export function listWorkflowProjects(folder: string, depth = 2): string[] {
-  let entries: { name: string; isDirectory(): boolean }[] = [];
+  let entries: FolderEntry[] = [];
   try {
-    entries = readdirSync(folder, { withFileTypes: true });
+    entries = folderEntries(folder);
   } catch {
     // Nothing that could be chosen.
   }

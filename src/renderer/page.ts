@@ -38,7 +38,7 @@ function startPage(): void {
   const openSession = (sessionId: string) => {
     request({ type: 'session.open', sessionId });
     // The box may still hold the command that asked for it.
-    queueMicrotask(() => chat.leave(sessionId));
+    queueMicrotask(() => chat.drafts.leave(sessionId));
   };
 
   void checkManagedState(oru);
@@ -58,20 +58,20 @@ function startPage(): void {
     },
   });
   const dialogs = sessionDialogs({ oru, facts, chat });
-  const updates = updateRoom(oru.update, facts, () => chat.keepLoops());
+  const updates = updateRoom(oru.update, facts, () => chat.loops.keep());
   const application = applicationCommands({
     oru,
     facts,
     openAccount: () => settings.openAccount(),
     openUpdates: updates.open,
-    keepLoops: () => chat.keepLoops(),
+    keepLoops: () => chat.loops.keep(),
   });
   const projects = newProjects(request, facts, (...notice) => chat.noticeIn(...notice));
   const dispatch = new DispatchPanel(request, facts, () => focusChat());
   const reportBug = () => openBugReports({ ask: dispatch.ask, captureWindow: oru.captureWindow });
   const focusChat = () => {
     panes.release();
-    chat.focus();
+    chat.approvals.focus();
   };
   const panes = new SidePanes(facts, {
     enter: pane => (pane === 'terminal' ? terminal : browser).enter(),
@@ -91,14 +91,14 @@ function startPage(): void {
     toggle: toggleBrowser,
   });
   const lookInto = (sessionId: string) => {
-    chat.leave(sessionId);
+    chat.drafts.leave(sessionId);
     request({ type: 'session.preview', sessionId });
   };
   const sessionList = new SessionList(facts, {
     select: lookInto,
     enter: sessionId => {
       // He was on his way to another one, and has changed his mind.
-      if (chat.awaited) lookInto(sessionId);
+      if (chat.drafts.awaited) lookInto(sessionId);
       focusChat();
     },
     create: createSessionFromPicker,
@@ -106,7 +106,7 @@ function startPage(): void {
     fork: sessionId => request({ type: 'session.fork', sessionId }),
     close: sessionId => request({ type: 'session.close', sessionId }),
     delete: sessionId => {
-      chat.deleted(sessionId);
+      chat.drafts.deleted(sessionId);
       request({ type: 'session.delete', sessionId });
     },
     refused: text => chat.notice(text, 'error'),
@@ -114,7 +114,7 @@ function startPage(): void {
   });
   followShownSession(facts);
   followFonts(facts);
-  const act = followAccount(oru.account, facts, text => chat.error(text));
+  const act = followAccount(oru.account, facts, text => chat.notices.error(text));
   followConnection(oru.connection, () => chat.resends.recovered());
   followIdentity(facts, () => chat.resends.clear());
   const account = makeElement('section', 'account');
@@ -145,7 +145,7 @@ function startPage(): void {
     ...dialogs.keys,
     ...dispatch.keys,
   };
-  listenToKeys(keys, [() => chat.denyOldest()]);
+  listenToKeys(keys, [() => chat.approvals.denyOldest()]);
   onOutput(
     takeOutputs({
       ...chat.outputs,

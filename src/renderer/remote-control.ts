@@ -8,7 +8,7 @@ import type { OutputHandlers } from './outputs.ts';
 
 export type RemoteControlPage = {
   request(request: PageRequest): void;
-  chat: Pick<ChatController, 'deliver' | 'notice' | 'takeFromDevice'>;
+  chat: Pick<ChatController, 'deliver' | 'notice' | 'input'>;
   openSettings(): void;
 };
 
@@ -39,7 +39,7 @@ export function remoteControl({ request, chat, openSettings }: RemoteControlPage
         if (view) answer = chat.deliver(view, text);
         // Its command would go on behind what the user is dealing with.
         else if (document.querySelector('dialog[open]')) answer = remoteNoticeTexts.busyWindow;
-        else answer = chat.takeFromDevice(sessionId, text, tell);
+        else answer = chat.input.takeFromDevice(sessionId, text, tell);
         if (answer) tell(answer);
       },
     },

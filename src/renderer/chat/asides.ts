@@ -1,18 +1,13 @@
-import type { PageRequest } from '../../shared/messages/page-requests.ts';
 import { showAlert } from '../dom/alert.ts';
-import { openSessionOf, type PageFacts } from '../facts.ts';
+import { openSessionOf } from '../facts.ts';
 import type { OutputHandlers } from '../outputs.ts';
+import type { Composer } from './composer/composer.ts';
 import { workRows } from './composer/work-rows.ts';
-import type { TellDevice } from './input.ts';
-import type { ChatSessionState } from './session-state.ts';
+import type { ChatBase } from './sessions.ts';
+import type { TellDevice } from './slash.ts';
 
-export type AsidesPage = {
-  request(request: PageRequest): void;
-  shown(): ChatSessionState;
-  /** Offers a text for the empty prompt box, or takes it back. */
-  suggest(text: string | null): void;
-  /** The session has used more tokens. */
-  counted(state: ChatSessionState): void;
+export type AsidesPage = ChatBase & {
+  composer: Composer;
 };
 
 const awayMs = 180_000;
@@ -35,13 +30,14 @@ export class Asides {
   private away = 0;
   private tellRecap: TellDevice | null = null;
 
-  constructor(page: AsidesPage, facts: PageFacts) {
+  constructor(page: AsidesPage) {
     this.page = page;
+    const { facts } = page;
     this.outputs = {
       'suggestion.text': ({ sessionId, text, ...used }) => {
         if (!this.count(sessionId, used) || !text) return;
         this.suggested = sessionId;
-        page.suggest(text);
+        page.composer.suggest(text);
       },
       'recap.text': ({ sessionId, auto, text, reason, ...used }) => {
         if (!auto) this.showWait([]);
@@ -49,7 +45,7 @@ export class Asides {
         if (!auto) {
           const tell = this.tellRecap;
           this.tellRecap = null;
-          if (text) page.shown().transcript.notice(recapTexts.recap(text));
+          if (text) page.sessions.shown.transcript.notice(recapTexts.recap(text));
           if (tell || !text)
             (tell ?? showAlert)(text ? recapTexts.recap(text) : recapTexts[reason ?? 'failed']);
         } else if (text) {
@@ -60,7 +56,7 @@ export class Asides {
     };
     facts.shown.follow(() => this.moveOn());
     facts.activity.follow(({ running }) => {
-      if (running.includes(page.shown().sessionId ?? '')) this.moveOn();
+      if (running.includes(page.sessions.shown.sessionId ?? '')) this.moveOn();
     });
     facts.engine.follow(state => {
       if (state === 'stopped') this.showWait([]);
@@ -70,7 +66,8 @@ export class Asides {
       this.away ||= window.setTimeout(() => {
         this.away = 0;
         const sessionId = openSessionOf(facts);
-        if (sessionId && !page.shown().runId) page.request({ type: 'recap.make', sessionId, auto: true });
+        if (sessionId && !page.sessions.shown.runId)
+          page.request({ type: 'recap.make', sessionId, auto: true });
       }, awayMs);
     });
     window.addEventListener('focus', () => {
@@ -82,7 +79,7 @@ export class Asides {
 
   /** Asks where the shown session stands. Without `tell` it was asked here. */
   recap(tell: TellDevice | null = null): void {
-    const { sessionId } = this.page.shown();
+    const { sessionId } = this.page.sessions.shown;
     if (!sessionId) return;
     this.tellRecap = tell;
     this.showWait([{ id: 'recap', text: '이 세션을 한 줄로 요약하는 중입니다…' }]);
@@ -94,7 +91,7 @@ export class Asides {
     if (!this.suggested) return;
     this.page.request({ type: 'suggestion.drop', sessionId: this.suggested });
     this.suggested = null;
-    this.page.suggest(null);
+    this.page.composer.suggest(null);
   }
 
   /** What was said of the session before, or before its new run, does not hold any more. */
@@ -106,15 +103,15 @@ export class Asides {
 
   /** False for a session that is not shown, or in which a run counts by itself. */
   private count(sessionId: string, used: { input: number; output: number }): boolean {
-    const state = this.page.shown();
+    const state = this.page.sessions.shown;
     if (state.sessionId !== sessionId || state.runId) return false;
     Object.assign(state.stat, { input: used.input, output: used.output });
-    this.page.counted(state);
+    this.page.sessions.changed();
     return true;
   }
 
   private tellSummary(): void {
-    const { sessionId, runId, transcript } = this.page.shown();
+    const { sessionId, runId, transcript } = this.page.sessions.shown;
     if (this.summary?.sessionId !== sessionId || runId || !this.summary) return;
     transcript.notice(recapTexts.recap(this.summary.text));
     this.summary = null;

@@ -1,24 +1,17 @@
-import type { YoloAnswer } from '../../shared/messages/desktop-api.ts';
+import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
 import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
 import type { PermissionMode } from '../../shared/messages/fields.ts';
-import type { PageRequest } from '../../shared/messages/page-requests.ts';
 import { managedPolicyTexts } from '../../shared/settings/managed-policy.ts';
 import { SessionSelects } from './composer/selects.ts';
 import { modelGoneText, OfferedModels } from './models.ts';
+import type { SessionNotices } from './notices.ts';
 import type { ChatSessionState } from './session-state.ts';
+import type { ChatBase } from './sessions.ts';
 
-export type ChoicesPage = {
-  request(request: PageRequest): void;
-  shown(): ChatSessionState;
-  /** The shown session has another model or mode. */
-  changed(): void;
-  /** Tells an error that belongs to no session. */
-  error(text: string): void;
+export type ChoicesPage = ChatBase & {
+  notices: SessionNotices;
   /** Asks whether the user means the mode that asks nothing. */
-  confirmYolo(): Promise<YoloAnswer>;
-  /** The account's models are not known at the moment, whatever the list says. */
-  accountAway(): boolean;
-  signedIn(): boolean;
+  confirmYolo: DesktopApi['confirmYolo'];
 };
 
 /** The model and the permission mode of the shown session, and the models there are to choose from. */
@@ -63,13 +56,13 @@ export class SessionChoices {
 
   /** Chooses a model for the shown session as soon as it is offered and no run goes on there. */
   wishModel(id: string): void {
-    this.wished = { id, sessionId: this.page.shown().sessionId };
+    this.wished = { id, sessionId: this.page.sessions.shown.sessionId };
     this.takeWish();
   }
 
   takeWish(): void {
     const { wished, models } = this;
-    const { sessionId, runId } = this.page.shown();
+    const { sessionId, runId } = this.page.sessions.shown;
     if (!wished || wished.sessionId !== sessionId || runId || !models.find(wished.id)) return;
     this.wished = null;
     this.chooseModel(wished.id);
@@ -78,7 +71,7 @@ export class SessionChoices {
   /** Takes a new list of models; a session whose model is gone goes on with another. */
   offer(rows: PageOutput<'models.rows'>): void {
     const { models } = this;
-    const shown = this.page.shown();
+    const shown = this.page.sessions.shown;
     const { transcript, sessionId } = shown;
     this.startMode = rows.mode;
     if (!sessionId) Object.assign(shown, { mode: rows.mode, yoloBlocked: rows.yoloBlocked });
@@ -87,7 +80,7 @@ export class SessionChoices {
     this.selects.barYolo(shown.yoloBlocked);
     this.replaceModel();
     if (rows.notice) transcript.notice(rows.notice);
-    for (const error of models.newErrors(rows)) this.page.error(error);
+    for (const error of models.newErrors(rows)) this.page.notices.error(error);
     this.selects.showMode(shown.mode);
     this.takeWish();
     this.warm();
@@ -101,9 +94,9 @@ export class SessionChoices {
 
   /** A session whose model is gone goes on with another. A run keeps the one it has. */
   private replaceModel(): void {
-    const shown = this.page.shown();
+    const shown = this.page.sessions.shown;
     const { sessionId, preview, runId, model: before, transcript } = shown;
-    const keeps = before && (runId || this.page.accountAway());
+    const keeps = before && (runId || this.accountAway);
     const selected = keeps ? before : this.models.after(before);
     this.selects.showModel(selected);
     if (!selected || selected === before) return;
@@ -115,16 +108,33 @@ export class SessionChoices {
 
   /** A program of the user's own that serves as the model is started before the first prompt needs it. */
   warm(): void {
-    const { sessionId, preview, runId, model, mode } = this.page.shown();
+    const { sessionId, preview, runId, model, mode } = this.page.sessions.shown;
     const group = this.models.find(model)?.group;
     const isProgram = group === 'claude' || group === 'codex' || group === 'copilot';
-    if (sessionId && !preview && !runId && isProgram && this.page.signedIn()) {
+    if (sessionId && !preview && !runId && isProgram && this.signedIn) {
       this.page.request({ type: 'model.warm', sessionId, model, mode });
     }
   }
 
+  /** The user begins a message: what answers it is made ready. */
+  prepare(): void {
+    const { model } = this.page.sessions.shown;
+    if (!model) return;
+    this.page.request({ type: 'model.preconnect', model });
+    this.warm();
+  }
+
+  private get signedIn(): boolean {
+    return (this.page.facts.account.value?.phase ?? 'signedIn') === 'signedIn';
+  }
+
+  /** The account's models are not known at the moment, whatever the list says. */
+  private get accountAway(): boolean {
+    return !this.signedIn || this.page.facts.account.value?.modelsUnreachable === true;
+  }
+
   private async chooseMode(mode: PermissionMode): Promise<void> {
-    const state = this.page.shown();
+    const state = this.page.sessions.shown;
     if (mode === 'bypassPermissions') {
       // It is not chosen before it is confirmed.
       this.selects.showMode(state.mode);
@@ -133,7 +143,7 @@ export class SessionChoices {
         return;
       }
       const answer = await this.page.confirmYolo();
-      if (answer === 'cancel' || state.runId || this.page.shown() !== state) return;
+      if (answer === 'cancel' || state.runId || this.page.sessions.shown !== state) return;
       if (answer === 'remember') {
         this.page.request({
           type: 'settings.set',
@@ -148,25 +158,25 @@ export class SessionChoices {
 
   /** What somebody chooses is also what his next session begins with. */
   private takeModel(model: string): void {
-    this.page.shown().model = model;
+    this.page.sessions.shown.model = model;
     if (model) {
       this.tellEngine({ model });
       this.page.request({ type: 'settings.set', cwd: null, key: ['model'], value: model });
     }
-    this.page.changed();
+    this.page.sessions.changed();
     this.warm();
   }
 
   takeMode(mode: PermissionMode): void {
-    this.page.shown().mode = mode;
+    this.page.sessions.shown.mode = mode;
     this.selects.showMode(mode);
     this.tellEngine({ mode });
-    this.page.changed();
+    this.page.sessions.changed();
     this.warm();
   }
 
   private tellEngine(choice: { model: string } | { mode: PermissionMode }): void {
-    const { sessionId, preview } = this.page.shown();
+    const { sessionId, preview } = this.page.sessions.shown;
     if (sessionId && !preview) this.page.request({ type: 'session.update', sessionId, ...choice });
   }
 }

@@ -3,16 +3,14 @@ import { isValidRequest, type PageRequest } from '../../shared/messages/page-req
 import { mentionTexts } from '../../shared/prompt/mentions.ts';
 import { imageMark, type PendingImage } from '../images/pending-images.ts';
 import { imageAttachTexts } from '../images/texts.ts';
+import type { Attachments } from './composer/attachments.ts';
 import { findImageMentions } from './composer/mentions.ts';
-import { newRunId } from './runs.ts';
+import { newId } from './new-id.ts';
 import type { ChatSessionState } from './session-state.ts';
+import type { ChatBase } from './sessions.ts';
 
-export type NamedFilesPage = {
-  request(request: PageRequest): void;
-  /** Attaches an image file; null when that could not be done. */
-  attachImage(path: string): Promise<PendingImage | null>;
-  /** It was attached for a message that does not go out. */
-  forgetImage(image: PendingImage): void;
+export type NamedFilesPage = ChatBase & {
+  attachments: Attachments;
 };
 
 /** A message with what its "@" names stand for: the text has marks in the places of images. */
@@ -35,15 +33,16 @@ export class NamedFiles {
     return sessionId !== null && this.busy.has(sessionId);
   }
 
-  /** Null when the message cannot go out now; the session says why. `freed` hears that its box is free again. */
-  async read(state: ChatSessionState, text: string, freed: () => void): Promise<ReadFiles | null> {
+  /** Null when the message cannot go out now; the session says why. */
+  async read(state: ChatSessionState, text: string): Promise<ReadFiles | null> {
     const sessionId = state.sessionId!;
     this.busy.add(sessionId);
+    this.page.sessions.changed();
     try {
       return state.runId ? await this.forRun(state, text) : await this.forPrompt(state, text);
     } finally {
       this.busy.delete(sessionId);
-      freed();
+      this.page.sessions.changed();
     }
   }
 
@@ -77,7 +76,7 @@ export class NamedFiles {
     const images: PendingImage[] = [];
     const mentions = findImageMentions(given);
     for (const { path } of mentions) {
-      const image = await this.page.attachImage(path);
+      const image = await this.page.attachments.attachNamed(path);
       if (!image) return this.givenUp(images);
       images.push(image);
     }
@@ -90,12 +89,12 @@ export class NamedFiles {
   }
 
   private givenUp(images: readonly PendingImage[]): null {
-    for (const image of images) this.page.forgetImage(image);
+    for (const image of images) this.page.attachments.forget(image);
     return null;
   }
 
   private ask({ sessionId, cwd }: ChatSessionState, text: string, check: boolean): Promise<Blocks | null> {
-    const requestId = newRunId();
+    const requestId = newId();
     const request: PageRequest = {
       type: 'mentions.attach',
       ...{ requestId, sessionId, cwd, text },

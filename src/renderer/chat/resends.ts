@@ -1,20 +1,19 @@
 import type { RunRequest } from '../../shared/messages/page-requests.ts';
 import type { RunEvent } from '../../shared/messages/run-events.ts';
 import { catalogText, type TextKey } from '../../shared/texts/catalogue.ts';
+import type { Drafts } from './drafts.ts';
+import { newId } from './new-id.ts';
 import { ResendQueue, type ResendRecord } from './resend-queue.ts';
-import { newRunId } from './runs.ts';
 import type { ChatSessionState } from './session-state.ts';
+import type { ChatSessions } from './sessions.ts';
 
 export type ResendsPage = {
-  shown(): ChatSessionState;
+  sessions: ChatSessions;
+  drafts: Drafts;
   /** Nothing stands in the way of a run in the shown session. */
   ready(): boolean;
   /** Starts the run of a prompt that stands in the transcript already. */
   again(state: ChatSessionState, request: RunRequest): void;
-  /** Another number of prompts waits. */
-  changed(): void;
-  /** Says something of a session in its conversation, whenever that is shown. */
-  tell(sessionId: string, text: string, className: string): void;
 };
 
 type InFlight = { record: ResendRecord; again: boolean };
@@ -41,9 +40,13 @@ export class Resends {
     window.setInterval(() => this.expire(), checkMs);
   }
 
-  /** How many prompts of the shown session wait for the connection. */
-  get waiting(): number {
-    return this.queue.countOf(this.page.shown().sessionId);
+  /** What the empty prompt box says while prompts of the shown session wait for the connection. */
+  get hint(): string | null {
+    return this.waiting > 0 ? text('desktop.win.send.queued', this.waiting) : null;
+  }
+
+  private get waiting(): number {
+    return this.queue.countOf(this.page.sessions.shown.sessionId);
   }
 
   /** Takes note of a run that is about to start. Its prompt takes the place of those that wait in its session. */
@@ -80,8 +83,8 @@ export class Resends {
     const removed = this.queue.clear();
     if (removed.length === 0) return;
     this.log('cleared', removed);
-    this.page.shown().transcript.notice(text('desktop.win.send.dropped', removed.length));
-    this.page.changed();
+    this.page.sessions.shown.transcript.notice(text('desktop.win.send.dropped', removed.length));
+    this.page.sessions.changed();
   }
 
   /** Decides what becomes of a run's prompt. */
@@ -101,7 +104,7 @@ export class Resends {
     else if (done.reason === 'error' && again) {
       state.transcript.notice(text('desktop.win.send.resendFailed'), 'error');
     }
-    this.page.changed();
+    this.page.sessions.changed();
     if (again && done.reason === 'success') queueMicrotask(() => this.sendFirst());
   }
 
@@ -116,18 +119,18 @@ export class Resends {
     }
     const count = this.queue.countOf(record.sessionId);
     if (count > 0) state.transcript.notice(text('desktop.win.send.queued', count));
-    this.page.changed();
+    this.page.sessions.changed();
   }
 
   private sendFirst(): void {
     this.expire();
-    const state = this.page.shown();
+    const state = this.page.sessions.shown;
     if (!this.page.ready()) return;
     const record = this.queue.take(state.sessionId);
     if (!record) return;
     this.log('resend', [record]);
     const { requestId, sessionId, text: prompt, model, mode } = record;
-    const runId = newRunId();
+    const runId = newId();
     this.inFlight.set(runId, { record, again: true });
     this.page.again(state, {
       type: 'run.start',
@@ -143,9 +146,9 @@ export class Resends {
     this.log('expired', expired);
     for (const id of new Set(expired.map(({ sessionId }) => sessionId))) {
       const n = expired.filter(({ sessionId }) => sessionId === id).length;
-      this.page.tell(id, text('desktop.win.send.expired', n), 'error');
+      this.page.drafts.tell(id, text('desktop.win.send.expired', n));
     }
-    this.page.changed();
+    this.page.sessions.changed();
   }
 
   private log(event: string, records: readonly ResendRecord[]): void {

@@ -1,40 +1,39 @@
 import { visionRefusalText } from '../../shared/images.ts';
-import type { ApprovalAnswer } from '../../shared/messages/fields.ts';
 import type { RunEvent, RunEventKind, WebOffer } from '../../shared/messages/run-events.ts';
 import { dispatchEnvelopeText } from '../../shared/text/request-fence.ts';
+import { catchFocus } from '../dom/focus.ts';
 import { goalPromptNotice } from '../goals/goal-texts.ts';
 import { imageAttachTexts } from '../images/texts.ts';
+import type { OutputHandlers } from '../outputs.ts';
+import type { Approvals } from './approvals.ts';
+import type { SessionChoices } from './choices.ts';
+import type { Drafts } from './drafts.ts';
 import { modelGoneText } from './models.ts';
+import { stoppedText } from './obstacle.ts';
+import type { ChatRuns } from './runs.ts';
 import type { ChatSessionState } from './session-state.ts';
-import { approvalCard, closeApproval } from './transcript/approval-card.ts';
-import { inSight } from './transcript/place.ts';
+import type { ChatBase } from './sessions.ts';
 import { imageRow, resultRow, runEndText, taskResultsNote } from './transcript/rows.ts';
 
-/** What a run event asks of the page around the transcript. */
-export type RunPage = {
-  shows(state: ChatSessionState): boolean;
-  statusChanged(state: ChatSessionState): void;
-  queueChanged(state: ChatSessionState): void;
-  /** An approval was opened or closed. */
-  approvalsChanged(state: ChatSessionState): void;
-  answerApproval(requestId: string, answer: ApprovalAnswer): void;
-  /** The prompts the user asked back to change them. */
-  recall(state: ChatSessionState, items: string[]): void;
-  sessionNamed(state: ChatSessionState, sessionId: string): void;
-  /** Asks for the user's eyes on an approval card, unless something else has them. */
-  focusApproval(card: HTMLElement): void;
-  /** The user answered the card he was in. */
-  leaveApproval(): void;
-  /** There is something to look at in the browser pane. */
-  offered(state: ChatSessionState, offer: WebOffer): void;
-  ended(state: ChatSessionState, runId: string, done: Extract<RunEvent, { kind: 'done' }>): void;
+export type RunEventsPage = ChatBase & {
+  choices: SessionChoices;
+  drafts: Drafts;
+  runs: ChatRuns;
+  approvals: Approvals;
+  /** The agent has made something of the session that can be looked at. */
+  offered(sessionId: string, folder: string, offer: WebOffer): void;
+};
+
+const recalledNotice = {
+  text: '대기 중인 메시지를 고치는 중입니다. Enter로 다시 쌓고, 입력을 비우면 버립니다.',
+  className: 'notice',
 };
 
 type Handlers = {
   [K in RunEventKind]: (
     state: ChatSessionState,
     event: Extract<RunEvent, { kind: K }>,
-    page: RunPage,
+    page: RunEventsPage,
   ) => void;
 };
 
@@ -44,14 +43,14 @@ const handlers: Handlers = {
     if (model && state.model && state.model !== model) {
       state.transcript.notice(modelGoneText(state.model, model));
       state.model = model;
-      page.statusChanged(state);
+      chosen(state, page);
     }
-    page.sessionNamed(state, sessionId);
+    named(state, sessionId, page);
   },
   mode: (state, { mode, text }, page) => {
     state.mode = mode;
     state.transcript.notice(text);
-    page.statusChanged(state);
+    chosen(state, page);
   },
 
   text: ({ transcript }, { delta }) => transcript.streamAnswer(delta),
@@ -64,10 +63,12 @@ const handlers: Handlers = {
   tool_end: ({ transcript }, event) => transcript.finishTool(event.id, event),
   auto: ({ transcript }, event) => transcript.auto(event),
   images: ({ transcript }, { images }) => transcript.append(imageRow(images, true)),
-  web: (state, offer, page) => page.offered(state, offer),
+  web: ({ sessionId, cwd }, { url, label, file }, page) => {
+    if (sessionId) page.offered(sessionId, cwd, { url, label, file });
+  },
 
-  approval: openApproval,
-  approval_closed: forgetApproval,
+  approval: (state, event, page) => page.approvals.open(state, event),
+  approval_closed: (state, { requestId }, page) => page.approvals.close(state, requestId),
 
   usage: (
     state,
@@ -75,7 +76,7 @@ const handlers: Handlers = {
     page,
   ) => {
     state.stat = { input, output, reported, contextTokens, contextWindow, turn, maxTurns, compact };
-    page.statusChanged(state);
+    page.sessions.changed(state);
   },
   compact: ({ transcript }, { stage }) =>
     transcript.notice(stage === 1 ? '오래된 도구 결과를 비워 대화를 줄였습니다' : '대화를 요약해 줄였습니다'),
@@ -89,11 +90,12 @@ const handlers: Handlers = {
   queue: (state, { items }, page) => {
     state.queued = items;
     state.unheard = state.unheard.filter(text => !items.some(item => item.includes(text)));
-    page.queueChanged(state);
+    page.sessions.changed(state);
   },
   queued_prompt: ({ transcript }, { text }) => transcript.user(dispatchEnvelopeText(text)),
-  queue_taken: (state, { items }, page) => {
-    if (items.length > 0) page.recall(state, items);
+  queue_taken: ({ sessionId }, { items }, { drafts }) => {
+    if (items.length === 0) return;
+    drafts.giveBack(sessionId!, { text: items.join('\n'), images: [], notices: [recalledNotice] });
   },
   queue_returned: (state, { items }) => {
     state.refused = items;
@@ -111,56 +113,77 @@ const beforeRecord: RunEventKind[] = [
   ...(['queue', 'queue_taken', 'queue_returned'] as const),
 ];
 
-/** Applies one event to the session whose run it is, shown or not. */
-export function applyRunEvent(state: ChatSessionState, event: RunEvent, page: RunPage): void {
-  if (state.lastSent && !beforeRecord.includes(event.kind)) state.lastSent.recorded = true;
-  const handler = handlers[event.kind] as Handlers[RunEventKind] | undefined;
-  (handler as ((state: ChatSessionState, event: RunEvent, page: RunPage) => void) | undefined)?.(
-    state,
-    event,
-    page,
-  );
+/** Applies what comes of runs to their sessions, shown or not. */
+export class RunEvents {
+  readonly outputs: OutputHandlers<'run.event'>;
+  private readonly page: RunEventsPage;
+
+  constructor(page: RunEventsPage) {
+    this.page = page;
+    this.outputs = {
+      'run.event': ({ runId, event }) => {
+        const state = page.sessions.byRun(runId);
+        if (state) this.apply(state, event);
+        else if (event.kind === 'queue_returned') this.returnedLate(runId, event.items);
+      },
+    };
+  }
+
+  /** Nobody answers any more: all runs are over, and what waited in them goes back to the user. */
+  engineStopped(): void {
+    for (const state of this.page.sessions.all) {
+      for (const requestId of state.approvals.keys()) this.page.approvals.close(state, requestId);
+      if (!state.runId) continue;
+      const { queued, unheard, lastSent } = state;
+      state.queued = [...queued, ...unheard];
+      const refused = lastSent && !lastSent.recorded ? { refused: true as const } : {};
+      this.apply(state, { kind: 'done', reason: 'error', error: stoppedText, ...refused });
+    }
+  }
+
+  private apply(state: ChatSessionState, event: RunEvent): void {
+    if (state.lastSent && !beforeRecord.includes(event.kind)) state.lastSent.recorded = true;
+    const handler = handlers[event.kind] as Handlers[RunEventKind] | undefined;
+    (handler as ((state: ChatSessionState, event: RunEvent, page: RunEventsPage) => void) | undefined)?.(
+      state,
+      event,
+      this.page,
+    );
+  }
+
+  /** The run had ended when its session was given these prompts. */
+  private returnedLate(runId: string, prompts: string[]): void {
+    const { sessions, runs, drafts } = this.page;
+    const sessionId = sessions.ofEnded(runId);
+    const state = sessionId ? sessions.byId(sessionId) : undefined;
+    if (state) runs.returnedLate(state, prompts);
+    else if (sessionId) drafts.giveBack(sessionId, { text: prompts.join('\n'), images: [] });
+  }
 }
 
-function openApproval(
+/** The run has another model or mode than the user had chosen. */
+function chosen(state: ChatSessionState, { sessions, choices }: RunEventsPage): void {
+  if (state === sessions.shown) choices.showChosen(state);
+  sessions.changed(state);
+}
+
+function named(
   state: ChatSessionState,
-  event: Extract<RunEvent, { kind: 'approval' }>,
-  page: RunPage,
+  sessionId: string,
+  { request, facts, sessions }: RunEventsPage,
 ): void {
-  const { requestId } = event;
-  const answer = (choice: ApprovalAnswer) => {
-    if (!state.approvals.has(requestId)) return;
-    page.answerApproval(requestId, choice);
-    forgetApproval(state, { requestId }, page, choice);
-  };
-  const card = approvalCard(event, answer);
-  state.approvals.set(requestId, card);
-  // Nobody refuses what he has not seen.
-  state.denyByEscape.set(requestId, () => (inSight(card) ? answer('deny') : card.scrollIntoView()));
-  state.transcript.asked(requestId, event.tool, event.diff?.path ?? event.summary);
-  state.transcript.append(card);
-  if (page.shows(state)) page.focusApproval(card);
-  page.approvalsChanged(state);
+  // Its first prompt has just given the session a title.
+  if (!facts.sessions.value?.find(({ id }) => id === sessionId)?.title) request({ type: 'sessions.list' });
+  if (state !== sessions.shown || state.sessionId === sessionId) return;
+  state.sessionId = sessionId;
+  sessions.tellShown();
 }
 
-function forgetApproval(
+function endRun(
   state: ChatSessionState,
-  { requestId }: { requestId: string },
-  page: RunPage,
-  answer?: ApprovalAnswer,
+  event: Extract<RunEvent, { kind: 'done' }>,
+  page: RunEventsPage,
 ): void {
-  const card = state.approvals.get(requestId);
-  if (!card) return;
-  state.approvals.delete(requestId);
-  state.denyByEscape.delete(requestId);
-  state.transcript.answered(requestId);
-  const focused = card.contains(document.activeElement);
-  closeApproval(card, answer);
-  if (focused) page.leaveApproval();
-  page.approvalsChanged(state);
-}
-
-function endRun(state: ChatSessionState, event: Extract<RunEvent, { kind: 'done' }>, page: RunPage): void {
   const { reason, error } = event;
   const { transcript, lastResult, lastSent, runId } = state;
   const noImages = error === visionRefusalText;
@@ -175,5 +198,10 @@ function endRun(state: ChatSessionState, event: Extract<RunEvent, { kind: 'done'
   else if (reason !== 'success') {
     transcript.notice(runEndText(reason, error), reason === 'error' ? 'error' : 'notice');
   }
-  page.ended(state, runId!, event);
+  const { runs, sessions, choices } = page;
+  runs.ended(state, runId!, event);
+  sessions.ended(state, runId!);
+  if (state === sessions.shown) choices.runEnded();
+  sessions.changed(state);
+  if (state === sessions.shown) catchFocus();
 }

@@ -4,25 +4,22 @@ import { referencedRowText } from '../../shared/prompt/mentions.ts';
 import { dispatchEnvelopeText } from '../../shared/text/request-fence.ts';
 import { isWorkflowPrompt, withoutInstruction } from '../../shared/workflow/prompt.ts';
 import { wrapDispatchRequest } from '../dispatch/texts.ts';
-import type { PageFacts } from '../facts.ts';
 import { goalPromptNotice } from '../goals/goal-texts.ts';
 import type { PendingImage } from '../images/pending-images.ts';
+import type { SessionChoices } from './choices.ts';
 import { joinForSendNow } from './composer/queue.ts';
+import type { Drafts } from './drafts.ts';
 import { sendingProblem } from './limits.ts';
-import type { Resends } from './resends.ts';
-import { type ChatSessionState, type ReturnedMessage, typedOnly } from './session-state.ts';
+import { newId } from './new-id.ts';
+import { sendingObstacle } from './obstacle.ts';
+import { Resends } from './resends.ts';
+import { type ChatSessionState, typedOnly } from './session-state.ts';
+import type { ChatBase } from './sessions.ts';
 import { imageRow, lineRow, userRow } from './transcript/rows.ts';
 
-export type RunsPage = {
-  request(request: PageRequest): void;
-  shows(state: ChatSessionState): boolean;
-  attached: PageFacts['attached'];
-  modelsAvailable(): boolean;
-  /** A run began or ended, or the queue changed. */
-  changed(state: ChatSessionState): void;
-  resends: Resends;
-  /** Gives prompts back to the box of their session. */
-  handBack(state: ChatSessionState, message: ReturnedMessage): void;
+export type RunsPage = ChatBase & {
+  choices: SessionChoices;
+  drafts: Drafts;
 };
 
 /** What goes with a prompt. */
@@ -38,15 +35,18 @@ export type Along = {
 
 const backToInput = '실행을 시작하지 못해 대기 중이던 메시지를 입력창으로 되돌렸습니다.';
 
-/** A run id: a random UUID without its dashes. */
-export const newRunId = (): string => crypto.randomUUID().replaceAll('-', '');
-
 /** Starts runs, and decides what becomes of the prompts that still wait when one ends. */
 export class ChatRuns {
+  readonly resends: Resends;
   private readonly page: RunsPage;
 
   constructor(page: RunsPage) {
     this.page = page;
+    this.resends = new Resends({
+      ...page,
+      ready: () => !page.sessions.shown.runId && sendingObstacle(page) === null,
+      again: (state, request) => this.again(state, request),
+    });
   }
 
   /** Takes a message for the session: it starts a run or waits in the one that goes on. */
@@ -75,14 +75,14 @@ export class ChatRuns {
   /** Draws the prompt and starts a run with it; false for one that the engine would not take. */
   start(state: ChatSessionState, prompt: string, along: Along = {}): boolean {
     const { queued = [], images = [], attachments = [], unasked = false } = along;
-    const isShown = this.page.shows(state);
-    const received = isShown && !unasked ? this.page.attached.value : null;
+    const isShown = state === this.page.sessions.shown;
+    const received = isShown && !unasked ? this.page.facts.attached.value : null;
     const whole = received ? wrapDispatchRequest(received, prompt) : prompt;
     const { transcript, sessionId, cwd, model, mode } = state;
     const attached = images.map(({ image }) => image);
     const request: RunRequest = {
       type: 'run.start',
-      ...{ runId: newRunId(), requestId: crypto.randomUUID(), sessionId, cwd, prompt: whole, mode },
+      ...{ runId: newId(), requestId: crypto.randomUUID(), sessionId, cwd, prompt: whole, mode },
       ...(model ? { model } : {}),
       ...(queued.length > 0 ? { queued } : {}),
       ...(attached.length > 0 ? { images: attached } : {}),
@@ -90,8 +90,8 @@ export class ChatRuns {
       ...(isShown ? {} : { hidden: true }),
     };
     if (this.refuses(state, request)) return false;
-    this.page.resends.started(state, request);
-    if (received) this.page.attached.set(null);
+    this.resends.started(state, request);
+    if (received) this.page.facts.attached.set(null);
 
     const goal = goalPromptNotice(prompt);
     const files = attachments.map(referencedRowText).filter(row => row !== null);
@@ -109,7 +109,7 @@ export class ChatRuns {
   }
 
   /** Starts the run of a prompt that stands in the transcript already. */
-  again(state: ChatSessionState, request: RunRequest): void {
+  private again(state: ChatSessionState, request: RunRequest): void {
     state.queued = [];
     this.begin(state, request);
   }
@@ -118,12 +118,13 @@ export class ChatRuns {
   ended(state: ChatSessionState, runId: string, done: Extract<RunEvent, { kind: 'done' }>): void {
     const { queued, refused, refusal, lastSent } = state;
     Object.assign(state, { queued: [], unheard: [], refused: [], refusal: null, lastSent: null });
-    this.page.resends.ended(state, runId, done);
-    this.page.changed(state);
+    this.resends.ended(state, runId, done);
+    this.page.sessions.changed(state);
     const waiting = typedOnly(eachOnce(refused, queued));
     if (refusal && lastSent) {
       const notices = waiting.length > 0 ? [refusal, backToInput] : [refusal];
-      if (lastSent.received && this.page.shows(state)) this.page.attached.set(lastSent.received);
+      if (lastSent.received && state === this.page.sessions.shown)
+        this.page.facts.attached.set(lastSent.received);
       this.handBack(state, [lastSent.text, ...waiting], notices, lastSent.images);
     } else if (refused.length > 0) {
       if (waiting.length > 0) this.handBack(state, waiting, [backToInput]);
@@ -148,7 +149,7 @@ export class ChatRuns {
     state.stat.turn = 0;
     state.transcript.setRunning(true);
     this.page.request(request);
-    this.page.changed(state);
+    this.page.sessions.changed(state);
   }
 
   private queue(state: ChatSessionState, order: { runId: string; op: 'add' | 'now'; text: string }): boolean {
@@ -181,14 +182,16 @@ export class ChatRuns {
     images: PendingImage[] = [],
   ): void {
     const typed = prompts.map(text => (isWorkflowPrompt(text) ? withoutInstruction(text) : text));
-    this.page.handBack(state, {
+    this.page.drafts.giveBack(state.sessionId!, {
       ...{ text: typed.join('\n'), images },
       notices: notices.map(text => ({ text, className: text === backToInput ? 'notice' : 'error' })),
     });
   }
 
   private usable(state: ChatSessionState): boolean {
-    return state.sessionId !== null && !state.preview && this.page.modelsAvailable();
+    const { facts, choices } = this.page;
+    const isAnswered = choices.models.available && facts.engine.value !== 'stopped';
+    return isAnswered && state.sessionId !== null && !state.preview;
   }
 }
 

@@ -1,5 +1,9 @@
-import type { Activity } from '../facts.ts';
+import type { PageRequest } from '../../shared/messages/page-requests.ts';
+import type { PageFacts } from '../facts.ts';
 import type { ChatSessionState } from './session-state.ts';
+
+/** What the parts of the chat have in common. */
+export type ChatBase = { request(request: PageRequest): void; facts: PageFacts; sessions: ChatSessions };
 
 const mostEndedRuns = 20;
 
@@ -8,14 +12,22 @@ export class ChatSessions {
   private readonly background = new Map<string, ChatSessionState>();
   /** The sessions of the runs that ended last, by the runs. */
   private readonly endedRuns = new Map<string, string>();
+  private readonly facts: PageFacts;
   private current: ChatSessionState;
+  private readonly followers: (() => void)[] = [];
 
-  constructor(first: ChatSessionState) {
+  constructor(facts: PageFacts, first: ChatSessionState) {
+    this.facts = facts;
     this.current = first;
   }
 
   get shown(): ChatSessionState {
     return this.current;
+  }
+
+  /** The shown session; null when there is none or it is only previewed. */
+  get openId(): string | null {
+    return this.current.preview ? null : this.current.sessionId;
   }
 
   get all(): ChatSessionState[] {
@@ -38,6 +50,24 @@ export class ChatSessions {
     this.current = state;
   }
 
+  /** Tells the other rooms which session is shown now. */
+  tellShown(): void {
+    const { sessionId, preview, cwd, persona } = this.current;
+    this.facts.shown.set({ id: sessionId, preview, folder: cwd || null });
+    this.facts.persona.set(persona);
+  }
+
+  /** Calls whenever something of the shown session may look different. */
+  follow(draw: () => void): void {
+    this.followers.push(draw);
+  }
+
+  /** To be called by whoever has changed something of a session, or of what can be done in the shown one. */
+  changed(state = this.current): void {
+    this.tellActivity();
+    if (state === this.current) for (const draw of this.followers) draw();
+  }
+
   /** Keeps a session in which a run begins out of sight. */
   keep(state: ChatSessionState): void {
     this.background.set(state.sessionId!, state);
@@ -55,9 +85,10 @@ export class ChatSessions {
     if (state !== this.current && !state.runId && state.sessionId) this.background.delete(state.sessionId);
   }
 
-  activity(): Activity {
+  private tellActivity(): void {
     const running = this.all.filter(state => state.runId && state.sessionId);
     const ids = (states: ChatSessionState[]) => states.map(state => state.sessionId!).sort();
-    return { running: ids(running), waiting: ids(running.filter(({ approvals }) => approvals.size > 0)) };
+    const waiting = running.filter(({ approvals }) => approvals.size > 0);
+    this.facts.activity.set({ running: ids(running), waiting: ids(waiting) });
   }
 }

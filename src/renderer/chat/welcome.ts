@@ -1,7 +1,8 @@
 import type { PermissionMode } from '../../shared/messages/fields.ts';
-import { makeButton, makeElement } from '../dom/elements.ts';
+import { makeButton, makeElement, requireElement } from '../dom/elements.ts';
 import { type IconName, iconElement } from '../dom/icons.ts';
 import { logoMark } from '../dom/logo.ts';
+import type { ChatSessionState } from './session-state.ts';
 import { permissionModeName } from './status/modes.ts';
 
 const tips: [IconName, string][] = [
@@ -16,11 +17,32 @@ export const welcomeGuide = (modelAvailable: boolean): string =>
     ? '폴더를 골라 세션을 시작하세요. oru가 그 폴더에서 읽고, 고치고, 실행합니다.'
     : '로그인한 뒤 폴더를 골라 세션을 시작하세요.';
 
+type WelcomeActions = { newSession(): void; signIn(): void };
+
+/** What stands in the chat pane while there is no conversation. */
+export class Welcome {
+  private readonly element = requireElement('chat-empty');
+  private readonly actions: WelcomeActions;
+  private shown = '';
+
+  constructor(actions: WelcomeActions) {
+    this.actions = actions;
+  }
+
+  show({ sessionId, cwd, mode }: ChatSessionState, modelAvailable: boolean): void {
+    const shown = JSON.stringify(sessionId ? [cwd, mode] : [modelAvailable]);
+    // Its buttons keep the focus.
+    if (shown === this.shown) return;
+    this.shown = shown;
+    this.element.className = 'welcome';
+    this.element.replaceChildren(
+      ...(sessionId ? welcomeToSession(cwd, mode) : welcomeWithoutSession(modelAvailable, this.actions)),
+    );
+  }
+}
+
 /** What an empty chat shows before any session is there. */
-export function welcomeWithoutSession(
-  modelAvailable: boolean,
-  actions: { newSession(): void; signIn(): void },
-): Element[] {
+function welcomeWithoutSession(modelAvailable: boolean, actions: WelcomeActions): Element[] {
   const buttons = makeElement('div', 'line');
   const button = makeButton(modelAvailable ? 'primary' : 'plain', ' 새 세션…', actions.newSession);
   button.prepend(iconElement('newFolder', 16, 'icon btn-icon'));
@@ -35,7 +57,7 @@ export function welcomeWithoutSession(
 }
 
 /** What a session shows before its first message. */
-export function welcomeToSession(cwd: string, mode: PermissionMode): Element[] {
+function welcomeToSession(cwd: string, mode: PermissionMode): Element[] {
   const folder = makeElement('div', 'welcome-folder');
   folder.title = cwd;
   folder.append(iconElement('folder', 16), makeElement('span', '', cwd));

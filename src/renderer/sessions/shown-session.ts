@@ -24,7 +24,7 @@ export function sessionOutputs(
       listSeen = true;
       if (!newest || !isFirst) return;
       const wanted = await resumed;
-      if (facts.shown.value.id || chat.awaited) return;
+      if (facts.shown.value.id || chat.drafts.awaited) return;
       if (sessions.some(({ id }) => id === wanted)) {
         request({ type: 'session.open', sessionId: wanted! });
         return;
@@ -39,14 +39,14 @@ export function sessionOutputs(
     'session.view': ({ view, error, notice }) => {
       if (!view) {
         firstPreview = null;
-        chat.settle();
+        chat.drafts.settle();
         if (error) chat.notice(error, 'error');
         return;
       }
       if (view.preview && view.id === firstPreview) {
         firstPreview = null;
         // Something was opened in the meantime, and that is what the user wants to see.
-        if (facts.shown.value.id && chat.awaited !== view.id) return;
+        if (facts.shown.value.id && chat.drafts.awaited !== view.id) return;
       }
       chat.open(view);
       if (notice) chat.notice(notice);

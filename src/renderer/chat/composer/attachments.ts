@@ -3,38 +3,44 @@ import type { DesktopApi } from '../../../shared/messages/desktop-api.ts';
 import type { PageOutput } from '../../../shared/messages/engine-outputs.ts';
 import type { AttachedImage, ImageErrorCode } from '../../../shared/messages/fields.ts';
 import { isValidRequest, type PageRequest } from '../../../shared/messages/page-requests.ts';
+import { requireElement } from '../../dom/elements.ts';
+import { iconElement } from '../../dom/icons.ts';
 import { ImagePrepError } from '../../images/drawing.ts';
 import { imagePathFromText } from '../../images/image-paths.ts';
 import { imageMark, type PendingImage, PendingImages } from '../../images/pending-images.ts';
 import { prepareModelImage } from '../../images/prepare.ts';
 import { imageAttachTexts } from '../../images/texts.ts';
-import { newRunId } from '../runs.ts';
+import { newId } from '../new-id.ts';
 import type { SentMessage } from '../session-state.ts';
+import type { Composer } from './composer.ts';
+import { takeDrops } from './drop-area.ts';
 import { ImageStrip } from './image-strip.ts';
 import { appendMention, mentionForPath, outsideFolderText } from './mentions.ts';
+import type { PasteTokens } from './paste-tokens.ts';
 
 const noSuchFile = { type: 'image.attached', image: null, error: 'notFound', denied: false } as const;
 const pastedName = '붙여 넣은 이미지';
 
-export type AttachmentsPage = {
-  images: DesktopApi['images'];
-  /** The shown session and its folder; null while nothing can be attached. */
-  place(): AttachPlace | null;
-  /** Asks for an image file; the answer comes to `attached`. */
-  request(request: PageRequest<'image.attach'>): void;
+export type AttachPlace = { sessionId: string; folder: string };
+
+/** Knows for which session the box stands. It may be another one when something is ready to be put into it. */
+export type BoxKeeper = {
+  /** Where the message in the box goes; null while it cannot go anywhere. */
+  readonly place: AttachPlace | null;
   /** Keeps for a session that the user has left meanwhile what belongs into its box. */
   keepFor(sessionId: string, message: SentMessage): void;
-  /** Says in the conversation of a session what went wrong. */
+  /** Says in the conversation of a session what went wrong: now, or when it is shown again. */
   tell(sessionId: string, text: string): void;
-  /** Puts a text in the place of what is selected. */
-  insert(text: string): void;
-  textBefore(): string;
-  changeText(change: (text: string) => string): void;
-  /** Pastes that are a text and nothing else. */
-  paste(text: string): void;
 };
 
-export type AttachPlace = { sessionId: string; folder: string };
+export type AttachmentsPage = {
+  images: DesktopApi['images'];
+  /** Asks for an image file; the answer comes to `attached`. */
+  request(request: PageRequest<'image.attach'>): void;
+  composer: Composer;
+  pastes: PasteTokens;
+  drafts: BoxKeeper;
+};
 
 type Asked = {
   sessionId: string;
@@ -48,11 +54,24 @@ export class Attachments {
   private readonly page: AttachmentsPage;
   private readonly pending = new PendingImages();
   private readonly strip: ImageStrip;
+  private readonly button = requireElement<HTMLButtonElement>('attach-image');
   private readonly asked = new Map<string, Asked>();
 
   constructor(page: AttachmentsPage) {
     this.page = page;
-    this.strip = new ImageStrip(({ n }) => page.changeText(text => this.drop(imageMark(n), text)));
+    const { composer } = page;
+    this.strip = new ImageStrip(({ n }) => composer.changeText(text => this.drop(imageMark(n), text)));
+    requireElement('prompt').addEventListener('paste', event => this.onPaste(event));
+    takeDrops(requireElement('composer-pane'), {
+      usable: () => page.drafts.place !== null,
+      drop: files => void this.addFiles(files),
+    });
+    this.button.append(iconElement('paperclip', 18));
+    this.button.addEventListener('click', () => void this.choose());
+  }
+
+  enable(on: boolean): void {
+    this.button.disabled = !on;
   }
 
   /** The images whose marks stand in the text. */
@@ -84,7 +103,7 @@ export class Attachments {
 
   /** Attaches an image file without naming it in the text; null when that could not be done. */
   attachNamed(path: string): Promise<PendingImage | null> {
-    const place = this.page.place();
+    const place = this.page.drafts.place;
     return place ? new Promise(done => this.ask(place, path, { done })) : Promise.resolve(null);
   }
 
@@ -100,11 +119,11 @@ export class Attachments {
     if (!asked) return;
     const { sessionId, done, pasted } = asked;
     if (pasted && error === 'notFound') {
-      if (this.isAt(sessionId)) this.page.paste(pasted);
-      else this.page.keepFor(sessionId, { text: pasted, images: [] });
+      if (this.isAt(sessionId)) this.paste(pasted);
+      else this.page.drafts.keepFor(sessionId, { text: pasted, images: [] });
       return;
     }
-    if (denied) this.page.tell(sessionId, imageAttachTexts.denied(name));
+    if (denied) this.page.drafts.tell(sessionId, imageAttachTexts.denied(name));
     else if (!image) this.fail(sessionId, name, error ?? 'broken');
     if (!done) {
       if (image) this.add(sessionId, name, image);
@@ -120,9 +139,9 @@ export class Attachments {
     this.asked.clear();
   }
 
-  onPaste(event: ClipboardEvent): void {
+  private onPaste(event: ClipboardEvent): void {
     const { clipboardData } = event;
-    const place = this.page.place();
+    const place = this.page.drafts.place;
     if (!clipboardData || !place) return;
     const images = [...clipboardData.files].filter(isImageFile);
     const text = clipboardData.getData('text/plain');
@@ -131,12 +150,16 @@ export class Attachments {
     const path = images.length > 0 ? null : imagePathFromText(text);
     if (images.length > 0) void this.addFiles(images, pastedName);
     else if (path) this.ask(place, path, { pasted: text });
-    else this.page.paste(text);
+    else this.paste(text);
+  }
+
+  private paste(text: string): void {
+    this.page.composer.insert(this.page.pastes.add(text));
   }
 
   /** Images go with the message, other files are named in it. `unnamed` is for those that only the clipboard has. */
-  async addFiles(files: readonly File[], unnamed?: string): Promise<void> {
-    const place = this.page.place();
+  private async addFiles(files: readonly File[], unnamed?: string): Promise<void> {
+    const place = this.page.drafts.place;
     if (!place) return;
     const paths = await Promise.all(files.map(file => this.page.images.pathOf(file)));
     const others: string[] = [];
@@ -150,8 +173,8 @@ export class Attachments {
   }
 
   /** Lets the user choose files of the session's folder. */
-  async choose(): Promise<void> {
-    const place = this.page.place();
+  private async choose(): Promise<void> {
+    const place = this.page.drafts.place;
     if (!place) return;
     const paths = await this.page.images.pick(place.folder);
     // He may have gone elsewhere meanwhile.
@@ -165,11 +188,11 @@ export class Attachments {
   }
 
   private isAt(sessionId: string): boolean {
-    return this.page.place()?.sessionId === sessionId;
+    return this.page.drafts.place?.sessionId === sessionId;
   }
 
   private ask({ sessionId, folder }: AttachPlace, path: string, then: Omit<Asked, 'sessionId'> = {}): void {
-    const requestId = newRunId();
+    const requestId = newId();
     this.asked.set(requestId, { sessionId, ...then });
     const request = { type: 'image.attach', requestId, sessionId, cwd: folder, path } as const;
     if (isValidRequest(request)) this.page.request(request);
@@ -185,10 +208,11 @@ export class Attachments {
       return isFolder === null ? null : mentionForPath(path, isFolder, folder);
     });
     const named = mentions.filter(mention => mention !== null).join('');
-    if (named && this.isAt(sessionId)) this.page.insert(appendMention(named, this.page.textBefore()));
-    else if (named) this.page.keepFor(sessionId, { text: named, images: [] });
+    if (named && this.isAt(sessionId))
+      this.page.composer.insert(appendMention(named, this.page.composer.textBefore));
+    else if (named) this.page.drafts.keepFor(sessionId, { text: named, images: [] });
     const left = paths.filter((_, at) => mentions[at] === null).map(path => path.split(/[\\/]/).at(-1)!);
-    if (left.length > 0) this.page.tell(sessionId, outsideFolderText(left));
+    if (left.length > 0) this.page.drafts.tell(sessionId, outsideFolderText(left));
   }
 
   private async addContent(sessionId: string, file: File, name: string): Promise<void> {
@@ -202,15 +226,15 @@ export class Attachments {
 
   private add(sessionId: string, name: string, image: AttachedImage): void {
     if (!this.isAt(sessionId)) {
-      this.page.keepFor(sessionId, { text: imageMark(1), images: [{ n: 1, name, image }] });
+      this.page.drafts.keepFor(sessionId, { text: imageMark(1), images: [{ n: 1, name, image }] });
       return;
     }
-    this.page.insert(imageMark(this.pending.add(name, image).n));
+    this.page.composer.insert(imageMark(this.pending.add(name, image).n));
     this.strip.show(this.pending.all);
   }
 
   private fail(sessionId: string, name: string, problem: ImageErrorCode): void {
-    this.page.tell(sessionId, imageAttachTexts.failed(name, koreanImageErrorTexts[problem]));
+    this.page.drafts.tell(sessionId, imageAttachTexts.failed(name, koreanImageErrorTexts[problem]));
   }
 }
 

@@ -12,26 +12,24 @@ import { pushHistory } from '../../../shared/prompt/prompt-history.ts';
 import { isShellCommand } from '../../../shared/prompt/shell-lines.ts';
 import { isComposing, makeElement, requireElement } from '../../dom/elements.ts';
 import { showPath } from '../../dom/paths.ts';
+import type { ChatSessions } from '../sessions.ts';
 import type { AtPathMatcher } from './at-paths.ts';
+import type { Attachments, BoxKeeper } from './attachments.ts';
+import type { Composer } from './composer.ts';
 import { FileList } from './file-list.ts';
 import { HistoryWalker } from './history.ts';
 import { findAtToken, insertAtPath } from './mentions.ts';
-import { PasteTokens, tokenAt } from './paste-tokens.ts';
+import { type PasteTokens, tokenAt } from './paste-tokens.ts';
 import { PopupList, type PopupRow } from './popup-list.ts';
 import { SearchBar } from './search-bar.ts';
 
 export type MenusPage = {
   request(request: PageRequest): void;
-  /** The folder of the shown session, when it can be written to. */
-  folder(): string | null;
-  commands: readonly SlashCommandName[];
-  /** Prompts wait in the run: ArrowUp in the empty box brings them back. */
-  queueWaiting(): boolean;
-  isImageMark(token: string): boolean;
-  /** Takes an image away, and gives the text without its mark. */
-  dropImage(mark: string, text: string): string;
-  /** Puts a text into the box, with the caret at a place or at its end. */
-  setText(text: string, caret?: number): void;
+  sessions: ChatSessions;
+  composer: Composer;
+  pastes: PasteTokens;
+  attachments: Attachments;
+  drafts: Pick<BoxKeeper, 'place'>;
 };
 
 type Menu =
@@ -46,7 +44,6 @@ const isPlain = ({ ctrlKey, altKey, metaKey, shiftKey }: KeyboardEvent) =>
 
 /** What helps to write in the prompt box: commands and files to choose from, earlier prompts, folded pastes. */
 export class ComposerMenus {
-  readonly pastes = new PasteTokens();
   private readonly page: MenusPage;
   private readonly box = requireElement<HTMLTextAreaElement>('prompt');
   private readonly list = new PopupList(requireElement('prompt-menu'), this.box);
@@ -154,20 +151,22 @@ export class ComposerMenus {
   private deletesToken(backward: boolean): boolean {
     const { value, selectionStart, selectionEnd } = this.box;
     if (selectionStart !== selectionEnd) return false;
-    const { isImageMark, dropImage, setText } = this.page;
-    const isToken = (token: string) => this.pastes.has(token) || isImageMark(token);
+    const { pastes, attachments, composer } = this.page;
+    const isToken = (token: string) => pastes.has(token) || attachments.isMark(token);
     const found = tokenAt(value, selectionStart, backward, isToken);
     if (!found) return false;
     const token = value.slice(found.start, found.end);
     const rest = value.slice(0, found.start) + value.slice(found.end);
-    setText(isImageMark(token) ? dropImage(token, rest) : rest, found.start);
+    composer.fill(attachments.isMark(token) ? attachments.drop(token, rest) : rest, found.start);
     this.refresh();
     return true;
   }
 
   private walks(up: boolean): boolean {
     const { value, selectionStart, selectionEnd } = this.box;
-    if (up && value === '' && this.page.queueWaiting()) return false;
+    const { runId, queued } = this.page.sessions.shown;
+    // There ArrowUp brings back the prompts that wait in the run.
+    if (up && value === '' && runId && queued.length > 0) return false;
     // Within the text the arrows go from line to line.
     if ((up ? value.slice(0, selectionStart) : value.slice(selectionEnd)).includes('\n')) {
       // An earlier prompt that was only found on the way is passed with one press, however long it is.
@@ -184,7 +183,7 @@ export class ComposerMenus {
   /** A text that nobody typed opens no menu. */
   private putIn(text: string, caret?: number): void {
     this.quietFor = text;
-    this.page.setText(text, caret);
+    this.page.composer.fill(text, caret);
     this.box.focus();
     this.refresh();
   }
@@ -220,9 +219,9 @@ export class ComposerMenus {
 
   private menuFor(): Menu | null {
     const { value, selectionStart, selectionEnd } = this.box;
-    const names = completeSlashCommand(value).filter(name => this.page.commands.includes(name));
+    const names = completeSlashCommand(value);
     if (names.length > 0) return { kind: 'commands', names };
-    const folder = this.page.folder();
+    const folder = this.page.drafts.place?.folder;
     const written = value.trimStart();
     if (!folder || selectionStart !== selectionEnd || written.startsWith('/') || isShellCommand(written)) {
       return null;

@@ -4,12 +4,12 @@ import { isUserBusy } from '../../dom/focus.ts';
 import { iconElement } from '../../dom/icons.ts';
 import { enterKeyAction } from './enter-key.ts';
 
+/** `plain`: also a text that begins like a command goes to the model. `now`: it interrupts the run. */
+export type SendWay = 'typed' | 'plain' | 'now';
+
 export type ComposerActions = {
   /** Takes the text of the box; false leaves it there. */
-  send(text: string): boolean;
-  /** Also a text that begins like a command goes to the model. */
-  sendPlain(text: string): boolean;
-  sendNow(text: string): boolean;
+  send(text: string, way: SendWay): boolean;
   /** Gives a key to the menus of the box; true when one of them had a use for it. */
   takesKey(event: KeyboardEvent): boolean;
   /** Another text stands in the box than before, and nobody typed it. */
@@ -59,7 +59,7 @@ export class Composer {
       event.preventDefault();
       if (this.state.running) actions.stop();
       // Whoever meant to stop the run that has just ended does not want to send what he is writing.
-      else if (performance.now() - this.endedAt > aimMs) this.hand(actions.send);
+      else if (performance.now() - this.endedAt > aimMs) this.hand('typed');
       this.focus();
     });
     // Who begins to write where nothing can be written means this box.
@@ -118,7 +118,7 @@ export class Composer {
   }
 
   sendNow(): void {
-    this.hand(this.actions.sendNow);
+    this.hand('now');
   }
 
   /** In place of what is selected. */
@@ -150,8 +150,8 @@ export class Composer {
     this.actions.changed();
   }
 
-  private hand(action: (text: string) => boolean): void {
-    if (action(this.box.value)) this.setText('');
+  private hand(way: SendWay): void {
+    if (this.actions.send(this.box.value, way)) this.setText('');
   }
 
   private onInput(): void {
@@ -179,7 +179,7 @@ export class Composer {
     if (event.key !== 'Enter') return;
     event.preventDefault();
     if (event.altKey && !event.shiftKey && !event.ctrlKey && this.box.value.trimStart().startsWith('/')) {
-      this.hand(this.actions.sendPlain);
+      this.hand('plain');
       return;
     }
     const action = enterKeyAction({
@@ -190,7 +190,7 @@ export class Composer {
       composing,
       canSend: this.state.obstacle === null && this.box.value.trim() !== '',
     });
-    if (action === 'send') this.hand(this.actions.send);
+    if (action === 'send') this.hand('typed');
     else if (action === 'sendNow') this.sendNow();
     // Only this way of inserting can be undone with Ctrl+Z.
     else if (action === 'newLine') document.execCommand('insertText', false, '\n');

@@ -1,6 +1,6 @@
 import type { PageOutput } from '../../../shared/messages/engine-outputs.ts';
 import type { PageRequest } from '../../../shared/messages/page-requests.ts';
-import { newRunId } from '../runs.ts';
+import { newId } from '../new-id.ts';
 import { AtPathMatcher } from './at-paths.ts';
 
 const freshMs = 30_000;
@@ -20,7 +20,7 @@ export class FileList {
     const { known } = this;
     const isFresh = known?.folder === folder && Date.now() - known.at <= freshMs;
     if (!isFresh && this.waiting === null) {
-      this.waiting = newRunId();
+      this.waiting = newId();
       this.request({ type: 'mentions.list', requestId: this.waiting, cwd: folder });
     }
     return known?.folder === folder ? known.matcher : null;

@@ -1,11 +1,11 @@
 import { dispatchEnvelopeText } from '../../../shared/text/request-fence.ts';
-import { makeButton, makeElement } from '../../dom/elements.ts';
+import { makeButton, makeElement, requireElement } from '../../dom/elements.ts';
 
 const shownPrompts = 3;
 
-export type QueuePreview = { header: string; lines: string[]; more: string | null };
+type PreviewText = { header: string; lines: string[]; more: string | null };
 
-export function queuePreviewText(queued: string[]): QueuePreview | null {
+function previewText(queued: string[]): PreviewText | null {
   if (queued.length === 0) return null;
   const lines = queued.slice(0, shownPrompts).map(prompt => {
     const filled = dispatchEnvelopeText(prompt)
@@ -26,16 +26,31 @@ export function joinForSendNow(queued: string[], text: string): string | null {
   return [...queued, text.trim()].filter(part => part.trim()).join('\n\n') || null;
 }
 
-/** Shows the prompts that wait in the run, above the prompt box. */
-export function renderQueuePreview(element: HTMLElement, queued: string[], sendNow: () => void): void {
-  const preview = queuePreviewText(queued);
-  element.hidden = !preview;
-  element.replaceChildren();
-  if (!preview) return;
-  const now = makeButton('quiet', '바로 보내기', sendNow);
-  now.title = '대기 중인 메시지와 입력 중인 글을 한 메시지로 이어, 실행을 멈추고 바로 보냅니다 (Ctrl+Enter)';
-  const head = makeElement('div', 'queue-head', preview.header);
-  head.append(now);
-  element.append(head, ...preview.lines.map(line => makeElement('div', 'queue-line', line)));
-  if (preview.more) element.append(makeElement('div', 'queue-more', preview.more));
+/** The prompts that wait in the run, above the prompt box. */
+export class QueuePreview {
+  private readonly element = requireElement('queue-list');
+  private readonly sendNow: () => void;
+  private shown: string[] | null = null;
+
+  constructor(sendNow: () => void) {
+    this.sendNow = sendNow;
+  }
+
+  show(queued: string[]): void {
+    // Its button keeps a press that has begun.
+    if (queued === this.shown) return;
+    this.shown = queued;
+    const { element } = this;
+    const preview = previewText(queued);
+    element.hidden = !preview;
+    element.replaceChildren();
+    if (!preview) return;
+    const now = makeButton('quiet', '바로 보내기', this.sendNow);
+    now.title =
+      '대기 중인 메시지와 입력 중인 글을 한 메시지로 이어, 실행을 멈추고 바로 보냅니다 (Ctrl+Enter)';
+    const head = makeElement('div', 'queue-head', preview.header);
+    head.append(now);
+    element.append(head, ...preview.lines.map(line => makeElement('div', 'queue-line', line)));
+    if (preview.more) element.append(makeElement('div', 'queue-more', preview.more));
+  }
 }

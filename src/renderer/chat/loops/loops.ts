@@ -1,6 +1,7 @@
 import { isRecord } from '../../../shared/checks.ts';
-import type { PageRequest } from '../../../shared/messages/page-requests.ts';
+import type { Continuation } from '../../dialogs/conversation/continuation.ts';
 import { showAlert } from '../../dom/alert.ts';
+import type { ChatBase } from '../sessions.ts';
 import { showLoopList } from './loop-list.ts';
 import { LoopScheduler, orchestratorPrompt } from './loop-scheduler.ts';
 import {
@@ -11,19 +12,12 @@ import {
   parseLoopSpec,
 } from './loop-spec.ts';
 
-export type LoopsPage = {
-  request(request: PageRequest): void;
-  /** The session in sight, also one that is only looked at. */
-  inSight(): string | null;
-  /** The same, unless it is only looked at. */
-  sessionId(): string | null;
-  /** The session whose conversation is being compacted. */
-  compacting(): string | null;
+export type LoopsPage = ChatBase & {
+  conversation: Continuation;
   /** What keeps a loop of the shown session from running now. */
   heldBy(): string | null;
   /** Submits a text as if it had been typed. */
   submit(text: string): void;
-  notice(text: string): void;
 };
 
 const tickMs = 5_000;
@@ -70,12 +64,12 @@ export class Loops {
   /** Answers a command. The answer to one that repeats must not stand in the user's way. */
   say(text: string): void {
     if (this.inside === null) showAlert(text);
-    else this.page.notice(`루프 ${this.inside}: ${text}`);
+    else this.notice(`루프 ${this.inside}: ${text}`);
   }
 
   /** Carries out /loop, and gives the answer. */
   command(args: string): string | null {
-    const session = this.page.sessionId();
+    const session = this.page.sessions.openId;
     if (this.inside !== null) return insideText;
     if (!session) return noSession;
     const order = parseLoopArgs(args);
@@ -102,7 +96,7 @@ export class Loops {
 
   /** Carries out /workgroup loop, and gives the answer. */
   workgroupCommand(interval: string): string | null {
-    const session = this.page.sessionId();
+    const session = this.page.sessions.openId;
     if (!session) return noSession;
     const known = this.scheduler.list(session).find(({ prompt }) => prompt === orchestratorPrompt);
     if (known) {
@@ -140,13 +134,13 @@ export class Loops {
   }
 
   private tick(): void {
-    const shown = this.page.inSight();
+    const shown = this.page.sessions.shown.sessionId;
     // Until then the engine holds no session, and a run that is due would be lost.
     this.begun ||= shown !== null;
     if (!this.begun) return;
     this.report();
     const now = Date.now();
-    const elsewhere = [shown, this.page.compacting()];
+    const elsewhere = [shown, this.page.conversation.busy.value];
     if (shown) this.runShown(shown, now);
     for (const sessionId of this.scheduler.sessions) {
       const due = elsewhere.includes(sessionId) ? null : this.scheduler.dueHidden(sessionId, now);
@@ -161,7 +155,7 @@ export class Loops {
       const held = this.scheduler.heldBack(session, now);
       if (held) {
         const since = new Date(held.nextAt).toTimeString().slice(0, 5);
-        this.page.notice(`↻ loop #${held.n} has waited since ${since}: ${reason} — it runs when that ends`);
+        this.notice(`↻ loop #${held.n} has waited since ${since}: ${reason} — it runs when that ends`);
       }
       return;
     }
@@ -173,6 +167,10 @@ export class Loops {
     } finally {
       this.inside = null;
     }
+  }
+
+  private notice(text: string): void {
+    this.page.sessions.shown.transcript.notice(text);
   }
 
   private save(): void {

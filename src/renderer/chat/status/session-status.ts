@@ -14,6 +14,8 @@ export class SessionStatus {
   private readonly line = requireElement('chat-status');
   private readonly facts: PageFacts;
   private state: ChatSessionState | null = null;
+  /** The session whose clocks move. */
+  private running: ChatSessionState | null = null;
   private clock = 0;
 
   constructor(
@@ -46,8 +48,11 @@ export class SessionStatus {
 
   follow(state: ChatSessionState): void {
     this.show(state);
+    const running = state.runId ? state : null;
+    if (running === this.running) return;
+    this.running = running;
     clearInterval(this.clock);
-    if (!state.runId) return;
+    if (!running) return;
     this.clock = window.setInterval(() => {
       this.show(state);
       state.transcript.tick();

@@ -1,8 +1,9 @@
 import type { PageOutput } from '../../../shared/messages/engine-outputs.ts';
 import { isValidRequest, type PageRequest } from '../../../shared/messages/page-requests.ts';
 import { workRows } from '../../chat/composer/work-rows.ts';
+import type { ChatBase } from '../../chat/sessions.ts';
 import { signal } from '../../dom/signal.ts';
-import { openSessionOf, type PageFacts } from '../../facts.ts';
+import { openSessionOf } from '../../facts.ts';
 
 const continuedSessionTexts = {
   compact: '대화를 새 세션으로 압축했습니다. 이전 세션은 목록에 그대로 있습니다.',
@@ -15,11 +16,7 @@ const tooLong = '압축 지시가 너무 깁니다. 4,000자까지 쓸 수 있�
 /** The session from which another takes over, and what is said there. */
 export type Continued = { from: string; text: string };
 
-export type ContinuationPage = {
-  request(request: PageRequest): void;
-  /** True while a run goes on in the shown session. */
-  running(): boolean;
-  notice(text: string, className?: string): void;
+export type ContinuationPage = ChatBase & {
   /** One session takes over from another, whether the user sees it or not. */
   tookOver(from: string, to: string): void;
 };
@@ -29,7 +26,6 @@ export class Continuation {
   /** The session that is being compacted or cleared. */
   readonly busy = signal<string | null>(null);
   private readonly page: ContinuationPage;
-  private readonly facts: PageFacts;
   private readonly showWork = workRows('대화 압축');
   private compacting = false;
   private stopped = false;
@@ -38,9 +34,9 @@ export class Continuation {
   /** Sessions that take over from one that the user has left meanwhile. */
   private readonly late = new Set<string>();
 
-  constructor(page: ContinuationPage, facts: PageFacts) {
+  constructor(page: ContinuationPage) {
     this.page = page;
-    this.facts = facts;
+    const { facts } = page;
     facts.engine.follow(state => {
       if (state === 'stopped') this.busy.set(null);
     });
@@ -50,8 +46,9 @@ export class Continuation {
 
   /** The shown session, when its conversation can be compacted or cleared now. */
   get possible(): string | null {
-    const isFree = this.facts.engine.value === 'ready' && !this.busy.value && !this.page.running();
-    return isFree ? openSessionOf(this.facts) : null;
+    const isFree =
+      this.page.facts.engine.value === 'ready' && !this.busy.value && !this.page.sessions.shown.runId;
+    return isFree ? openSessionOf(this.page.facts) : null;
   }
 
   compact(directive: string): void {
@@ -59,7 +56,7 @@ export class Continuation {
     if (!sessionId) return;
     const request = { type: 'session.compact', sessionId, directive: directive.trim() || null } as const;
     if (isValidRequest(request)) this.begin(request);
-    else this.page.notice(tooLong, 'error');
+    else this.notice(tooLong, 'error');
   }
 
   clear(): void {
@@ -83,12 +80,12 @@ export class Continuation {
     const { stopped } = this;
     if (from === this.busy.value) this.busy.set(null);
     if (error || !to) {
-      this.page.notice(error || failureTexts[cause], stopped ? 'notice' : 'error');
+      this.notice(error || failureTexts[cause], stopped ? 'notice' : 'error');
       return;
     }
     this.page.tookOver(from, to);
     this.continued.set(to, { from, text: [continuedSessionTexts[cause], warning].filter(Boolean).join(' ') });
-    if (this.facts.shown.value.id !== from) this.late.add(to);
+    if (this.page.facts.shown.value.id !== from) this.late.add(to);
   }
 
   private begin(request: PageRequest<'session.compact' | 'session.clear'>): void {
@@ -96,6 +93,10 @@ export class Continuation {
     this.stopped = false;
     this.busy.set(request.sessionId);
     this.page.request(request);
+  }
+
+  private notice(text: string, className: string): void {
+    this.page.sessions.shown.transcript.notice(text, className);
   }
 
   private stop(sessionId: string): void {
@@ -107,7 +108,7 @@ export class Continuation {
 
   private draw(): void {
     const sessionId = this.busy.value;
-    const isSeen = sessionId !== null && sessionId === this.facts.shown.value.id;
+    const isSeen = sessionId !== null && sessionId === this.page.facts.shown.value.id;
     const text = this.stopped ? '멈추는 중…' : '멈추기';
     const row = (id: string) => ({
       id,

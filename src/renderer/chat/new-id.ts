@@ -1,0 +1,2 @@
+/** For a run, or for a question whose answer names it: a random UUID without its dashes. */
+export const newId = (): string => crypto.randomUUID().replaceAll('-', '');

@@ -140,13 +140,16 @@ test('a merge request follows its branch, and merges once its pipeline has succe
   expect(merged).toBe('mended');
 });
 
-test('everything is still there after a new start', async () => {
+test('everything is still there after a new start, also within a package of modules', async () => {
   const home = join(folder, 'kept');
   mkdirSync(home);
+  writeFileSync(join(folder, 'package.json'), '{"type":"module"}');
   const first = await startGitLab({ folder: home });
   await first.ask('POST', 'projects', { name: 'own' });
   await first.close();
   const second = await startGitLab({ folder: home });
   expect(await second.ask('GET', 'projects/kim%2Fown')).toMatchObject({ path_with_namespace: 'kim/own' });
+  vi.stubEnv('PATH', second.path);
+  expect(await client.exists('projects', 'kim/own')).toBe(true);
   await second.close();
 });

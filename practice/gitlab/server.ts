@@ -68,6 +68,8 @@ export async function startGitLab({ folder, now = Date.now }: GitLabOptions = {}
   );
   writeFileSync(join(programs, 'address'), `http://127.0.0.1:${served.port}`);
   writeFileSync(join(programs, 'glab'), programText, { mode: 0o755 });
+  // Under `npm start` it lies in our own package, whose files are modules.
+  writeFileSync(join(programs, 'package.json'), '{"type":"commonjs"}');
 
   return {
     programs,

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { compactorPrompt } from '../../../src/engine/context/prompts.ts';
 import type { ContentBlock, ModelMessage } from '../../../src/engine/models/types.ts';
+import { workflowPrompt } from '../../../src/shared/workflow/prompt.ts';
 import { practiceModels } from '../models.ts';
 import type { Question } from '../question.ts';
 import type { Answer } from '../steps.ts';
@@ -10,7 +11,7 @@ import { talkOf } from './talk.ts';
 
 const tools = [
   ...['Read', 'Write', 'Edit', 'Glob', 'Grep', 'PowerShell'],
-  ...['Agent', 'TaskControl', 'propose_goal'],
+  ...['Agent', 'TaskControl', 'propose_goal', 'WorkflowSetup'],
 ].map(name => ({
   name,
   description: '',
@@ -92,6 +93,8 @@ test.each([
   ['background task', ['task started: task_id=1'], ['Agent .*slow', 'task result']],
   ['task result', ['no background tasks'], ['TaskControl', 'no background tasks']],
   ['목표', ['Goal proposal recorded.'], ['propose_goal .*파일', '승인하면']],
+  [workflowPrompt('setup ci ./a')!, ['x'], ['WorkflowSetup .*"ci","mode":"plan","dir":"./a"', 'x']],
+  [workflowPrompt('issue draft')!, [], ['practice model']],
 ])('%s: works its way through the tools', (prompt, results, expected) => {
   expect(converse(prompt, results)).toEqual(expected.map(part => expect.stringMatching(part)));
 });

@@ -5,6 +5,7 @@ import { workOnGoal } from './long-work.ts';
 import { type SideQuestion, sideAnswer, sideQuestionOf } from './side-questions.ts';
 import { talkOf } from './talk.ts';
 import { reportOutcomes } from './tool-demonstrations.ts';
+import { lookAtWorkflow } from './workflow.ts';
 import { workInGroup } from './workgroup.ts';
 
 /** What a question is for: a turn of a conversation, or one of the questions asked on the side. */
@@ -27,7 +28,7 @@ export function answerTo(question: Question, attempt: number): Answer {
   }
   if (/^(A Goal is now active|Continue working on the active Goal)/.test(talk.prompt))
     return workOnGoal(talk);
-  const part = workInGroup(talk);
+  const part = workInGroup(talk) ?? lookAtWorkflow(talk);
   if (part) return part;
   const demonstration = demonstrationFor(talk);
   if (demonstration) return demonstration.answer(talk);

@@ -59,5 +59,16 @@ test.each<[string, (folder: string) => void, boolean, string]>([
   // Without the tools a command is answered with the same reason, and no model is asked.
   const { error, refused = false } = await engine.run(session, workflowPrompt('doctor')!).done();
   expect(refused).toBe(!offered);
-  if (!offered) expect(text).toContain(error);
+  if (offered) return;
+  expect(text).toContain(error);
+  // So is the form for new projects, whatever it asks for.
+  const place = { cwd: engine.folder, requestId: 'w2' };
+  const { options } = await engine.ask(
+    { type: 'workflow.options', host: '', ...place },
+    'workflow.formOptions',
+  );
+  const choice = { kind: 'personal' } as const;
+  const project = { name: 'a', subdir: true, choice, goal: '', plan: true, approved: false };
+  const made = await engine.ask({ type: 'workflow.create', request: project, ...place }, 'workflow.report');
+  for (const problem of [options.problem, made.error]) expect(text).toContain(problem);
 });

@@ -258,6 +258,22 @@ test('the latest version is asked for again only after hours, and a failed quest
   expect(published).toContain('/release/1.5.0');
 });
 
+test.each([
+  ['a release', '1.4.0', 'https://build.test/oru', 'https://build.test/oru/release/1.5.0'],
+  ['a release from a place without https', '1.4.0', 'http://build.test/oru', 'screen'],
+  ['a development build', '1.4.0-dev.8', 'https://build.test/oru', 'screen'],
+])('a click on the notice of %s opens what can be done there', async (_what, version, buildUrl, opened) => {
+  const latest = version.replace('1.4', '1.5');
+  const click = vi.fn((_text: string, onClick: () => void) => {
+    onClick();
+    return true;
+  });
+  const settings = () => ({ servers: [], notice: true, download: false, install: false });
+  updater({ version, buildUrl, settings, notify: click, fetch: async () => new Response(latest) }).start();
+  await vi.waitFor(() => expect(click).toHaveBeenCalled());
+  expect(steps).toEqual([opened]);
+});
+
 test('the other line of builds can be looked at, and left alone again', async () => {
   const latest = '/repository/oru-bin/oru-windows/release/latest';
   repository.files.set(latest, 'v1.3.0\n');

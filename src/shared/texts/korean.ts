@@ -122,7 +122,7 @@ export const koreanCatalogue = {
   'desktop.update.installVersion': '{v} 설치하고 다시 시작',
   'desktop.update.runningBlock': '실행 중에는 설치할 수 없습니다. 실행이 끝난 뒤 설치하세요.',
   'desktop.update.noticeHint':
-    '시작할 때와 6시간마다 새 버전을 확인합니다. 정보 탭의 "업데이트 알림"으로 끕니다.',
+    '시작할 때와 6시간마다 새 버전을 확인합니다. 설정의 "업데이트 알림"으로 끕니다.',
   'desktop.update.installHint': '설치하면 내려받아 확인한 뒤 이 앱을 바꾸고 다시 시작합니다.',
   'desktop.update.notice': '{text} (지금 {current})',
   'desktop.update.downloading': '내려받는 중…',

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { capEventBody, remoteEventBody, remoteHistory } from './event-bodies.ts';
-import { capApprovalInput } from './questions.ts';
+import { capApprovalInput, OpenQuestions } from './questions.ts';
 import { newToolOutput, OutputFollower, plainToolOutput } from './tool-output.ts';
 
 test('a phone gets the records that are the conversation, without what is only for the model', () => {
@@ -64,4 +64,20 @@ test('a long input is cut, text by text, or left out', () => {
   expect(capApprovalInput(input)).toEqual({ path: 'a', content: `${'x'.repeat(4_096)}… (cut)` });
   expect(capApprovalInput({ list: Array(20).fill('x'.repeat(4_000)) })).toEqual({ cut: true });
   expect(capApprovalInput({ path: 'a' })).toEqual({ path: 'a' });
+});
+
+test('a phone may answer what holds for the session, and hears of every answer in those words', () => {
+  const call = { type: 'tool_use' as const, id: 'c', name: 'Write', input: {} };
+  const rules = ['Write(a/**)', 'Write(b/**)'];
+  const questions = new OpenQuestions();
+  const asked = [null, rules].map((grants, at) =>
+    questions.add('s', { requestId: `${at}`, call, reason: null, grants }),
+  );
+  expect(asked).toMatchObject([
+    { options: ['deny', 'once'], session_scope: [] },
+    { options: ['deny', 'once', 'session'], session_scope: rules },
+  ]);
+  expect(questions.answerFrom('s', { approval_id: '0', answer: 'session' })).toBeNull();
+  expect(questions.close('0', 'deny')).toEqual({ approval_id: '0', answer: 'deny', by: 'tui' });
+  expect(questions.close('1', 'always-project')).toMatchObject({ answer: 'session', by: 'tui' });
 });

@@ -17,6 +17,8 @@ test.each<[stderr: string, stdout: string, code: string, status: number, summary
   ['404 Not Found (HTTP 404)', '', 'gitlab_issue_not_found', 404, '찾을 수 없다: 404 Not Found (HTTP 404)'],
   ['502 Bad Gateway (HTTP 502)', '', 'gitlab_unreachable', 502, unreachable],
   ['dial tcp: lookup host: no such host', '', 'gitlab_unreachable', 0, unreachable],
+  // As a call ends that was given no more time.
+  ['glab: timed out', '', 'gitlab_unreachable', 0, unreachable],
   ['(HTTP 500) then (HTTP 422)', '', 'gitlab_unreachable', 422, unreachable],
   ['WARNING: old\n  Warning: older', '403', 'glab_forbidden', 0, '권한이 없다: 403'],
   ['WARNING: old 404', ' ', 'gitlab_issue_not_found', 0, '찾을 수 없다: WARNING: old 404'],

@@ -3,7 +3,7 @@ import { lineCount } from '../../../shared/text/tool-output.ts';
 import { makeElement } from '../../dom/elements.ts';
 import { diffCount, numberDiff, renderDiff } from './diff-block.ts';
 import { toolTimeText } from './times.ts';
-import { errorLineNumber, outputPeek } from './tool-rules.ts';
+import { callSubject, errorLineNumber, outputPeek } from './tool-rules.ts';
 
 export type ToolStart = Omit<Extract<RunEvent, { kind: 'tool_start' }>, 'kind'>;
 export type ToolEnd = Omit<Extract<RunEvent, { kind: 'tool_end' }>, 'kind' | 'id' | 'lines'> & {
@@ -18,7 +18,10 @@ export function toolCard({ name, summary, diff, desc, cmd }: ToolStart): ToolCar
   card.dataset.tool = name;
   if (desc) Object.assign(card.dataset, { desc, cmd: cmd ?? '' });
   const head = makeElement('summary');
-  head.append(makeElement('span', 'name', name), makeElement('span', 'arg', diff?.path ?? summary));
+  head.append(
+    makeElement('span', 'name', name),
+    makeElement('span', 'arg', diff?.path ?? callSubject(name, summary)),
+  );
   if (diff) head.append(diffCount(diff));
   head.append(makeElement('span', 'state', '실행 중'));
   if (diff) {

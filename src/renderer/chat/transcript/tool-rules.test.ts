@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { elapsedText, thinkingLabel, toolTimeText } from './times.ts';
 import {
+  callSubject,
   commandHeadLines,
   errorLineNumber,
   findToolGroups,
@@ -101,4 +102,9 @@ test('what a finished card shows of its output', () => {
   expect(outputPeek('Bash', false, 'a', 1)).toEqual({ lines: ['a'], more: null });
   expect(errorLineNumber('edited a.ts at line 41\r\nmore')).toBe(41);
   expect(errorLineNumber('edited a.ts\nat line 41')).toBeNull();
+});
+
+test('a call names its tool once', () => {
+  expect(callSubject('WorkflowMR', 'WorkflowMR merge !1')).toBe('merge !1');
+  expect(callSubject('Read', 'Readme.md')).toBe('Readme.md');
 });

@@ -37,6 +37,10 @@ export type LiveToolState = {
   cmd?: string;
 };
 
+/** What a call is about, behind the tool's name: the summaries of some tools begin with that name themselves. */
+export const callSubject = (name: string, summary: string): string =>
+  summary.startsWith(`${name} `) ? summary.slice(name.length + 1) : summary;
+
 export const isQuietTool = (name: string): boolean => quietToolKinds.has(name);
 
 export function quietToolSummary(names: string[]): string {

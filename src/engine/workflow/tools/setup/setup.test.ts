@@ -131,6 +131,16 @@ test('a result that never reached the Issue is told by the next run, once', asyn
   expect(await notes()).toMatchObject([{ body: expect.stringContaining('bootstrap-complete') }]);
 });
 
+test('a sealed project keeps its name, whatever its path on GitLab is', async () => {
+  await call({ ...init, project_id: 'shop' });
+  const policy = '.gitlab/label-projection-project-policy.json';
+  expect(JSON.parse(read(policy)).project_id).toBe('shop');
+  expect(await call(init)).toContain('바꿀 것이 없다');
+  remove(policy);
+  expect(await call(init)).toContain(`  쓴 것: ${policy}`);
+  expect(JSON.parse(read(policy)).project_id).toBe('shop');
+});
+
 const remove = (...paths: string[]) => {
   for (const path of paths) rmSync(join(folder, path));
 };

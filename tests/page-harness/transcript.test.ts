@@ -351,3 +351,23 @@ test.each(['Read', 'Edit'])('six thousand calls of %s in a row do not keep the e
   expect(atOnce).toBeGreaterThan(0);
   expect(atOnce).toBeLessThan(5_500);
 });
+
+test.each([
+  [
+    'Write',
+    '…/long/name.ts',
+    { diff: { ...editDiff, path: '…/name.ts' } },
+    { ...editDiff, path: 'a/long/name.ts' },
+  ],
+  ['WorkflowSetup', 'WorkflowSetup init apply', {}, undefined],
+])('the call of %s that a question is about waits for its answer', async (name, summary, more, diff) => {
+  const oru = await openSession();
+  const run = await startRun(oru);
+  const state = oru.page.locator('details.tool .state');
+  await oru.run(
+    run,
+    { kind: 'tool_start', id: 'a', name, summary, ...more },
+    question('first', { tool: name, summary, diff }),
+  );
+  expect(await state.textContent()).toBe('승인 대기');
+});

@@ -31,7 +31,7 @@ export class Approvals {
     state.approvals.set(requestId, card);
     // Nobody refuses what he has not seen.
     state.denyByEscape.set(requestId, () => (inSight(card) ? answer('deny') : card.scrollIntoView()));
-    state.transcript.asked(requestId, event.tool, event.diff?.path ?? event.summary);
+    state.transcript.asked(requestId, event.tool, event.summary);
     state.transcript.append(card);
     if (state === sessions.shown && !isUserBusy()) card.focus({ preventScroll: true });
     sessions.changed(state);

@@ -15,7 +15,7 @@ export type ToolCard = HTMLDetailsElement;
 
 export function toolCard({ name, summary, diff, desc, cmd }: ToolStart): ToolCard {
   const card = makeElement('details', 'tool');
-  card.dataset.tool = name;
+  Object.assign(card.dataset, { tool: name, summary });
   if (desc) Object.assign(card.dataset, { desc, cmd: cmd ?? '' });
   const head = makeElement('summary');
   head.append(
@@ -89,10 +89,8 @@ export function noteVerdict(card: ToolCard, verdict: Extract<RunEvent, { kind: '
 }
 
 /** Whether this is a call of the tool that has not begun, and about which nobody is asked yet. */
-export function isCallOf(card: ToolCard, tool: string, subject: string): boolean {
-  const { dataset } = card;
-  if (dataset.tool !== tool || dataset.started || dataset.asked) return false;
-  return card.querySelector('.arg')!.textContent === subject;
+export function isCallOf({ dataset }: ToolCard, tool: string, summary: string): boolean {
+  return dataset.tool === tool && dataset.summary === summary && !dataset.started && !dataset.asked;
 }
 
 /** Marks a call that waits for the user's answer to a question: until it comes, the question shows the change. */

@@ -186,8 +186,8 @@ export class Transcript {
   }
 
   /** The user is asked whether this call may run; `answered` ends that. */
-  asked(requestId: string, tool: string, subject: string): void {
-    const call = [...this.tools.values()].find(card => isCallOf(card, tool, subject));
+  asked(requestId: string, tool: string, summary: string): void {
+    const call = [...this.tools.values()].find(card => isCallOf(card, tool, summary));
     if (call) this.setAsked(call, requestId);
   }
 

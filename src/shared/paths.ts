@@ -56,6 +56,9 @@ export function resolveInCwd(context: { cwd: string; platform?: PlatformKind }, 
   return resolvePath(context.cwd, path, context.platform);
 }
 
+/** With "~" at its beginning as the home folder. */
+export const expandHome = (path: string, home: string): string => path.replace(/^~(?=$|[\\/])/, () => home);
+
 const rootFolder = /^(?:[a-z]:)?\/$/i;
 
 /** Two paths name the same place when these forms are equal. */

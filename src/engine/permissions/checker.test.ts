@@ -125,6 +125,11 @@ test.each<[Setup, Call, string]>([
   ],
   [{}, ['WorkflowIssue', { mode: 'plan', fields: '\\\\host\\share\\a' }], 'ask protected'],
   [{ grants: [report] }, [report, { images: [{ path: 'a.png' }, 5] }], 'allow grant'],
+  [
+    { grants: [report], ask: ['Read(~/private/**)'] },
+    [report, { images: [{ path: '~\\private\\a.png' }] }],
+    'ask rule',
+  ],
   [{ grants: [report] }, [report, { images: [{ path: '\\\\host\\share\\a.png' }] }], 'ask protected'],
 ])('%j: %j → %s', (setup, [tool, input], expected) => {
   const data = { protectedFiles: ['D:\\data\\settings.json'], protectedFolders: ['D:\\data\\agents'] };

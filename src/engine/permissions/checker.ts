@@ -69,10 +69,8 @@ export class PermissionChecker {
 
   /** The files that a call would take elsewhere are read like any other. */
   #byReadFiles(tool: string, input: ToolInput): PermissionDecision | null {
-    const decisions = [...workflowFiles(tool, input), ...reportedImages(tool, input)].map(path => ({
-      path,
-      ...this.check('Read', { file_path: path }),
-    }));
+    const paths = [...workflowFiles(tool, input), ...reportedImages(tool, input, this.ctx.home)];
+    const decisions = paths.map(path => ({ path, ...this.check('Read', { file_path: path }) }));
     const denied = decisions.find(({ decision }) => decision === 'deny');
     if (denied) {
       const { path, ...decision } = denied;

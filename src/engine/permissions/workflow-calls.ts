@@ -1,4 +1,5 @@
 import { recordOf, textIn } from '../../shared/loose-json.ts';
+import { expandHome } from '../../shared/paths.ts';
 import type { ToolInput } from '../tools/types.ts';
 
 /** How each workflow tool says that a call only looks. */
@@ -33,7 +34,8 @@ export const workflowFiles = (tool: string, input: ToolInput): string[] =>
   });
 
 /** The image files that a bug report would take along. */
-export function reportedImages(tool: string, { images }: ToolInput): string[] {
+export function reportedImages(tool: string, { images }: ToolInput, home: string): string[] {
   if (!/^mcp__.*__bug_report$/.test(tool) || !Array.isArray(images)) return [];
-  return images.map(image => textIn(recordOf(image), 'path')).filter(path => path !== '');
+  const paths = images.map(image => textIn(recordOf(image), 'path')).filter(path => path !== '');
+  return paths.map(path => expandHome(path, home));
 }

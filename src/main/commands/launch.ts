@@ -12,7 +12,7 @@ export type Launch = { file: string; args: string[]; env: Environment };
 /** Nobody turns the pages of a pager for the agent. */
 const plainOutput = { PAGER: 'cat', GIT_PAGER: 'cat', MANPAGER: 'cat', LESS: '-FRX', TERM: 'xterm-256color' };
 
-const commandEnvironment = (env: NodeJS.ProcessEnv, more: Environment = {}) =>
+const withPlainOutput = (env: NodeJS.ProcessEnv, more: Environment = {}) =>
   withEnvironment(hardenedGitEnv(shellEnvironment(env)), { ...plainOutput, ...more });
 
 /** The command travels in the environment: the command line is too short for it. */
@@ -20,7 +20,7 @@ export function powerShellCommand(command: string, env: NodeJS.ProcessEnv, home:
   return {
     file: powerShellLaunch(env, home).file,
     args: ['-NoLogo', '-NoProfile', '-Command', envCommandPrelude],
-    env: commandEnvironment(env, { [commandVariable]: command }),
+    env: withPlainOutput(env, { [commandVariable]: command }),
   };
 }
 
@@ -32,5 +32,5 @@ export function commandLaunch(
   platform: NodeJS.Platform = process.platform,
 ): Launch {
   if (platform === 'win32') return powerShellCommand(command, env, home);
-  return { file: '/bin/sh', args: ['-c', command], env: commandEnvironment(env) };
+  return { file: '/bin/sh', args: ['-c', command], env: withPlainOutput(env) };
 }

@@ -247,9 +247,10 @@ export class Remote {
         notice(remoteNoticeTexts.queued);
       };
       this.prompted.add(id);
-      this.parts
-        .deliver(id, prompt, queued)
-        .catch(() => notice(remoteNoticeTexts.notSent('the session could not be read')));
+      this.parts.deliver(id, prompt, queued).catch(() => {
+        this.prompted.delete(id);
+        notice(remoteNoticeTexts.notSent('the session could not be read'));
+      });
     },
     notice: (id, text) => this.link.notice(id, text),
   };

@@ -1,10 +1,9 @@
 import { realpath } from 'node:fs/promises';
 import { release, version } from 'node:os';
-import { join } from 'node:path';
 import { bugReportImagesMax, defaultBugProduct, osDescription } from '../../../shared/bug-report.ts';
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
 import { ImageFailure } from '../../../shared/errors.ts';
-import { resolveInCwd } from '../../../shared/paths.ts';
+import { expandHome, resolveInCwd } from '../../../shared/paths.ts';
 import { loadImageFile, prepareImageBytes } from '../../tools/files/images.ts';
 import type { ToolContext, ToolInput } from '../../tools/types.ts';
 
@@ -74,8 +73,7 @@ async function loadEntry(entry: unknown, context: ToolContext): Promise<unknown>
 }
 
 async function loadBugImagePath(path: string, context: ToolContext) {
-  const expanded = /^~(?:$|[\\/])/.test(path) ? join(context.home, path.slice(1)) : path;
-  const file = resolveInCwd(context, expanded);
+  const file = resolveInCwd(context, expandHome(path, context.home));
   const real = await realpath(file).catch(() => file);
   if (context.readDenied(file) || context.readDenied(real)) {
     throw new Error(`image ${path}: denied by a Read rule`);

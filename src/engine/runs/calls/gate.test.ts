@@ -154,9 +154,11 @@ test('a card shows what would go to GitLab from files, but reads none that asks 
 });
 
 test('what goes to GitLab is what the card has shown', async () => {
-  const meanwhile = () => writeFileSync(path('a.md'), 'another text');
+  // GitLab counts letters, and takes a million of them.
+  const write = (letter: string) => writeFileSync(path('a.md'), letter.repeat(1_000_000));
+  const meanwhile = () => write('말');
   const { execute, path } = start([tool('WorkflowMR')], { answer: 'once', meanwhile });
-  writeFileSync(path('a.md'), 'text');
+  write('글');
   const { results } = await execute(call('WorkflowMR', { mode: 'create', body_file: 'a.md' }));
   expect(results[0]!.content).toMatch(
     /^denied: a file that this call names changed while the user was asked/,

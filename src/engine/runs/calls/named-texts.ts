@@ -4,7 +4,8 @@ import type { PermissionChecker } from '../../permissions/checker.ts';
 import { isWorkflowWrite, workflowFiles } from '../../permissions/workflow-calls.ts';
 import type { ToolInput } from '../../tools/types.ts';
 
-const largest = 1_000_000;
+/** The tools read no larger contract, and GitLab takes no longer description. */
+const largest = 8 * 1_048_576;
 
 /**
  * The texts that a call would take to GitLab from files, by the files' names: a name alone says nothing about what

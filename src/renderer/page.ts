@@ -66,7 +66,7 @@ function startPage(): void {
     openUpdates: updates.open,
     keepLoops: () => chat.loops.keep(),
   });
-  const projects = newProjects(request, facts, (...notice) => chat.noticeIn(...notice));
+  const projects = newProjects(request, facts, (...notice) => chat.notices.tell(...notice));
   const dispatch = new DispatchPanel(request, facts, () => focusChat());
   const reportBug = () => openBugReports({ ask: dispatch.ask, captureWindow: oru.captureWindow });
   const focusChat = () => {

@@ -25,6 +25,8 @@ test('a command from a phone is carried out in sight, and answered on the phone'
   expect(await command('/model nobody')).toEqual([
     expect.stringMatching(/^a: remote: not sent — 모르는 모델: nobody/),
   ]);
+  expect(await command('/recap')).toEqual(['recap.make']);
+  expect(await command('/persona off')).toEqual(['persona.set']);
   expect(await command('!')).toEqual([expect.stringContaining('셸 명령: ! 뒤에')]);
   expect(await command('!ls')).toEqual(['shell.run']);
   expect(await command('!ls')).toEqual([expect.stringContaining('실행이 끝난 뒤에')]);
@@ -34,6 +36,14 @@ test('a command from a phone is carried out in sight, and answered on the phone'
   // The user has gone on to another session, or has a window open.
   await oru.say(shown(sessionView('b')));
   await oru.requests();
+  const recap = { auto: false, text: '잘 됩니다', reason: null, input: 0, output: 0 };
+  await oru.say(
+    { type: 'recap.text', sessionId: 'a', ...recap },
+    { type: 'persona.view', sessionId: 'a', name: '', text: '없음' },
+  );
+  const heard = (await oru.requests()).flatMap(request => ('text' in request ? [request.text] : []));
+  expect(heard).toEqual(['※ recap: 잘 됩니다', '없음']);
+  expect(await page.locator('dialog').count()).toBe(0);
   expect(await command('/clear')).toEqual(['a: remote: not sent — the session is not open on the PC']);
   await page.click('#settings-open');
   await oru.requests();

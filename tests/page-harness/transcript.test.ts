@@ -330,6 +330,9 @@ test('the setting unfolds all details when it changes, and leaves the user his c
   expect(await unfolded()).toBe(false);
   await oru.say(settings('expanded'));
   expect(await unfolded()).toBe(true);
+  await oru.page.fill('#prompt', '줄\n'.repeat(30));
+  await oru.page.press('#prompt', 'Enter');
+  expect(await oru.page.locator('.prompt-rest[open]').count()).toBe(1);
   await oru.page.keyboard.press('Control+o');
   await oru.say(settings('expanded'));
   expect(await unfolded()).toBe(false);

@@ -53,6 +53,22 @@ test('the settings look for a version when they are opened, and install it in th
   await dialog().getByText('내려받는 중…').waitFor();
 });
 
+test('a move is not agreed to by closing its question, also before it is asked', async () => {
+  const { page } = oru;
+  const move: UpdatePhase = { kind: 'move', latest: '1.3.0', text: '옮깁니다' };
+  for (const early of [false, true]) {
+    await tell({ kind: 'upToDate', latest: '1.4.0' });
+    await page.locator('#update-check').click();
+    await dialog().getByText('정식판으로 옮기기…').click();
+    await tell(early ? { kind: 'checking' } : move);
+    expect(await oru.updateCalls()).toEqual(['check', 'move']);
+    await page.keyboard.press('Escape');
+    await dialog().waitFor({ state: 'detached' });
+    if (early) await tell(move);
+    expect(await oru.updateCalls()).toEqual(['check']);
+  }
+});
+
 test('nothing is installed or restarted in the middle of something', async () => {
   const { page } = oru;
   const type = async (text: string) => {

@@ -66,6 +66,14 @@ test('who has answered a command writes on in the chat', async () => {
   await page.getByRole('button', { name: '그 세션으로 이동' }).click();
   await oru.say(shown(sessionView('b')));
   await expect.poll(focused).toBe('agent-terminal');
+  // The rest of a password must not become a message.
+  await page.keyboard.type('hunt');
+  await oru.agent('b', { kind: 'end', line: '끝남' });
+  await page.keyboard.type('er2');
+  expect([await focused(), await page.inputValue('#prompt')]).toEqual(['agent-terminal', '']);
+  await oru.agent('b', started, waits);
+  await page.keyboard.type('y');
+  await page.keyboard.press('Enter');
   await oru.agent('b', { kind: 'end', line: '끝남' });
   await expect.poll(focused).toBe('prompt');
 });

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
+import { workflowPrompt } from '../../src/shared/workflow/prompt.ts';
 import { pageForEachTest } from './each-test.ts';
-import { showSessions } from './fixtures.ts';
+import { sessionView, shown, showSessions } from './fixtures.ts';
 import {
   answerOptions,
   answerRun,
@@ -53,11 +54,16 @@ test.each([
   expect(await oru.page.locator('#app-alert').innerText()).toContain(answer);
 });
 
-test('a command that the engine refuses comes back as it was typed', async () => {
+test('a command comes back as it was typed, refused by the engine or called back by the user', async () => {
   await typeCommand(oru, '/workflow doctor ./shop');
   const { runId } = await lastRequest(oru, 'run.start');
   await oru.run(runId, { kind: 'done', reason: 'error', error: 'no pack', refused: true });
   expect(await oru.page.inputValue('#prompt')).toBe('/workflow doctor ./shop');
+
+  await oru.page.press('#prompt', 'Enter');
+  const run = await lastRequest(oru, 'run.start');
+  await oru.run(run.runId, { kind: 'queue_taken', items: [workflowPrompt('mr')!] });
+  expect(await oru.page.inputValue('#prompt')).toBe('/workflow mr');
 });
 
 test('only what the last preview showed can be made', async () => {
@@ -150,7 +156,11 @@ test('what becomes of a project whose form was closed is told in its session', a
     { validator: 'labels', status: 'failed' as const, findings: [{ code: 'x', message: 'closed' }] },
   ];
   const report = projectReport({ status: 'failed', created: true, results, next: 'setup labels' });
+  // The user has gone on to another session meanwhile.
+  await oru.say(shown(sessionView('b')));
   await oru.say({ type: 'workflow.report', requestId: first, report, error: null });
+  expect(await told()).not.toContain('labels');
+  await oru.say(shown(sessionView('a')));
   expect(await told()).toMatch(/도중에 멈췄습니다\..*\n✗ labels: closed\n다음: setup labels/);
   await oru.engineState({ kind: 'stopped', code: 1 });
   expect(await told()).toContain('/workflow doctor ./two');

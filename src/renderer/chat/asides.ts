@@ -40,14 +40,18 @@ export class Asides {
         page.composer.suggest(text);
       },
       'recap.text': ({ sessionId, auto, text, reason, ...used }) => {
-        if (!auto) this.showWait([]);
+        const answer = text ? recapTexts.recap(text) : recapTexts[reason ?? 'failed'];
+        const tell = auto ? null : this.tellRecap;
+        if (!auto) {
+          this.showWait([]);
+          this.tellRecap = null;
+        }
+        // The phone hears it whatever the PC shows by now.
+        tell?.(answer);
         if (!this.count(sessionId, used)) return;
         if (!auto) {
-          const tell = this.tellRecap;
-          this.tellRecap = null;
-          if (text) page.sessions.shown.transcript.notice(recapTexts.recap(text));
-          if (tell || !text)
-            (tell ?? showAlert)(text ? recapTexts.recap(text) : recapTexts[reason ?? 'failed']);
+          if (text) page.sessions.shown.transcript.notice(answer);
+          else if (!tell) showAlert(answer);
         } else if (text) {
           this.summary = { sessionId, text };
           if (document.hasFocus()) this.tellSummary();

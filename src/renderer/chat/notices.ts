@@ -3,6 +3,8 @@ import type { OutputHandlers } from '../outputs.ts';
 import type { ChatSessionState } from './session-state.ts';
 import type { ChatSessions } from './sessions.ts';
 
+type Notice = { text: string; className?: string };
+
 const mostKept = 20;
 
 /** What is said in conversations beside their runs. */
@@ -11,10 +13,10 @@ export class SessionNotices {
   private readonly sessions: ChatSessions;
   private readonly facts: PageFacts;
   /**
-   * What the engine has said in a session since its last run. It stands in no record, and a group may take a minute to
-   * be there: whoever has looked at another session meanwhile is told when he is back.
+   * What was said in a session since its last run. It stands in no record, and a group or a project may take a minute
+   * to be there: whoever has looked at another session meanwhile is told when he is back.
    */
-  private readonly kept = new Map<string, string[]>();
+  private readonly kept = new Map<string, Notice[]>();
   /** Errors that wait for a conversation to stand in. */
   private readonly errors: string[] = [];
 
@@ -22,16 +24,22 @@ export class SessionNotices {
     this.sessions = sessions;
     this.facts = facts;
     this.outputs = {
-      'session.notice': ({ sessionId, text }) => {
-        sessions.byId(sessionId)?.transcript.notice(text);
-        // What comes in the middle of a run that the user sees is soon behind him.
-        if (sessionId !== sessions.shown.sessionId || !sessions.shown.runId) this.keep(sessionId, text);
-      },
+      'session.notice': ({ sessionId, text }) => this.tell(sessionId, text),
       'lsp.notice': ({ text }) => sessions.shown.transcript.notice(text, 'notice lsp-warning'),
     };
     facts.sessions.follow(list => {
       if (list?.length === 0) this.tellErrors();
     });
+  }
+
+  /** Says something in the conversation of a session: now, and again when the user comes back to it. */
+  tell(sessionId: string, text: string, className?: string): void {
+    const { shown } = this.sessions;
+    this.sessions.byId(sessionId)?.transcript.notice(text, className);
+    // What comes in the middle of a run that the user sees is soon behind him.
+    if (sessionId === shown.sessionId && shown.runId) return;
+    const before = this.kept.get(sessionId) ?? [];
+    this.kept.set(sessionId, [...before, { text, className }].slice(-mostKept));
   }
 
   /** Tells an error as soon as there is a conversation for it to stand in. */
@@ -46,14 +54,12 @@ export class SessionNotices {
 
   /** Says what was kept again in a conversation that was drawn anew. */
   repeat({ sessionId, transcript }: ChatSessionState): void {
-    for (const text of this.kept.get(sessionId ?? '') ?? []) transcript.notice(text);
+    for (const { text, className } of this.kept.get(sessionId ?? '') ?? []) {
+      transcript.notice(text, className);
+    }
   }
 
   forget(sessionId: string | null): void {
     this.kept.delete(sessionId ?? '');
-  }
-
-  private keep(sessionId: string, text: string): void {
-    this.kept.set(sessionId, [...(this.kept.get(sessionId) ?? []), text].slice(-mostKept));
   }
 }

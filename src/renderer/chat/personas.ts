@@ -16,14 +16,16 @@ export class Personas {
     this.page = page;
     this.outputs = {
       'persona.view': ({ sessionId, name, text, choices, categories = [] }) => {
-        const say = this.asked.get(sessionId) ?? showAlert;
+        const tell = this.asked.get(sessionId);
         this.asked.delete(sessionId);
+        // The phone hears it whatever the PC shows by now.
+        tell?.(text);
         const { shown } = page.sessions;
         if (sessionId !== shown.sessionId) return;
         shown.persona = name;
         page.facts.persona.set(name);
         if (choices) this.picker.open({ name, choices, categories });
-        else say(text);
+        else if (!tell) showAlert(text);
       },
     };
   }

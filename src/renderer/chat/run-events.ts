@@ -1,6 +1,7 @@
 import { visionRefusalText } from '../../shared/images.ts';
 import type { RunEvent, RunEventKind, WebOffer } from '../../shared/messages/run-events.ts';
 import { dispatchEnvelopeText } from '../../shared/text/request-fence.ts';
+import { asTyped } from '../../shared/workflow/prompt.ts';
 import { catchFocus } from '../dom/focus.ts';
 import { goalPromptNotice } from '../goals/goal-texts.ts';
 import { imageAttachTexts } from '../images/texts.ts';
@@ -95,7 +96,11 @@ const handlers: Handlers = {
   queued_prompt: ({ transcript }, { text }) => transcript.user(dispatchEnvelopeText(text)),
   queue_taken: ({ sessionId }, { items }, { drafts }) => {
     if (items.length === 0) return;
-    drafts.giveBack(sessionId!, { text: items.join('\n'), images: [], notices: [recalledNotice] });
+    drafts.giveBack(sessionId!, {
+      text: items.map(asTyped).join('\n'),
+      images: [],
+      notices: [recalledNotice],
+    });
   },
   queue_returned: (state, { items }) => {
     state.refused = items;
@@ -157,7 +162,7 @@ export class RunEvents {
     const sessionId = sessions.ofEnded(runId);
     const state = sessionId ? sessions.byId(sessionId) : undefined;
     if (state) runs.returnedLate(state, prompts);
-    else if (sessionId) drafts.giveBack(sessionId, { text: prompts.join('\n'), images: [] });
+    else if (sessionId) drafts.giveBack(sessionId, { text: prompts.map(asTyped).join('\n'), images: [] });
   }
 }
 

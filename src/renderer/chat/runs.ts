@@ -2,7 +2,7 @@ import type { PageRequest, RunRequest } from '../../shared/messages/page-request
 import type { RunEvent } from '../../shared/messages/run-events.ts';
 import { referencedRowText } from '../../shared/prompt/mentions.ts';
 import { dispatchEnvelopeText } from '../../shared/text/request-fence.ts';
-import { isWorkflowPrompt, withoutInstruction } from '../../shared/workflow/prompt.ts';
+import { asTyped } from '../../shared/workflow/prompt.ts';
 import { wrapDispatchRequest } from '../dispatch/texts.ts';
 import { goalPromptNotice } from '../goals/goal-texts.ts';
 import type { PendingImage } from '../images/pending-images.ts';
@@ -181,9 +181,8 @@ export class ChatRuns {
     notices: string[],
     images: PendingImage[] = [],
   ): void {
-    const typed = prompts.map(text => (isWorkflowPrompt(text) ? withoutInstruction(text) : text));
     this.page.drafts.giveBack(state.sessionId!, {
-      ...{ text: typed.join('\n'), images },
+      ...{ text: prompts.map(asTyped).join('\n'), images },
       notices: notices.map(text => ({ text, className: text === backToInput ? 'notice' : 'error' })),
     });
   }

@@ -3,6 +3,7 @@ import type { PermissionMode } from '../../shared/messages/fields.ts';
 import type { CompactionPlan, RunEvent } from '../../shared/messages/run-events.ts';
 import type { SessionView } from '../../shared/messages/views.ts';
 import { isReceivedRequest } from '../../shared/text/request-fence.ts';
+import { asTyped } from '../../shared/workflow/prompt.ts';
 import type { PendingImage } from '../images/pending-images.ts';
 import type { Transcript } from './transcript/transcript.ts';
 
@@ -54,10 +55,10 @@ export type ChatSessionState = {
 };
 
 /** What the user has sent in the session and nothing but this page is known to have. */
-export const notRecorded = ({ lastSent, queued, unheard }: ChatSessionState): string[] => [
-  ...(lastSent && !lastSent.recorded ? [lastSent.text] : []),
-  ...typedOnly([...queued, ...unheard]),
-];
+export const notRecorded = ({ lastSent, queued, unheard }: ChatSessionState): string[] =>
+  [...(lastSent && !lastSent.recorded ? [lastSent.text] : []), ...typedOnly([...queued, ...unheard])].map(
+    asTyped,
+  );
 
 /** The engine keeps what other sessions have asked for, and gives it again: it never lands in the prompt box. */
 export const typedOnly = (prompts: readonly string[]): string[] =>

@@ -65,7 +65,11 @@ const instructionStart = '\n\n(app: do this with ';
 export const isWorkflowPrompt = (prompt: string): boolean =>
   prompt.startsWith('/workflow ') && prompt.includes(instructionStart);
 
-/** The words as they were typed, of a prompt that came back to the prompt box with its instruction. */
+/** A prompt as it goes back into the prompt box. What was joined to a command, before or after it, stays. */
+export const asTyped = (prompt: string): string =>
+  prompt.replace(/\n\n\(app: do this with .*? Do not run glab in PowerShell for it\.\)/g, '');
+
+/** The words of a command without its instruction and all that follows. */
 export const withoutInstruction = (args: string): string => args.split(instructionStart, 1)[0]!.trim();
 
 /** The prompt that a /workflow line becomes; null for words that it does not take. */

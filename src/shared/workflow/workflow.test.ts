@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { workflowMenuChoice, workflowMenuItems, workflowMenuRows } from './menu.ts';
 import { isAgentIdCode, isProjectName } from './names.ts';
-import { withoutInstruction, workflowPrompt } from './prompt.ts';
+import { asTyped, withoutInstruction, workflowPrompt } from './prompt.ts';
 
 test.each([
   ['pipeline --wait', /^the WorkflowPipeline tool, mode "status" \(or "wait"\)$/],
@@ -32,6 +32,7 @@ test.each([
   expect(told).toMatch(instruction);
   // It may come back to the prompt box, and is sent again from there.
   expect(withoutInstruction(prompt!.slice('/workflow '.length))).toBe(line);
+  expect(asTyped(`먼저\n\n${prompt}\n\n그리고`)).toBe(`먼저\n\n/workflow ${line}\n\n그리고`);
 });
 
 test('the menu opens levels, fills the prompt box, or runs', () => {

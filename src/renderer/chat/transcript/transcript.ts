@@ -66,6 +66,8 @@ export class Transcript {
   }
 
   append(row: HTMLElement): void {
+    const fold = row.matches('.user') && row.querySelector<HTMLDetailsElement>('.prompt-rest');
+    if (fold) this.openByRule(fold);
     if (this.replaying) {
       this.part.append(row);
       return;

@@ -13,6 +13,8 @@ type AgentTabState = {
   state: string;
   running: boolean;
   waiting: boolean;
+  /** The user has begun a line for it. */
+  writing: boolean;
   out: string;
 };
 
@@ -71,7 +73,14 @@ export class AgentTab {
     const shown = session === this.session;
     if (event.kind === 'start') {
       const { command, cwd, sandbox } = event;
-      const begun = { sandboxOff: false, state: '실행 중', running: true, waiting: false, out: '' };
+      const begun = {
+        sandboxOff: false,
+        state: '실행 중',
+        running: true,
+        waiting: false,
+        writing: false,
+        out: '',
+      };
       // A session keeps its place among those that wait.
       this.commands.set(session, { command, cwd, sandbox, ...begun });
       if (shown) this.redraw();
@@ -100,12 +109,22 @@ export class AgentTab {
     if (shown) this.showStatus();
     this.actions.changed();
     if (shown && event.kind === 'waiting' && event.waiting) this.actions.waits();
-    if (shown && event.kind === 'end' && this.isTypedInto()) this.actions.ended();
+    if (shown && event.kind === 'end' && this.isDoneWith(state)) this.actions.ended();
   }
 
-  /** Whoever has marked text in the terminal wants to copy it. */
-  private isTypedInto(): boolean {
-    return this.host.contains(document.activeElement) && !this.view?.terminal.hasSelection();
+  /**
+   * The user is in the terminal, and in the middle of nothing: marked text is to be copied, and the rest of a line, of a
+   * password perhaps, must not become a message.
+   */
+  private isDoneWith({ writing }: AgentTabState): boolean {
+    return this.host.contains(document.activeElement) && !writing && !this.view?.terminal.hasSelection();
+  }
+
+  private type(text: string): void {
+    const state = this.commands.get(this.session);
+    // The terminal itself answers programs with escape sequences.
+    if (state && !text.startsWith('\x1b')) state.writing = !/[\r\x03\x04]$/.test(text);
+    if (this.session) this.api.input(this.session, text);
   }
 
   private redraw() {
@@ -114,7 +133,7 @@ export class AgentTab {
     requireElement('agent-empty').hidden = state !== undefined;
     if (state) {
       this.view ??= createTerminal(this.host, {
-        typed: text => this.session && this.api.input(this.session, text),
+        typed: text => this.type(text),
         fitted: (columns, rows) => this.session && this.api.resize(this.session, columns, rows),
       });
       // The command of another session may have been told another size.

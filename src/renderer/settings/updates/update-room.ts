@@ -84,6 +84,10 @@ export function updateRoom(host: DesktopApi['update'], facts: PageFacts, keepLoo
     dialog.setAttribute('closedby', phase.kind === 'working' ? 'none' : 'closerequest');
   };
 
+  /** Nobody has agreed to a move whose question is closed, and the settings would go on to say that it happens. */
+  const refuseMove = () => {
+    if (!dialog && facts.update.value?.phase.kind === 'move') host.check();
+  };
   const show = () => {
     if (dialog) return;
     const opened = openDialog({
@@ -96,8 +100,7 @@ export function updateRoom(host: DesktopApi['update'], facts: PageFacts, keepLoo
     dialogPressed = watchPress(opened, drawDialog);
     opened.addEventListener('close', () => {
       dialog = null;
-      // Nobody has agreed to it, and the settings would go on to say that it happens.
-      if (facts.update.value?.phase.kind === 'move') host.check();
+      refuseMove();
     });
     drawDialog();
   };
@@ -114,6 +117,8 @@ export function updateRoom(host: DesktopApi['update'], facts: PageFacts, keepLoo
     mark.hidden = !view?.notice;
     mark.title = view?.notice ?? '';
     draw();
+    // The answer may come after the dialog was closed.
+    refuseMove();
   });
   facts.activity.follow(draw);
   mark.addEventListener('click', open);

@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
 
 export default defineConfig({
@@ -17,9 +18,21 @@ export default defineConfig({
       {
         extends: true,
         test: {
+          // The page alone, in a browser of its own.
+          name: 'page',
+          include: ['tests/page-harness/**/*.test.ts'],
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          // Each browser keeps more than one processor busy.
+          maxWorkers: Math.max(1, Math.floor(availableParallelism() / 3)),
+        },
+      },
+      {
+        extends: true,
+        test: {
           // The built application, driven through its window.
           name: 'window',
-          include: ['tests/**/*.test.ts'],
+          include: ['tests/*.test.ts'],
           testTimeout: 60_000,
           hookTimeout: 60_000,
           fileParallelism: false,

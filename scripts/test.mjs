@@ -11,6 +11,7 @@ const steps = [
   ['Build', () => run(process.execPath, ['scripts/build.mjs'])],
   ['Unit tests', () => run(bin('vitest'), ['run', '--project', 'unit'], { shell })],
   ['Windows', async () => (await import('./windows-tests.mjs')).windowsTests()],
+  ['Page tests', () => run(bin('vitest'), ['run', '--project', 'page'], { shell })],
   ['Window tests', () => run(bin('vitest'), ['run', '--project', 'window'], { shell })],
 ];
 for (const [name, step] of steps) {

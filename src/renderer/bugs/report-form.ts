@@ -16,8 +16,8 @@ import { matchSecretHints } from '../../shared/text/secret-hints.ts';
 import { catalogText } from '../../shared/texts/catalogue.ts';
 import { messageBox, type WorkStatus } from '../dispatch/view.ts';
 import { makeButton, makeElement } from '../dom/elements.ts';
-import { makeChoices } from '../settings/choices.ts';
-import { makeSelect } from '../settings/select.ts';
+import { makeChoices } from '../settings/controls/choices.ts';
+import { makeSelect } from '../settings/controls/select.ts';
 import { addImages, captureWindow, thumbnails } from './screenshots.ts';
 
 export type ReportFormPage = {

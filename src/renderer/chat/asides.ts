@@ -3,8 +3,8 @@ import { openSessionOf } from '../facts.ts';
 import type { OutputHandlers } from '../outputs.ts';
 import type { Composer } from './composer/composer.ts';
 import { workRows } from './composer/work-rows.ts';
+import type { TellDevice } from './input/slash.ts';
 import type { ChatBase } from './sessions.ts';
-import type { TellDevice } from './slash.ts';
 
 export type AsidesPage = ChatBase & {
   composer: Composer;

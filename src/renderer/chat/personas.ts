@@ -1,8 +1,8 @@
 import { showAlert } from '../dom/alert.ts';
 import type { OutputHandlers } from '../outputs.ts';
-import { PersonaPicker } from './composer/persona-picker.ts';
+import { PersonaPicker } from './composer/menus/persona-picker.ts';
+import type { TellDevice } from './input/slash.ts';
 import type { ChatBase } from './sessions.ts';
-import type { TellDevice } from './slash.ts';
 
 /** The role of the shown session. */
 export class Personas {

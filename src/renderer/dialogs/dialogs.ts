@@ -2,7 +2,7 @@ import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
 import type { SlashAction } from '../../shared/prompt/actions.ts';
 import { remoteNoticeTexts } from '../../shared/prompt/device-texts.ts';
 import type { ChatController } from '../chat/controller.ts';
-import type { TellDevice } from '../chat/slash.ts';
+import type { TellDevice } from '../chat/input/slash.ts';
 import type { PageFacts } from '../facts.ts';
 import { goalRoom } from '../goals/goals.ts';
 import { liveRuns } from '../goals/live-runs.ts';

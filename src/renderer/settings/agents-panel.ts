@@ -2,7 +2,7 @@ import type { AgentsView } from '../../shared/messages/views.ts';
 import { makeButton, makeElement } from '../dom/elements.ts';
 import { lineOf } from '../dom/fact-list.ts';
 import { showPath } from '../dom/paths.ts';
-import { headingWithPath } from './heading.ts';
+import { headingWithPath } from './controls/heading.ts';
 import { type PanelPage, panelDrawer, type SettingsPanel } from './panel.ts';
 
 const explanation =

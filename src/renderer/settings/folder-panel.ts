@@ -3,8 +3,8 @@ import type { PageRequest } from '../../shared/messages/page-requests.ts';
 import type { SettingsLayer } from '../../shared/settings/layers.ts';
 import { isValidSetting } from '../../shared/settings/schema.ts';
 import { makeButton, makeElement } from '../dom/elements.ts';
+import { type SettingRow, settingRow } from './controls/setting-row.ts';
 import { type PanelPage, panelDrawer, type SettingsPanel } from './panel.ts';
-import { type SettingRow, settingRow } from './setting-row.ts';
 
 type FolderView = {
   cwd: string | null;

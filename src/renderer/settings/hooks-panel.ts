@@ -1,7 +1,7 @@
 import type { HooksView } from '../../shared/messages/views.ts';
 import { makeButton, makeElement } from '../dom/elements.ts';
 import { lineOf } from '../dom/fact-list.ts';
-import { cardOf, itemOf } from './card.ts';
+import { cardOf, itemOf } from './controls/card.ts';
 import { type PanelPage, panelDrawer, type SettingsPanel } from './panel.ts';
 
 type Hook = HooksView['events'][number]['hooks'][number];

@@ -3,13 +3,13 @@ import type { TelemetryView } from '../../shared/messages/views.ts';
 import { isHttpUrl } from '../../shared/settings/schema.ts';
 import { type TelemetryKey, telemetryKeyPath } from '../../shared/settings/telemetry-keys.ts';
 import { makeButton, makeElement } from '../dom/elements.ts';
-import { cardOf, itemOf } from './card.ts';
-import { Drafts } from './drafts.ts';
+import { cardOf, itemOf } from './controls/card.ts';
+import { Drafts } from './controls/drafts.ts';
+import { keyForm } from './controls/key-form.ts';
+import { makeSelect } from './controls/select.ts';
+import { settingField, settingSwitch } from './controls/setting-field.ts';
 import { folderPanel, type SettingTools, settingList } from './folder-panel.ts';
-import { keyForm } from './key-form.ts';
 import type { PanelPage, SettingsPanel } from './panel.ts';
-import { makeSelect } from './select.ts';
-import { settingField, settingSwitch } from './setting-field.ts';
 
 export const identityChoices = [
   { value: 'plain', label: '그대로 (plain)' },

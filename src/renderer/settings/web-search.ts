@@ -2,13 +2,13 @@ import { braveSignUpPage, tavilySignUpPage } from '../../shared/addresses.ts';
 import { type WebSearchProvider, webSearchProviders } from '../../shared/messages/fields.ts';
 import type { WebSearchView } from '../../shared/messages/views.ts';
 import { makeElement } from '../dom/elements.ts';
-import { cardOf, itemOf } from './card.ts';
-import { Drafts } from './drafts.ts';
+import { cardOf, itemOf } from './controls/card.ts';
+import { Drafts } from './controls/drafts.ts';
+import { keyForm } from './controls/key-form.ts';
+import { makeSelect } from './controls/select.ts';
+import { settingField } from './controls/setting-field.ts';
 import { folderPanel, type SettingTools, settingList } from './folder-panel.ts';
-import { keyForm } from './key-form.ts';
 import type { PanelPage, SettingsPanel } from './panel.ts';
-import { makeSelect } from './select.ts';
-import { settingField } from './setting-field.ts';
 
 export const searchProviderChoices: { value: string; label: string }[] = [
   { value: '', label: '로그인 서버 검색 중계 (기본)' },

@@ -1,6 +1,6 @@
 import type { NewProjectOptions } from '../../shared/messages/engine-outputs.ts';
 import { sameContent } from '../dom/signal.ts';
-import { makeSelect } from '../settings/select.ts';
+import { makeSelect } from '../settings/controls/select.ts';
 import { labelled } from './project-fields.ts';
 
 const texts = { label: 'GitLab 호스트', none: '고르세요' };

@@ -1,6 +1,6 @@
 import type { NewProjectOptions } from '../../shared/messages/engine-outputs.ts';
 import { isComposing, makeElement } from '../dom/elements.ts';
-import { makeSelect } from '../settings/select.ts';
+import { makeSelect } from '../settings/controls/select.ts';
 import { type NewProjectForm, type NewProjectPlace, newProjectPlaceLabels } from './project-form.ts';
 
 const texts = {

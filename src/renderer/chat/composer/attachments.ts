@@ -15,7 +15,7 @@ import type { SentMessage } from '../session-state.ts';
 import type { Composer } from './composer.ts';
 import { takeDrops } from './drop-area.ts';
 import { ImageStrip } from './image-strip.ts';
-import { appendMention, mentionForPath, outsideFolderText } from './mentions.ts';
+import { appendMention, mentionForPath, outsideFolderText } from './menus/mentions.ts';
 import type { PasteTokens } from './paste-tokens.ts';
 
 const noSuchFile = { type: 'image.attached', image: null, error: 'notFound', denied: false } as const;

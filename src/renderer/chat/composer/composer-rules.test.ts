@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { AtPathMatcher } from './at-paths.ts';
-import { HistorySearch, HistoryWalker } from './history.ts';
-import { findAtToken, findImageMentions, insertAtPath, mentionForPath } from './mentions.ts';
+import { AtPathMatcher } from './menus/at-paths.ts';
+import { HistorySearch, HistoryWalker } from './menus/history.ts';
+import { findAtToken, findImageMentions, insertAtPath, mentionForPath } from './menus/mentions.ts';
 import { cleanPaste, PasteTokens, tokenAt } from './paste-tokens.ts';
 
 test('the walk through earlier prompts leads back to what was being written', () => {

@@ -3,8 +3,8 @@ import type { ViewItem } from '../../../shared/messages/views.ts';
 import { makeElement } from '../../dom/elements.ts';
 import { goalLineText, goalPromptNotice } from '../../goals/goal-texts.ts';
 import { imageRow, resultRow, taskLine, taskResultsNote } from './rows.ts';
-import { finishShellCard, startShellCard } from './shell-card.ts';
-import { isQuietTool } from './tool-rules.ts';
+import { finishShellCard, startShellCard } from './tools/shell-card.ts';
+import { isQuietTool } from './tools/tool-rules.ts';
 import type { Transcript } from './transcript.ts';
 
 type Drawn = {

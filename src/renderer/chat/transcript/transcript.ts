@@ -15,9 +15,9 @@ import {
   type ToolEnd,
   type ToolStart,
   toolCard,
-} from './tool-card.ts';
-import { groupQuietTools, refreshLiveToolGroup } from './tool-groups.ts';
-import { detailsOpenState } from './tool-rules.ts';
+} from './tools/tool-card.ts';
+import { groupQuietTools, refreshLiveToolGroup } from './tools/tool-groups.ts';
+import { detailsOpenState } from './tools/tool-rules.ts';
 import { WaitingLine } from './waiting-line.ts';
 
 export type TranscriptPage = {

@@ -9,9 +9,9 @@ import {
 import { makeButton, makeElement } from '../../dom/elements.ts';
 import { applyFont, type FontPlace, fontStack } from '../../fonts.ts';
 import type { PagePreferences } from '../../preferences.ts';
+import { makeSelect } from '../controls/select.ts';
+import { restoredByEscape } from '../controls/setting-field.ts';
 import type { PanelPage, SettingsPanel } from '../panel.ts';
-import { makeSelect } from '../select.ts';
-import { restoredByEscape } from '../setting-field.ts';
 import { type InstalledFonts, installedFontLists } from './installed-fonts.ts';
 
 type FontTexts = { title: string; usual: string; note: string; sample: string };

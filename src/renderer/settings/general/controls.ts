@@ -4,9 +4,9 @@ import { type SettingsRow, shareChoices } from '../../../shared/settings/rows.ts
 import { isValidSetting } from '../../../shared/settings/schema.ts';
 import { permissionModeHelp, permissionModeName } from '../../chat/status/modes.ts';
 import { makeElement } from '../../dom/elements.ts';
-import { makeSelect } from '../select.ts';
-import { restoredByEscape } from '../setting-field.ts';
-import type { SettingRow } from '../setting-row.ts';
+import { makeSelect } from '../controls/select.ts';
+import { restoredByEscape } from '../controls/setting-field.ts';
+import type { SettingRow } from '../controls/setting-row.ts';
 
 export type ControlDeps = {
   /** The value of the setting, if any layer sets it. */

@@ -3,7 +3,7 @@ import type { SettingsLayer } from '../../../shared/settings/layers.ts';
 import { settingsRows, updateRowKeys, updateRowsFor } from '../../../shared/settings/rows.ts';
 import { makeButton, makeElement } from '../../dom/elements.ts';
 import { showPath } from '../../dom/paths.ts';
-import { cardOf, itemOf } from '../card.ts';
+import { cardOf, itemOf } from '../controls/card.ts';
 import { type PanelPage, panelDrawer, type SettingsPanel } from '../panel.ts';
 import { dottedKey, SettingsList } from './settings-list.ts';
 

@@ -2,8 +2,8 @@ import type { PageOutput } from '../../../shared/messages/engine-outputs.ts';
 import type { SettingsView } from '../../../shared/messages/views.ts';
 import type { SettingsRow } from '../../../shared/settings/rows.ts';
 import { makeElement } from '../../dom/elements.ts';
+import { settingRow } from '../controls/setting-row.ts';
 import type { PanelPage } from '../panel.ts';
-import { settingRow } from '../setting-row.ts';
 import { PendingChanges } from './changes.ts';
 import { settingControl } from './controls.ts';
 

@@ -1,7 +1,7 @@
 import type { McpAddForm } from '../../../shared/messages/page-requests.ts';
 import type { McpView } from '../../../shared/messages/views.ts';
 import { makeElement } from '../../dom/elements.ts';
-import { makeChoices } from '../choices.ts';
+import { makeChoices } from '../controls/choices.ts';
 
 /** Adds a server to the user's own. The form is made once and keeps what is typed until the server is listed. */
 export class ServerForm {

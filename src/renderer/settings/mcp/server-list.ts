@@ -1,7 +1,7 @@
 import type { McpServerStatus, McpView } from '../../../shared/messages/views.ts';
 import { makeButton, makeElement } from '../../dom/elements.ts';
 import { iconElement } from '../../dom/icons.ts';
-import { headingWithPath } from '../heading.ts';
+import { headingWithPath } from '../controls/heading.ts';
 
 export type ServerActions = {
   remove(name: string): void;

@@ -1,6 +1,6 @@
 import type { ModelTableRow } from '../../../shared/messages/views.ts';
 import { makeButton, makeElement } from '../../dom/elements.ts';
-import { itemOf, removeButton } from '../card.ts';
+import { itemOf, removeButton } from '../controls/card.ts';
 import { modelDetailText, parsePositiveInt, parsePrice } from './model-texts.ts';
 import type { ModelsTab } from './models-tab.ts';
 import { labelled, newForm, type OpenForm, tabForm } from './tab-form.ts';

@@ -3,8 +3,8 @@ import { isValidModelsEdit, type ModelsEdit } from '../../../shared/messages/pag
 import type { ModelAddressGroup, ModelsTabView } from '../../../shared/messages/views.ts';
 import { makeButton, makeElement } from '../../dom/elements.ts';
 import { showPath } from '../../dom/paths.ts';
-import { cardOf } from '../card.ts';
-import { Drafts } from '../drafts.ts';
+import { cardOf } from '../controls/card.ts';
+import { Drafts } from '../controls/drafts.ts';
 import { type PanelPage, panelDrawer, type SettingsPanel } from '../panel.ts';
 import { addressButton, addressForm } from './address-forms.ts';
 import { modelItem, modelRow } from './model-row.ts';

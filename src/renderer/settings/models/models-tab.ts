@@ -1,7 +1,7 @@
 import type { DesktopApi } from '../../../shared/messages/desktop-api.ts';
 import type { ModelsEdit } from '../../../shared/messages/page-requests.ts';
 import type { ModelsTabView } from '../../../shared/messages/views.ts';
-import type { Drafts } from '../drafts.ts';
+import type { Drafts } from '../controls/drafts.ts';
 import type { ProviderForm } from './provider-form.ts';
 import type { OpenForm } from './tab-form.ts';
 

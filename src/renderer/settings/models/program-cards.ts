@@ -2,9 +2,9 @@ import type { PageRequest } from '../../../shared/messages/page-requests.ts';
 import type { ClaudeWrapperView, ModelsTabView, WrapperView } from '../../../shared/messages/views.ts';
 import { catalogText } from '../../../shared/texts/catalogue.ts';
 import { makeButton, makeElement } from '../../dom/elements.ts';
-import { cardOf, itemOf } from '../card.ts';
+import { cardOf, itemOf } from '../controls/card.ts';
+import { settingSwitch } from '../controls/setting-field.ts';
 import { settingList } from '../folder-panel.ts';
-import { settingSwitch } from '../setting-field.ts';
 
 type Ask = (request: PageRequest) => void;
 

@@ -2,7 +2,7 @@ import { normalizeBaseUrl } from '../../../shared/addresses.ts';
 import type { PageOutput } from '../../../shared/messages/engine-outputs.ts';
 import type { ProbedModel } from '../../../shared/messages/views.ts';
 import { makeElement } from '../../dom/elements.ts';
-import { makeSelect } from '../select.ts';
+import { makeSelect } from '../controls/select.ts';
 import { probedModelText } from './model-texts.ts';
 import type { ModelsTab } from './models-tab.ts';
 import { labelled, newForm, type OpenForm, tabForm } from './tab-form.ts';

@@ -1,6 +1,6 @@
 import type { PermissionRules } from '../../../shared/messages/views.ts';
 import { makeElement } from '../../dom/elements.ts';
-import { cardOf, itemOf, removeButton } from '../card.ts';
+import { cardOf, itemOf, removeButton } from '../controls/card.ts';
 
 type List = keyof PermissionRules;
 

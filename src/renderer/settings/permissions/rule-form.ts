@@ -1,7 +1,7 @@
 import type { PageRequest } from '../../../shared/messages/page-requests.ts';
 import type { PermissionsView } from '../../../shared/messages/views.ts';
 import { makeElement } from '../../dom/elements.ts';
-import { makeChoices } from '../choices.ts';
+import { makeChoices } from '../controls/choices.ts';
 import { listLabels } from './rule-card.ts';
 
 type Edit = PageRequest<'permissions.edit'>;

@@ -1,0 +1,224 @@
+import type { DesktopApi } from '../../../shared/messages/desktop-api.ts';
+import type { PendingImage } from '../../images/pending-images.ts';
+import type { OutputHandlers } from '../../outputs.ts';
+import type { SessionChoices } from '../choices.ts';
+import { Attachments, type AttachPlace, type BoxKeeper } from '../composer/attachments.ts';
+import { Composer, type ComposerActions, type ComposerState } from '../composer/composer.ts';
+import { ComposerMenus } from '../composer/menus/composer-menus.ts';
+import { PasteTokens } from '../composer/paste-tokens.ts';
+import { QueuePreview } from '../composer/queue.ts';
+import { sendingObstacle } from '../obstacle.ts';
+import type { Personas } from '../personas.ts';
+import { notRecorded, type ReturnedMessage, type SentMessage } from '../session-state.ts';
+import type { ChatBase } from '../sessions.ts';
+import { KeptTexts } from './kept-texts.ts';
+
+export type DraftsPage = ChatBase & {
+  images: DesktopApi['images'];
+  choices: SessionChoices;
+  personas: Personas;
+} & Pick<ComposerActions, 'send' | 'dismissed'>;
+
+const saveMs = 2_000;
+
+/**
+ * What the user is writing. There is one prompt box, and each session has its own message: this knows whose stands in
+ * the box, and keeps those of the others.
+ */
+export class Drafts implements BoxKeeper {
+  readonly outputs: OutputHandlers<'history.entries' | 'mentions.paths' | 'image.attached'>;
+  readonly composer: Composer;
+  readonly attachments: Attachments;
+  private readonly page: DraftsPage;
+  private readonly menus: ComposerMenus;
+  private readonly pastes = new PasteTokens();
+  private readonly queue: QueuePreview;
+  private readonly kept = new KeptTexts();
+  /** The sessions that the user has chosen and that are not there yet. The last one has the prompt box already. */
+  private coming: string[] = [];
+
+  constructor(page: DraftsPage) {
+    this.page = page;
+    const { request, sessions, facts } = page;
+    const { send, dismissed } = page;
+    const { pastes } = this;
+    this.composer = new Composer({
+      ...{ send, dismissed },
+      takesKey: event => page.personas.picker.takesKey(event) || this.menus.takesKey(event),
+      changed: () => this.menus.changed(),
+      begun: () => page.choices.prepare(),
+      takeBack: () => this.takeQueueBack(),
+      stop: () => {
+        const { runId } = sessions.shown;
+        if (runId) request({ type: 'run.cancel', runId });
+      },
+    });
+    const { composer } = this;
+    this.attachments = new Attachments({ request, images: page.images, composer, pastes, drafts: this });
+    this.menus = new ComposerMenus({
+      ...page,
+      composer,
+      pastes,
+      attachments: this.attachments,
+      drafts: this,
+    });
+    this.queue = new QueuePreview(() => composer.sendNow());
+    this.outputs = {
+      'history.entries': output => this.menus.takeHistory(output),
+      'mentions.paths': output => this.menus.takePaths(output),
+      'image.attached': output => this.attachments.attached(output),
+    };
+    facts.sessions.follow(list => {
+      if (list) this.kept.listed(list.map(({ id }) => id));
+    });
+    facts.engine.follow(state => {
+      if (state !== 'stopped') return;
+      this.menus.engineStopped();
+      this.attachments.engineStopped();
+    });
+    window.addEventListener('pagehide', () => this.save());
+    window.setInterval(() => this.save(), saveMs);
+  }
+
+  /** Brings the prompt box and what waits above it in line with the shown session. */
+  refresh(state: Omit<ComposerState, 'running'>): void {
+    const { runId, queued } = this.page.sessions.shown;
+    this.composer.refresh({ ...state, running: runId !== null });
+    this.attachments.enable(state.obstacle === null);
+    this.queue.show(queued);
+  }
+
+  get place(): AttachPlace | null {
+    const { openId, shown } = this.page.sessions;
+    return openId && !this.awaited && sendingObstacle(this.page) === null
+      ? { sessionId: openId, folder: shown.cwd }
+      : null;
+  }
+
+  /** The session that the user waits for. What stands in the box is meant for it. */
+  get awaited(): string | null {
+    return this.coming.at(-1) ?? null;
+  }
+
+  /** The session that the text in the box belongs to. */
+  get writtenFor(): string | null {
+    return this.awaited ?? this.page.sessions.shown.sessionId;
+  }
+
+  /** The user goes to another session: what he writes until it is shown is meant for that one. */
+  leave(next: string): void {
+    if (this.writtenFor === next || this.page.facts.engine.value !== 'ready') return;
+    this.putAside(this.writtenFor);
+    this.coming.push(next);
+  }
+
+  /** A session is shown. One that the user has chosen since may still be on its way. */
+  arrived(sessionId: string | null, before = this.writtenFor): void {
+    const later = this.coming.slice(this.coming.indexOf(sessionId ?? '') + 1);
+    // The engine leaves out closed ones when something else was asked for after them.
+    const open = this.page.facts.sessions.value?.filter(session => session.open).map(({ id }) => id) ?? [];
+    this.coming = later.filter(id => open.includes(id));
+    if (this.writtenFor !== before) this.putAside(before);
+    this.takeUp();
+  }
+
+  /** Nothing else is on its way: what was being written in the shown session goes on. */
+  settle(): void {
+    this.coming = [];
+    this.takeUp();
+  }
+
+  /** No view comes of a session that was closed while it was read. */
+  closed(sessionId: string): void {
+    if (this.coming.includes(sessionId)) this.settle();
+  }
+
+  /** The user has had a session deleted: what he was writing there goes with it. */
+  deleted(sessionId: string): void {
+    this.kept.deleted(sessionId);
+  }
+
+  /** The shown session takes over from another. */
+  tookOver(from: string, to: string): void {
+    this.kept.move(from, to);
+    this.takeUp();
+  }
+
+  /** Puts a message back into the box of its session, or keeps it until that box is there. */
+  giveBack(sessionId: string, message: ReturnedMessage): void {
+    if (sessionId === this.page.sessions.openId && !this.awaited) this.putBack(message);
+    else this.kept.add(sessionId, message, 'front');
+  }
+
+  keepFor(sessionId: string, message: SentMessage): void {
+    this.kept.add(sessionId, message, 'back');
+  }
+
+  tell(sessionId: string, text: string): void {
+    const { openId, shown } = this.page.sessions;
+    const notice = { text, className: 'error' };
+    if (sessionId === openId && !this.awaited) shown.transcript.notice(text, notice.className);
+    else this.kept.add(sessionId, { text: '', images: [], notices: [notice] }, 'back');
+  }
+
+  /** A text as it goes out: with the pastes that are folded in it. */
+  whole(text: string): string {
+    return this.pastes.expand(text);
+  }
+
+  /** The images whose marks stand in a text. */
+  images(text: string): PendingImage[] {
+    return this.attachments.marked(text);
+  }
+
+  /** Keeps for later days what the user has given. */
+  record(text: string): void {
+    this.menus.record(this.whole(text).trim());
+  }
+
+  /** The message has gone out. */
+  sent(text: string): void {
+    this.record(text);
+    this.pastes.forget(text);
+    this.attachments.clear();
+  }
+
+  private putAside(sessionId: string | null): void {
+    if (!sessionId) return;
+    const text = this.menus.written;
+    this.composer.setText('');
+    const message = { text, images: this.images(text) };
+    if (text.trim()) this.keepFor(sessionId, message);
+    this.attachments.clear();
+  }
+
+  /** Puts what was kept for the shown session in front of what has been written since, if the box is its own. */
+  private takeUp(): void {
+    const { openId } = this.page.sessions;
+    if (this.awaited || !openId) return;
+    for (const message of this.kept.take(openId).reverse()) this.putBack(message);
+  }
+
+  private putBack({ text, images, notices = [] }: ReturnedMessage): void {
+    const { transcript } = this.page.sessions.shown;
+    for (const notice of notices) transcript.notice(notice.text, notice.className);
+    this.composer.putBack(this.attachments.takeBack(text, images), this.menus.written);
+  }
+
+  private takeQueueBack(): boolean {
+    const { runId, queued } = this.page.sessions.shown;
+    if (!runId || queued.length === 0 || this.awaited) return false;
+    this.page.request({ type: 'run.queue', runId, op: 'take' });
+    return true;
+  }
+
+  /** Whatever ends the window, what was written in it is there again with its session. */
+  private save(): void {
+    const texts = new Map<string, string[]>();
+    for (const state of this.page.sessions.all)
+      if (state.sessionId) texts.set(state.sessionId, notRecorded(state));
+    const { writtenFor } = this;
+    if (writtenFor) texts.set(writtenFor, [...(texts.get(writtenFor) ?? []), this.menus.written]);
+    this.kept.save(texts, text => this.whole(text));
+  }
+}

@@ -1,0 +1,140 @@
+import {
+  mapSlashCommand,
+  matchSessionIds,
+  pickModelId,
+  refusedWhileRunning,
+  type SlashAction,
+} from '../../../shared/prompt/actions.ts';
+import { parseSlashCommand, slashCommandNames } from '../../../shared/prompt/commands.ts';
+import { slashCommandTexts } from '../../../shared/prompt/texts.ts';
+import type { Continuation } from '../../dialogs/conversation/continuation.ts';
+import { runWorkflowCommand } from '../../workflow/commands.ts';
+import type { Asides } from '../asides.ts';
+import type { SessionChoices } from '../choices.ts';
+import type { Loops } from '../loops/loops.ts';
+import type { Personas } from '../personas.ts';
+import type { ChatBase } from '../sessions.ts';
+import type { Drafts } from './drafts.ts';
+
+/** Says something to the phone that a command came from: an alert here would stand in the way of its next one. */
+export type TellDevice = (text: string) => void;
+
+export type SlashPage = ChatBase & {
+  choices: SessionChoices;
+  drafts: Drafts;
+  conversation: Continuation;
+  loops: Loops;
+  personas: Personas;
+  asides: Asides;
+  openSession(sessionId: string): void;
+  /** Carries out a command that is another room's. */
+  command(action: SlashAction, tell?: TellDevice): void;
+};
+
+/** Whoever gives a command: the user, a loop of his, or a phone. */
+export type Commander = {
+  /** Hears the answer. */
+  say(text: string): void;
+  /** Gives the model a prompt that the command has become. */
+  ask(prompt: string): void;
+  /** Hears what comes of it later. */
+  tell?: TellDevice;
+};
+
+/** Carries out prompts that are commands. */
+export class SlashCommands {
+  private readonly page: SlashPage;
+
+  constructor(page: SlashPage) {
+    this.page = page;
+  }
+
+  /** Null: the text is no command; false: it stays in the prompt box. */
+  run(text: string, by: Commander): boolean | null {
+    const command = parseSlashCommand(text);
+    if (!command) return null;
+    if (command.kind === 'unknown') {
+      by.say(slashCommandTexts.unknown(command.word, slashCommandNames));
+      return false;
+    }
+    const action = mapSlashCommand(command);
+    if (this.page.sessions.shown.runId && refusedWhileRunning(action)) {
+      by.say(slashCommandTexts.whileRunning(command));
+      return false;
+    }
+    this.carryOut(action, by);
+    return true;
+  }
+
+  private carryOut(action: SlashAction, by: Commander): void {
+    const { page } = this;
+    const answer = (text: string | null) => text && by.say(text);
+    switch (action.kind) {
+      case 'help':
+        by.say(slashCommandTexts.help(slashCommandNames));
+        break;
+      case 'notice':
+        by.say(action.text);
+        break;
+      case 'clear':
+        page.conversation.clear();
+        break;
+      case 'compact':
+        page.conversation.compact(action.directive);
+        break;
+      case 'loop':
+        answer(page.loops.command(action.args));
+        break;
+      case 'workgroupLoop':
+        answer(page.loops.workgroupCommand(action.args));
+        break;
+      case 'showModel':
+        by.say(slashCommandTexts.modelInfo(page.sessions.shown.model, page.choices.models.ids));
+        break;
+      case 'setModel':
+        answer(this.setModel(action.id));
+        break;
+      case 'persona':
+        page.personas.set(action.name, by.tell);
+        break;
+      case 'recap':
+        page.asides.recap(by.tell);
+        break;
+      case 'workflow':
+        runWorkflowCommand(action.args, {
+          ...by,
+          inSession: () => page.sessions.openId !== null,
+          begin: text => page.drafts.composer.changeText(written => text + written),
+          newProject: name => page.command({ kind: 'newProject', name }, by.tell),
+        });
+        break;
+      case 'resumeHint':
+        by.say(slashCommandTexts.resumeHint);
+        break;
+      case 'resume':
+        answer(this.resume(action.id));
+        break;
+      default:
+        page.command(action, by.tell);
+    }
+  }
+
+  /** Gives what there is to say, like `resume`. */
+  private setModel(typed: string): string | null {
+    const { sessions, choices } = this.page;
+    const { ids } = choices.models;
+    const id = pickModelId(typed, ids);
+    if (!id) return slashCommandTexts.unknownModel(typed, ids);
+    if (id !== sessions.shown.model) choices.chooseModel(id);
+    return null;
+  }
+
+  private resume(typed: string): string | null {
+    const known = this.page.facts.sessions.value?.map(({ id }) => id) ?? [];
+    const [id, ...others] = matchSessionIds(typed, known);
+    if (!id) return slashCommandTexts.noSuchSession(typed);
+    if (others.length > 0) return slashCommandTexts.manySessions(typed);
+    this.page.openSession(id);
+    return null;
+  }
+}

@@ -1,0 +1,212 @@
+import { visionRefusalText } from '../../../shared/images.ts';
+import type { RunEvent, RunEventKind, WebOffer } from '../../../shared/messages/run-events.ts';
+import { dispatchEnvelopeText } from '../../../shared/text/request-fence.ts';
+import { asTyped } from '../../../shared/workflow/prompt.ts';
+import { catchFocus } from '../../dom/focus.ts';
+import { goalPromptNotice } from '../../goals/goal-texts.ts';
+import { imageAttachTexts } from '../../images/texts.ts';
+import type { OutputHandlers } from '../../outputs.ts';
+import type { SessionChoices } from '../choices.ts';
+import type { Drafts } from '../input/drafts.ts';
+import { modelGoneText } from '../models.ts';
+import { stoppedText } from '../obstacle.ts';
+import type { ChatSessionState } from '../session-state.ts';
+import type { ChatBase } from '../sessions.ts';
+import { imageRow, resultRow, runEndText, taskResultsNote } from '../transcript/rows.ts';
+import type { Approvals } from './approvals.ts';
+import type { ChatRuns } from './runs.ts';
+
+export type RunEventsPage = ChatBase & {
+  choices: SessionChoices;
+  drafts: Drafts;
+  runs: ChatRuns;
+  approvals: Approvals;
+  /** The agent has made something of the session that can be looked at. */
+  offered(sessionId: string, folder: string, offer: WebOffer): void;
+};
+
+const recalledNotice = {
+  text: '대기 중인 메시지를 고치는 중입니다. Enter로 다시 쌓고, 입력을 비우면 버립니다.',
+  className: 'notice',
+};
+
+type Handlers = {
+  [K in RunEventKind]: (
+    state: ChatSessionState,
+    event: Extract<RunEvent, { kind: K }>,
+    page: RunEventsPage,
+  ) => void;
+};
+
+const handlers: Handlers = {
+  session: (state, { sessionId, model }, page) => {
+    // The one that the user sees as chosen may have gone before the session was opened.
+    if (model && state.model && state.model !== model) {
+      state.transcript.notice(modelGoneText(state.model, model));
+      state.model = model;
+      chosen(state, page);
+    }
+    named(state, sessionId, page);
+  },
+  mode: (state, { mode, text }, page) => {
+    state.mode = mode;
+    state.transcript.notice(text);
+    chosen(state, page);
+  },
+
+  text: ({ transcript }, { delta }) => transcript.streamAnswer(delta),
+  thinking: ({ transcript }, { delta }) => transcript.streamThinking(delta),
+  assistant_end: ({ transcript }) => transcript.endAnswer(),
+
+  tool_start: ({ transcript }, event) => void transcript.startTool(event),
+  tool_running: ({ transcript }, { id }) => transcript.toolRunning(id),
+  tool_output: ({ transcript }, { id, lines }) => transcript.toolOutput(id, lines),
+  tool_end: ({ transcript }, event) => transcript.finishTool(event.id, event),
+  auto: ({ transcript }, event) => transcript.auto(event),
+  images: ({ transcript }, { images }) => transcript.append(imageRow(images, true)),
+  web: ({ sessionId, cwd }, { url, label, file }, page) => {
+    if (sessionId) page.offered(sessionId, cwd, { url, label, file });
+  },
+
+  approval: (state, event, page) => page.approvals.open(state, event),
+  approval_closed: (state, { requestId }, page) => page.approvals.close(state, requestId),
+
+  usage: (
+    state,
+    { input, output, reported, contextTokens, contextWindow, turn, maxTurns, compact },
+    page,
+  ) => {
+    state.stat = { input, output, reported, contextTokens, contextWindow, turn, maxTurns, compact };
+    page.sessions.changed(state);
+  },
+  compact: ({ transcript }, { stage }) =>
+    transcript.notice(stage === 1 ? '오래된 도구 결과를 비워 대화를 줄였습니다' : '대화를 요약해 줄였습니다'),
+  notice: ({ transcript }, { text }) => transcript.notice(text),
+  lsp: ({ transcript }, { text, warning }) =>
+    transcript.notice(text, warning ? 'notice lsp-warning' : 'notice lsp'),
+  lsp_sent: () => {},
+  goal_turn: ({ transcript }, { text }) => transcript.notice(goalPromptNotice(text) ?? text, 'notice goal'),
+  task_notification: ({ transcript }, { ids }) => transcript.notice(taskResultsNote(ids), 'notice task'),
+
+  queue: (state, { items }, page) => {
+    state.queued = items;
+    state.unheard = state.unheard.filter(text => !items.some(item => item.includes(text)));
+    page.sessions.changed(state);
+  },
+  queued_prompt: ({ transcript }, { text }) => transcript.user(dispatchEnvelopeText(text)),
+  queue_taken: ({ sessionId }, { items }, { drafts }) => {
+    if (items.length === 0) return;
+    drafts.giveBack(sessionId!, {
+      text: items.map(asTyped).join('\n'),
+      images: [],
+      notices: [recalledNotice],
+    });
+  },
+  queue_returned: (state, { items }) => {
+    state.refused = items;
+  },
+
+  result: (state, event) => {
+    state.lastResult = event;
+  },
+  done: endRun,
+};
+
+/** What may come of a run before its prompt stands in the record; hooks can take their time there. */
+const beforeRecord: RunEventKind[] = [
+  ...(['session', 'mode', 'notice', 'result', 'done'] as const),
+  ...(['queue', 'queue_taken', 'queue_returned'] as const),
+];
+
+/** Applies what comes of runs to their sessions, shown or not. */
+export class RunEvents {
+  readonly outputs: OutputHandlers<'run.event'>;
+  private readonly page: RunEventsPage;
+
+  constructor(page: RunEventsPage) {
+    this.page = page;
+    this.outputs = {
+      'run.event': ({ runId, event }) => {
+        const state = page.sessions.byRun(runId);
+        if (state) this.apply(state, event);
+        else if (event.kind === 'queue_returned') this.returnedLate(runId, event.items);
+      },
+    };
+  }
+
+  /** Nobody answers any more: all runs are over, and what waited in them goes back to the user. */
+  engineStopped(): void {
+    for (const state of this.page.sessions.all) {
+      for (const requestId of state.approvals.keys()) this.page.approvals.close(state, requestId);
+      if (!state.runId) continue;
+      const { queued, unheard, lastSent } = state;
+      state.queued = [...queued, ...unheard];
+      const refused = lastSent && !lastSent.recorded ? { refused: true as const } : {};
+      this.apply(state, { kind: 'done', reason: 'error', error: stoppedText, ...refused });
+    }
+  }
+
+  private apply(state: ChatSessionState, event: RunEvent): void {
+    if (state.lastSent && !beforeRecord.includes(event.kind)) state.lastSent.recorded = true;
+    const handler = handlers[event.kind] as Handlers[RunEventKind] | undefined;
+    (handler as ((state: ChatSessionState, event: RunEvent, page: RunEventsPage) => void) | undefined)?.(
+      state,
+      event,
+      this.page,
+    );
+  }
+
+  /** The run had ended when its session was given these prompts. */
+  private returnedLate(runId: string, prompts: string[]): void {
+    const { sessions, runs, drafts } = this.page;
+    const sessionId = sessions.ofEnded(runId);
+    const state = sessionId ? sessions.byId(sessionId) : undefined;
+    if (state) runs.returnedLate(state, prompts);
+    else if (sessionId) drafts.giveBack(sessionId, { text: prompts.map(asTyped).join('\n'), images: [] });
+  }
+}
+
+/** The run has another model or mode than the user had chosen. */
+function chosen(state: ChatSessionState, { sessions, choices }: RunEventsPage): void {
+  if (state === sessions.shown) choices.showChosen(state);
+  sessions.changed(state);
+}
+
+function named(
+  state: ChatSessionState,
+  sessionId: string,
+  { request, facts, sessions }: RunEventsPage,
+): void {
+  // Its first prompt has just given the session a title.
+  if (!facts.sessions.value?.find(({ id }) => id === sessionId)?.title) request({ type: 'sessions.list' });
+  if (state !== sessions.shown || state.sessionId === sessionId) return;
+  state.sessionId = sessionId;
+  sessions.tellShown();
+}
+
+function endRun(
+  state: ChatSessionState,
+  event: Extract<RunEvent, { kind: 'done' }>,
+  page: RunEventsPage,
+): void {
+  const { reason, error } = event;
+  const { transcript, lastResult, lastSent, runId } = state;
+  const noImages = error === visionRefusalText;
+  state.runId = null;
+  state.runStart = null;
+  state.lastResult = null;
+  transcript.setRunning(false);
+  if (lastSent && (event.refused || noImages) && !event.unsent) {
+    transcript.remove(lastSent.rows);
+    state.refusal = noImages ? imageAttachTexts.refused : runEndText(reason, error);
+  } else if (lastResult) transcript.append(resultRow(reason, lastResult, error));
+  else if (reason !== 'success') {
+    transcript.notice(runEndText(reason, error), reason === 'error' ? 'error' : 'notice');
+  }
+  const { runs, sessions, choices } = page;
+  runs.ended(state, runId!, event);
+  sessions.ended(state, runId!);
+  if (state === sessions.shown) choices.runEnded();
+  sessions.changed(state);
+  if (state === sessions.shown) catchFocus();
+}

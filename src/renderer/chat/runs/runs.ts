@@ -1,0 +1,205 @@
+import type { PageRequest, RunRequest } from '../../../shared/messages/page-requests.ts';
+import type { RunEvent } from '../../../shared/messages/run-events.ts';
+import { referencedRowText } from '../../../shared/prompt/mentions.ts';
+import { dispatchEnvelopeText } from '../../../shared/text/request-fence.ts';
+import { asTyped } from '../../../shared/workflow/prompt.ts';
+import { wrapDispatchRequest } from '../../dispatch/texts.ts';
+import { goalPromptNotice } from '../../goals/goal-texts.ts';
+import type { PendingImage } from '../../images/pending-images.ts';
+import type { SessionChoices } from '../choices.ts';
+import { joinForSendNow } from '../composer/queue.ts';
+import type { Drafts } from '../input/drafts.ts';
+import { newId } from '../new-id.ts';
+import { sendingObstacle } from '../obstacle.ts';
+import { type ChatSessionState, typedOnly } from '../session-state.ts';
+import type { ChatBase } from '../sessions.ts';
+import { imageRow, lineRow, userRow } from '../transcript/rows.ts';
+import { sendingProblem } from './limits.ts';
+import { Resends } from './resends.ts';
+
+export type RunsPage = ChatBase & {
+  choices: SessionChoices;
+  drafts: Drafts;
+};
+
+/** What goes with a prompt. */
+export type Along = {
+  /** Prompts that follow within the same run. */
+  queued?: string[];
+  images?: PendingImage[];
+  /** The texts of the files that the prompt names. */
+  attachments?: string[];
+  /** It does not come from the user, whose attached request waits for a prompt of his own. */
+  unasked?: boolean;
+};
+
+const backToInput = '실행을 시작하지 못해 대기 중이던 메시지를 입력창으로 되돌렸습니다.';
+
+/** Starts runs, and decides what becomes of the prompts that still wait when one ends. */
+export class ChatRuns {
+  readonly resends: Resends;
+  private readonly page: RunsPage;
+
+  constructor(page: RunsPage) {
+    this.page = page;
+    this.resends = new Resends({
+      ...page,
+      ready: () => !page.sessions.shown.runId && sendingObstacle(page) === null,
+      again: (state, request) => this.again(state, request),
+    });
+  }
+
+  /** Takes a message for the session: it starts a run or waits in the one that goes on. */
+  send(state: ChatSessionState, text: string, along: Along = {}): boolean {
+    const prompt = text.trim();
+    if (!prompt || !this.usable(state)) return false;
+    const { runId } = state;
+    return runId ? this.queue(state, { runId, op: 'add', text: prompt }) : this.start(state, prompt, along);
+  }
+
+  /** Interrupts the run with everything that waits and the given text as one message. */
+  sendNow(state: ChatSessionState, text: string, along: Along = {}): boolean {
+    const { runId, queued, transcript } = state;
+    const message = joinForSendNow(queued, text);
+    if (!message) {
+      transcript.notice('바로 보낼 메시지가 없습니다.');
+      return false;
+    }
+    if (!this.usable(state)) return false;
+    if (!runId) return this.start(state, message, along);
+    const sent = this.queue(state, { runId, op: 'now', text: text.trim() });
+    if (sent) transcript.notice('지금 실행을 멈추고 바로 보냅니다.');
+    return sent;
+  }
+
+  /** Draws the prompt and starts a run with it; false for one that the engine would not take. */
+  start(state: ChatSessionState, prompt: string, along: Along = {}): boolean {
+    const { queued = [], images = [], attachments = [], unasked = false } = along;
+    const isShown = state === this.page.sessions.shown;
+    const received = isShown && !unasked ? this.page.facts.attached.value : null;
+    const whole = received ? wrapDispatchRequest(received, prompt) : prompt;
+    const { transcript, sessionId, cwd, model, mode } = state;
+    const attached = images.map(({ image }) => image);
+    const request: RunRequest = {
+      type: 'run.start',
+      ...{ runId: newId(), requestId: crypto.randomUUID(), sessionId, cwd, prompt: whole, mode },
+      ...(model ? { model } : {}),
+      ...(queued.length > 0 ? { queued } : {}),
+      ...(attached.length > 0 ? { images: attached } : {}),
+      ...(attachments.length > 0 ? { attachments } : {}),
+      ...(isShown ? {} : { hidden: true }),
+    };
+    if (this.refuses(state, request)) return false;
+    this.resends.started(state, request);
+    if (received) this.page.facts.attached.set(null);
+
+    const goal = goalPromptNotice(prompt);
+    const files = attachments.map(referencedRowText).filter(row => row !== null);
+    const rows = [
+      goal ? lineRow('msg notice goal', goal) : userRow(dispatchEnvelopeText(whole)),
+      ...(attached.length > 0 ? [imageRow(attached, false)] : []),
+      ...files.map(row => lineRow('msg notice attached', row)),
+    ];
+    for (const row of rows) transcript.append(row);
+    // Nobody has typed the prompt of a goal, so that it never comes back to the prompt box.
+    state.lastSent = goal ? null : { text: prompt, images, rows, recorded: false, received };
+    state.queued = queued;
+    this.begin(state, request);
+    return true;
+  }
+
+  /** Starts the run of a prompt that stands in the transcript already. */
+  private again(state: ChatSessionState, request: RunRequest): void {
+    state.queued = [];
+    this.begin(state, request);
+  }
+
+  /** Goes on with what the ended run left behind: its own prompt too, when the engine did not take it. */
+  ended(state: ChatSessionState, runId: string, done: Extract<RunEvent, { kind: 'done' }>): void {
+    const { queued, refused, refusal, lastSent } = state;
+    Object.assign(state, { queued: [], unheard: [], refused: [], refusal: null, lastSent: null });
+    this.resends.ended(state, runId, done);
+    this.page.sessions.changed(state);
+    const waiting = typedOnly(eachOnce(refused, queued));
+    if (refusal && lastSent) {
+      const notices = waiting.length > 0 ? [refusal, backToInput] : [refusal];
+      if (lastSent.received && state === this.page.sessions.shown)
+        this.page.facts.attached.set(lastSent.received);
+      this.handBack(state, [lastSent.text, ...waiting], notices, lastSent.images);
+    } else if (refused.length > 0) {
+      if (waiting.length > 0) this.handBack(state, waiting, [backToInput]);
+    } else this.startQueued(state, queued);
+  }
+
+  /** Prompts that the engine hands back after their run had ended. */
+  returnedLate(state: ChatSessionState, prompts: string[]): void {
+    const { runId } = state;
+    if (!runId) {
+      this.startQueued(state, prompts);
+      return;
+    }
+    const refused = prompts.filter(text => !this.queue(state, { runId, op: 'add', text }));
+    if (refused.length > 0) this.handBack(state, refused, []);
+  }
+
+  private begin(state: ChatSessionState, request: RunRequest): void {
+    state.runId = request.runId;
+    state.runStart = Date.now();
+    state.refused = [];
+    state.stat.turn = 0;
+    state.transcript.setRunning(true);
+    this.page.request(request);
+    this.page.sessions.changed(state);
+  }
+
+  private queue(state: ChatSessionState, order: { runId: string; op: 'add' | 'now'; text: string }): boolean {
+    const request = { type: 'run.queue', ...order } as const;
+    if (this.refuses(state, request)) return false;
+    if (order.text) state.unheard.push(order.text);
+    this.page.request(request);
+    return true;
+  }
+
+  private refuses(state: ChatSessionState, request: PageRequest<'run.start' | 'run.queue'>): boolean {
+    const problem = sendingProblem(request, state.queued.length);
+    if (problem) state.transcript.notice(problem, 'error');
+    return problem !== null;
+  }
+
+  private startQueued(state: ChatSessionState, prompts: string[]): void {
+    const [first, ...rest] = prompts;
+    if (first === undefined) return;
+    if (!this.usable(state) || !this.start(state, first, { queued: rest })) {
+      const typed = typedOnly(prompts);
+      if (typed.length > 0) this.handBack(state, typed, [backToInput]);
+    }
+  }
+
+  private handBack(
+    state: ChatSessionState,
+    prompts: string[],
+    notices: string[],
+    images: PendingImage[] = [],
+  ): void {
+    this.page.drafts.giveBack(state.sessionId!, {
+      ...{ text: prompts.map(asTyped).join('\n'), images },
+      notices: notices.map(text => ({ text, className: text === backToInput ? 'notice' : 'error' })),
+    });
+  }
+
+  private usable(state: ChatSessionState): boolean {
+    const { facts, choices } = this.page;
+    const isAnswered = choices.models.available && facts.engine.value !== 'stopped';
+    return isAnswered && state.sessionId !== null && !state.preview;
+  }
+}
+
+/** What the engine hands back may still stand in the queue that the page knows. */
+function eachOnce(returned: readonly string[], queued: readonly string[]): string[] {
+  const rest = [...queued];
+  for (const text of returned) {
+    const at = rest.indexOf(text);
+    if (at >= 0) rest.splice(at, 1);
+  }
+  return [...returned, ...rest];
+}

@@ -1,0 +1,101 @@
+import type { ApprovalAnswer } from '../../../../shared/messages/fields.ts';
+import type { RunEvent } from '../../../../shared/messages/run-events.ts';
+import { makeButton, makeElement } from '../../../dom/elements.ts';
+import { iconElement } from '../../../dom/icons.ts';
+import { firstLineCut } from '../../status/formats.ts';
+import { approvalDetailText, rowsBeyond } from './approval-detail.ts';
+import { appendRest, diffCount, renderDiff } from './diff-block.ts';
+import { callSubject } from './tool-rules.ts';
+
+export type ApprovalRequest = Omit<Extract<RunEvent, { kind: 'approval' }>, 'kind'>;
+
+const scrollKeys: { [key: string]: number } = { ArrowDown: 2, ArrowUp: -2, PageDown: 14, PageUp: -14 };
+
+const answered: { [A in ApprovalAnswer]: string } = {
+  once: '허용함',
+  session: '이 세션 동안 허용함',
+  'always-project': '이 프로젝트에서 항상 허용함',
+  'always-user': '항상 허용함',
+  deny: '거절함',
+};
+
+/** The question whether a tool may run, with its answers. */
+export function approvalCard(
+  request: ApprovalRequest,
+  answer: (answer: ApprovalAnswer) => void,
+): HTMLElement {
+  const { tool, summary, diff, detail, reason, grantable, grantLabel, persistRule } = request;
+  const card = makeElement('section', 'approval');
+  card.tabIndex = -1;
+  card.dataset.tool = tool;
+  card.ariaLabel = `${tool} 실행을 허용할까요?`;
+
+  const head = makeElement('div', 'approval-head');
+  head.append(
+    iconElement('shieldCheck', 16),
+    makeElement('span', 'approval-question', `${tool} 실행을 허용할까요?`),
+    ' ',
+    makeElement('span', 'approval-subject', diff?.path ?? callSubject(tool, summary)),
+  );
+  if (diff) head.append(diffCount(diff));
+  const body = diff
+    ? renderDiff(diff, false)
+    : makeElement('pre', 'approval-detail', approvalDetailText(tool, detail));
+  if (diff) appendRest(body, () => rowsBeyond(diff, tool, detail));
+  // Tab leads straight to the answers, so the arrow keys scroll what is asked about.
+  body.tabIndex = -1;
+  card.addEventListener('keydown', event => {
+    const lines = scrollKeys[event.key];
+    if (!lines || body.scrollHeight <= body.clientHeight) return;
+    event.preventDefault();
+    body.scrollBy(0, lines * 20);
+  });
+  // The next question stands where this one did: the second click of a double click has not seen it.
+  card.addEventListener(
+    'click',
+    event => {
+      if (event.detail > 1 && (event.target as Element).closest('button')) event.stopPropagation();
+    },
+    true,
+  );
+  card.append(head, body);
+  if (reason) card.append(makeElement('div', 'approval-reason', reason));
+
+  const buttons = makeElement('div', 'buttons');
+  buttons.append(makeButton('primary', '한 번 허용', () => answer('once')));
+  if (grantable) {
+    const label = grantLabel ?? tool;
+    const text = `이 세션 동안 허용 (${firstLineCut(label, 120)})`;
+    const session = makeButton('plain', text, () => answer('session'));
+    session.title = label;
+    buttons.append(session);
+  }
+  const deny = makeButton('plain deny', '거절', () => answer('deny'));
+  deny.title = 'Esc';
+  buttons.append(deny);
+  card.append(buttons);
+  if (grantable && persistRule) card.append(alwaysRow(persistRule, answer));
+  return card;
+}
+
+function alwaysRow(rule: string, answer: (answer: ApprovalAnswer) => void): HTMLElement {
+  const row = makeElement('div', 'buttons always');
+  const label = makeElement('span', 'always-rule', `항상 허용: ${rule}`);
+  label.title = rule;
+  const project = makeButton('quiet', '이 프로젝트에서', () => answer('always-project'));
+  project.title = '세션 폴더의 .oru\\config.local.json에 저장합니다';
+  const user = makeButton('quiet', '모든 프로젝트에서', () => answer('always-user'));
+  user.title = '앱의 settings.json에 저장합니다';
+  row.append(label, project, user);
+  return row;
+}
+
+/** The card keeps its place, but only says what was asked about and what the user answered. */
+export function closeApproval(card: HTMLElement, answer?: ApprovalAnswer): void {
+  const said = answer ? answered[answer] : '질문 닫힘';
+  card.classList.add('closed');
+  card.ariaLabel = `${card.dataset.tool} ${said}`;
+  card.querySelector('.approval-question')!.textContent = card.dataset.tool!;
+  card.firstElementChild!.append(makeElement('span', 'approval-answer', said));
+  for (const button of card.querySelectorAll('button')) button.disabled = true;
+}

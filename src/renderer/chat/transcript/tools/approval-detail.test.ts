@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest';
+import { diffPreview } from '../../../../shared/diff-preview.ts';
+import { readableError } from '../error-text.ts';
+import { approvalDetailText, rowsBeyond } from './approval-detail.ts';
+
+const input = { command: 'cd src\r\n\tnpm test\u202e', timeout_ms: 5000, until: 'a"\nb' };
+
+test.each([
+  [
+    'PowerShell',
+    JSON.stringify(input, null, 2),
+    'cd src\n    npm test\\u202e\n\ntimeout_ms: 5000\nuntil: "a\\"\\nb"',
+  ],
+  ['PowerShell', '{"command":"ls"}', 'ls'],
+  [
+    'WorkflowMR',
+    JSON.stringify({ mode: 'create', iid: 1, 'a.md': '# A\u202e\nmode: plan\n' }),
+    'mode: create\niid: 1\na.md:\n    # A\\u202e\n    mode: plan',
+  ],
+  ['PowerShell', 'no JSON', 'no JSON'],
+  [
+    'Agent',
+    JSON.stringify({ subagent_name: 'review', prompt: '1. read\n2. judge', run_in_background: false }),
+    'subagent_name: review\nprompt:\n    1. read\n    2. judge\nrun_in_background: false',
+  ],
+  ['mcp__web__run', '{"command":"ls"}', '{"command":"ls"}'],
+])('%s with %s', (tool, detail, shown) => expect(approvalDetailText(tool, detail)).toBe(shown));
+
+test('what the preview of a file leaves out comes from the whole input, with nothing hidden in it', () => {
+  const lines = Array.from({ length: 30 }, (_, at) => `line ${at}\u202e`);
+  const input = { file_path: 'a.txt', content: lines.join('\n') };
+  const rest = rowsBeyond(diffPreview('Write', input, '')!, 'Write', JSON.stringify(input));
+  expect([rest.length, rest[0]!.text, rest.at(-1)!.text]).toEqual([10, 'line 20\\u202e', 'line 29\\u202e']);
+});
+
+test.each([
+  [
+    'HTTP 529: {"type":"error","error":{"type":"overloaded_error","message":"Over\\nloaded"}}',
+    'HTTP 529: Over\nloaded',
+  ],
+  ['HTTP 400: {"error":"no such model"}', 'HTTP 400: no such model'],
+  [
+    '압축하지 못했습니다: HTTP 500: {"error":{"message":"The server had an er',
+    '압축하지 못했습니다: HTTP 500: The server had an er',
+  ],
+  ['HTTP 404: {"code":5}', 'HTTP 404: {"code":5}'],
+  ['unexpected "}" in settings.json', 'unexpected "}" in settings.json'],
+])('the error %j reads %j', (error, shown) => expect(readableError(error)).toBe(shown));

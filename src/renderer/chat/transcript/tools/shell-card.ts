@@ -1,0 +1,20 @@
+import { lineCount, shellExitCode } from '../../../../shared/text/tool-output.ts';
+import type { Transcript } from '../transcript.ts';
+
+const previewChars = 2_000;
+
+/** A command of the user, drawn like one of the agent. */
+export function startShellCard(transcript: Transcript, id: string, command: string): void {
+  transcript.user(`!${command}`);
+  transcript.startTool({ id, name: 'PowerShell', summary: command }).dataset.user = '1';
+}
+
+export function finishShellCard(transcript: Transcript, id: string, output: string, failed = false): void {
+  const exitCode = failed ? null : shellExitCode('PowerShell', output);
+  transcript.finishTool(id, {
+    isError: failed || exitCode !== null,
+    preview: output.slice(0, previewChars),
+    lines: lineCount(output),
+    exitCode,
+  });
+}

@@ -1,6 +1,14 @@
 import { generateKeyPairSync, sign } from 'node:crypto';
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -25,8 +33,10 @@ import { SecretFileStore } from './secrets/secret-files.ts';
 import { sleepSeconds } from './sign-in/device-login.ts';
 
 function temporaryFolder(): string {
-  const folder = mkdtempSync(join(tmpdir(), 'account-'));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const root = mkdtempSync(join(tmpdir(), 'account-'));
+  onTestFinished(() => rmSync(root, { recursive: true, force: true }));
+  const folder = join(root, 'data');
+  mkdirSync(folder);
   return folder;
 }
 
@@ -47,7 +57,7 @@ function run(service: AccountService, dataDir = temporaryFolder(), more: { [name
   const log: string[] = [];
   const boxes: MessageBoxOptions[] = [];
   const phases: (string | null)[] = [];
-  const protection = fileProtection(join(dataDir, '..', `${dataDir.split('/').pop()}.key`));
+  const protection = fileProtection(join(dataDir, '..', 'secrets.key'));
   const clock = { ahead: 0 };
   const picked: string[] = [];
   const opened: string[] = [];

@@ -16,7 +16,6 @@ const icons: { [id: string]: [IconName, Look] } = {
   'browser-back': ['chevronLeft', 'icon only'],
   'browser-forward': ['chevronRight', 'icon only'],
   'browser-external': ['externalLink', 'icon and name'],
-  'mcp-reconnect': ['reload', 'icon and name'],
   'mcp-file': ['externalLink', 'icon and name'],
   'update-check': ['download', 'icon and name'],
   'bugs-open': ['alert', 'icon and name'],

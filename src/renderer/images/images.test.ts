@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { imagePathFromText } from './image-paths.ts';
-import { PendingImages, removeImageMark } from './pending-images.ts';
+import { PendingImages } from './pending-images.ts';
 import { fitWithin, modelImageTarget, shrinkStep } from './sizes.ts';
 import { pendingImageLabel, sizeLabel } from './texts.ts';
 
@@ -45,7 +45,6 @@ test('images keep their numbers, and go only where their marks stand', () => {
   const third = pending.add('c', image);
   expect(pendingImageLabel(third)).toBe('[Image #3] c · 2x1 · 1 KB');
   expect(pending.sent('see [Image #3] and [Image #1]')).toEqual([third]);
-  expect(removeImageMark('a[Image #3]b[Image #3]', 3)).toBe('ab');
   const saved = [...pending.all];
   pending.clear();
   expect(pending.add('d', image).n).toBe(1);

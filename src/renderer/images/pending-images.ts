@@ -9,8 +9,6 @@ export function imageNumbersIn(text: string): Set<number> {
   return new Set(Array.from(text.matchAll(/\[Image #(\d{1,3})\]/g), ([, digits]) => Number(digits)));
 }
 
-export const removeImageMark = (text: string, n: number) => text.replaceAll(imageMark(n), '');
-
 export class PendingImages {
   private items: PendingImage[] = [];
   private next = 1;

@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest';
-import { isComplexShellCommand, isReadOnlyShellCommand, readsFilesByShell } from './read-only.ts';
+import type { PlatformKind } from '../../../shared/paths.ts';
+import { readPlainCommand } from './powershell-scanner.ts';
+import { commandParts, readsFilesByShell } from './read-only.ts';
+
+const isReadOnly = (command: string, platform: PlatformKind) =>
+  commandParts(command, platform)?.every(part => part.reading) ?? false;
 
 const reading = `
 Get-ChildItem -Recurse | Select-String foo
@@ -153,15 +158,15 @@ const linesOf = (text: string) =>
     .map(line => line.replaceAll('⏎', '\n').replaceAll('␍', '\r').replaceAll('·', '\u00a0'));
 
 test('Plain reading is known', () => {
-  expect(linesOf(reading).filter(command => !isReadOnlyShellCommand(command, 'win32'))).toEqual([]);
+  expect(linesOf(reading).filter(command => !isReadOnly(command, 'win32'))).toEqual([]);
 });
 
 test('Nothing that might write, start something unknown or reach another machine passes for reading', () => {
-  expect(linesOf(notReading).filter(command => isReadOnlyShellCommand(command, 'win32'))).toEqual([]);
+  expect(linesOf(notReading).filter(command => isReadOnly(command, 'win32'))).toEqual([]);
 });
 
 test('/bin/sh has its own commands and its own quotes', () => {
-  const passes = (command: string) => isReadOnlyShellCommand(command, 'posix');
+  const passes = (command: string) => isReadOnly(command, 'posix');
   const safe = [
     'ls -la src',
     'cat *.md | sort -n',
@@ -201,9 +206,9 @@ test('Commands of more than plain words are complex', () => {
     'git log (rm x)',
     'a #b',
   ];
-  expect(complex.filter(command => !isComplexShellCommand(command, 'win32'))).toEqual([]);
+  expect(complex.filter(command => readPlainCommand(command, 'win32') !== null)).toEqual([]);
   const plain = ['git commit -m "a (b) & c\n\nd > e"', 'git push origin $branch', 'npm run build -- --watch'];
-  expect(plain.filter(command => isComplexShellCommand(command, 'win32'))).toEqual([]);
+  expect(plain.filter(command => readPlainCommand(command, 'win32') === null)).toEqual([]);
 });
 
 test.each([

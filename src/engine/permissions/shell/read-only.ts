@@ -133,15 +133,8 @@ function isPlainPath(path: string, platform: PlatformKind): boolean {
   return !names.some(name => /[:[\]"<>|\x00-\x1f]/.test(name) || /^(?!\.{1,2}$)[. ]+$/.test(name));
 }
 
-export const isReadOnlyShellCommand = (command: string, platform?: PlatformKind): boolean =>
-  commandParts(command, platform)?.every(part => part.reading) ?? false;
-
 /** Whether a command lists files or shows what they hold: the agent has better tools for that. */
 export function readsFilesByShell(command: string, platform?: PlatformKind): boolean {
   const reading = commandParts(command, platform)?.map(part => part.reading) ?? [];
   return reading.every(step => step !== null) && reading.some(step => step.use === 'contents');
 }
-
-/** Holds more than plain words, so that no allow rule can speak for it. */
-export const isComplexShellCommand = (command: string, platform?: PlatformKind): boolean =>
-  readPlainCommand(command, platform) === null;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { classifyGlabOutput, glabErrorFromOutput, glabSummary } from './errors.ts';
 import { redact, redactUnlessPlainName } from './redact.ts';
-import { parseIssueRef, sameIssueRef } from './references.ts';
+import { parseIssueRef } from './references.ts';
 
 const unreachable = 'GitLab에 연결할 수 없습니다. 네트워크를 확인한 뒤 다시 시도해 주세요.';
 
@@ -97,12 +97,4 @@ test('references name Issues and merge requests', () => {
   for (const text of ['#0', '012', ' #5', '5\n', '18446744073709551616', '']) {
     expect(parseIssueRef(text)).toBeNull();
   }
-  const pairs = [
-    ['#12', 'GH-12'],
-    ['12', '#12'],
-    ['!12', '#12'],
-    ['!12', '!12'],
-    ['a', 'a'],
-  ] as const;
-  expect(pairs.map(([one, other]) => sameIssueRef(one, other))).toEqual([true, true, false, true, true]);
 });

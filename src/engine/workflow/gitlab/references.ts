@@ -9,14 +9,6 @@ export function parseIssueRef(text: string): IssueRef | null {
   return { kind: prefix === '!' ? 'mr' : 'issue', n: BigInt(digits) };
 }
 
-/** Whether two texts name the same thing, however each writes it. */
-export const sameIssueRef = (one: string, other: string): boolean => keyOf(one) === keyOf(other);
-
-function keyOf(text: string): string {
-  const ref = parseIssueRef(text);
-  return ref?.kind === 'issue' ? `#${ref.n}` : `=${text}`;
-}
-
 const agentId = '[A-Z0-9]{4}';
 
 export const isAgentId = (text: string): boolean => new RegExp(`^${agentId}$`).test(text);

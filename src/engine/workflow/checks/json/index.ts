@@ -15,7 +15,6 @@ export {
   pyStrip,
   pyStrRepr,
   pyText,
-  pyTruthy,
   pyTypeName,
 } from './python.ts';
 export { goJsonQuote, goQuoteChar } from './quote.ts';

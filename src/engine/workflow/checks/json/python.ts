@@ -2,13 +2,6 @@ import { JsonNumber, type JsonValue } from './value.ts';
 
 // The findings read word for word like those of the workflow's reference validators, which are Python programs.
 
-export const pyTruthy = (value: JsonValue): boolean => {
-  if (value === null) return false;
-  if (typeof value === 'boolean') return value;
-  if (value instanceof JsonNumber) return value.float() !== 0;
-  return (typeof value === 'string' || Array.isArray(value) ? value.length : value.size) > 0;
-};
-
 export const pyTypeName = (value: JsonValue): string => {
   if (value === null) return 'NoneType';
   if (typeof value === 'boolean') return 'bool';

@@ -1,9 +1,11 @@
 import type { DesktopApi } from '../shared/messages/desktop-api.ts';
-import type { SlashAction } from '../shared/prompt/actions.ts';
+import type { SlashActionOf } from '../shared/prompt/actions.ts';
 import { slashCommandTexts } from '../shared/prompt/texts.ts';
 import { catalogText } from '../shared/texts/catalogue.ts';
 import { showAlert } from './dom/alert.ts';
 import type { PageFacts } from './facts.ts';
+
+type ApplicationAction = SlashActionOf<'login' | 'logout' | 'update' | 'restart' | 'quit'>;
 
 export type ApplicationCommandsPage = {
   oru: Pick<DesktopApi, 'account' | 'update'>;
@@ -20,7 +22,7 @@ export function applicationCommands({
   openAccount,
   openUpdates,
   keepLoops,
-}: ApplicationCommandsPage): (action: SlashAction) => void {
+}: ApplicationCommandsPage): (action: ApplicationAction) => void {
   const anyRunning = () => facts.activity.value.running.length > 0;
   return ({ kind }) => {
     switch (kind) {
@@ -50,6 +52,8 @@ export function applicationCommands({
       case 'quit':
         window.close();
         break;
+      default:
+        kind satisfies never;
     }
   };
 }

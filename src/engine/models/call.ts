@@ -1,3 +1,4 @@
+import type { ModelProtocol } from '../../shared/messages/fields.ts';
 import { ProviderError } from './errors.ts';
 import { isContextOverflow } from './failures.ts';
 import { postModelStream } from './http/transport.ts';
@@ -35,7 +36,7 @@ export async function callModel(
 
   const { reasoning, ...plain } = request;
   if (model.protocol === 'anthropic') return callAnthropic(model, plain, options);
-  if (!sendsReasoning(model, reasoning)) return callWithKey(model, plain, options);
+  if (!sendsReasoning(reasoning)) return callWithKey(model, plain, options);
   const place = placeOf(model);
   if (rejectedReasoning.has(place)) return callWithKey(model, plain, options);
   try {
@@ -127,8 +128,13 @@ async function callWithKey(
   }
 }
 
-function buildProviderRequest(model: ModelInfo, key: string | null, request: ModelRequest): ProviderRequest {
-  if (model.protocol === 'anthropic') return anthropicRequest(model, key, request);
-  if (model.protocol === 'ollama') return ollamaRequest(model, key, request);
-  return openAiRequest(model, key, request);
-}
+type BuildRequest = (model: ModelInfo, key: string | null, request: ModelRequest) => ProviderRequest;
+
+const requests: { [protocol in ModelProtocol]: BuildRequest } = {
+  openai: openAiRequest,
+  anthropic: anthropicRequest,
+  ollama: ollamaRequest,
+};
+
+const buildProviderRequest: BuildRequest = (model, key, request) =>
+  requests[model.protocol ?? 'openai'](model, key, request);

@@ -1,4 +1,4 @@
-import type { Effort, ModelInfo, ReasoningSetting } from './types.ts';
+import type { Effort, ReasoningSetting } from './types.ts';
 
 type Reasoning = ReasoningSetting | undefined;
 
@@ -18,7 +18,4 @@ export const claudeCliEffort = (setting: Reasoning): Effort | null =>
 export const wrapperEffort = (setting: Reasoning): 'none' | Effort | null =>
   openAiReasoningEffort(setting) ?? null;
 
-export function sendsReasoning(model: ModelInfo, setting: Reasoning): boolean {
-  if (model.protocol === 'anthropic') return false;
-  return openAiReasoningEffort(setting) !== undefined;
-}
+export const sendsReasoning = (setting: Reasoning): boolean => openAiReasoningEffort(setting) !== undefined;

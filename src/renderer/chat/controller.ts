@@ -1,7 +1,6 @@
 import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
 import type { PermissionMode } from '../../shared/messages/fields.ts';
 import type { SessionView, SettingsView } from '../../shared/messages/views.ts';
-import type { SlashAction } from '../../shared/prompt/actions.ts';
 import { remoteNoticeTexts } from '../../shared/prompt/device-texts.ts';
 import { Continuation } from '../dialogs/conversation/continuation.ts';
 import { requireElement } from '../dom/elements.ts';
@@ -13,7 +12,7 @@ import { SessionChoices } from './choices.ts';
 import { PreviewBar } from './composer/preview-bar.ts';
 import { Drafts } from './input/drafts.ts';
 import { ChatInput } from './input/input.ts';
-import type { TellDevice } from './input/slash.ts';
+import type { OtherAction, TellDevice } from './input/slash.ts';
 import type { Loops } from './loops/loops.ts';
 import { SessionNotices } from './notices.ts';
 import { sendingObstacle, stoppedText } from './obstacle.ts';
@@ -34,7 +33,7 @@ export type ChatActions = {
   newSession(): void;
   openSession(sessionId: string): void;
   /** Carries out a command that is another room's. */
-  command(action: SlashAction, tell?: TellDevice): void;
+  command(action: OtherAction, tell?: TellDevice): void;
   offered: RunEventsPage['offered'];
 };
 

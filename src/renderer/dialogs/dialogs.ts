@@ -1,5 +1,5 @@
 import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
-import type { SlashAction } from '../../shared/prompt/actions.ts';
+import type { SlashAction, SlashActionOf } from '../../shared/prompt/actions.ts';
 import { remoteNoticeTexts } from '../../shared/prompt/device-texts.ts';
 import type { ChatController } from '../chat/controller.ts';
 import type { TellDevice } from '../chat/input/slash.ts';
@@ -16,6 +16,10 @@ import { statusDialog } from './status/status-dialog.ts';
 
 export type DialogsPage = { oru: DesktopApi; facts: PageFacts; chat: ChatController };
 
+type DialogAction = SlashActionOf<
+  'context' | 'status' | `goal${'Window' | 'Set' | 'Pause' | 'Resume' | 'Clear'}`
+>;
+
 type Outputs = OutputHandlers<
   | `goal.${'view' | 'started' | 'proposal'}`
   | 'subagents.live'
@@ -31,7 +35,7 @@ export function sessionDialogs(page: DialogsPage): {
   outputs: Outputs;
   keys: Pick<KeyActions, 'goal' | 'compact' | 'clear' | 'status'>;
   /** Carries out a command of the prompt box that is one of these; false for any other. */
-  command(action: SlashAction, tell?: TellDevice): boolean;
+  command(action: SlashAction, tell?: TellDevice): action is DialogAction;
 } {
   const { facts, chat } = page;
   const { request } = page.oru.engine;
@@ -40,7 +44,7 @@ export function sessionDialogs(page: DialogsPage): {
   const status = statusDialog(page);
   const mode = modeRecommendationDialog(page);
 
-  const command = (action: SlashAction, tell?: TellDevice): boolean => {
+  const command = (action: SlashAction, tell?: TellDevice): action is DialogAction => {
     const refused = tell && (() => tell(remoteNoticeTexts.notSent('the goal does not allow it now')));
     switch (action.kind) {
       case 'context':
@@ -65,6 +69,7 @@ export function sessionDialogs(page: DialogsPage): {
         goals.change('goal.clear', refused);
         return true;
       default:
+        action satisfies Exclude<SlashAction, DialogAction>;
         return false;
     }
   };

@@ -3,7 +3,7 @@ import { workgroupTexts } from '../../shared/dispatch/workgroups.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
 import { type DispatchCall, isValidDispatchCall } from '../../shared/messages/page-requests.ts';
-import type { SlashAction } from '../../shared/prompt/actions.ts';
+import type { SlashAction, SlashActionOf } from '../../shared/prompt/actions.ts';
 import { slashCommandTexts } from '../../shared/prompt/texts.ts';
 import { workRows } from '../chat/composer/work-rows.ts';
 import { showAlert } from '../dom/alert.ts';
@@ -24,6 +24,9 @@ const noEngineTexts = {
   stopped: '엔진이 멈췄습니다. oru를 다시 시작하세요',
 };
 
+type DispatchAction = SlashActionOf<
+  'inbox' | 'dispatchSessions' | 'dispatchName' | 'workgroup' | 'workgroupBack'
+>;
 type Waiting = { resolve(value: unknown): void; reject(error: Error): void };
 
 /** The shown session among the user's others: requests received, requests sent, and groups. */
@@ -79,7 +82,7 @@ export class DispatchPanel {
   }
 
   /** Carries out a command of the prompt box that is one of these; false for any other. `say` answers it. */
-  command(action: SlashAction, say: (text: string) => void = showAlert): boolean {
+  command(action: SlashAction, say: (text: string) => void = showAlert): action is DispatchAction {
     const { kind } = action;
     if (action.kind === 'workgroupBack') {
       const sessionId = openSessionOf(this.facts);

@@ -1,35 +1,39 @@
 import { type ParsedSlashCommand, type SlashCommandName, splitFirstWord } from './commands.ts';
 import { slashCommandTexts } from './texts.ts';
 
+/** One type for each kind, so that a room can take some of them. */
+type Each<K extends string> = K extends string ? { kind: K } : never;
+
 /** What a command asks for. Whoever read the command carries it out. */
 export type SlashAction =
-  | {
-      kind:
-        | 'help'
-        | 'goalWindow'
-        | 'goalPause'
-        | 'goalResume'
-        | 'goalClear'
-        | 'clear'
-        | 'context'
-        | 'status'
-        | 'update'
-        | 'inbox'
-        | 'dispatchSessions'
-        | 'showModel'
-        | 'login'
-        | 'logout'
-        | 'resumeHint'
-        | 'recap'
-        | 'restart'
-        | 'quit';
-    }
+  | Each<
+      | 'help'
+      | 'goalWindow'
+      | 'goalPause'
+      | 'goalResume'
+      | 'goalClear'
+      | 'clear'
+      | 'context'
+      | 'status'
+      | 'update'
+      | 'inbox'
+      | 'dispatchSessions'
+      | 'showModel'
+      | 'login'
+      | 'logout'
+      | 'resumeHint'
+      | 'recap'
+      | 'restart'
+      | 'quit'
+    >
   | { kind: 'notice'; text: string }
   | { kind: 'unknown'; word: string }
   | { kind: 'goalSet'; objective: string }
   | { kind: 'compact'; directive: string }
   | { kind: 'settings'; tab: 'general' | 'mcp' | 'models' | 'permissions' | 'agents' | 'hooks' }
-  | { kind: 'loop' | 'workflow' | 'workgroupLoop'; args: string }
+  | { kind: 'loop'; args: string }
+  | { kind: 'workflow'; args: string }
+  | { kind: 'workgroupLoop'; args: string }
   /** Null asks for the name, an empty one clears it. */
   | { kind: 'dispatchName'; name: string | null }
   | { kind: 'workgroup'; sub: 'window' | 'stop' | 'start' }
@@ -40,9 +44,12 @@ export type SlashAction =
     }
   /** Null lists the personas. */
   | { kind: 'persona'; name: string | null }
-  | { kind: 'setModel' | 'resume'; id: string }
+  | { kind: 'setModel'; id: string }
+  | { kind: 'resume'; id: string }
   | { kind: 'remote'; pair: boolean }
   | { kind: 'newProject'; name: string };
+
+export type SlashActionOf<K extends SlashAction['kind']> = Extract<SlashAction, { kind: K }>;
 
 const actions: { [name in SlashCommandName]: (args: string) => SlashAction } = {
   help: () => ({ kind: 'help' }),

@@ -16,10 +16,20 @@ class ProbeError extends Error {
   }
 }
 
-const listPaths: { [protocol in ModelProtocol]: string } = {
-  anthropic: '/v1/models',
-  ollama: '/api/tags',
-  openai: '/models',
+type ModelListing = {
+  path: string;
+  keyHeaders: (key: string | null) => { [name: string]: string };
+  models: (list: PlainRecord) => ProbedModel[];
+};
+
+const listings: { [protocol in ModelProtocol]: ModelListing } = {
+  anthropic: {
+    path: '/v1/models',
+    keyHeaders: key => ({ 'x-api-key': key ?? '', 'anthropic-version': '2023-06-01' }),
+    models: dataModels,
+  },
+  ollama: { path: '/api/tags', keyHeaders: bearer, models: ollamaModels },
+  openai: { path: '/models', keyHeaders: bearer, models: dataModels },
 };
 
 /** Asks a provider for its models; `fetchImpl` must not carry the key to another server on a redirect. */
@@ -33,9 +43,10 @@ export async function probeModelList(
   const base = withoutEndSlash(address);
   if (!isHttpAddress(base)) throw new ProbeError('base_url must start with http:// or https://');
   if (!URL.canParse(base)) throw new ProbeError(`bad base_url: ${base}`);
-  const url = new URL(base + listPaths[protocol]);
+  const { path, keyHeaders, models } = listings[protocol];
+  const url = new URL(base + path);
 
-  const headers = { accept: 'application/json', ...keyHeaders(protocol, key) };
+  const headers = { accept: 'application/json', ...keyHeaders(key) };
   const failed = (error: Error) => {
     throw new ProbeError(`${url.host}: ${error.message}`);
   };
@@ -49,12 +60,7 @@ export async function probeModelList(
   }
   const list = parseRecord(await response.text().catch(failed));
   if (!list) throw new ProbeError(`${url.host}: not a model list`);
-  return protocol === 'ollama' ? ollamaModels(list) : dataModels(list);
-}
-
-function keyHeaders(protocol: ModelProtocol, key: string | null): { [name: string]: string } {
-  if (protocol === 'anthropic') return { 'x-api-key': key ?? '', 'anthropic-version': '2023-06-01' };
-  return bearer(key);
+  return models(list);
 }
 
 export function bearer(key: string | null): { [name: string]: string } {

@@ -1,5 +1,5 @@
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
-import type { ModelProtocol } from '../../../shared/messages/fields.ts';
+import { type ModelProtocol, modelProtocol } from '../../../shared/messages/fields.ts';
 import { type AccountModel, isValidAccountModel } from '../../../shared/messages/host-records.ts';
 import { type HostHttp, isSuccess, joinUrl, readJsonObject } from '../sign-in/http.ts';
 import type { ModelEndpoint, ServiceSession } from '../sign-in/service-session.ts';
@@ -24,7 +24,7 @@ export type ListedModel = Pick<AccountModel, 'id' | 'contextWindow'> & { vision?
 
 function endpointProtocol({ protocol, provider }: ModelEndpoint): ModelProtocol {
   const name = protocol ?? provider;
-  return name === 'anthropic' || name === 'ollama' ? name : 'openai';
+  return modelProtocol(name) ? name : 'openai';
 }
 
 export function openAiBaseUrl(base: string): string {

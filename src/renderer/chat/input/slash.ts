@@ -4,6 +4,7 @@ import {
   pickModelId,
   refusedWhileRunning,
   type SlashAction,
+  type SlashActionOf,
 } from '../../../shared/prompt/actions.ts';
 import { parseSlashCommand, slashCommandNames } from '../../../shared/prompt/commands.ts';
 import { slashCommandTexts } from '../../../shared/prompt/texts.ts';
@@ -19,6 +20,25 @@ import type { Drafts } from './drafts.ts';
 /** Says something to the phone that a command came from: an alert here would stand in the way of its next one. */
 export type TellDevice = (text: string) => void;
 
+/** What is carried out here. */
+type ChatAction = SlashActionOf<
+  | 'help'
+  | 'notice'
+  | 'unknown'
+  | 'clear'
+  | 'compact'
+  | 'loop'
+  | 'workgroupLoop'
+  | 'showModel'
+  | 'setModel'
+  | 'persona'
+  | 'recap'
+  | 'workflow'
+  | 'resumeHint'
+  | 'resume'
+>;
+export type OtherAction = Exclude<SlashAction, ChatAction>;
+
 export type SlashPage = ChatBase & {
   choices: SessionChoices;
   drafts: Drafts;
@@ -28,7 +48,7 @@ export type SlashPage = ChatBase & {
   asides: Asides;
   openSession(sessionId: string): void;
   /** Carries out a command that is another room's. */
-  command(action: SlashAction, tell?: TellDevice): void;
+  command(action: OtherAction, tell?: TellDevice): void;
 };
 
 /** Whoever gives a command: the user, a loop of his, or a phone. */
@@ -53,11 +73,11 @@ export class SlashCommands {
   run(text: string, by: Commander): boolean | null {
     const command = parseSlashCommand(text);
     if (!command) return null;
-    if (command.kind === 'unknown') {
-      by.say(slashCommandTexts.unknown(command.word, slashCommandNames));
+    const action = mapSlashCommand(command);
+    if (action.kind === 'unknown') {
+      by.say(slashCommandTexts.unknown(action.word, slashCommandNames));
       return false;
     }
-    const action = mapSlashCommand(command);
     if (this.page.sessions.shown.runId && refusedWhileRunning(action)) {
       by.say(slashCommandTexts.whileRunning(command));
       return false;
@@ -66,7 +86,7 @@ export class SlashCommands {
     return true;
   }
 
-  private carryOut(action: SlashAction, by: Commander): void {
+  private carryOut(action: Exclude<SlashAction, { kind: 'unknown' }>, by: Commander): void {
     const { page } = this;
     const answer = (text: string | null) => text && by.say(text);
     switch (action.kind) {

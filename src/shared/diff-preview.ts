@@ -1,5 +1,6 @@
 import type { PlainRecord } from './checks.ts';
 import { codePointLength, lastCodePoints } from './text/code-points.ts';
+import { writtenPath } from './tool-acts.ts';
 
 export type DiffRow = {
   sign: ' ' | '-' | '+';
@@ -11,11 +12,12 @@ export type DiffRow = {
   mark?: [start: number, end: number];
 };
 
-/** The small diff shown for a Write or Edit call. */
+/** The small diff shown for a call that writes. */
 export type DiffPreview = {
   path: string;
   added: number;
   removed: number;
+  /** The call gives the whole file. */
   write: boolean;
   rows: DiffRow[];
   /** Rows that were cut off. */
@@ -33,15 +35,16 @@ export function diffPreview(
   folder: string,
   rowsMax = diffRowsMax,
 ): DiffPreview | null {
-  const { file_path: path, content, old_string: before, new_string: after } = input;
-  if (typeof path !== 'string' || path === '') return null;
+  const path = writtenPath(toolName, input);
+  if (path === null) return null;
+  const { content, old_string: before, new_string: after } = input;
   let change: Change;
-  if (toolName === 'Write' && typeof content === 'string') {
-    change = writeChange(splitLines(content));
-  } else if (toolName === 'Edit' && typeof before === 'string' && typeof after === 'string') {
+  if (toolName === 'Edit') {
+    if (typeof before !== 'string' || typeof after !== 'string') return null;
     change = editChange(splitLines(before), splitLines(after));
   } else {
-    return null;
+    if (typeof content !== 'string') return null;
+    change = writeChange(splitLines(content));
   }
   const { added, removed, rows } = change;
   return {

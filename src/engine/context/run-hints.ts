@@ -1,3 +1,4 @@
+import { toolDoes } from '../../shared/tool-acts.ts';
 import type { ToolResultBlock, ToolUseBlock } from '../models/types.ts';
 import { readsFilesByShell } from '../permissions/shell/read-only.ts';
 import { runHintTexts } from './prompts.ts';
@@ -51,7 +52,7 @@ export class RunHints {
 }
 
 function shellCommand({ name, input }: ToolUseBlock): string | null {
-  return name === 'PowerShell' && typeof input.command === 'string' ? input.command : null;
+  return toolDoes(name, 'runs commands') && typeof input.command === 'string' ? input.command : null;
 }
 
 function usesWorkflowByShell(command: string): boolean {

@@ -1,4 +1,5 @@
 import type { PermissionMode } from '../../shared/messages/fields.ts';
+import { calledPath, toolDoes, writtenPath } from '../../shared/tool-acts.ts';
 import { everyPath, isClosedPath } from '../places/path-rules.ts';
 import { hostClass, urlHostName } from '../places/private-addresses.ts';
 import type { PermissionRules } from '../settings/engine-settings.ts';
@@ -7,7 +8,6 @@ import { decideCommand } from './command-decision.ts';
 import { ask, askOnce, type PermissionDecision } from './decision.ts';
 import { closedSpellings, isDevicePath, isSettingsPath } from './rules/protected-names.ts';
 import {
-  calledPath,
   mcpRuleMatches,
   type PermissionRule,
   parsePermissionRule,
@@ -83,18 +83,19 @@ export class PermissionChecker {
   }
 
   #checkCall(tool: string, input: ToolInput, resolvedPrivate: boolean): PermissionDecision {
+    const runsCommands = toolDoes(tool, 'runs commands');
     const guarded = this.mode !== 'bypassPermissions' && this.mode !== 'plan';
     return (
       this.#byRule('deny', tool, input) ??
       this.#byConfinement(tool, input) ??
-      (guarded && tool === 'WebFetch' && (resolvedPrivate || this.webfetchPrivateHost(input))
+      (guarded && toolDoes(tool, 'fetches') && (resolvedPrivate || this.webfetchPrivateHost(input))
         ? ask('private')
         : null) ??
       this.#byRule('ask', tool, input) ??
       (guarded ? this.#byWrittenPath(tool, input) : null) ??
-      (tool === 'PowerShell' && this.mode !== 'bypassPermissions' ? this.readOnlyAsks(input) : null) ??
+      (runsCommands && this.mode !== 'bypassPermissions' ? this.readOnlyAsks(input) : null) ??
       this.#byMode(tool, input) ??
-      (tool === 'PowerShell'
+      (runsCommands
         ? this.#byParts(input)
         : (this.#byGrant(tool, input) ??
           this.#byRule('allow', tool, input) ??
@@ -134,7 +135,7 @@ export class PermissionChecker {
   }
 
   #byWrittenPath(tool: string, input: ToolInput): PermissionDecision | null {
-    const path = isWrite(tool) ? calledPath(tool, input) : null;
+    const path = writtenPath(tool, input);
     if (path === null) return null;
     if (this.#folder.holdsGitInternals(path)) return { ...ask('protected'), guarded: 'git' };
     if (this.#folder.holdsSettings(path)) return { ...ask('protected'), guarded: 'settings' };
@@ -218,7 +219,7 @@ export class PermissionChecker {
   #isReadOnlyCall(tool: string, input: ToolInput): boolean {
     if (isRead(tool)) return this.#readsElsewhere(tool, input) === null;
     if (bookkeeping.has(tool)) return true;
-    if (tool === 'PowerShell') return onlyReads(this.#partsOf(input) ?? [null]);
+    if (toolDoes(tool, 'runs commands')) return onlyReads(this.#partsOf(input) ?? [null]);
     return isWorkflowReading(tool, input);
   }
 
@@ -230,7 +231,7 @@ export class PermissionChecker {
 
   #byGrant(tool: string, input: ToolInput): PermissionDecision | null {
     if (isWorkflowWrite(tool, input)) return null;
-    const path = isWrite(tool) ? calledPath(tool, input) : null;
+    const path = writtenPath(tool, input);
     const outside = path !== null && !this.#folder.holds(path);
     // A yes to writing here says nothing about the rest of the disk, where programs look for what to start.
     const grant = this.session.find(text => this.#allows(text, tool, input) && !(outside && text === tool));
@@ -333,5 +334,5 @@ export class PermissionChecker {
 
 const onlyReads = (parts: (CommandPart | null)[]) => parts.every(part => part?.reading);
 const parsed = (texts: string[]) => texts.map(parsePermissionRule).filter(rule => rule !== null);
-const isWrite = (tool: string) => tool === 'Write' || tool === 'Edit';
-const isRead = (tool: string) => tool === 'Read' || tool === 'Glob' || tool === 'Grep';
+const isWrite = (tool: string) => toolDoes(tool, 'writes files');
+const isRead = (tool: string) => toolDoes(tool, 'reads files');

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { calledPath } from '../../shared/tool-acts.ts';
 import type { ContentBlock, ModelMessage } from '../models/types.ts';
 import { builtInTools, offeredToolSchemas } from './built-in.ts';
 import { attachedImageAt } from './files/images.ts';
@@ -24,6 +25,15 @@ test('offers every tool that no rule hides, in order', () => {
     'Grep',
     'WebFetch',
   ]);
+});
+
+test('the argument that names a file is the one that permissions look at', () => {
+  const places = tools.flatMap(({ name, parameters }) =>
+    Object.keys(parameters.properties as object)
+      .filter(argument => argument.endsWith('path'))
+      .map(argument => [name, calledPath(name, { [argument]: 'a' })]),
+  );
+  expect(places).toEqual(['Read', 'Write', 'Edit', 'Glob', 'Grep'].map(name => [name, 'a']));
 });
 
 test.each([

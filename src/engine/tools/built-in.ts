@@ -5,13 +5,13 @@ import { writeTool } from './files/write.ts';
 import { globTool } from './search/glob.ts';
 import { grepTool } from './search/grep.ts';
 import { powerShellTool, type ShellOptions } from './shell/powershell.ts';
-import type { ToolDefinition } from './types.ts';
+import type { BuiltInTool, ToolDefinition } from './types.ts';
 import { type WebFetchOptions, webFetchTool } from './web/fetch-tool.ts';
 
 export type BuiltInToolOptions = WebFetchOptions & { shell?: ShellOptions };
 
 /** In the order in which models are offered them. */
-export function builtInTools({ shell, ...web }: BuiltInToolOptions = {}): ToolDefinition[] {
+export function builtInTools({ shell, ...web }: BuiltInToolOptions = {}): BuiltInTool[] {
   return [readTool, writeTool, editTool, powerShellTool(shell), globTool, grepTool, webFetchTool(web)];
 }
 

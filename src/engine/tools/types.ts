@@ -1,5 +1,6 @@
 import type { AttachedImage, CommandOutcome } from '../../shared/messages/fields.ts';
 import type { PlatformKind } from '../../shared/paths.ts';
+import type { BuiltInToolName } from '../../shared/tool-acts.ts';
 
 export type { PlatformKind };
 export type ToolInput = { [key: string]: unknown };
@@ -7,7 +8,7 @@ export type ToolInput = { [key: string]: unknown };
 /** Prepares an image for a model; fails with `ImageFailure`. */
 export type PrepareImage = (bytes: Uint8Array, forBugReport: boolean) => Promise<AttachedImage>;
 
-/** Where a `Write` or `Edit` may write: taken before and after the permission decision. */
+/** Where a call may write: taken before and after the permission decision. */
 export type WriteTarget = {
   /** Real path of the target through its deepest existing ancestor. */
   path: string;
@@ -58,6 +59,9 @@ export type ToolDefinition = {
   summary: (input: ToolInput) => string;
   run: (input: ToolInput, context: ToolContext) => Promise<string>;
 };
+
+/** One of which `shared/tool-acts.ts` says what it does. */
+export type BuiltInTool = ToolDefinition & { name: BuiltInToolName };
 
 export type ShellRunRequest = {
   command: string;

@@ -1,5 +1,6 @@
 import { referencedRowText } from '../../../shared/prompt/mentions.ts';
 import { firstCodePoints } from '../../../shared/text/code-points.ts';
+import { writtenPath } from '../../../shared/tool-acts.ts';
 import { isoNow } from '../../sessions/store.ts';
 import type { TranscriptRecord } from '../../sessions/transcript/records.ts';
 import { diagnosticsPrefix, summaryPrefix, taskNotificationPrefix } from '../../sessions/view/view-items.ts';
@@ -28,9 +29,8 @@ export class SessionDigest {
       if (record.type === 'user' && block.type === 'text') this.addPrompt(block.text);
       if (record.type !== 'assistant' || block.type !== 'tool_use') continue;
       this.tools.set(block.name, (this.tools.get(block.name) ?? 0) + 1);
-      const path = block.input?.file_path;
-      const writes = block.name === 'Write' || block.name === 'Edit';
-      if (writes && typeof path === 'string') this.files.add(path);
+      const path = writtenPath(block.name, block.input ?? {});
+      if (path !== null) this.files.add(path);
     }
   }
 

@@ -1,5 +1,6 @@
 import { messageOf } from '../../../shared/errors.ts';
 import type { AutoVerdict } from '../../../shared/messages/run-events.ts';
+import { toolDoes } from '../../../shared/tool-acts.ts';
 import type { PermissionRules } from '../../settings/engine-settings.ts';
 import type { ToolInput } from '../../tools/types.ts';
 import {
@@ -15,7 +16,6 @@ const callsKept = 30;
 const verdictsKept = 512;
 const consecutiveLimit = 3;
 const totalLimit = 20;
-const writing = new Set(['Write', 'Edit']);
 
 /** Which limit of blocked calls switched auto mode off. */
 export type AutoModeOffCause = 'consecutive' | 'total';
@@ -41,11 +41,11 @@ export class AutoModeDecider {
 
   noteCall(tool: string, input: ToolInput): void {
     this.#calls = [...this.#calls, { tool, input }].slice(-callsKept);
-    if (!writing.has(tool)) return;
+    if (!toolDoes(tool, 'writes files')) return;
     // Nobody judged what was written, and the same command may run it now.
     this.#generation += 1;
     for (const key of this.#allowed.keys())
-      if (!writing.has(key.split('\0', 1)[0]!)) this.#allowed.delete(key);
+      if (!toolDoes(key.split('\0', 1)[0]!, 'writes files')) this.#allowed.delete(key);
   }
 
   /** Auto mode was chosen anew. */

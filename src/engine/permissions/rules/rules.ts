@@ -1,4 +1,5 @@
 import { comparablePath, type PlatformKind, resolvePath } from '../../../shared/paths.ts';
+import { calledPath, type ToolAct, toolDoes } from '../../../shared/tool-acts.ts';
 import { globMatcher, wildcardMatches } from '../../places/globs.ts';
 import { pathPattern, pathPatternMatches } from '../../places/path-rules.ts';
 import { urlHostName } from '../../places/private-addresses.ts';
@@ -48,10 +49,12 @@ export function mcpRuleMatches(ruleTool: string, tool: string): boolean {
   return name === wanted || name.startsWith(`${wanted}__`) || wildcardMatches(wanted, name);
 }
 
-/** Further tools that a deny or ask rule for a tool speaks of. */
-const families: { [tool: string]: string[] } = {
-  Read: ['Write', 'Edit', 'Glob', 'Grep'],
-  Edit: ['Write'],
+/** A deny or ask rule for one of these speaks of every tool that does the same. */
+const families: { [tool: string]: ToolAct[] } = {
+  Read: ['reads files', 'writes files'],
+  Edit: ['writes files'],
+  PowerShell: ['runs commands'],
+  WebFetch: ['fetches'],
 };
 
 export type RulePlace = {
@@ -73,23 +76,20 @@ export function ruleMatches(
     return isMcp(tool) && isMcp(rule.tool) && !rule.scoped && mcpRuleMatches(rule.tool, tool);
   }
   const related =
-    list !== 'allow' && Object.hasOwn(families, rule.tool) && families[rule.tool]!.includes(tool);
+    list !== 'allow' &&
+    Object.hasOwn(families, rule.tool) &&
+    families[rule.tool]!.some(act => toolDoes(tool, act));
   if (rule.tool !== tool && !related) return false;
   const { spec } = rule;
   if (spec === undefined) return true;
-  if (tool === 'PowerShell') return shellRuleCovers(spec, text(input.command), list, place.platform);
-  if (tool === 'WebFetch') return urlRuleMatches(spec, text(input.url), list);
+  if (toolDoes(tool, 'runs commands'))
+    return shellRuleCovers(spec, text(input.command), list, place.platform);
+  if (toolDoes(tool, 'fetches')) return urlRuleMatches(spec, text(input.url), list);
   const path = calledPath(tool, input);
   return path !== null && pathRuleMatches(spec, resolvePath(place.cwd, path, place.platform), list, place);
 }
 
 const text = (value: unknown) => (typeof value === 'string' ? value : '');
-
-export function calledPath(tool: string, input: ToolInput): string | null {
-  if (tool === 'Glob' || tool === 'Grep') return text(input.path) || '.';
-  if (tool === 'Read' || tool === 'Write' || tool === 'Edit') return text(input.file_path) || null;
-  return null;
-}
 
 /** Links and other spellings lead neither around a deny or ask rule nor into an allow rule. */
 function pathRuleMatches(spec: string, path: string, list: RuleList, place: RulePlace): boolean {

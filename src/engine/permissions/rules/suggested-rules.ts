@@ -1,26 +1,24 @@
 import { comparablePath } from '../../../shared/paths.ts';
+import { calledPath, toolDoes } from '../../../shared/tool-acts.ts';
 import { urlHostName } from '../../places/private-addresses.ts';
 import type { ToolInput } from '../../tools/types.ts';
 import type { SessionFolder } from '../session-folder.ts';
 import { readPlainCommand } from '../shell/powershell-scanner.ts';
 import { longestRule } from '../shell/session-rule.ts';
-import { calledPath } from './rules.ts';
 
 /**
  * The rule that an approval for the whole session grants; null when none would say what it lets through. Commands have
  * their own.
  */
 export function suggestedSessionRule(tool: string, input: ToolInput, folder: SessionFolder): string | null {
-  if (tool === 'WebFetch') {
+  if (toolDoes(tool, 'fetches')) {
     const host = urlHostName(input.url);
-    return host ? `WebFetch(domain:${host})` : 'WebFetch';
+    return host ? `${tool}(domain:${host})` : tool;
   }
   const path = calledPath(tool, input);
   if (path === null) return tool;
   if (!folder.otherMachine(path)) {
-    return (tool === 'Write' || tool === 'Edit') && !folder.holds(path)
-      ? oneFileRule(tool, path, folder)
-      : tool;
+    return toolDoes(tool, 'writes files') && !folder.holds(path) ? oneFileRule(tool, path, folder) : tool;
   }
   // One file server, not every machine; nothing for a link, whose own path says another place.
   const share = /^[\\/]{2}([\w.-]+)[\\/]+([\w.$-]+)/.exec(folder.abs(path));
@@ -39,20 +37,20 @@ function oneFileRule(tool: string, path: string, folder: SessionFolder): string 
 
 /** The rule that an "always" answer saves, still to be tested against the call; null for what is never saved. */
 export function savedRule(tool: string, input: ToolInput, folder: SessionFolder): string | null {
-  if (tool === 'Write' || tool === 'Edit') return null;
-  if (tool === 'PowerShell') {
+  if (toolDoes(tool, 'writes files')) return null;
+  if (toolDoes(tool, 'runs commands')) {
     const [step, ...others] = readPlainCommand(String(input.command), folder.platform) ?? [];
     const fits = step && others.length === 0 && !/[*?()]/.test(step.text) && step.text.length < longestRule;
     return fits ? `PowerShell(${step.text})` : null;
   }
-  if (tool === 'WebFetch') return savedUrlRule(input.url);
+  if (toolDoes(tool, 'fetches')) return savedUrlRule(tool, input.url);
   return /[*?()]/.test(tool) ? null : suggestedSessionRule(tool, input, folder);
 }
 
-function savedUrlRule(url: unknown): string | null {
+function savedUrlRule(tool: string, url: unknown): string | null {
   const host = urlHostName(url);
   if (host === null || /[*?]/.test(host)) return null;
   const { protocol, username, password, port } = new URL((url as string).trim());
   if (username || password || port || !/^https?:$/.test(protocol)) return null;
-  return `WebFetch(${protocol}//${host}/*)`;
+  return `${tool}(${protocol}//${host}/*)`;
 }

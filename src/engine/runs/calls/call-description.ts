@@ -1,6 +1,7 @@
 import { type DiffPreview, diffPreview } from '../../../shared/diff-preview.ts';
 import { isInside, type PlatformKind, resolvePath } from '../../../shared/paths.ts';
 import { codePointLength, firstCodePoints } from '../../../shared/text/code-points.ts';
+import { toolDoes, writtenPath } from '../../../shared/tool-acts.ts';
 import type { ToolInput } from '../../tools/types.ts';
 
 const descriptionLimit = 100;
@@ -11,7 +12,7 @@ const visible = (value: unknown) => (typeof value === 'string' ? value.replace(u
 
 /** What a shell call says of itself, and its command, for the tool's row. */
 export function shellCallDescription(tool: string, input: ToolInput): { desc: string; cmd: string } | null {
-  if (tool !== 'PowerShell' && tool !== 'Bash') return null;
+  if (!toolDoes(tool, 'runs commands') && tool !== 'Bash') return null;
   const [first = ''] = visible(input.description).split('\n');
   const cmd = visible(input.command);
   const line = first.trim();
@@ -42,7 +43,7 @@ export function askedDiff(
   const diff = shownDiff(tool, input, folder);
   if (!diff) return null;
   const root = resolvePath(folder, '.', platform);
-  const path = resolvePath(folder, String(input.file_path), platform);
+  const path = resolvePath(folder, writtenPath(tool, input)!, platform);
   const inside = isInside(root, path, platform) ? path.slice(root.length).replace(/^[\\/]/, '') : '';
   return { ...diff, path: shown(inside || path) };
 }

@@ -3,6 +3,7 @@ import { ImageFailure, messageOf, ToolError } from '../../../shared/errors.ts';
 import type { RunEvent, ShownImage } from '../../../shared/messages/run-events.ts';
 import { outputTailLines } from '../../../shared/text/terminal-text.ts';
 import { hookContextPrefix, lineCount, shellExitCode } from '../../../shared/text/tool-output.ts';
+import { toolDoes, writtenPath } from '../../../shared/tool-acts.ts';
 import type { ImageBlock, ToolResultBlock, ToolUseBlock } from '../../models/types.ts';
 import type { PermissionChecker } from '../../permissions/checker.ts';
 import { interruptedText } from '../../sessions/transcript/transcript.ts';
@@ -167,7 +168,7 @@ async function execTool(
   const context: ToolContext = {
     ...shared,
     ...(writeTarget ? { writeTarget } : {}),
-    ...(name === 'WebFetch' ? privateAccess(run, privateApproved) : {}),
+    ...(toolDoes(name, 'fetches') ? privateAccess(run, privateApproved) : {}),
     showImage: ({ mediaType, data }) => {
       if (!ended) images.push({ type: 'image', media_type: mediaType, data });
     },
@@ -190,10 +191,8 @@ async function execTool(
   try {
     const running = Promise.resolve().then(() => tool.run(input, context));
     const content = await awaitToolAfterAbort(running, shared.signal, name, deps.abortGraceMs);
-    const { file_path: path } = input;
-    if ((name === 'Write' || name === 'Edit') && typeof path === 'string') {
-      run.parts.tell('fileWritten', path);
-    }
+    const path = writtenPath(name, input);
+    if (path !== null) run.parts.tell('fileWritten', path);
     return end(content, false);
   } catch (error) {
     const expected = error instanceof ToolError || error instanceof ImageFailure;

@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
 import { resolvePath } from '../../../shared/paths.ts';
 import { escapeUnsafe } from '../../../shared/text/safe-text.ts';
+import { toolDoes, writtenPath } from '../../../shared/tool-acts.ts';
 import { holdsTrimmedText, trimmedInputText } from '../../context/compaction/shorten.ts';
 import type { HookResult } from '../../hooks/result.ts';
 import type { ToolUseBlock } from '../../models/types.ts';
@@ -59,7 +60,8 @@ export class Gate {
   }
 
   async pass(run: RunState, call: ToolUseBlock, checker: PermissionChecker): Promise<GateOutcome> {
-    const path = writtenPath(run, call, checker);
+    const named = writtenPath(call.name, call.input);
+    const path = named && resolvePath(run.session.meta.cwd, named, checker.ctx.platform);
     const before = path === null ? null : await targetBeforeApproval(path, checker);
     const outcome = await this.check(run, call, checker);
     if ('refusal' in outcome) return outcome;
@@ -100,7 +102,7 @@ export class Gate {
     await this.deps.prepareCheck(checker.ctx.cwd);
     const outcome = await this.decide(run, call, { checker, hook, passed });
     if ('refusal' in outcome || outcome.privateApproved) return outcome;
-    if (name !== 'WebFetch' || !(await this.leadsInside(run, call, checker))) return outcome;
+    if (!toolDoes(name, 'fetches') || !(await this.leadsInside(run, call, checker))) return outcome;
     const decision = checker.check(name, input, { resolvedPrivate: true });
     return this.askedFor(run, call, { checker, decision, hook, passed });
   }
@@ -295,12 +297,6 @@ function denialText({ why, source, rule }: PermissionDecision, mode: string): st
   if (why) return `permission denied: ${why}`;
   if (source === 'mode') return `permission denied: ${mode} mode is read-only`;
   return `permission denied: denied by rule ${rule ?? ''}`.trim();
-}
-
-function writtenPath({ session }: RunState, { name, input }: ToolUseBlock, checker: PermissionChecker) {
-  const { file_path: path } = input;
-  if ((name !== 'Write' && name !== 'Edit') || typeof path !== 'string' || path === '') return null;
-  return resolvePath(session.meta.cwd, path, checker.ctx.platform);
 }
 
 /** The session's own folder may lie on another machine; no other is asked about the path. */

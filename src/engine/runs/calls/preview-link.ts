@@ -2,6 +2,7 @@ import { basename, extname, win32 } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { WebOffer } from '../../../shared/messages/run-events.ts';
 import { type PlatformKind, platformKind, resolvePath } from '../../../shared/paths.ts';
+import { toolDoes, writtenPath } from '../../../shared/tool-acts.ts';
 import type { ToolInput } from '../../tools/types.ts';
 
 const localServer =
@@ -15,14 +16,15 @@ export function previewLink(
   folder: string,
   platform: PlatformKind = platformKind(),
 ): WebOffer | null {
-  if (tool === 'Write' || tool === 'Edit') return pageLink(input.file_path, folder, platform);
-  if (tool !== 'PowerShell' && tool !== 'Bash') return null;
+  const path = writtenPath(tool, input);
+  if (path !== null) return pageLink(path, folder, platform);
+  if (!toolDoes(tool, 'runs commands') && tool !== 'Bash') return null;
   const url = localServerUrl(result);
   return url === null ? null : { url, label: url, file: false };
 }
 
-function pageLink(path: unknown, folder: string, platform: PlatformKind): WebOffer | null {
-  if (typeof path !== 'string' || !/^\.html?$/i.test(extname(path))) return null;
+function pageLink(path: string, folder: string, platform: PlatformKind): WebOffer | null {
+  if (!/^\.html?$/i.test(extname(path))) return null;
   const windows = platform === 'win32';
   const file = resolvePath(folder, path, platform);
   const label = windows ? win32.basename(file) : basename(file);

@@ -3,7 +3,7 @@ import { ToolError } from '../../../shared/errors.ts';
 import { resolveInCwd } from '../../../shared/paths.ts';
 import { booleanArg, requiredStringArg } from '../arguments.ts';
 import { summaryOf } from '../summaries.ts';
-import type { ToolContext, ToolDefinition, ToolInput } from '../types.ts';
+import type { BuiltInTool, ToolContext, ToolInput } from '../types.ts';
 import { markedEncoding } from './text-encoding.ts';
 import { writeText } from './write.ts';
 
@@ -74,7 +74,7 @@ function findChange(text: string, old: string, replacement: string): Change {
 
 const occurrences = (text: string, part: string) => text.split(part).length - 1;
 
-export const editTool: ToolDefinition = {
+export const editTool: BuiltInTool = {
   name: 'Edit',
   description:
     'Replace exact text in a file. old_string must match the current file exactly and occur once, unless replace_all is true. Read the file first.',

@@ -6,7 +6,7 @@ import { resolveInCwd } from '../../../shared/paths.ts';
 import { numberArg, requiredStringArg } from '../arguments.ts';
 import { maxShown, shownPart } from '../shown-text.ts';
 import { summaryOf } from '../summaries.ts';
-import type { ToolContext, ToolDefinition, ToolInput } from '../types.ts';
+import type { BuiltInTool, ToolContext, ToolInput } from '../types.ts';
 import { type FileLines, readFileLines } from './file-lines.ts';
 import { loadImageFile } from './images.ts';
 
@@ -62,7 +62,7 @@ function rest(first: number, last: number, count: number): string {
   return last < count ? `\n[showing lines ${first}-${last} of ${count}; pass offset/limit to read more]` : '';
 }
 
-export const readTool: ToolDefinition = {
+export const readTool: BuiltInTool = {
   name: 'Read',
   description:
     'Read a text file. Returns lines prefixed with their line numbers. Use offset and limit for large files. An image file (png, jpg, gif, webp) is shown to you as an image.',

@@ -3,7 +3,7 @@ import { ToolError } from '../../../shared/errors.ts';
 import { platformKind, resolveInCwd } from '../../../shared/paths.ts';
 import { requiredStringArg } from '../arguments.ts';
 import { summaryOf } from '../summaries.ts';
-import type { ToolContext, ToolDefinition, ToolInput } from '../types.ts';
+import type { BuiltInTool, ToolContext, ToolInput } from '../types.ts';
 import { unusableWindowsName } from './windows-names.ts';
 import { captureWriteTarget, PathChangedError, writeLinkSafe } from './write-target.ts';
 
@@ -41,7 +41,7 @@ export async function writeText(
   }
 }
 
-export const writeTool: ToolDefinition = {
+export const writeTool: BuiltInTool = {
   name: 'Write',
   description:
     'Write a file, replacing it if it exists. Parent folders are created. Prefer Edit for changes to an existing file.',

@@ -3,7 +3,7 @@ import { ToolError } from '../../../shared/errors.ts';
 import { resolveInCwd } from '../../../shared/paths.ts';
 import { requiredStringArg, stringArg } from '../arguments.ts';
 import { searchSummary } from '../summaries.ts';
-import type { ToolContext, ToolDefinition, ToolInput } from '../types.ts';
+import type { BuiltInTool, ToolContext, ToolInput } from '../types.ts';
 import { listFiles } from './search.ts';
 import { nameEnd } from './tasks.ts';
 import { earlyEndNote } from './walk.ts';
@@ -25,7 +25,7 @@ async function run(input: ToolInput, context: ToolContext): Promise<string> {
   return paths.join('\n') + note + earlyEndNote(endedIn);
 }
 
-export const globTool: ToolDefinition = {
+export const globTool: BuiltInTool = {
   name: 'Glob',
   description:
     'Find files by name pattern (* within a name, ** across folders, e.g. **/*.ts or src/**/*.ts). Hidden folders are skipped. Returns paths relative to the search folder, sorted.',

@@ -4,7 +4,7 @@ import { resolveInCwd } from '../../../shared/paths.ts';
 import { booleanArg, numberArg, requiredStringArg, stringArg } from '../arguments.ts';
 import { maxShown, shownPart } from '../shown-text.ts';
 import { searchSummary } from '../summaries.ts';
-import type { ToolContext, ToolDefinition, ToolInput } from '../types.ts';
+import type { BuiltInTool, ToolContext, ToolInput } from '../types.ts';
 import { type Grep, listFiles, searchFiles } from './search.ts';
 import { type FoundFiles, isOutputMode, outputModes } from './tasks.ts';
 import { earlyEndNote } from './walk.ts';
@@ -57,7 +57,7 @@ function queryOf(input: ToolInput): Grep {
   };
 }
 
-export const grepTool: ToolDefinition = {
+export const grepTool: BuiltInTool = {
   name: 'Grep',
   description:
     'Search file contents with a regular expression (JavaScript syntax). output_mode: "content" (matching lines, default), "files_with_matches" or "count". Hidden folders, binary files and files over 1 MiB are skipped.',

@@ -3,7 +3,7 @@ import { ToolError } from '../../../shared/errors.ts';
 import { resolveInCwd } from '../../../shared/paths.ts';
 import { numberArg, requiredStringArg, stringArg } from '../arguments.ts';
 import { summaryOf } from '../summaries.ts';
-import type { ShellRunner, ToolContext, ToolDefinition, ToolInput } from '../types.ts';
+import type { BuiltInTool, ShellRunner, ToolContext, ToolInput } from '../types.ts';
 import { findFixedWait, fixedWaitAdvice, fixedWaitRefusal } from './fixed-wait.ts';
 import { type LocalShellOptions, powerShellRunner } from './local-shell.ts';
 import { shapeShellOutput } from './shell-output.ts';
@@ -40,7 +40,7 @@ const parameters = {
 
 export type ShellOptions = LocalShellOptions & { runner?: ShellRunner };
 
-export function powerShellTool(options: ShellOptions = {}): ToolDefinition {
+export function powerShellTool(options: ShellOptions = {}): BuiltInTool {
   const runner = options.runner ?? powerShellRunner(options);
   return {
     name: 'PowerShell',

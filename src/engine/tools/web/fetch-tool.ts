@@ -2,7 +2,7 @@ import { ToolError } from '../../../shared/errors.ts';
 import { hostClass } from '../../places/private-addresses.ts';
 import { WorkerPool } from '../../worker-pool.ts';
 import { summaryOf } from '../summaries.ts';
-import type { ToolContext, ToolDefinition } from '../types.ts';
+import type { BuiltInTool, ToolContext } from '../types.ts';
 import {
   guardedHttpGet,
   type PageAnswer,
@@ -54,7 +54,7 @@ const readingLimits = {
   tooSlow: 'the page took too long to convert to text — try a more specific page',
 };
 
-export function webFetchTool({ fetchImpl, resolver = systemResolver }: WebFetchOptions = {}): ToolDefinition {
+export function webFetchTool({ fetchImpl, resolver = systemResolver }: WebFetchOptions = {}): BuiltInTool {
   return {
     name: 'WebFetch',
     description,

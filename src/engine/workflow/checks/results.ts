@@ -3,21 +3,21 @@ import { firstCodePoints } from '../../../shared/text/code-points.ts';
 /** How one check, or a whole list of them, ended. */
 export type CheckStatus = 'passed' | 'failed' | 'blocked' | 'not_run';
 
-export interface CheckFinding {
+export type CheckFinding = {
   /** A word in snake case, for some followed by ":" and a detail. */
   code: string;
   /** For the user and the model. */
   message: string;
   /** Where in the document the fault lies, when it has a place. */
   path?: string;
-}
+};
 
 /** The outcome of one named validator. */
-export interface CheckResult {
+export type CheckResult = {
   validator: string;
   status: CheckStatus;
   findings: CheckFinding[];
-}
+};
 
 const longestText = 2000;
 

@@ -39,11 +39,11 @@ function reallyInside(sessionFolder: string, folder: string): boolean {
   return typeof outer === 'string' && typeof inner === 'string' && isInside(outer, inner);
 }
 
-export interface SessionAgent {
+export type SessionAgent = {
   id: string;
   /** Where it is written, for the user. */
   src: string;
-}
+};
 
 /** The agent ID that the folder's settings name; null when they name none. */
 export async function sessionAgentId(folder: string): Promise<SessionAgent | null> {

@@ -1,4 +1,4 @@
-export interface LineDiff {
+export type LineDiff = {
   added: number;
   removed: number;
   /** The first changed lines, each behind "+ " or "- ". */
@@ -7,7 +7,7 @@ export interface LineDiff {
   more: number;
   /** Headings of the second level under which something changed. */
   sections: string[];
-}
+};
 
 const mostCells = 4_000_000;
 const mostLines = 20;

@@ -3,13 +3,13 @@ import { type CheckResult, type CheckStatus, overallStatus } from '../checks/res
 import type { SetupEnv } from './setup/env.ts';
 
 /** What an action has found out and done so far. */
-export interface StepReport {
+export type StepReport = {
   /** Of all results together, once the action has ended. */
   status: CheckStatus;
   results: CheckResult[];
   /** For the user: lines, each with its end. */
   preview: string;
-}
+};
 
 export const newStepReport = (): StepReport => ({ status: 'not_run', results: [], preview: '' });
 

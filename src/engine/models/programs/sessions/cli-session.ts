@@ -9,7 +9,7 @@ export type CliTurn = { blocks: ContentBlock[]; usage: ModelUsage };
 export type TurnOptions = Pick<ModelCallOptions, 'onText' | 'onThinking'>;
 
 /** One conversation with a coding program, which stays between the model's calls. */
-export interface CliSession {
+export type CliSession = {
   /** It was killed, or its program has ended. */
   readonly dead: boolean;
   /** The program does not read what it was sent last. */
@@ -26,4 +26,4 @@ export interface CliSession {
   interrupt(): Promise<void>;
   /** Reads until the turn ends or stops at tool calls. Fails with `CliInterrupted` when the signal fires. */
   turn(options: TurnOptions, signal: AbortSignal): Promise<CliTurn>;
-}
+};

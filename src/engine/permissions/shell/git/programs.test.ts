@@ -13,7 +13,7 @@ const program = join(root, 'program');
 // It also signs commits.
 writeFileSync(
   program,
-  `#!/bin/sh\n: > '${mark}'\necho '\n[GNUPG:] SIG_CREATED ' >&2\necho -----BEGIN PGP SIGNATURE-----`,
+  `#!/bin/sh\n: > '${mark}'\necho '\n[GNUPG:] SIG_CREATED ' >&2\necho -----BEGIN PGP SIGNATURE-----\ncat > /dev/null`,
 );
 chmodSync(program, 0o755);
 

@@ -70,12 +70,12 @@ export const checkBodyFields = (
   return findings.length > 0 ? failedResult(bodyFields, ...findings) : passedResult(bodyFields);
 };
 
-export interface IssueBodyRequest {
+export type IssueBodyRequest = {
   body: string;
   /** The author's fields document, when the body is to be compared with it. */
   fields?: Uint8Array;
   sessionAgent?: string;
-}
+};
 
 /**
  * Checks a whole Issue body: its contract, and the authors' texts as the body holds them. The contract is null

@@ -12,13 +12,13 @@ export class ComposeError extends Error {
   override readonly name = 'ComposeError';
 }
 
-export interface ComposedIssue {
+export type ComposedIssue = {
   type: string;
   title: string;
   body: string;
   /** What the checks say of the new body; whoever publishes it looks at them. */
   results: CheckResult[];
-}
+};
 
 /** Runs a step; its failure becomes a `ComposeError` with the words around the step's own. */
 const step = <T>(run: () => T, say: (message: string) => string): T => {

@@ -2,10 +2,10 @@ import { messageOf } from '../../../../shared/errors.ts';
 import { goJsonQuote, JsonObject, type JsonValue, parseStrictJson } from '../json/index.ts';
 import { type IssueField, otherNames } from './template.ts';
 
-export interface FieldsDocument {
+export type FieldsDocument = {
   type: string;
   fields: IssueField[];
-}
+};
 
 /** Reads what the author wrote: the Issue type and one Markdown text for each field. */
 export const parseFieldsDocument = (bytes: Uint8Array): FieldsDocument => {

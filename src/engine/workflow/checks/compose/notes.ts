@@ -16,14 +16,14 @@ import type { IssueClient } from './read-issue.ts';
 import { workflowValidatorNames } from './validator-names.ts';
 
 /** How one command on an Issue went. */
-export interface IssueCommandReport {
+export type IssueCommandReport = {
   mode: 'create' | 'edit' | 'close' | 'note';
   issue: number;
   status: CheckStatus;
   /** A write was tried, whether or not it went well. */
   wrote: boolean;
   results: CheckResult[];
-}
+};
 
 const platformNote = 'platform-note';
 

@@ -5,15 +5,15 @@ import { ContractError, contractFromBody } from '../contract/index.ts';
 import { goJsonQuote, JsonObject, pyText } from '../json/index.ts';
 
 /** What reading and commenting need of the GitLab client. */
-export interface IssueClient {
+export type IssueClient = {
   read(iid: number): Promise<IssueRecord>;
   /** Oldest first. */
   notes(iid: number): Promise<IssueNote[]>;
   /** Gives the new note's id. */
   note(iid: number, body: string): Promise<number>;
-}
+};
 
-export interface IssueReadResult {
+export type IssueReadResult = {
   iid: number;
   title: string;
   state: string;
@@ -25,7 +25,7 @@ export interface IssueReadResult {
   contractError: string;
   body: string;
   notes: { id: number; author: string; createdAt: string; edited: boolean; body: string }[];
-}
+};
 
 export const readIssueForAgent = async (
   client: IssueClient,

@@ -6,11 +6,11 @@ import { decodeDocument, isBlank, normalizeFieldText, splitLines, trimBlankLines
 import { prettyJson } from './pretty-json.ts';
 
 /** What an author wrote under one heading of the template. */
-export interface IssueField {
+export type IssueField = {
   name: string;
   /** Markdown with line feeds only. */
   text: string;
-}
+};
 
 const contractHeading = '## Machine-readable Contract';
 

@@ -2,12 +2,12 @@ import { goJsonQuote, JsonObject, type JsonValue, pyText } from '../json/index.t
 import { type ContractSources, readPackJsonObject } from './sources.ts';
 
 /** What the author's free texts have to hold. */
-export interface AuthoringRules {
+export type AuthoringRules = {
   issueRequired: { type: string; fields: string[] }[];
   forbiddenPatterns: { field: string; literals: string[] }[];
   crossFieldDuplicates: { field: string; dependsOn: string[] }[];
   research: { symbolicRepository: string; artifactRoles: string[] };
-}
+};
 
 const format = 'oru-issue-authoring-rules/1';
 

@@ -20,11 +20,11 @@ export class ContractError extends Error {
   }
 }
 
-interface BlockEnd {
+type BlockEnd = {
   /** Of the last "}" of the JSON text. */
   brace: number;
   after: number;
-}
+};
 
 /** Every end marker that stands after a "}" and white space. */
 function* blockEnds(text: string): Generator<BlockEnd> {
@@ -78,10 +78,10 @@ export const contractFromBody = (body: string): JsonObject => {
   throw new ContractError('issue_contract_must_be_object', pyTypeName(value));
 };
 
-export interface ContractDocument {
+export type ContractDocument = {
   value: JsonValue;
   fromMarker: boolean;
-}
+};
 
 /** Reads a contract that is given either as JSON or within an Issue body; fails with a `ContractError`. */
 export const readContractDocument = (bytes: Uint8Array): ContractDocument => {

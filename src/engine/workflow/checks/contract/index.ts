@@ -23,14 +23,14 @@ export { staleBindingCategory } from './rules/metadata.ts';
 export { type ContractSources, contractPackPaths, readPackJsonObject } from './sources.ts';
 export { type ActiveIssueTypes, IssueTaxonomy } from './taxonomy.ts';
 
-export interface ContractRequest {
+export type ContractRequest = {
   /** The contract as JSON, or a whole Issue body that holds it. */
   contract: Uint8Array;
   /** The author's texts by field; without them they are not checked. */
   fields?: Uint8Array;
   /** The four characters of the current session's agent. */
   sessionAgent?: string;
-}
+};
 
 const checkDocument = (sources: ContractSources, request: ContractRequest): [CheckResult, CheckResult] => {
   let document: ContractDocument;

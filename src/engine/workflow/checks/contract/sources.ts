@@ -2,14 +2,14 @@ import { messageOf } from '../../../../shared/errors.ts';
 import { JsonObject, type JsonValue, parseStrictJson } from '../json/index.ts';
 
 /** The pack, as far as the contract checks read it. */
-export interface ContractSources {
+export type ContractSources = {
   /** The pack path of the JSON Schema for each `schema_version`. */
   schemas: ReadonlyMap<string, string>;
   taxonomy: string;
   authoringRules: string;
   /** The file's bytes, or null when the pack cannot give them. */
   read: (path: string) => Uint8Array | null;
-}
+};
 
 export const contractPackPaths: Omit<ContractSources, 'read'> = {
   schemas: new Map([

@@ -1,9 +1,9 @@
 import { JsonObject, type JsonValue } from '../json/index.ts';
 
-export interface ActiveIssueTypes {
+export type ActiveIssueTypes = {
   byId: ReadonlyMap<string, JsonObject>;
   prefixToType: ReadonlyMap<string, string>;
-}
+};
 
 const isFilledText = (value: JsonValue): value is string => typeof value === 'string' && value !== '';
 

@@ -8,7 +8,7 @@ import { type BootstrapInputs, bindingPath, checkSeals, lockPath } from './seals
 export type GateState =
   'uninitialized-target' | 'bootstrap-required' | 'partial' | 'invalid' | 'bootstrap-complete';
 
-export interface BootstrapGateReport {
+export type BootstrapGateReport = {
   state: GateState;
   /** Whether the seals are there, whatever they are. */
   binding: boolean;
@@ -17,7 +17,7 @@ export interface BootstrapGateReport {
   /** Of any binding that names one, also of one that does not pass. */
   project_id?: string;
   findings: CheckFinding[];
-}
+};
 
 type Seal = { present: false } | { present: true; bytes: Uint8Array } | { present: true; problem: string };
 

@@ -9,29 +9,29 @@ import { digestForm } from './inputs.ts';
 export const recordPath = '.oru/workflow.json';
 export const recordFormat = 'oru-workflow-project/1';
 
-export interface RecordedFile {
+export type RecordedFile = {
   digest: string;
   /** Only the managed region of the file is the pack's. */
   region?: boolean;
   /** The user's own file was left alone. */
   skipped?: boolean;
-}
+};
 
-export interface RecordedAgent {
+export type RecordedAgent = {
   gitlab_user: string;
   added: string;
-}
+};
 
-export interface Rebootstrap {
+export type Rebootstrap = {
   at: string;
   reason: string;
   project_id: string;
   lock_digest: string;
   /** Absent or empty when there was no lock. */
   lock_digest_before?: string;
-}
+};
 
-export interface RecordedInitialization {
+export type RecordedInitialization = {
   /** The initialization record; only its writer and the schema of the pack know it. */
   record: unknown;
   /** Absent or 0 when an upgrade, not an Issue, has led here. */
@@ -42,10 +42,10 @@ export interface RecordedInitialization {
   project_id: string;
   project_id_from: 'gitlab-project-path' | '--project-id';
   from?: '' | 'init' | 'upgrade';
-}
+};
 
 /** What was installed into a repository, for whom, and how it was sealed. */
-export interface WorkflowProjectRecord {
+export type WorkflowProjectRecord = {
   format: typeof recordFormat;
   pack: {
     name: string;
@@ -60,7 +60,7 @@ export interface WorkflowProjectRecord {
   agents: Map<string, RecordedAgent>;
   rebootstraps: Rebootstrap[];
   initialization: RecordedInitialization | null;
-}
+};
 
 const nameForm = /^[A-Za-z0-9_.-]+$/;
 

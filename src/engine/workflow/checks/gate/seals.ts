@@ -9,7 +9,7 @@ export const bindingPath = '.agent-workflow/project.yaml';
 export const lockPath = '.agent-workflow/lock.yaml';
 
 /** What the seals of a project are checked against; it comes with the pack. */
-export interface BootstrapInputs {
+export type BootstrapInputs = {
   releaseVersion: string;
   sourceRevision: string;
   distributionDigest: string;
@@ -18,7 +18,7 @@ export interface BootstrapInputs {
   bootstrapEntry: string;
   bindingSchema: CompiledSchema;
   lockSchema: CompiledSchema;
-}
+};
 
 /** The first number that other programs may write otherwise, which would change the digest. */
 const nonIntegerNumber = (value: JsonValue): JsonNumber | undefined => {

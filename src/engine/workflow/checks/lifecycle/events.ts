@@ -4,7 +4,7 @@ import { type LifecycleVerdict, lifecycleRecord, verdict } from './records.ts';
 import { checkLifecycleRecord, checkTransaction } from './transactions.ts';
 
 /** Something about to happen to a published Issue. */
-export interface IssueEvent {
+export type IssueEvent = {
   /** Empty for an edit of the body. */
   action: '' | 'closed';
   iid: number;
@@ -15,7 +15,7 @@ export interface IssueEvent {
   /** For an edit: the body on GitLab now. */
   previousBody?: string;
   actor: string;
-}
+};
 
 const ownerLabel = /^agent::[A-Z0-9]{4}$/;
 

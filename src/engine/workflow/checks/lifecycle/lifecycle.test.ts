@@ -16,7 +16,7 @@ const bodyWith = (workflow: object, metadata: object = {}) => {
   return `# Issue\n\n${start}\n${JSON.stringify({ workflow, contract_metadata })}\n${end}\n`;
 };
 
-interface Change {
+type Change = {
   from?: unknown;
   to?: unknown;
   /** Members of the contract's `contract_metadata`. */
@@ -28,7 +28,7 @@ interface Change {
   updatedAt?: string;
   action?: '' | 'closed';
   actor?: string;
-}
+};
 
 /** An edit from "ready" to "planned" that breaks no rule, with the given changes. */
 const judge = ({ from = 'ready', to = 'planned', metadata, ...event }: Change) =>

@@ -1,7 +1,7 @@
 import type { JsonValue } from '../json/index.ts';
 
 /** The facts of one change of state. */
-export interface LifecycleRecord {
+export type LifecycleRecord = {
   issueId: string;
   transaction: string;
   priorState: JsonValue;
@@ -15,7 +15,7 @@ export interface LifecycleRecord {
   evidenceFresh: boolean;
   /** For a block: the state to go back to. */
   blockedPriorState: JsonValue;
-}
+};
 
 export const lifecycleRecord = (fields: Partial<LifecycleRecord>): LifecycleRecord => ({
   issueId: '',
@@ -32,7 +32,7 @@ export const lifecycleRecord = (fields: Partial<LifecycleRecord>): LifecycleReco
   ...fields,
 });
 
-export interface LifecycleVerdict {
+export type LifecycleVerdict = {
   /** "blocked": the input cannot be judged. */
   status: 'passed' | 'failed' | 'blocked';
   /** "state-transition", "block", "close" or "create"; empty when none was judged. */
@@ -44,7 +44,7 @@ export interface LifecycleVerdict {
   violations: string[];
   /** Of a block only: what an audit comment would have to tell. */
   record: LifecycleRecord | null;
-}
+};
 
 /** A verdict that fails with any violation, unless a status is given. */
 export const verdict = (fields: Partial<LifecycleVerdict>): LifecycleVerdict => ({

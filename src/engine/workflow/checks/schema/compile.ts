@@ -19,13 +19,13 @@ const annotations = new Set([
   'format',
 ]);
 
-interface Place {
+type Place = {
   keyword: string;
   /** Of the keyword itself. */
   location: string;
   /** Of the schema that holds it. */
   schema: string;
-}
+};
 
 type Compile<T> = (value: JsonValue, place: Place) => T;
 

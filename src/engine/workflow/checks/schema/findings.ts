@@ -3,11 +3,11 @@ import { shortFindingText } from '../results.ts';
 export type FindingPath = readonly (string | number)[];
 
 /** One violation: where, by which keyword ("false" for a schema that accepts nothing), and what to say of it. */
-export interface SchemaFinding {
+export type SchemaFinding = {
   path: FindingPath;
   keyword: string;
   message: string;
-}
+};
 
 export const findingPathText = ({ path }: Pick<SchemaFinding, 'path'>): string =>
   path.length === 0 ? '$' : path.join('/');

@@ -4,7 +4,7 @@ export const typeNames = ['null', 'boolean', 'object', 'array', 'number', 'strin
 export type TypeName = (typeof typeNames)[number];
 
 /** The compiled value of each keyword that a schema can assert. */
-export interface Assertions {
+export type Assertions = {
   type: TypeName[];
   enum: JsonValue[];
   const: JsonValue;
@@ -27,7 +27,7 @@ export interface Assertions {
   if: SchemaNode;
   then: SchemaNode;
   else: SchemaNode;
-}
+};
 
 export type AssertionKeyword = keyof Assertions;
 

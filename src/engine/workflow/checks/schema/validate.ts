@@ -15,7 +15,7 @@ import { type FindingPath, FoundViolations } from './findings.ts';
 import type { AssertionKeyword, Assertions, SchemaNode, TypeName } from './node.ts';
 import { compareJsonNumbers } from './numbers.ts';
 
-interface Checked {
+type Checked = {
   value: JsonValue;
   path: FindingPath;
   /** The schema that holds the keyword, for keywords that look at their neighbours. */
@@ -23,7 +23,7 @@ interface Checked {
   found: FoundViolations;
   /** A violation at this very value. */
   report: (message: () => string) => void;
-}
+};
 
 const isInteger = (number: JsonNumber) => number.isInt() || Number.isInteger(number.float());
 

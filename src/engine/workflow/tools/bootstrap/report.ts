@@ -3,7 +3,7 @@ import { type CheckResult, type CheckStatus, overallStatus } from '../../checks/
 import type { SealChange } from '../seals/index.ts';
 
 /** How writing the seals of a project went. */
-export interface BootstrapReport {
+export type BootstrapReport = {
   status: CheckStatus;
   /** The seals were written. */
   wrote: boolean;
@@ -19,7 +19,7 @@ export interface BootstrapReport {
   results: CheckResult[];
   /** For the user; every line has its end. */
   preview: string;
-}
+};
 
 /** Ends the action: the result is in the report. */
 export class Stop extends Error {}

@@ -31,7 +31,7 @@ import {
 import { type BootstrapReport, BootstrapReporter, Stop } from './report.ts';
 import { recordOfPack, settleProjectId } from './settle.ts';
 
-export interface BootstrapRequest {
+export type BootstrapRequest = {
   dir: string;
   /** Absent: by the project's path on GitLab. */
   projectId?: string;
@@ -40,7 +40,7 @@ export interface BootstrapRequest {
   reason?: string;
   /** Without it everything is read and shown, and nothing written. */
   apply: boolean;
-}
+};
 
 /** Writes the two seals of an initialized project. Fails only when the reason and `rebootstrap` do not fit. */
 export async function runBootstrap(env: BootstrapEnv, request: BootstrapRequest): Promise<BootstrapReport> {

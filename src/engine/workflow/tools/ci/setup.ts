@@ -20,7 +20,7 @@ import { lacksJobStage } from './stages.ts';
 
 const ciPath = '.gitlab-ci.yml';
 
-export interface CiSetupReport extends StepReport {
+export type CiSetupReport = StepReport & {
   /** Both are empty until they are planned. */
   job: CiJobState | '';
   include: CiIncludePlan['action'] | '';
@@ -28,7 +28,7 @@ export interface CiSetupReport extends StepReport {
   written: string[];
   /** Where it stands how things were; empty when nothing changed. */
   undo: string;
-}
+};
 
 /** Puts the job that validates Issues into the project's pipelines. Files only: nothing is committed. */
 export function runSetupCi(

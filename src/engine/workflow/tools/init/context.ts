@@ -9,7 +9,7 @@ import { type Connection, connectionChecks } from './connection.ts';
 import { initProjectId } from './mode.ts';
 import type { InitReporter } from './report.ts';
 
-export interface InitRequest {
+export type InitRequest = {
   dir: string;
   /** Absent: the one that the folder, or the project, has for the user. */
   agentId?: string;
@@ -19,10 +19,10 @@ export interface InitRequest {
   apply: boolean;
   /** The user has said yes. */
   confirm: boolean;
-}
+};
 
 /** What a run has found out before it plans anything. */
-export interface InitContext {
+export type InitContext = {
   env: InitEnv;
   request: InitRequest;
   reporter: InitReporter;
@@ -33,7 +33,7 @@ export interface InitContext {
   projectId: string;
   seal: SealTexts;
   gate: BootstrapGateReport;
-}
+};
 
 export const nothingWritten = '아무것도 쓰지 않았다';
 

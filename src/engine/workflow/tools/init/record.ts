@@ -5,7 +5,7 @@ export const initModes = ['copy-into-existing-target', 'template-derived-project
 export type InitMode = (typeof initModes)[number];
 
 /** What the pack's PROJECT-INITIALIZATION.md asks to be written down; the members stand in its order. */
-export interface InitializationRecord {
+export type InitializationRecord = {
   record_type: 'target-project-initialization';
   version: '1.0.0';
   mode: InitMode;
@@ -37,7 +37,7 @@ export interface InitializationRecord {
   release: 'not-run';
   deployment: 'not-run';
   state: 'planned' | 'materialized' | 'bootstrap-complete' | 'failed' | 'validation_failed';
-}
+};
 
 type Parts = Pick<InitializationRecord, 'mode' | 'target' | 'template' | 'selection' | 'authorization'>;
 

@@ -9,7 +9,7 @@ import type { InstallAction } from '../install/index.ts';
 import type { InitMode } from './record.ts';
 
 /** How an initialization went. What is absent was not reached. */
-export interface InitReport {
+export type InitReport = {
   status: CheckStatus;
   /** In the order of the steps. */
   results: CheckResult[];
@@ -26,7 +26,7 @@ export interface InitReport {
   rollbackRevision?: string;
   /** The initialization Issue, once there is one. */
   issue?: number;
-}
+};
 
 /** Writes the report while the steps run. */
 export class InitReporter {

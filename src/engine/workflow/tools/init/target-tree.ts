@@ -11,10 +11,10 @@ const otherVariants = ['AGENTS-T1.md', 'AGENTS-T2.md', 'AGENTS-T3.md'];
 const templateFolder = '.agent-workflow/development';
 const outputFolders = ['product', 'dist'];
 
-export interface TreeRules {
+export type TreeRules = {
   /** The project is past its beginning: "product" and "dist" are its own, and it may have removed what it began with. */
   atWork?: boolean;
-}
+};
 
 const isFile = async (folder: string, path: string) =>
   stat(join(folder, path)).then(

@@ -1,12 +1,12 @@
 import type { RecordedInitialization, WorkflowProjectRecord } from '../../checks/gate/index.ts';
 
 /** One file that the pack puts into projects. */
-export interface PackProjectFile {
+export type PackProjectFile = {
   path: string;
   content: Uint8Array;
   /** The content lives in a managed region of the file, which is the user's for the rest. */
   region: boolean;
-}
+};
 
 /** Which build of the pack it is, as the project record names it. */
 export type PackSource = WorkflowProjectRecord['pack'];
@@ -14,7 +14,7 @@ export type PackSource = WorkflowProjectRecord['pack'];
 export type InstallAction = 'create' | 'same' | 'skip' | 'append' | 'update';
 
 /** What writing the plan does to one file, and why. */
-export interface InstallPlanItem {
+export type InstallPlanItem = {
   path: string;
   action: InstallAction;
   region?: true;
@@ -30,9 +30,9 @@ export interface InstallPlanItem {
   whole: Uint8Array | null;
   /** For the preview; may be empty. */
   note: string;
-}
+};
 
-export interface InstallPlan {
+export type InstallPlan = {
   dir: string;
   /** In the order of writing; the project record is last, so that it never names what is not there. */
   items: InstallPlanItem[];
@@ -40,17 +40,17 @@ export interface InstallPlan {
   /** The agent is new in the record. */
   agentAdded: boolean;
   record: WorkflowProjectRecord;
-}
+};
 
 /** What the plans ask git about a folder. Each fails with a message when git gives no answer. */
-export interface WorkflowGit {
+export type WorkflowGit = {
   topLevel(folder: string): Promise<string>;
   remotes(folder: string): Promise<string[]>;
   tracked(folder: string, path: string): Promise<boolean>;
   ignored(folder: string, path: string): Promise<boolean>;
-}
+};
 
-export interface InstallContext {
+export type InstallContext = {
   dir: string;
   files: PackProjectFile[];
   pack: PackSource;
@@ -64,11 +64,11 @@ export interface InstallContext {
   unsealed?: boolean;
   /** Takes the place of the entry that the project record has. */
   initialization?: RecordedInitialization;
-}
+};
 
-export interface InstallFinding {
+export type InstallFinding = {
   code: string;
   /** Empty when it is about no file. */
   path: string;
   message: string;
-}
+};

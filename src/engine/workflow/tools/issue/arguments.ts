@@ -2,7 +2,7 @@ import { ToolError } from '../../../../shared/errors.ts';
 import { booleanArg, numberArg, stringArg } from '../../../tools/arguments.ts';
 import type { ToolInput } from '../../../tools/types.ts';
 
-export interface IssueArguments {
+export type IssueArguments = {
   mode: string;
   /** 0 for a new Issue. */
   issue: number;
@@ -10,7 +10,7 @@ export interface IssueArguments {
   message: string;
   contract: string;
   fields: string;
-}
+};
 
 export const issueArguments = (input: ToolInput): IssueArguments => ({
   mode: stringArg(input, 'mode') ?? '',

@@ -18,7 +18,7 @@ import type { IssueToolClient } from './client.ts';
 import { type SeenIssue, seenIssue } from './shown-previews.ts';
 import { carryOut, outcomeUnknown, requireUnchanged, Stopped, unread } from './writing.ts';
 
-export interface IssueClosePlan {
+export type IssueClosePlan = {
   iid: number;
   /** The Issue as it stood when the plan was made. */
   current: IssueRecord;
@@ -26,7 +26,7 @@ export interface IssueClosePlan {
   state: string;
   /** A comment that is left before; may be empty. */
   note: string;
-}
+};
 
 /** Whether the Issue may be closed; nothing is written. Without a plan the report says why. */
 export async function planIssueClose(

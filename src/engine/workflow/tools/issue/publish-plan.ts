@@ -24,7 +24,7 @@ import {
 } from './checks.ts';
 import type { IssueToolClient } from './client.ts';
 
-export interface IssuePublishPlan {
+export type IssuePublishPlan = {
   mode: 'create' | 'edit';
   iid: number;
   title: string;
@@ -44,9 +44,9 @@ export interface IssuePublishPlan {
   session: string;
   /** The change would need an audit record, which this system does not write. */
   audit: boolean;
-}
+};
 
-export interface PublishRequest {
+export type PublishRequest = {
   body: string;
   /** Bytes of the author's fields document. */
   fields: Uint8Array;
@@ -55,7 +55,7 @@ export interface PublishRequest {
   agentId: string;
   sources: ContractSources;
   actor: string;
-}
+};
 
 type Client = Pick<IssueToolClient, 'read' | 'latestIid'>;
 type Planning = { client: Client; plan: IssuePublishPlan; add: (...results: CheckResult[]) => boolean };

@@ -7,7 +7,7 @@ import { closeIssue, closePreview, planIssueClose } from './close.ts';
 import { agentOf } from './session-agent.ts';
 import type { ShownPreviews } from './shown-previews.ts';
 
-export interface CloseCommand {
+export type CloseCommand = {
   pack: WorkflowPack;
   client: IssueToolClient;
   folder: string;
@@ -16,7 +16,7 @@ export interface CloseCommand {
   /** False: the plan only. */
   close: boolean;
   previews: ShownPreviews;
-}
+};
 
 /** The modes "close_plan" and "close". */
 export async function runIssueClose(command: CloseCommand): Promise<string> {

@@ -21,7 +21,7 @@ import { countLines, planTarget, publishPreview } from './publish-preview.ts';
 import { agentOf } from './session-agent.ts';
 import type { ShownPreviews } from './shown-previews.ts';
 
-export interface PublishCommand {
+export type PublishCommand = {
   pack: WorkflowPack;
   client: IssueToolClient;
   /** The session's folder, from which the two paths are seen. */
@@ -35,7 +35,7 @@ export interface PublishCommand {
   /** False: the plan only. */
   publish: boolean;
   previews: ShownPreviews;
-}
+};
 
 /** The modes "plan" and "publish". */
 export async function runIssuePublish(command: PublishCommand): Promise<string> {

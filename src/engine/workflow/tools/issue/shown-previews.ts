@@ -3,11 +3,11 @@ import { freshnessToken, type IssueRecord } from '../../gitlab/records.ts';
 import { RecentMap } from '../recent-map.ts';
 
 /** An Issue as a preview was made of it. */
-export interface SeenIssue {
+export type SeenIssue = {
   title: string;
   /** Of body, labels and state. */
   token: string;
-}
+};
 
 type Write = 'edit' | 'close';
 

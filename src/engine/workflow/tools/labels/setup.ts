@@ -20,7 +20,7 @@ import { createLabelsParallel } from './create.ts';
 import { labelsPlanText, labelsResultComment } from './texts.ts';
 import { compareLabels, type DesiredLabel, desiredLabels, missingLabels } from './wanted.ts';
 
-export interface LabelsSetupReport extends StepReport {
+export type LabelsSetupReport = StepReport & {
   /** How many of the wanted labels are in each state. */
   create: number;
   exists: number;
@@ -29,7 +29,7 @@ export interface LabelsSetupReport extends StepReport {
   created: string[];
   /** "name (how it differs)" of labels that were left as they are. */
   differ: string[];
-}
+};
 
 export type LabelsClient = Pick<SetupEnv['gl'], 'labels' | 'createLabel' | 'note' | 'currentUser'>;
 

@@ -2,7 +2,7 @@ import type { MergeRequestRecord } from '../../gitlab/records.ts';
 import { newStepReport, type StepReport } from '../steps.ts';
 
 /** How the creation or merge of one merge request went. */
-export interface MergeRequestReport extends StepReport {
+export type MergeRequestReport = StepReport & {
   mode: 'create' | 'merge';
   /** 0 until there is one. */
   iid: number;
@@ -14,7 +14,7 @@ export interface MergeRequestReport extends StepReport {
   /** The branch that a new one goes to, and why when that is not plain. */
   target: string;
   targetReason: string;
-}
+};
 
 export const newReport = (mode: 'create' | 'merge', iid = 0): MergeRequestReport => ({
   ...newStepReport(),

@@ -7,7 +7,7 @@ import { endAction, newStepReport, requireSealedProject, runSteps, type StepRepo
 import { writeUndoRecord } from '../undo-record.ts';
 import { planBranches, protectPlanText, undoRecord } from './branches.ts';
 
-export interface ProtectReport extends StepReport {
+export type ProtectReport = StepReport & {
   /** The branches that get the protection, sorted. */
   protect: string[];
   /** The merge checks to switch on, as the user reads them. */
@@ -16,7 +16,7 @@ export interface ProtectReport extends StepReport {
   applied: string[];
   /** Where it stands how things were; empty when nothing changed. */
   undo: string;
-}
+};
 
 type ProtectArguments = { dir: string; branches?: readonly string[]; apply: boolean };
 

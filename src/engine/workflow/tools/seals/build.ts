@@ -4,13 +4,13 @@ import { parseStrictJson } from '../../checks/json/index.ts';
 import type { CheckFinding } from '../../checks/results.ts';
 
 /** The two files that seal a project, as they are written. */
-export interface SealTexts {
+export type SealTexts = {
   projectId: string;
   binding: string;
   lock: string;
   bindingDigest: string;
   lockDigest: string;
-}
+};
 
 const projectIdForm = /^[a-z0-9][a-z0-9._-]*$/;
 

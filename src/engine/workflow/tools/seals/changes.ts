@@ -2,11 +2,11 @@ import { JsonObject, type JsonValue, parseStrictJson, pyText } from '../../check
 import type { SealTexts } from './build.ts';
 
 /** One field that a replacement of the seals changes, in words for the user. */
-export interface SealChange {
+export type SealChange = {
   field: string;
   before: string;
   after: string;
-}
+};
 
 const fields = {
   'project.yaml': ['project_id', 'sources/0/selector/value', 'consumers'],

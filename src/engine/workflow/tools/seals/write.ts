@@ -42,14 +42,14 @@ export const readSealFiles = (dir: string): { binding: Uint8Array | null; lock: 
   return { binding: read(bindingPath), lock: read(lockPath) };
 };
 
-interface SealFile {
+type SealFile = {
   path: string;
   file: string;
   temporary: string;
   text: string;
   /** What a replacement found before. */
   previous: Uint8Array | null;
-}
+};
 
 /**
  * Both seals land, or the folder stays as it was. With `replace`, the previous bytes are those that the decision to

@@ -10,14 +10,14 @@ import { recordTime } from '../install/index.ts';
 import { projectIdFromPath } from '../seals/index.ts';
 import type { PackView } from '../setup/env.ts';
 
-interface Facts {
+type Facts = {
   inputs: PackView['inputs'];
   /** Of the seal; empty when it names none. */
   projectId: string;
   rollbackRevision: string;
   user: string;
   now: Date;
-}
+};
 
 /** For a project that was set up before initializations were recorded. */
 export const upgradeInitialization = (

@@ -18,7 +18,7 @@ import {
 import { planUpgrade } from './plan-file.ts';
 import { comparePackVersions } from './versions.ts';
 
-export interface UpgradePlan {
+export type UpgradePlan = {
   plan: InstallPlan;
   /** Versions of the pack. */
   from: string;
@@ -27,7 +27,7 @@ export interface UpgradePlan {
   dropped: string[];
   /** The project is at this build already. */
   current: boolean;
-}
+};
 
 type Planned = { upgrade: UpgradePlan; result: CheckResult } | { upgrade: null; result: CheckResult };
 

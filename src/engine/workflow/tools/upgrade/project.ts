@@ -12,7 +12,7 @@ import { setupAgentId } from '../labels/agent-id.ts';
 import type { PackView, UpgradeEnv } from '../setup/env.ts';
 import { showGate, type UpgradeReport, type UpgradeRequest } from './report.ts';
 
-export interface UpgradedProject {
+export type UpgradedProject = {
   dir: string;
   view: PackView;
   /** As this project gets them. */
@@ -22,7 +22,7 @@ export interface UpgradedProject {
   projectId: string;
   /** The GitLab user whose agent asks. */
   user: string;
-}
+};
 
 /** Only a sealed project is moved, for an agent that it knows; null when something stands against it. */
 export const openProject = async (

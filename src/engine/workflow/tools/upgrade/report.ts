@@ -2,14 +2,14 @@ import { type BootstrapGateReport, bootstrapGateText, type GateState } from '../
 import type { CheckResult, CheckStatus } from '../../checks/results.ts';
 import type { InstallAction } from '../install/index.ts';
 
-export interface UpgradeRequest {
+export type UpgradeRequest = {
   dir: string;
   /** The agent's ID, when the caller gives one. */
   session?: string | null;
   apply: boolean;
-}
+};
 
-export interface UpgradeReport {
+export type UpgradeReport = {
   status: CheckStatus;
   wrote: boolean;
   /** Versions of the pack; empty until known. */
@@ -24,7 +24,7 @@ export interface UpgradeReport {
   written: string[];
   results: CheckResult[];
   preview: string;
-}
+};
 
 export const newReport = (): UpgradeReport => ({
   status: 'not_run',

@@ -28,13 +28,13 @@ export class ContractPackError extends Error {
 }
 
 /** What the rules judge. */
-export interface JudgedContract {
+export type JudgedContract = {
   contract: JsonObject;
   version: string;
   taxonomy: IssueTaxonomy;
   types: ActiveIssueTypes;
   sessionAgent: string | null;
-}
+};
 
 export function rule(holds: boolean, code: string, hint?: string): asserts holds {
   if (!holds) throw new ContractRuleError(code, hint);

@@ -409,9 +409,15 @@ test('a long session shows its end at once, and the rest comes without moving th
     },
     { kind: 'answer', text: longAnswer },
   ]).flat();
-  await oru.say(shown(sessionView('a', items)));
   const questions = page.locator('.msg.user');
-  expect(await questions.first().textContent()).not.toBe('질문 0.');
+  const firstAtOnce = await page.evaluate(
+    output => {
+      (window as unknown as { fake: { output(value: unknown): void } }).fake.output(output);
+      return document.querySelector('.msg.user')!.textContent;
+    },
+    shown(sessionView('a', items)),
+  );
+  expect(firstAtOnce).not.toBe('질문 0.');
   await page.locator('#messages').evaluate(view => view.scrollTo(0, -3_000));
   // Above what the reader sees everything unfolds, too.
   const row = () =>

@@ -283,8 +283,15 @@ test('quiet calls fold into groups, around the questions and past what failed', 
     'tool-group: 셸 명령 1개 실행 · PowerShell b',
     'approval: b',
   ]);
-  await page.click('.tool-group > summary');
-  await oru.run(run, { kind: 'approval_closed', requestId: 'q' }, end('b'), begin('c', 'Read'), end('c'));
+  // The browser tells that the group was opened only after what comes right behind the click.
+  await page.evaluate(
+    output => {
+      document.querySelector<HTMLElement>('.tool-group > summary')!.click();
+      (window as unknown as { fake: { output(value: unknown): void } }).fake.output(output);
+    },
+    { type: 'run.event', runId: run, event: end('b') },
+  );
+  await oru.run(run, { kind: 'approval_closed', requestId: 'q' }, begin('c', 'Read'), end('c'));
   await oru.run(run, { kind: 'text', delta: '그다음' }, { kind: 'assistant_end' });
   await oru.run(run, begin('d', 'Grep'), end('d', true), begin('e', 'Glob'), end('e'));
   await oru.run(run, { kind: 'done', reason: 'success', error: null });

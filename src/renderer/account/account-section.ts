@@ -34,6 +34,7 @@ export function showAccount(element: HTMLElement, { api, facts, act }: AccountSe
     if (pressed()) return;
     const state = facts.account.value;
     idle = [];
+    if (state?.phase !== 'signedIn') keyError.hidden = true;
     const about = state ? [view(state), keyFile(state.orgKey)] : [makeElement('p', '', loading)];
     redraw(element, accountPortrait(state), ...about);
   };
@@ -62,14 +63,15 @@ export function showAccount(element: HTMLElement, { api, facts, act }: AccountSe
     return section;
   }
 
-  /** Always the same, as all around it may be drawn anew while the user looks for a file. */
+  /** Always the same, as all around it may be drawn anew while the user looks for a file, or reads why it failed. */
   const keyError = makeElement('p', 'error-line');
+  keyError.hidden = true;
 
   function keyFile({ imported, broken, rows }: OrgKeySummary) {
     const section = makeElement('section');
-    keyError.hidden = true;
     const bring = idleButton('가져오기…', async () => {
       bring.disabled = true;
+      keyError.hidden = true;
       const problem = await api.importOrgKey();
       disableDuringRun(bring, facts);
       keyError.hidden = problem === null;
@@ -83,7 +85,10 @@ export function showAccount(element: HTMLElement, { api, facts, act }: AccountSe
           body: [makeElement('p', '', keyRemoval)],
           button: '지우기',
         },
-        api.removeOrgKey,
+        () => {
+          keyError.hidden = true;
+          return api.removeOrgKey();
+        },
       );
     const buttons = imported || broken !== null ? [bring, idleButton('지우기', remove, 'danger')] : [bring];
     section.append(

@@ -5,7 +5,7 @@ import { codePointLength } from '../../shared/text/code-points.ts';
 import { safeOneLine } from '../../shared/text/safe-text.ts';
 import { catalogText } from '../../shared/texts/catalogue.ts';
 import { type Ask, WorkStatus } from '../dispatch/view.ts';
-import { closeButton, openDialog } from '../dom/dialog.ts';
+import { closeButton, openDialog, whenClosed } from '../dom/dialog.ts';
 import { isComposing, makeButton, makeElement } from '../dom/elements.ts';
 import { dropSecondClicks } from '../dom/press.ts';
 import { ReportForm, secretsIn } from './report-form.ts';
@@ -48,7 +48,7 @@ class BugReports {
     this.list.load();
     const closed = new AbortController();
     const { signal } = closed;
-    this.dialog.addEventListener('close', () => closed.abort());
+    whenClosed(this.dialog, () => closed.abort());
     // A click beside the fields takes the focus out of the dialog, and with it what is typed and pasted.
     document.addEventListener('keydown', event => this.onKey(event), { signal });
     document.addEventListener('paste', event => this.onPaste(event), { signal });

@@ -1,6 +1,6 @@
 import type { PermissionMode } from '../../shared/messages/fields.ts';
 import { permissionModeName } from '../chat/status/modes.ts';
-import { closeButton, openDialog } from '../dom/dialog.ts';
+import { closeButton, openDialog, whenClosed } from '../dom/dialog.ts';
 import { makeButton, makeElement } from '../dom/elements.ts';
 import { factList } from '../dom/fact-list.ts';
 import { isRunning, openSessionOf } from '../facts.ts';
@@ -40,7 +40,7 @@ export function modeRecommendationDialog({ oru, facts, chat }: DialogsPage): {
         body: [waitingLine('분류 모델에 이 세션을 보이고 추천을 받는 중입니다…')],
         buttons: [closeButton('닫기', 'apart')],
       });
-      dialog.addEventListener('close', () => {
+      whenClosed(dialog, () => {
         awaited = null;
       });
       oru.engine.request({ type: 'mode.recommend', sessionId });

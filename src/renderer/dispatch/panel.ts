@@ -7,7 +7,7 @@ import type { SlashAction, SlashActionOf } from '../../shared/prompt/actions.ts'
 import { slashCommandTexts } from '../../shared/prompt/texts.ts';
 import { workRows } from '../chat/composer/work-rows.ts';
 import { showAlert } from '../dom/alert.ts';
-import { openDialog } from '../dom/dialog.ts';
+import { openDialog, whenClosed } from '../dom/dialog.ts';
 import { openSessionOf, type PageFacts } from '../facts.ts';
 import type { KeyActions } from '../keys.ts';
 import type { OutputHandlers } from '../outputs.ts';
@@ -175,13 +175,9 @@ export class DispatchPanel {
     const dialog = openDialog({ id, title: view.title, large: true, body: view.body, buttons: view.buttons });
     const current = { view, dialog };
     this.current = current;
-    dialog.addEventListener(
-      'close',
-      () => {
-        if (this.current === current) this.current = null;
-      },
-      { once: true },
-    );
+    whenClosed(dialog, () => {
+      if (this.current === current) this.current = null;
+    });
     view.render();
     view.load();
     return true;

@@ -18,6 +18,19 @@ export type DialogContent = {
 const fields = 'section :is(input, select, textarea):enabled';
 
 /**
+ * Calls back as soon as the dialog has closed. The browser's own `close` event comes a moment later, when the dialog may
+ * be open again or another one in its place.
+ */
+export function whenClosed(dialog: HTMLDialogElement, closed: () => void): void {
+  const observer = new MutationObserver(() => {
+    if (dialog.open) return;
+    observer.disconnect();
+    closed();
+  });
+  observer.observe(dialog, { attributeFilter: ['open'] });
+}
+
+/**
  * Puts a dialog above the window for as long as it is open. The focus stays in it and goes back where it was when it
  * closes.
  */
@@ -25,21 +38,17 @@ export function showDialog(dialog: HTMLDialogElement): void {
   closeMenu();
   dialog.addEventListener('keydown', keepWithin);
   dialog.addEventListener('keydown', pressOnce);
-  dialog.addEventListener(
-    'close',
-    () => {
-      const focused = document.activeElement;
-      dialog.remove();
-      // The caret goes with the text that was clicked last: without it a focused field takes nothing that is typed.
-      if (focused instanceof HTMLTextAreaElement) {
-        focused.setSelectionRange(focused.selectionStart, focused.selectionEnd);
-      }
-      catchFocus();
-    },
-    { once: true },
-  );
   document.body.append(dialog);
   dialog.showModal();
+  whenClosed(dialog, () => {
+    const focused = document.activeElement;
+    dialog.remove();
+    // The caret goes with the text that was clicked last: without it a focused field takes nothing that is typed.
+    if (focused instanceof HTMLTextAreaElement) {
+      focused.setSelectionRange(focused.selectionStart, focused.selectionEnd);
+    }
+    catchFocus();
+  });
 }
 
 /**

@@ -1,7 +1,7 @@
 import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
 import { catalogText } from '../../shared/texts/catalogue.ts';
 import { moveWithArrows } from '../dom/arrows.ts';
-import { showDialog } from '../dom/dialog.ts';
+import { showDialog, whenClosed } from '../dom/dialog.ts';
 import { makeButton, makeElement, requireElement } from '../dom/elements.ts';
 import { lineOf } from '../dom/fact-list.ts';
 import { decorateButtons } from '../dom/fixed-buttons.ts';
@@ -75,9 +75,6 @@ export class SettingsDialog {
     this.show();
 
     opener.addEventListener('click', () => this.open());
-    dialog.addEventListener('close', () => {
-      opener.ariaPressed = 'false';
-    });
     page.facts.engine.follow(state => {
       if (state === 'ready' && dialog.open) this.refresh();
     });
@@ -93,6 +90,9 @@ export class SettingsDialog {
     this.seen();
     showDialog(this.dialog);
     this.opener.ariaPressed = 'true';
+    whenClosed(this.dialog, () => {
+      this.opener.ariaPressed = 'false';
+    });
     chosen.button.focus();
     if (tab) this.dialog.scrollTop = this.account.offsetHeight;
   }

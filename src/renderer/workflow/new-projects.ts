@@ -1,4 +1,5 @@
 import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
+import { whenClosed } from '../dom/dialog.ts';
 import type { PageFacts } from '../facts.ts';
 import type { OutputHandlers } from '../outputs.ts';
 import { NewProjectDialog } from './new-project-dialog.ts';
@@ -42,7 +43,7 @@ export function newProjects(
         tell: (text, bad) => tell(id, text, bad ? 'error' : undefined),
       });
       dialogs.add(opened);
-      opened.dialog.addEventListener('close', () => {
+      whenClosed(opened.dialog, () => {
         if (opened.isCreating) tell(id, stillCreating);
         else dialogs.delete(opened);
       });

@@ -240,7 +240,17 @@ export class Transcript {
   }
 
   private group(part: HTMLElement, running: boolean): void {
-    groupQuietTools(part, { running, dress: group => this.openByRule(group), tail: this.tailOf });
+    groupQuietTools(part, {
+      running,
+      dress: group => this.openByRule(group),
+      turned: group => this.turned(group),
+      tail: this.tailOf,
+    });
+  }
+
+  /** Out of sight nobody turns anything, and the page's own state has yet to be applied. */
+  private turned(details: HTMLDetailsElement): boolean {
+    return this.list.isConnected ? details.open !== this.page.expanded() : !!details.dataset.toggled;
   }
 
   private readonly tailOf = (card: ToolCard): string[] => this.tails.get(card) ?? [];

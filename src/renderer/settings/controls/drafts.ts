@@ -1,3 +1,4 @@
+import { whenClosed } from '../../dom/dialog.ts';
 import { makeElement } from '../../dom/elements.ts';
 import { makeSelect } from './select.ts';
 
@@ -34,7 +35,7 @@ export class Drafts {
         shown.value = '';
         shown.dispatchEvent(new Event('input', { bubbles: true }));
       };
-      dialog?.addEventListener('close', forget, { once: true });
+      if (dialog) whenClosed(dialog, forget);
     });
     return field;
   }

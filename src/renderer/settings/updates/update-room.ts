@@ -1,7 +1,7 @@
 import type { DesktopApi } from '../../../shared/messages/desktop-api.ts';
 import type { UpdateView } from '../../../shared/messages/update.ts';
 import { catalogText } from '../../../shared/texts/catalogue.ts';
-import { closeButton, openDialog } from '../../dom/dialog.ts';
+import { closeButton, openDialog, whenClosed } from '../../dom/dialog.ts';
 import { makeButton, makeElement, requireElement } from '../../dom/elements.ts';
 import { redraw } from '../../dom/focus.ts';
 import { watchPress } from '../../dom/press.ts';
@@ -98,7 +98,7 @@ export function updateRoom(host: DesktopApi['update'], facts: PageFacts, keepLoo
     });
     dialog = opened;
     dialogPressed = watchPress(opened, drawDialog);
-    opened.addEventListener('close', () => {
+    whenClosed(opened, () => {
       dialog = null;
       refuseMove();
     });

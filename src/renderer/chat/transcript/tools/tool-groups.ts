@@ -17,6 +17,10 @@ export type GroupOptions = {
   running: boolean;
   /** Called for each new group, so that it opens or stays folded like all other details. */
   dress(group: HTMLDetailsElement): void;
+  /** Whether the user has turned this group: the browser tells of it a moment after the click. */
+  turned(group: HTMLDetailsElement): boolean;
+  /** Whether the user has turned this group: the browser tells of it a moment after the click. */
+  turned(group: HTMLDetailsElement): boolean;
   /** The last output lines of a card that still runs. */
   tail(card: ToolCard): string[];
 };
@@ -36,7 +40,7 @@ export function groupQuietTools(list: HTMLElement, options: GroupOptions): void 
 }
 
 function regroup(list: HTMLElement, options: GroupOptions): void {
-  const reopened = reopenLastGroup(list);
+  const reopened = reopenLastGroup(list, options.turned);
   const nodes = ([...list.children] as HTMLElement[]).slice(reopened.from);
   const entries = nodes.map(readEntry);
   const liveStart = options.running ? liveToolGroupStart(entries, 0) : null;
@@ -55,7 +59,10 @@ function regroup(list: HTMLElement, options: GroupOptions): void {
   if (liveStart !== null) build(liveStart, nodes.length, true);
 }
 
-function reopenLastGroup(list: HTMLElement): { from: number; first: Element | null; toggled: boolean } {
+function reopenLastGroup(
+  list: HTMLElement,
+  turned: GroupOptions['turned'],
+): { from: number; first: Element | null; toggled: boolean } {
   const nodes = [...list.children];
   const at = nodes.findLastIndex(node => node.classList.contains('tool-group'));
   if (at < 0) return { from: 0, first: null, toggled: false };
@@ -64,8 +71,9 @@ function reopenLastGroup(list: HTMLElement): { from: number; first: Element | nu
   const mayGrow = group.classList.contains('live') || after.every(node => readEntry(node).kind !== 'other');
   if (!mayGrow) return { from: at + 1, first: null, toggled: false };
   const inside = [...group.querySelector('.tool-group-body')!.children];
+  const toggled = turned(group);
   group.replaceWith(...inside);
-  return { from: at, first: inside[0] ?? null, toggled: group.dataset.toggled === '1' };
+  return { from: at, first: inside[0] ?? null, toggled };
 }
 
 function readEntry(node: HTMLElement): TranscriptEntry {

@@ -70,6 +70,8 @@ export async function startTraceCollector(port = 0): Promise<TraceCollector> {
       const attributes = Object.fromEntries(
         span.attributes.map(({ key, value }) => [key, Object.values(value)[0]]),
       );
+      // Of two versions with one time a real one keeps either's value.
+      Object.assign(attributes, spans[known]?.attributes);
       spans.splice(known < 0 ? spans.length : known, known < 0 ? 0 : 1, {
         ...span,
         attributes,

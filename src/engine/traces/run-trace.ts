@@ -171,7 +171,8 @@ export class RunTrace {
     if (this.options.shape === 'relay') return null;
     const root = this.rootSpan(null);
     root.end = root.start;
-    root.attributes['langfuse.trace.metadata.subtype'] = 'running';
+    // Both carry the same time, and a server may merge them in either order.
+    delete root.attributes['langfuse.trace.metadata.subtype'];
     return root;
   }
 
@@ -188,7 +189,14 @@ export class RunTrace {
   }
 
   private common(attributes: Attributes): Attributes {
-    return { ...attributes, 'langfuse.session.id': this.sessionId, 'session.id': this.sessionId };
+    const { userId } = this.options.identity;
+    return {
+      ...attributes,
+      'langfuse.session.id': this.sessionId,
+      'session.id': this.sessionId,
+      // Servers add up what a user has used span by span.
+      ...(userId ? { 'langfuse.user.id': userId, 'user.id': userId } : {}),
+    };
   }
 
   private child(name: string, start: number, attributes: Attributes, isError: boolean, end = this.now): void {
@@ -240,8 +248,10 @@ export class RunTrace {
     return this.common({
       'langfuse.trace.name': this.traceName(),
       ...appOsAttributes(),
-      ...(identity.userId ? { 'langfuse.user.id': identity.userId, 'user.id': identity.userId } : {}),
-      ...(sendPrompts ? { 'langfuse.trace.input': this.prompt } : {}),
+      // Since version 4 a server reads the second.
+      ...(sendPrompts
+        ? { 'langfuse.trace.input': this.prompt, 'langfuse.observation.input': this.prompt }
+        : {}),
       [`${metadata}.subtype`]: result?.subtype ?? 'unfinished',
       [`${metadata}.os`]: 'windows',
       [`${metadata}.session_id`]: this.sessionId,

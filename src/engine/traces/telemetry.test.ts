@@ -69,6 +69,9 @@ test('a run that is stopped arrives whole, also when the collector is busy at fi
   const read = collector.spans.find(({ name }) => name === 'Read')!;
   expect(read.attributes['langfuse.observation.output']).toContain('treasure');
   expect(root()!.name).toBe('where is the gold?');
+  expect(root()!.attributes['langfuse.observation.input']).toBe('where is the gold?');
+  const users = new Set(collector.spans.map(({ attributes }) => attributes['user.id']));
+  expect([...users]).toEqual([expect.any(String)]);
 });
 
 test('a run waits neither for its keys nor for its collector, and still arrives whole and in order', async () => {

@@ -16,7 +16,6 @@ export type UpdaterDeps = PrepareDeps & {
   show(view: UpdateView): void;
   /** Shows a notice of the system; false when it has none. */
   notify(text: string, onClick: () => void): boolean;
-  openExternal(address: string): void;
   /** Brings the window to the front, with the update screen. */
   openScreen(): void;
   /** Lets what is started from now on outlive the application. */

@@ -3,7 +3,7 @@ import type { UpdaterDeps } from './deps.ts';
 import type { UpdateFiles } from './kept-files.ts';
 import { fetchLatestVersion } from './latest-version.ts';
 import { reasonOf } from './requests.ts';
-import { type Found, type UpdateSource, versionFolder } from './source.ts';
+import type { Found, UpdateSource } from './source.ts';
 import { formatVersion } from './versions.ts';
 
 const timeoutMs = 5_000;
@@ -30,19 +30,11 @@ export async function latestUnasked(
 }
 
 /** The system's own notification, once for each version. */
-export function notifyOnce(
-  deps: UpdaterDeps,
-  files: UpdateFiles,
-  { source, latest }: Found,
-  text: string,
-): void {
+export function notifyOnce(deps: UpdaterDeps, files: UpdateFiles, { latest }: Found, text: string): void {
   const version = formatVersion(latest);
-  const folder = versionFolder(source, latest);
-  // A development build installs by itself.
-  const page = !source.development && folder.startsWith('https://');
   try {
     if (files.notifiedVersion() === version) return;
-    const shown = deps.notify(text, () => (page ? deps.openExternal(folder) : deps.openScreen()));
+    const shown = deps.notify(text, deps.openScreen);
     if (shown) files.keepNotified(version);
   } catch (error) {
     deps.log('update notice: OS notification failed', (error as Error).name);

@@ -2,7 +2,6 @@ import { spawn } from 'node:child_process';
 import { loadLayeredConfig } from '../../node/settings/layers.ts';
 import { settingsFile } from '../../node/settings/paths.ts';
 import { getKeyPath } from '../../node/settings/records.ts';
-import { messageOf } from '../../shared/errors.ts';
 import type { OrgKeyState } from '../account/organization/org-key-store.ts';
 import type { PageAnswers } from '../bridge/page-answers.ts';
 import type { HostDeps } from '../deps.ts';
@@ -44,9 +43,6 @@ export function updateRoom(deps: UpdateRoomDeps): {
     settings: () => updateSettings(deps),
     show: view => void sendToWindow('update.onView', view),
     notify: (text, onClick) => shell.notify('oru', text, onClick),
-    openExternal(address) {
-      shell.openExternal(address).catch(error => log('update page not opened', messageOf(error)));
-    },
     openScreen() {
       deps.bringToFront();
       sendToWindow('update.onOpenAbout');

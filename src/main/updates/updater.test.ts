@@ -67,7 +67,6 @@ function updater(changes: Partial<UpdaterDeps> = {}) {
     settings: () => ({ servers: [repository.url], notice: true, download: true, install: true }),
     show: view => void views.push(view),
     notify: text => steps.push(text) > 0,
-    openExternal: address => void steps.push(address),
     openScreen: step('screen'),
     releaseJob: step('release'),
     endWork: async () => void steps.push('end'),
@@ -259,19 +258,20 @@ test('the latest version is asked for again only after hours, and a failed quest
 });
 
 test.each([
-  ['a release', '1.4.0', 'https://build.test/oru', 'https://build.test/oru/release/1.5.0'],
-  ['a release from a place without https', '1.4.0', 'http://build.test/oru', 'screen'],
-  ['a development build', '1.4.0-dev.8', 'https://build.test/oru', 'screen'],
-])('a click on the notice of %s opens what can be done there', async (_what, version, buildUrl, opened) => {
+  ['a release', '1.4.0'],
+  ['a development build', '1.4.0-dev.8'],
+])('a click on the notice of %s opens the update screen', async (_what, version) => {
   const latest = version.replace('1.4', '1.5');
   const click = vi.fn((_text: string, onClick: () => void) => {
     onClick();
     return true;
   });
   const settings = () => ({ servers: [], notice: true, download: false, install: false });
+  // A repository lists no folders: a page of the release would be none.
+  const buildUrl = 'https://build.test/oru';
   updater({ version, buildUrl, settings, notify: click, fetch: async () => new Response(latest) }).start();
   await vi.waitFor(() => expect(click).toHaveBeenCalled());
-  expect(steps).toEqual([opened]);
+  expect(steps).toEqual(['screen']);
 });
 
 test('the other line of builds can be looked at, and left alone again', async () => {

@@ -6,6 +6,7 @@ import {
 } from '../../../shared/addresses.ts';
 import { isRecord } from '../../../shared/checks.ts';
 import { firstCodePoints } from '../../../shared/text/code-points.ts';
+import { decodeEntities } from '../web/entities.ts';
 import {
   defaultRelayTools,
   findWebSearchKey,
@@ -87,9 +88,17 @@ export class BraveSearchProvider implements SearchProvider {
       signal,
     });
     const { web } = parseSearchJson(this.name, text);
-    return resultsOf(isRecord(web) ? web.results : null, 'description', count);
+    const results = resultsOf(isRecord(web) ? web.results : null, 'description', count);
+    return results.map(result => ({
+      ...result,
+      title: plainText(result.title),
+      snippet: plainText(result.snippet),
+    }));
   }
 }
+
+/** This service marks what was found, and writes all else as a web page would. */
+const plainText = (html: string) => decodeEntities(html.replace(/<\/?(?:strong|b|em|i)>/gi, ''));
 
 const posted = (key: string, query: string, count: number) => ({
   method: 'POST',
@@ -157,6 +166,7 @@ class RelaySearchProvider implements SearchProvider {
 
     const deadline = this.transport.now() + requestLimitMs;
     const notes: string[] = [];
+    let missing = 0;
     let last: WebSearchError | null = null;
     for (const [index, tool] of tools.entries()) {
       if (signal.aborted) throw new Error('cancelled');
@@ -169,11 +179,16 @@ class RelaySearchProvider implements SearchProvider {
       } catch (error) {
         if (!(error instanceof WebSearchError)) throw error;
         last = error;
-        notes.push(`${tool}: ${error.status === 0 ? error.detail : `HTTP ${error.status}`}`);
+        const told = error.status === 0 || error.kind === 'query';
+        notes.push(`${tool}: ${told ? error.detail : `HTTP ${error.status}`}`);
+        if (isMissingTool(error)) missing += 1;
         if (error.status === 401) break;
       }
     }
-    const detail = `no search tool answered (${notes.join('; ')})`;
+    const detail =
+      missing === tools.length
+        ? `the gateway has none of the search tools ${tools.join(', ')} (${toolAdvice})`
+        : `no search tool answered (${notes.join('; ')})`;
     throw new WebSearchError(this.name, last?.kind ?? 'network', detail, last?.status);
   }
 
@@ -196,18 +211,26 @@ class RelaySearchProvider implements SearchProvider {
 
   private explain(tool: string, error: unknown): unknown {
     if (!(error instanceof WebSearchError)) return error;
-    const { kind, status } = error;
+    const { kind, status, reason } = error;
+    if (status === 401 && reason.startsWith('litellm.')) {
+      const detail = `the service behind search tool "${tool}" refuses the gateway's own key`;
+      return new WebSearchError(this.name, 'network', detail);
+    }
     if (status === 401 && typeof this.key !== 'string') return new SearchKeyRejected();
-    if (status === 404) {
-      const advice = 'needs LiteLLM 1.78.7+ with search_tools; or set web_search.provider to brave or tavily';
-      const detail = `the gateway has no search tool "${tool}" (${advice})`;
-      return new WebSearchError(this.name, kind, detail, status);
+    if (isMissingTool(error)) {
+      const detail = `the gateway has no search tool "${tool}" (${toolAdvice})`;
+      return new WebSearchError(this.name, kind, detail, status, reason);
     }
     if (status !== 403) return error;
     const detail = `this key is not allowed to use search tool "${tool}" — ask the gateway administrator to allow it; do not retry`;
     return new WebSearchError(this.name, kind, detail, status);
   }
 }
+
+const toolAdvice = 'needs LiteLLM 1.78.7+ with search_tools; or set web_search.provider to brave or tavily';
+
+const isMissingTool = ({ status, reason }: WebSearchError) =>
+  status === 404 || reason.includes('not found in router.search_tools');
 
 function relayApiBase(address: string): string {
   const base = address.replace(/\/+$/, '');

@@ -51,11 +51,70 @@ test('both services answer in their own form', async () => {
       {
         title: 'About 가 나',
         url: 'https://example.com/%EA%B0%80%20%EB%82%98',
-        snippet: 'What is known of 가 나.',
+        snippet: expect.stringMatching(/^What is known of 가 나(\.| <here>\.)$/),
       },
     ]);
   }
   expect(server.requests.map(({ key }) => key)).toEqual(['secret', 'secret']);
+});
+
+const gateway = (message: string) => ({ error: { message, type: 'None', param: 'None', code: '500' } });
+const missing = { status: 500, body: gateway('Search tool x not found in router.search_tools') };
+const invalid = { status: 422, body: { error: { code: 'SUBSCRIPTION_TOKEN_INVALID', detail: 'No.' } } };
+
+test.each<[string, unknown, string, { status: number; body: object }[], string]>([
+  [
+    'a query that is too long',
+    { provider: 'brave' },
+    'x'.repeat(401),
+    [],
+    'failed: websearch: brave: String should have at most 400 characters',
+  ],
+  [
+    'one for the other service',
+    { provider: 'tavily' },
+    'x'.repeat(401),
+    [],
+    'failed: websearch: tavily: Query is too long. Max query length is 400 characters.',
+  ],
+  [
+    'a wrong key',
+    { provider: 'brave' },
+    'a',
+    [invalid],
+    'failed: websearch: brave: invalid API key (HTTP 422)',
+  ],
+  [
+    'a gateway without the tool',
+    { tool: 'x' },
+    'a',
+    [missing],
+    'has no search tool "x" (needs LiteLLM 1.78.7+',
+  ],
+  [
+    'a gateway without any tool',
+    { tool: ['x', 'y'] },
+    'a',
+    [missing, missing],
+    'has none of the search tools x, y (needs LiteLLM 1.78.7+',
+  ],
+  [
+    'a gateway whose own key has ended, for one of its tools',
+    { tool: ['x', 'y'] },
+    'a',
+    [{ status: 401, body: gateway('litellm.AuthenticationError: expired') }],
+    '(via y)',
+  ],
+])('%s is told as the service tells it', async (_what, settings, query, failures, told) => {
+  const real = transport.fetch;
+  transport.fetch = (address, init) => {
+    const { pathname, search: question } = new URL(String(address));
+    return real(server.url + pathname + question, init);
+  };
+  server.fail(...failures);
+  expect(
+    await search(configured({ max_per_session: 9, ...(settings as object) }, {}, 'key'), query),
+  ).toContain(told);
 });
 
 test('only searches that worked use up the budget', async () => {

@@ -80,7 +80,7 @@ function wantedCount(value: unknown): number {
 function failureText(provider: string, error: Error): string {
   if (error instanceof SearchKeyRejected) return error.message;
   if (!(error instanceof WebSearchError)) return `websearch: ${error.message} — continue without web search`;
-  if (error.kind === 'key') return error.message;
+  if (error.kind === 'key' || error.kind === 'query') return error.message;
   return error.kind === 'quota'
     ? `websearch: ${provider}: quota or rate limit — do not retry now; continue with the information already gathered`
     : `websearch: ${provider}: ${error.detail} — continue without web search`;

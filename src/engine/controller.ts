@@ -4,6 +4,7 @@ import { platformKind } from '../shared/paths.ts';
 import type { Answers } from './answers.ts';
 import { compactionAnswers, sessionContinuation } from './context/compaction/answers.ts';
 import { compactionPlan } from './context/compaction-plan.ts';
+import { AutoMemory } from './context/memory/auto-memory.ts';
 import { contextTokensInSlices } from './context/request-messages.ts';
 import { contextPart } from './context/run-part.ts';
 import type { EngineDeps } from './deps.ts';
@@ -210,8 +211,11 @@ export class EngineController {
       joined: () => void diagnostics.close(),
     });
     const { remote } = this;
+    const memory = new AutoMemory(dataDir);
     sessions.listen(
-      ...[mcp, diagnostics, webSearch, personas, goals, sideQuestions, subagents].map(room => room.sessions),
+      ...[mcp, diagnostics, webSearch, personas, goals, sideQuestions, subagents, memory].map(
+        room => room.sessions,
+      ),
       permissions.listener,
       // Whoever leads others takes leave of them before the service forgets the session.
       workgroups.sessions,
@@ -228,7 +232,7 @@ export class EngineController {
       sessionStartHooks(fireHook),
       mcpPart(mcp, headers),
       promptHooks(fireHook),
-      contextPart(dataDir, runs.emit),
+      contextPart(dataDir, memory, runs.emit),
       subagents.part,
       diagnosticsPart(diagnostics),
       goals.part,
@@ -237,7 +241,6 @@ export class EngineController {
     );
 
     const continuation = sessionContinuation({
-      dataDir,
       sessions,
       models,
       ask,
@@ -249,6 +252,7 @@ export class EngineController {
         workgroups.moved(from, to);
         dispatch.moved(from, to);
       },
+      writeMemory: memory.write,
     });
     const readDeniedFor = readDenials({ models, permissions, home, platform });
     this.answers = {

@@ -1,13 +1,15 @@
-import { autoMemoryDir } from '../../node/memory-folder.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { RunEvent } from '../../shared/messages/run-events.ts';
 import type { RunPart } from '../runs/parts.ts';
 import { makeFirstMessage } from './first-message/first-message.ts';
-import { writeAutoMemory } from './memory/auto-memory.ts';
-import { transcriptRecords } from './memory/transcript-stream.ts';
+import type { AutoMemory } from './memory/auto-memory.ts';
 
 /** What the model knows of the folder before it begins, and what later sessions will know of this one. */
-export const contextPart = (dataDir: string, emit: (runId: string, event: RunEvent) => void): RunPart => ({
+export const contextPart = (
+  dataDir: string,
+  memory: AutoMemory,
+  emit: (runId: string, event: RunEvent) => void,
+): RunPart => ({
   join: run => {
     const { session, settings } = run;
     const { id, cwd } = session.meta;
@@ -27,8 +29,7 @@ export const contextPart = (dataDir: string, emit: (runId: string, event: RunEve
       afterResult: async () => {
         if (!settings.autoMemory) return;
         try {
-          const records = transcriptRecords(session.store.transcriptFile(id));
-          await writeAutoMemory(id, cwd, records, autoMemoryDir(dataDir, cwd));
+          await memory.write(session);
         } catch (error) {
           emit(run.id, { kind: 'notice', text: `자동 메모리를 쓰지 못했습니다: ${messageOf(error)}` });
         }

@@ -2,7 +2,7 @@ import type { PageRequest } from '../../shared/messages/page-requests.ts';
 import { codePointLength, firstCodePoints } from '../../shared/text/code-points.ts';
 import { pickModel } from '../settings/engine-settings.ts';
 import { askAside, OpenQuestions, type SideQuestionsDeps, unquoted } from './question.ts';
-import { endOf, promptsIn, type Row, sessionRows, startOf } from './rows.ts';
+import { endOf, promptsIn, type Row, type SessionRows, startOf } from './rows.ts';
 
 const rowsShown = 40;
 const messageLength = 1_500;
@@ -23,14 +23,17 @@ export class Recaps {
   /** How many prompts a session had at its last recap. */
   private readonly prompts = new Map<string, number>();
 
-  constructor(deps: SideQuestionsDeps) {
+  private readonly rows: SessionRows;
+
+  constructor(deps: SideQuestionsDeps, rows: SessionRows) {
     this.deps = deps;
+    this.rows = rows;
   }
 
   /** One that the page asks for by itself is answered only with a text. */
   async make({ sessionId, auto }: PageRequest<'recap.make'>): Promise<void> {
     const { sessions, models, ask } = this.deps;
-    const rows = sessions.inMemory(sessionId) ? await sessionRows(sessions.deps.store, sessionId) : [];
+    const rows = sessions.inMemory(sessionId) ? await this.rows.of(sessionId) : [];
     const session = sessions.inMemory(sessionId);
     const send = (text: string | null, reason: 'empty' | 'failed' | null) => {
       if (auto && text === null) return;

@@ -5,18 +5,21 @@ import type { SettingChange } from '../settings/answers.ts';
 import type { SideQuestionsDeps } from './question.ts';
 import { Recaps } from './recap.ts';
 import { recommendMode } from './recommendation.ts';
+import { SessionRows } from './rows.ts';
 import { Suggestions } from './suggestion.ts';
 
 /** Small questions about a session that a model answers beside the conversation. No run waits for one. */
 export class SideQuestions {
   private readonly deps: SideQuestionsDeps;
+  private readonly rows: SessionRows;
   private readonly recaps: Recaps;
   private readonly suggestions: Suggestions;
 
   constructor(deps: SideQuestionsDeps) {
     this.deps = deps;
-    this.recaps = new Recaps(deps);
-    this.suggestions = new Suggestions(deps);
+    this.rows = new SessionRows(deps.sessions.deps.store);
+    this.recaps = new Recaps(deps, this.rows);
+    this.suggestions = new Suggestions(deps, this.rows);
   }
 
   readonly part: RunPart = {
@@ -35,6 +38,7 @@ export class SideQuestions {
     onForgotten: id => {
       this.stop(id);
       this.recaps.forget(id);
+      this.rows.forget(id);
     },
   };
 

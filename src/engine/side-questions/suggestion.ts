@@ -1,10 +1,9 @@
 import { codePointLength } from '../../shared/text/code-points.ts';
 import type { RunState } from '../runs/run-state.ts';
 import { askAside, OpenQuestions, type SideQuestionsDeps, unquoted } from './question.ts';
-import { endOf, promptsIn, type Row, sessionRows, startOf } from './rows.ts';
+import { endOf, longestRow, promptsIn, type Row, type SessionRows, startOf } from './rows.ts';
 
 const promptsShown = 3;
-const messageLength = 2_000;
 const longestSuggestion = 120;
 const mostWords = 20;
 
@@ -18,8 +17,11 @@ export class Suggestions {
   readonly open = new OpenQuestions();
   private readonly deps: SideQuestionsDeps;
 
-  constructor(deps: SideQuestionsDeps) {
+  private readonly rows: SessionRows;
+
+  constructor(deps: SideQuestionsDeps, rows: SessionRows) {
     this.deps = deps;
+    this.rows = rows;
   }
 
   /** After a run of the session has ended well, with nothing left to do. */
@@ -37,10 +39,10 @@ export class Suggestions {
   }
 
   private async ask({ session, model }: RunState, signal: AbortSignal): Promise<{ text: string } | null> {
-    const { sessions, ask, pursuesGoal } = this.deps;
+    const { ask, pursuesGoal } = this.deps;
     const { id } = session.meta;
     if (await pursuesGoal(id)) return null;
-    const text = suggestionRequestText(await sessionRows(sessions.deps.store, id));
+    const text = suggestionRequestText(await this.rows.of(id));
     return text === null ? null : askAside(ask, { session, model, system: suggestionPrompt, text }, signal);
   }
 }
@@ -50,8 +52,8 @@ export function suggestionRequestText(rows: Row[]): string | null {
   const last = rows.findLast(({ kind }) => kind !== 'tool');
   const prompts = promptsIn(rows).slice(-promptsShown);
   if (last?.kind !== 'answer' || prompts.length === 0) return null;
-  const said = prompts.map(({ text }) => `\nUser: ${startOf(text, messageLength)}\n`).join('');
-  const answer = endOf(last.text, messageLength);
+  const said = prompts.map(({ text }) => `\nUser: ${startOf(text, longestRow)}\n`).join('');
+  const answer = endOf(last.text, longestRow);
   return `Conversation so far:\n${said}\nAssistant: ${answer}\n\nWhat will the user type next?`;
 }
 

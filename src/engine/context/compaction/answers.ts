@@ -1,16 +1,14 @@
-import { autoMemoryDir } from '../../../node/memory-folder.ts';
 import type { EngineOutput } from '../../../shared/messages/engine-outputs.ts';
 import type { Answers } from '../../answers.ts';
 import { HookRunner } from '../../hooks/runner.ts';
 import type { AskModel } from '../../models/ask.ts';
 import type { ModelCatalog } from '../../models/catalog/model-catalog.ts';
 import type { Sessions } from '../../sessions/sessions.ts';
-import { writeAutoMemory } from '../memory/auto-memory.ts';
+import type { SessionState } from '../../sessions/state.ts';
 import { transcriptRecords } from '../memory/transcript-stream.ts';
 import { SessionContinuation } from './continuation.ts';
 
 export type CompactionDeps = {
-  dataDir: string;
   sessions: Sessions;
   models: ModelCatalog;
   ask: AskModel;
@@ -18,13 +16,13 @@ export type CompactionDeps = {
   emit: (output: EngineOutput) => void;
   /** What belongs to a conversation follows it to its new session. */
   moved: (from: string, to: string) => void;
+  writeMemory: (session: SessionState) => Promise<void>;
 };
 
 /** Compacts and clears conversations at the user's wish. */
 export function sessionContinuation(deps: CompactionDeps): SessionContinuation {
-  const { dataDir, sessions, models, ask, hookShell, emit, moved } = deps;
+  const { sessions, models, ask, hookShell, emit, moved, writeMemory } = deps;
   const { store } = sessions.deps;
-  const records = (id: string) => transcriptRecords(store.transcriptFile(id));
   return new SessionContinuation({
     sessions,
     store,
@@ -35,10 +33,9 @@ export function sessionContinuation(deps: CompactionDeps): SessionContinuation {
       const runner = new HookRunner({ config, sessionId: meta.id, cwd: meta.cwd, shell: hookShell() });
       return runner.fire('PreCompact', { trigger: 'manual' }, '', signal);
     },
-    records,
+    records: id => transcriptRecords(store.transcriptFile(id)),
     moved,
-    writeMemory: ({ meta: { id, cwd } }) =>
-      writeAutoMemory(id, cwd, records(id), autoMemoryDir(dataDir, cwd)),
+    writeMemory,
   });
 }
 

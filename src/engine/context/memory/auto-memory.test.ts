@@ -15,7 +15,7 @@ import type { TranscriptEntry, TranscriptRecord } from '../../sessions/transcrip
 import { autoMemoryBlock, writeAutoMemory } from './auto-memory.ts';
 import { readDigests } from './index-file.ts';
 import { parseMemoryMarker } from './marker.ts';
-import { sessionDigest } from './session-digest.ts';
+import { SessionDigest } from './session-digest.ts';
 import { transcriptRecords } from './transcript-stream.ts';
 
 let memory: string;
@@ -26,6 +26,11 @@ afterEach(() => rmSync(join(memory, '..'), { recursive: true }));
 
 const records = (...entries: TranscriptEntry[]): TranscriptRecord[] =>
   entries.map((entry, n) => ({ ...entry, uuid: 'u', timestamp: `2025-03-01T09:30:${10 + n}Z` }));
+const digestOf = (...entries: TranscriptEntry[]): SessionDigest => {
+  const digest = new SessionDigest();
+  for (const record of records(...entries)) digest.add(record);
+  return digest;
+};
 const prompt = (text: string): TranscriptEntry => ({ type: 'user', blocks: [{ type: 'text', text }] });
 const calls = (...named: [name: string, path?: string][]): TranscriptEntry => ({
   type: 'assistant',
@@ -34,19 +39,15 @@ const calls = (...named: [name: string, path?: string][]): TranscriptEntry => ({
 
 test('the digest of a session', () => {
   const usage = { input_tokens: 1_200, output_tokens: 30 };
-  const digest = sessionDigest(
-    'id',
-    'C:\\Work\\my app\\',
-    records(
-      prompt(' fix\r\n\tthe | login '),
-      calls(['Read', 'a'], ['Edit', 'b'], ['Read']),
-      prompt('The conversation before this point was compacted. Summary:\nthe login works'),
-      calls(['Edit', 'b'], ['Write', 'c']),
-      { type: 'user', blocks: [{ type: 'tool_result', tool_use_id: '1', content: 'x' }] },
-      prompt('😀'.repeat(201)),
-      { type: 'result', result: { subtype: 'success', num_turns: 3, usage } },
-    ),
-  );
+  const digest = digestOf(
+    prompt(' fix\r\n\tthe | login '),
+    calls(['Read', 'a'], ['Edit', 'b'], ['Read']),
+    prompt('The conversation before this point was compacted. Summary:\nthe login works'),
+    calls(['Edit', 'b'], ['Write', 'c']),
+    { type: 'user', blocks: [{ type: 'tool_result', tool_use_id: '1', content: 'x' }] },
+    prompt('😀'.repeat(201)),
+    { type: 'result', result: { subtype: 'success', num_turns: 3, usage } },
+  ).text('id', 'C:\\Work\\my app\\');
   expect(digest).toBe(`# Session id — my app
 
 - cwd: C:\\Work\\my app\\
@@ -84,7 +85,7 @@ test.each<[string, TranscriptEntry[], boolean]>([
     false,
   ],
 ])('%s: worth a digest or not', async (_name, entries, written) => {
-  expect(await writeAutoMemory('id', '/a', records(...entries), memory)).toBe(written);
+  expect(await writeAutoMemory('id', '/a', digestOf(...entries), memory)).toBe(written);
   expect([existsSync(join(memory, 'MEMORY.md')), (await readDigests(memory)).length]).toEqual([
     written,
     written ? 1 : 0,
@@ -109,7 +110,7 @@ test('the index has the newest 200, and a new session hears of the newest 20 of 
   }
   digestFile('torn', '/작업', '<!-- oru:auto-memory-entry: torn | 2026 -->');
   expect(await autoMemoryBlock(memory, null, '/작업')).toBeNull();
-  await writeAutoMemory('now', '/작업', records(prompt('one'), prompt('two')), memory);
+  await writeAutoMemory('now', '/작업', digestOf(prompt('one'), prompt('two')), memory);
   const lines = index();
   expect(lines.slice(0, 4)).toEqual([
     '# oru auto memory',
@@ -143,7 +144,7 @@ test('the index has the newest 200, and a new session hears of the newest 20 of 
 test('a line that is too long for the index does not keep shorter ones out', async () => {
   digestFile('a', '/a', marker('a', '2026-01-01 00:00', 'x'.repeat(33_000)));
   digestFile('b', '/a', marker('b', '2025-01-01 00:00'));
-  await writeAutoMemory('c', '/a', records(prompt('one'), prompt('two')), memory);
+  await writeAutoMemory('c', '/a', digestOf(prompt('one'), prompt('two')), memory);
   expect(index().filter(line => line.startsWith('-') || line.startsWith('…'))).toEqual([
     '- [2025-03-01 09:30](c.md) — one',
     '- [2025-01-01 00:00](b.md) — did this',
@@ -153,7 +154,7 @@ test('a line that is too long for the index does not keep shorter ones out', asy
 
 test('sessions that end together all stand in the index', async () => {
   const ids = Array.from({ length: 30 }, (_, n) => `s${n}`);
-  await Promise.all(ids.map(id => writeAutoMemory(id, '/a', records(prompt('a'), prompt('b')), memory)));
+  await Promise.all(ids.map(id => writeAutoMemory(id, '/a', digestOf(prompt('a'), prompt('b')), memory)));
   expect(index().filter(line => line.startsWith('- ['))).toHaveLength(30);
 });
 

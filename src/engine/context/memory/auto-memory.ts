@@ -2,10 +2,13 @@ import { mkdirSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { cutUtf8 } from '../../../node/cut-utf8.ts';
+import { autoMemoryDir } from '../../../node/memory-folder.ts';
 import { replaceFile } from '../../../node/replace-file.ts';
-import type { TranscriptRecord } from '../../sessions/transcript/records.ts';
+import type { SessionListener } from '../../sessions/listeners.ts';
+import type { SessionState } from '../../sessions/state.ts';
 import { digestsOf, maxIndexBytes, memoryIndexFile, readDigests, rebuildMemoryIndex } from './index-file.ts';
 import { SessionDigest } from './session-digest.ts';
+import { TranscriptFollower } from './transcript-follower.ts';
 
 const blockEntries = 20;
 
@@ -16,11 +19,9 @@ const blockEntries = 20;
 export async function writeAutoMemory(
   sessionId: string,
   folder: string,
-  records: Iterable<TranscriptRecord> | AsyncIterable<TranscriptRecord>,
+  digest: SessionDigest,
   memoryDir: string,
 ): Promise<boolean> {
-  const digest = new SessionDigest();
-  for await (const record of records) digest.add(record);
   const text = digest.text(sessionId, folder);
   if (text === null) return false;
   // Read ahead, so that the index below has little left to read.
@@ -29,6 +30,23 @@ export async function writeAutoMemory(
   replaceFile(join(memoryDir, `${sessionId}.md`), text);
   rebuildMemoryIndex(memoryDir);
   return true;
+}
+
+/** Keeps the memory of sessions up to date, each from what it has said since the last time. */
+export class AutoMemory {
+  private readonly dataDir: string;
+  private readonly digests = new TranscriptFollower(() => new SessionDigest());
+
+  constructor(dataDir: string) {
+    this.dataDir = dataDir;
+  }
+
+  readonly sessions: SessionListener = { onForgotten: id => this.digests.forget(id) };
+
+  readonly write = async ({ meta: { id, cwd }, store }: SessionState): Promise<void> => {
+    const digest = await this.digests.gathered(id, store.transcriptFile(id));
+    await writeAutoMemory(id, cwd, digest, autoMemoryDir(this.dataDir, cwd));
+  };
 }
 
 /**

@@ -78,16 +78,6 @@ function isAddedText(text: string): boolean {
   );
 }
 
-export function sessionDigest(
-  sessionId: string,
-  folder: string,
-  records: Iterable<TranscriptRecord>,
-): string | null {
-  const digest = new SessionDigest();
-  for (const record of records) digest.add(record);
-  return digest.text(sessionId, folder);
-}
-
 /** On one line, with at most `length` characters. */
 function squeezeText(text: string, length: number): string {
   // A prompt may be a whole file: only its beginning is looked at.

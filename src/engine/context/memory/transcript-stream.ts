@@ -1,14 +1,18 @@
 import { createReadStream } from 'node:fs';
+import { StringDecoder } from 'node:string_decoder';
 import { isRecord } from '../../../shared/checks.ts';
 import type { TranscriptRecord } from '../../sessions/transcript/records.ts';
 
 /**
  * The records of a transcript one by one, so that reading a long one holds up nobody. Torn lines are passed over,
- * and pictures come without their data.
+ * and pictures come without their data. `from.start` is the byte to begin at, and moves on behind each line's end.
  */
-export async function* transcriptRecords(file: string): AsyncGenerator<TranscriptRecord> {
+export async function* transcriptRecords(
+  file: string,
+  from: { start: number } = { start: 0 },
+): AsyncGenerator<TranscriptRecord> {
   let rest = '';
-  for await (const chunk of withoutPictures(createReadStream(file, 'utf8'))) {
+  for await (const chunk of withoutPictures(textFrom(file, from))) {
     const lines = chunk.split('\n');
     lines[0] = rest + lines[0];
     rest = lines.pop()!;
@@ -16,6 +20,17 @@ export async function* transcriptRecords(file: string): AsyncGenerator<Transcrip
       const record = parseRecord(line);
       if (record) yield record;
     }
+  }
+}
+
+async function* textFrom(file: string, from: { start: number }): AsyncGenerator<string> {
+  const decoder = new StringDecoder('utf8');
+  let at = from.start;
+  for await (const chunk of createReadStream(file, from) as AsyncIterable<Buffer>) {
+    const lineEnd = chunk.lastIndexOf('\n');
+    if (lineEnd >= 0) from.start = at + lineEnd + 1;
+    at += chunk.length;
+    yield decoder.write(chunk);
   }
 }
 

@@ -83,10 +83,17 @@ function nameMatches(parts: Part[], chars: string[]): boolean {
 }
 
 const partPattern = /\\([\s\S])|\[(!?)([^\]]+)\]|([\s\S])/gu;
+const plainPart = /\\([\s\S])|()()([\s\S])/gu;
 
 function partsOf(pattern: string): Part[] {
-  return Array.from(pattern.matchAll(partPattern), ([, escaped, negated, members, plain]): Part => {
-    if (members !== undefined) return oneOfMembers(members, negated === '!');
+  // Behind the last "]" no bracket opens anything, and each would look for its end.
+  const closed = pattern.lastIndexOf(']') + 1;
+  const found = [
+    ...pattern.slice(0, closed).matchAll(partPattern),
+    ...pattern.slice(closed).matchAll(plainPart),
+  ];
+  return found.map(([, escaped, negated, members, plain]): Part => {
+    if (members) return oneOfMembers(members, negated === '!');
     if (plain === '*') return '*';
     return plain === '?' ? () => true : char => char === (escaped ?? plain);
   });

@@ -121,6 +121,12 @@ test.each([
   expect(ignoreGlob(pattern)(namesOf(path))).toBe(matches);
 });
 
+test('a line of brackets that nothing closes is read in the time of its length', () => {
+  const started = performance.now();
+  expect(ignoreGlob(`[ab]${'['.repeat(400_000)}`)(namesOf('a['))).toBe(false);
+  expect(performance.now() - started).toBeLessThan(5_000);
+});
+
 test('the history survives a torn line and stays bounded', () => {
   const file = join(base, 'data', 'history');
   const history = new InputHistory(file);

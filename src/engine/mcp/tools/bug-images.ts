@@ -82,7 +82,7 @@ async function loadBugImagePath(path: string, context: ToolContext) {
 }
 
 async function bugImageFromToken(token: string, { attachedImage, prepareImage }: ToolContext) {
-  const number = /^\[?\s*(?:image)?\s*#?\s*(\d+)\s*\]?$/i.exec(token.trim())?.[1];
+  const number = /^\[?\s*(?:image\s*)?(?:#\s*)?(\d+)\s*\]?$/i.exec(token.trim())?.[1];
   if (number === undefined) throw new Error(`image ${JSON.stringify(token)}: not an [Image #N] token`);
   const attached = attachedImage(Number(number));
   if (!attached) throw new Error(`no image [Image #${number}] was attached in this conversation`);

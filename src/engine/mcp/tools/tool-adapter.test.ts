@@ -58,6 +58,7 @@ test('a bug report gets its images and defaults, or is not sent', async () => {
     'images[1]: image secret.png: denied',
   );
   expect(await report({ image: '[Image #3]' })).toMatch('no image [Image #3] was attached');
+  expect(await report({ image: `[${' '.repeat(8_000)}x` })).toMatch('not an [Image #N] token');
   expect(await report({}, {}, {}, {})).toMatch('at most 3 images, got 4');
   expect(await project.call(tool, {}, { ...more, signal: AbortSignal.abort() })).toBe('ToolError: cancelled');
   expect(sent).toEqual([]);

@@ -14,16 +14,17 @@ export type MarkdownBlock =
 /** Quotes inside quotes beyond this are shown as text: a line of ">" must not exhaust the stack. */
 const maxQuoteDepth = 12;
 
-const fenceLine = /^( {0,3})(`{3,}|~{3,})\s*([^\s`]*)[^`]*$/;
+/** Short rows of a table are filled up with so many empty cells in all: a few characters must not become a million. */
+const mostFilledCells = 10_000;
+
+const fenceStart = /^([ \t]*)(`{3,}|~{3,})\s*([^\s`]*)/;
 const blankLine = /^\s*$/;
 const setextLine = /^ {0,3}(=+|-+)[ \t]*$/;
-const headingLine = /^ {0,3}(#{1,6})(?:[ \t]+(.*))?$/;
+const headingLine = /^ {0,3}(#{1,6})(?:[ \t]+(.*))?$/s;
 const ruleLine = /^ {0,3}([-*_])(?:[ \t]*\1){2,}[ \t]*$/;
-const quoteLine = /^ {0,3}> ?(.*)$/;
-const itemLine = /^([ \t]*)([-*+]|\d{1,9}[.)])[ \t]+(.*)$/;
+const quoteLine = /^ {0,3}> ?(.*)$/s;
+const itemLine = /^([ \t]*)([-*+]|\d{1,9}[.)])[ \t]+(.*)$/s;
 const indentedText = /^[ \t]+\S/;
-/** Inside a list item code may stand as deep as the item does. */
-const itemFenceLine = /^([ \t]+)(`{3,}|~{3,})\s*([^\s`]*)[^`]*$/;
 
 /** Where reading goes on after a block, and the block itself. */
 type Read = { block: MarkdownBlock; next: number };
@@ -75,8 +76,8 @@ export function readBlocks(text: string, depth = 0): { blocks: MarkdownBlock[]; 
 /** The block other than a paragraph that begins at this line. */
 function readBlock(lines: string[], at: number, depth: number): Read | null {
   const line = lines[at]!;
-  const fence = fenceLine.exec(line);
-  if (fence) return readFence(lines, at, fence);
+  const fence = fenceOf(line);
+  if (fence && /^ {0,3}$/.test(fence.indent)) return readFence(lines, at, fence);
 
   const heading = headingLine.exec(line);
   if (heading) {
@@ -95,19 +96,34 @@ function readBlock(lines: string[], at: number, depth: number): Read | null {
   return { block: { kind: 'list', items }, next };
 }
 
-function readFence(lines: string[], at: number, [, indent, run, lang]: RegExpExecArray): Read {
-  const closing = new RegExp(`^${run![0]}{${run!.length},}$`);
-  const stripped = new RegExp(`^[ \\t]{0,${indent!.length}}`);
-  const deepest = Math.max(3, indentWidth(indent!));
+type Fence = { indent: string; run: string; lang: string };
+
+function fenceOf(line: string): Fence | null {
+  const found = fenceStart.exec(line);
+  // Behind the run a backtick would make it code within a line.
+  if (!found || line.includes('`', found[1]!.length + found[2]!.length)) return null;
+  return { indent: found[1]!, run: found[2]!, lang: found[3]! };
+}
+
+/** Inside a list item code may stand as deep as the item does. */
+function itemFenceOf(line: string): Fence | null {
+  const fence = fenceOf(line);
+  return fence && fence.indent !== '' ? fence : null;
+}
+
+function readFence(lines: string[], at: number, { indent, run, lang }: Fence): Read {
+  const closing = new RegExp(`^${run[0]}{${run.length},}$`);
+  const stripped = new RegExp(`^[ \\t]{0,${indent.length}}`);
+  const deepest = Math.max(3, indentWidth(indent));
   const body: string[] = [];
   for (let next = at + 1; next < lines.length; next += 1) {
     const line = lines[next]!;
     if (closing.test(line.trim()) && indentWidth(line) <= deepest) {
-      return { block: { kind: 'code', lang: lang!, text: body.join('\n'), open: false }, next: next + 1 };
+      return { block: { kind: 'code', lang, text: body.join('\n'), open: false }, next: next + 1 };
     }
     body.push(line.replace(stripped, ''));
   }
-  return { block: { kind: 'code', lang: lang!, text: body.join('\n'), open: true }, next: lines.length };
+  return { block: { kind: 'code', lang, text: body.join('\n'), open: true }, next: lines.length };
 }
 
 function readTable(lines: string[], at: number): Read | null {
@@ -115,11 +131,14 @@ function readTable(lines: string[], at: number): Read | null {
   const align = parseAlignmentRow(lines[at + 1] ?? '');
   if (!head || !align || align.length !== head.length) return null;
   const rows: string[][] = [];
+  let filled = 0;
   let next = at + 2;
   for (; next < lines.length; next += 1) {
     const cells = splitTableRow(lines[next]!);
     if (!cells) break;
-    rows.push(head.map((_, column) => cells[column] ?? ''));
+    const row = cells.slice(0, head.length);
+    for (; row.length < head.length && filled < mostFilledCells; filled += 1) row.push('');
+    rows.push(row);
   }
   return { block: { kind: 'table', head, align, rows }, next };
 }
@@ -166,10 +185,11 @@ export function parseMarkdownList(lines: string[], start: number): { items: List
     const line = lines[next]!;
     const item = itemLine.exec(line);
     const last = items.at(-1);
-    const fence = last && itemFenceLine.exec(line);
+    const fence = last && itemFenceOf(line);
     if (fence) {
       const read = readFence(lines, next, fence);
-      last.rest = [...(last.rest ?? []), read.block];
+      last.rest ??= [];
+      last.rest.push(read.block);
       next = read.next;
       continue;
     }
@@ -178,7 +198,7 @@ export function parseMarkdownList(lines: string[], start: number): { items: List
       items.push({ depth: levels.length - 1, marker: showMarker(level, item[2]!), text: item[3]! });
     } else if (blankLine.test(line)) {
       const following = lines[next + 1] ?? '';
-      if (!itemLine.test(following) && !itemFenceLine.test(following)) break;
+      if (!itemLine.test(following) && !itemFenceOf(following)) break;
     } else if (last && indentedText.test(line)) {
       continueItem(last, line.trim());
     } else break;

@@ -10,7 +10,7 @@ const maxDepth = 16;
 
 const escapable = new Set('\\`*_[]()#|>-');
 const special = /[\\`*_[]/g;
-const address = /\(([^)\s]*)\)/y;
+const addressEnd = /[)\s]|$/g;
 const wordCharacter = /[A-Za-z0-9_]/;
 
 /** The first "]" after some position, where its line begins, and the address behind it if there is one. */
@@ -31,6 +31,7 @@ class InlineReader {
   // What was searched for once is remembered: a long line of lone markers would cost its square.
   private readonly unclosed = new Set<string>();
   private readonly barren: { [marker: string]: number } = {};
+  private addressEnd = -1;
   private label: LabelEnd = { bracket: -1, lineStart: 0, url: null, end: 0 };
 
   constructor(text: string, depth: number) {
@@ -114,10 +115,15 @@ class InlineReader {
     const { text } = this;
     const bracket = text.indexOf(']', from);
     if (bracket < 0) return { bracket: text.length, lineStart: 0, url: null, end: 0 };
-    address.lastIndex = bracket + 1;
-    const url = this.find(')', bracket) < 0 ? null : (address.exec(text)?.[1] ?? null);
     const lineStart = from + text.slice(from, bracket).lastIndexOf('\n') + 1;
-    return { bracket, lineStart, url, end: address.lastIndex };
+    const start = bracket + 2;
+    if (text[bracket + 1] !== '(') return { bracket, lineStart, url: null, end: 0 };
+    if (this.addressEnd < start) {
+      addressEnd.lastIndex = start;
+      this.addressEnd = addressEnd.exec(text)!.index;
+    }
+    const url = text[this.addressEnd] === ')' ? text.slice(start, this.addressEnd) : null;
+    return { bracket, lineStart, url, end: this.addressEnd + 1 };
   }
 
   private emphasis(at: number, marker: string): Found | null {
@@ -157,7 +163,7 @@ class InlineReader {
         at += 1;
         continue;
       }
-      if (/\s/.test(text[at - 1]!)) return -1;
+      if (/\s/.test(text[at - 1]!)) break;
       if (this.endsWord(marker, at + 1)) return at;
     }
     this.barren[marker] = at;

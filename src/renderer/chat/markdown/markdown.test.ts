@@ -88,6 +88,29 @@ test.each(['*a ', '**a ', '_a ', '[', '[a](', '`a``', '__a__b ', '> ', '- ', '#'
   },
 );
 
+const many = 100_000;
+
+test.each([
+  ['tildes before a backtick', `${'~'.repeat(many)}\``],
+  ['the same inside an item', `- a\n  ${'~'.repeat(many)}\``],
+  ['underlines that never end a word', `${'(_a'.repeat(many)} _`],
+  ['addresses that never end', `${'[a](b'.repeat(many)} )`],
+  ['a heading and an item of blanks', `# ${' '.repeat(many)}\u2028\n- ${' '.repeat(many)}\u2028`],
+  ['code blocks in one item', `- a\n${'  ~~~\n  ~~~\n'.repeat(many)}`],
+])('a long text is read in the time of its length: %s', (_, text) => {
+  const started = performance.now();
+  steadyMarkdown(text);
+  for (const block of parseMarkdown(text)) if (block.kind === 'para') parseInline(block.text);
+  expect(performance.now() - started).toBeLessThan(5_000);
+});
+
+test('a wide table with empty rows does not grow into a million cells', () => {
+  const wide = `${'a|'.repeat(1_000)}\n${'-|'.repeat(1_000)}\n${'|\n'.repeat(1_000)}`;
+  const [table] = parseMarkdown(wide);
+  expect(table).toMatchObject({ kind: 'table', rows: { length: 1_000 } });
+  expect(JSON.stringify(table).length).toBeLessThan(100_000);
+});
+
 test.each([
   ['다음과 같습니다:\n-', '다음과 같습니다:\n'],
   ['a\n\n1', 'a\n\n'],

@@ -5,6 +5,8 @@ import { catalogText } from '../../shared/texts/catalogue.ts';
 import { askServer, UpdateError } from './requests.ts';
 
 const mebibyte = 1_048_576;
+/** A server that sends less than this in that time is as good as silent. */
+const stallBytes = 65_536;
 const stallMs = 60_000;
 
 export type Download = {
@@ -37,13 +39,18 @@ export async function downloadFile(
     const kept: Uint8Array[] = [];
     let total = 0;
     let told = 0;
+    let lately = 0;
     const chunks = body.getReader();
     for (;;) {
       // A connection that is lost half-way is a server that no longer answers.
       const { done, value } = await chunks.read().catch(() => Promise.reject(stalled));
       if (done) break;
-      timer.refresh();
       total += value.length;
+      lately += value.length;
+      if (lately >= stallBytes) {
+        lately = 0;
+        timer.refresh();
+      }
       if (total > limit) throw new UpdateError(catalogText('desktop.win.update.err.fileTooBig', { name }));
       hash.update(value);
       if (limit <= mebibyte) kept.push(value);

@@ -13,12 +13,14 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { makeCertificate } from '../../../practice/account-service/certificate.ts';
 import { fetchTrusting } from '../../../practice/account-service/trusting-fetch.ts';
 import { startUpdateRepository, type UpdateRepository } from '../../../practice/update-repository/server.ts';
 import type { UpdateView } from '../../shared/messages/update.ts';
 import type { UpdaterDeps } from './deps.ts';
+import { downloadFile } from './download.ts';
+import { UpdateError } from './requests.ts';
 import { Updater } from './updater.ts';
 
 const certificate = makeCertificate();
@@ -193,6 +195,47 @@ test.each<[what: string, changes: () => Partial<UpdaterDeps>, failed: string | n
   await it.install();
   if (failed) expect(lastView().phase).toEqual({ kind: 'failed', text: failed });
   expect(steps).toEqual(happened);
+});
+
+test('an installer that changes while the application ends its work is not started', async () => {
+  repository.publish('1.4.0-dev.12', installer(), 'x64');
+  const endWork = async () => {
+    const [folder] = leftDownloads();
+    const name = readdirSync(path('temp', folder!)).find(file => file.includes('setup'))!;
+    appendFileSync(path('temp', folder!, name), 'more');
+  };
+  const it = updater({ endWork });
+  await it.check();
+  await it.install();
+  expect([started(), steps]).toEqual(['', ['release', 'restart']]);
+});
+
+test('a server that sends a byte now and then counts as silent', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const pull = (body: ReadableStreamDefaultController) =>
+    new Promise<void>(resolve => {
+      setTimeout(() => {
+        resolve();
+        body.enqueue(new Uint8Array(1));
+      }, 10_000);
+    });
+  const send: typeof fetch = async (_address, init) => {
+    const start = (body: ReadableStreamDefaultController) =>
+      init!.signal!.addEventListener('abort', () => body.error(new Error('aborted')));
+    return new Response(new ReadableStream({ start, pull }));
+  };
+  let error: unknown = null;
+  const download = { address: 'https://a.test/a', file: path('a'), limit: 1_000 };
+  downloadFile(send, download).catch(reason => {
+    error = reason;
+  });
+  for (let turns = 0; turns < 100 && !error; turns += 1) {
+    await vi.advanceTimersByTimeAsync(1_000);
+    // The bytes go to a real file.
+    await new Promise(setImmediate);
+  }
+  expect(error).toBeInstanceOf(UpdateError);
 });
 
 const readyNotice = '새 버전이 있습니다: 1.4.0-dev.12 (지금 1.4.0-dev.8) — 내려받아 두었습니다';

@@ -134,6 +134,8 @@ export class Updater {
     // There is no way back from here: without its engine the application is of no use.
     try {
       await deps.endWork();
+      // That may have taken a while.
+      checkAgain(prepared);
       await startInstaller(prepared.file, deps.spawn);
     } catch (error) {
       deps.log('update: installer not started', reasonOf(error));

@@ -122,6 +122,7 @@ export type DeviceLoginDeps = {
   logoutTimeoutMs?: number | undefined;
 };
 
+const isHttps = (address: string) => /^https:/i.test(address);
 const filled = (value: unknown): value is string => typeof value === 'string' && value !== '';
 const wholeSeconds = (value: unknown) => (Number.isFinite(value) ? Math.trunc(value as number) : 0);
 
@@ -158,6 +159,9 @@ export class DeviceLoginClient {
     if (!answer) throw new SignInError('discovery', 'unreadable answer', { unreachable: true });
     const { device_authorization_endpoint: deviceEndpoint, token_endpoint: tokenEndpoint } = answer;
     if (!filled(deviceEndpoint) || !filled(tokenEndpoint)) throw new SignInError('noDeviceLogin');
+    // Behind a proxy a server easily names itself wrongly, and codes and tokens would go out in the clear.
+    const open = [deviceEndpoint, tokenEndpoint].find(address => !isHttps(address));
+    if (isHttps(issuer) && open) throw new SignInError('discovery', `not an https address: ${open}`);
     const { scopes_supported: scopes, revocation_endpoint: revoke, end_session_endpoint: end } = answer;
     return {
       issuer: filled(answer.issuer) ? answer.issuer : issuer,

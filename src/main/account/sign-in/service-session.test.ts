@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { contextWindowOf, openAiBaseUrl, visionOf } from '../models/account-models.ts';
+import { DeviceLoginClient } from './device-login.ts';
 import { accountProfile, accountRoleStatus, fullName } from './profile.ts';
 import { deviceName, requestServiceSession, type ServiceSession, sessionFresh } from './service-session.ts';
 
@@ -22,6 +23,19 @@ test.each<[number, string, 'personal' | 'organization', string | null, string]>(
   const asked = requestServiceSession(server, token, { http, version: '1', device: 'd', now: () => 0 });
   const { kind, unreachable, message } = await asked.catch(failure => failure);
   expect(`${kind} ${unreachable} ${message}`.startsWith(outcome)).toBe(true);
+});
+
+test.each([
+  ['https://a.test', 'http://a.test/token', false],
+  ['https://a.test', 'https://a.test/token', true],
+  ['http://a.test', 'http://a.test/token', true],
+])('a sign-in server at %s may take tokens at %s: %s', async (issuer, token_endpoint, allowed) => {
+  const server = { id: 'personal', name: '', issuer, clientId: 'c', apiUrl: '' } as const;
+  const body = JSON.stringify({ token_endpoint, device_authorization_endpoint: `${issuer}/device` });
+  const http = async () => ({ status: 200, header: () => null, body });
+  const found = new DeviceLoginClient(server, { http, now: () => 0 }).discover();
+  if (allowed) expect((await found).tokenEndpoint).toBe(token_endpoint);
+  else await expect(found).rejects.toThrow(`not an https address: ${token_endpoint}`);
 });
 
 test.each([

@@ -2,6 +2,7 @@ import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { managedSettingsPath } from '../node/settings/paths.ts';
 import { trustSystemCertificates } from '../node/system-certificates.ts';
+import { messageOf } from '../shared/errors.ts';
 import { platformKind } from '../shared/paths.ts';
 import { accountRoom } from './account/account-room.ts';
 import { factAnswers } from './app-facts.ts';
@@ -165,12 +166,21 @@ export async function startHost(
   function startServices() {
     if (servicesStarted) return;
     servicesStarted = true;
-    trustSystemCertificates();
-    logUnreadableFiles(deps);
-    account.start();
-    moveStartMode(deps);
-    engine.start(programFolder);
-    updater.start();
+    const steps = {
+      certificates: trustSystemCertificates,
+      files: () => logUnreadableFiles(deps),
+      account: account.start,
+      'start mode': () => moveStartMode(deps),
+      engine: () => engine.start(programFolder),
+      updates: () => updater.start(),
+    };
+    for (const [name, step] of Object.entries(steps)) {
+      try {
+        step();
+      } catch (error) {
+        hostLog('start: failed', name, messageOf(error));
+      }
+    }
   }
 
   /** Connections may have died unnoticed while the machine or the window was away. */

@@ -68,6 +68,29 @@ test('why a key file is refused can be read, whatever was drawn anew while it wa
   await page.getByText('조직 키 파일을 가져오지 못했습니다: not signed').waitFor();
 });
 
+test('before the sign-in a key file can be brought and taken away, and what is wrong with it is told', async () => {
+  const { page } = oru;
+  const orgKey = { imported: true, broken: '기한이 지났습니다', rows: [] };
+  await oru.account(account('signedOut', { orgKey }));
+  await page.getByText('조직 키 파일을 쓸 수 없습니다: 기한이 지났습니다').waitFor();
+  await button('가져오기…').click();
+  await button('지우기').click();
+  await page.getByRole('dialog').getByRole('button', { name: '지우기' }).click();
+  await expect.poll(() => oru.accountCalls()).toEqual([['importOrgKey'], ['removeOrgKey']]);
+});
+
+test('who wanted another account and has the old one again is told why', async () => {
+  const { page } = oru;
+  await oru.account(account('signedIn'));
+  await button('설정').click();
+  await button('조직 계정으로 바꾸기').click();
+  await oru.account(account('starting'));
+  await oru.account(account('signedIn', { error: 'x', errorKind: 'forbidden' }));
+  await page
+    .locator('#messages', { hasText: '이전 계정으로 돌아왔습니다: 이 계정에는 oru를 쓸 권한이' })
+    .waitFor();
+});
+
 test('a connection is only worth a word while it is lost', async () => {
   const line = oru.page.locator('#status-connection');
   expect(await line.innerText()).toBe('');

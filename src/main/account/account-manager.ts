@@ -75,6 +75,8 @@ export class AccountManager<Timer> {
     if ('result' in outcome) return this.inUse.begin(account, outcome.result);
     const { error } = outcome;
     if (isPending(error)) return this.holdPending(server);
+    // What is tried again by itself is told once.
+    if (!quiet || !isUnreachable(error)) this.deps.log('sign-in not restored', server.id, messageOf(error));
     this.shown.set({ ...about(server), ...failed(error) });
     if (isNotSignedIn(error)) this.all(() => account.signOut());
     else if (isUnreachable(error) && !quiet) this.restoring.start();
@@ -109,12 +111,19 @@ export class AccountManager<Timer> {
     };
     const outcome = await this.shown.attempt({ phase: 'starting', ...about(server) }, async signal => {
       const signIn = await account.signIn(showCode, signal);
-      if (!signal.aborted) this.adopt(account, signIn);
+      try {
+        signal.throwIfAborted();
+        this.adopt(account, signIn);
+      } catch (error) {
+        account.giveUp(signIn.token);
+        throw error;
+      }
       return signIn;
     });
     if (!outcome) return;
     if ('error' in outcome) {
       const { error } = outcome;
+      this.deps.log('sign-in failed', server.id, messageOf(error));
       const where = isUnreachable(error) && !this.inUse.held ? about(server) : {};
       this.afterCancel({ ...failed(error), ...where });
     } else if (outcome.result.session) await this.inUse.begin(account, outcome.result.session);
@@ -140,6 +149,7 @@ export class AccountManager<Timer> {
     if ('result' in outcome) return this.inUse.begin(account, outcome.result);
     const { error } = outcome;
     if (isPending(error)) return this.holdPending(server);
+    this.deps.log('approval not asked for', server.id, messageOf(error));
     this.shown.set({
       ...about(server),
       ...failed(error),
@@ -222,7 +232,8 @@ export class AccountManager<Timer> {
     this.stopTrying();
     this.all(() => account.signOut());
     this.inUse.forget();
-    this.shown.report({ ...about(account.server), error: signInOver });
+    this.deps.log('sign-in has ended', account.server.id);
+    this.shown.report({ ...about(account.server), error: signInOver, errorKind: 'notSignedIn' });
   }
 
   /** From here on the new sign-in is the account, and the one before it is gone. */

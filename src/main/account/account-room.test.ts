@@ -222,6 +222,11 @@ test.each<[string, Parameters<AccountService['next']>[], Partial<AccountState>]>
     { unreachable: true },
   ],
   [
+    'a service that the account may not use',
+    [['session', { status: 429, body: { error: 'monthly_budget_exceeded' } }]],
+    { errorKind: 'monthlyBudgetExceeded' },
+  ],
+  [
     'a service without a session worth the name',
     [['session', { body: { api_key_expires_at: 'soon', endpoints: [] } }]],
     { error: 'oru-api answered an unusable session: no valid api_key_expires_at' },
@@ -237,8 +242,11 @@ test.each<[string, Parameters<AccountService['next']>[], Partial<AccountState>]>
   if (code) service.decide(code.userCode, 'approve');
   await room.until({ phase: 'signedOut', ...end });
   if (end.phase === 'signedIn') return;
-  expect(room.states.at(-1)!.error).toBeTypeOf('string');
+  const { error } = room.states.at(-1)!;
+  expect(room.log).toContain(`sign-in failed personal ${error}`);
   expect(secretsIn(room.dataDir)).toEqual([]);
+  // What is not kept here is worth nothing there.
+  await vi.waitFor(() => expect(service.grants.filter(({ refresh }) => refresh)).toEqual([]));
 });
 
 test('a service that never answers can be left, and the next sign-in succeeds', async () => {

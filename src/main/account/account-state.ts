@@ -1,5 +1,5 @@
 import { messageOf } from '../../shared/errors.ts';
-import type { AccountState } from '../../shared/messages/account.ts';
+import { type AccountState, accountRefusals } from '../../shared/messages/account.ts';
 import { defaultModelOf, type ModelList } from './models/account-models.ts';
 import { SignInError, type SignInServer } from './sign-in/device-login.ts';
 import { isOfflineError } from './sign-in/http.ts';
@@ -28,10 +28,12 @@ export const about = ({ id, name }: SignInServer): StateChange => ({ serverId: i
 export function failed(error: unknown): StateChange {
   const offline =
     error instanceof SignInError ? error.offline : error instanceof Error && isOfflineError(error.cause);
+  const refusal = accountRefusals.find(kind => kind === (error as { kind?: unknown }).kind);
+  const errorKind = offline ? 'network' : refusal;
   return {
     error: messageOf(error),
     ...(isUnreachable(error) ? { unreachable: true } : {}),
-    ...(offline ? { errorKind: 'network' } : {}),
+    ...(errorKind ? { errorKind } : {}),
   };
 }
 

@@ -18,6 +18,7 @@ import { makeCertificate } from '../../../practice/account-service/certificate.t
 import { fetchTrusting } from '../../../practice/account-service/trusting-fetch.ts';
 import { startUpdateRepository, type UpdateRepository } from '../../../practice/update-repository/server.ts';
 import type { UpdateView } from '../../shared/messages/update.ts';
+import { catalogText } from '../../shared/texts/catalogue.ts';
 import type { UpdaterDeps } from './deps.ts';
 import { downloadFile } from './download.ts';
 import { UpdateError } from './requests.ts';
@@ -216,8 +217,8 @@ test('a server that sends a byte now and then counts as silent', async () => {
   const pull = (body: ReadableStreamDefaultController) =>
     new Promise<void>(resolve => {
       setTimeout(() => {
+        if (body.desiredSize !== null) body.enqueue(new Uint8Array(1));
         resolve();
-        body.enqueue(new Uint8Array(1));
       }, 10_000);
     });
   const send: typeof fetch = async (_address, init) => {
@@ -226,16 +227,16 @@ test('a server that sends a byte now and then counts as silent', async () => {
     return new Response(new ReadableStream({ start, pull }));
   };
   let error: unknown = null;
-  const download = { address: 'https://a.test/a', file: path('a'), limit: 1_000 };
+  const download = { address: 'https://a.test/a', file: path('a'), limit: 50 };
   downloadFile(send, download).catch(reason => {
     error = reason;
   });
-  for (let turns = 0; turns < 100 && !error; turns += 1) {
+  while (!error) {
     await vi.advanceTimersByTimeAsync(1_000);
     // The bytes go to a real file.
     await new Promise(setImmediate);
   }
-  expect(error).toBeInstanceOf(UpdateError);
+  expect(error).toEqual(new UpdateError(catalogText('desktop.win.update.err.fileStalled', { name: 'a' })));
 });
 
 const readyNotice = '새 버전이 있습니다: 1.4.0-dev.12 (지금 1.4.0-dev.8) — 내려받아 두었습니다';

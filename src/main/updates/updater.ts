@@ -57,7 +57,7 @@ export class Updater {
 
   /** Looks for a new version now and from time to time. */
   start(): void {
-    const target = this.development ? this.files.takePending() : null;
+    const target = this.takePending();
     if (target && isOlderVersion(this.current!, target)) {
       this.deps.log('update: install on quit did not finish');
       this.notice = catalogText('desktop.win.update.installIncomplete');
@@ -266,6 +266,17 @@ export class Updater {
     } catch (error) {
       this.deps.log('update: job release failed, install not started:', error);
       throw new UpdateError(catalogText('desktop.win.update.err.installerNotReady'));
+    }
+  }
+
+  /** Somebody else may hold the file, or own it. */
+  private takePending(): Version | null {
+    if (!this.development) return null;
+    try {
+      return this.files.takePending();
+    } catch (error) {
+      this.deps.log('update: pending record not removed', error);
+      return null;
     }
   }
 

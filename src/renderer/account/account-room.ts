@@ -4,9 +4,10 @@ import { requireElement } from '../dom/elements.ts';
 import { catchFocus } from '../dom/focus.ts';
 import { closeMenu } from '../dom/menu.ts';
 import type { PageFacts } from '../facts.ts';
-import type { AccountAction } from './account-view.ts';
+import { type AccountAction, accountView } from './account-view.ts';
 import { isLocked, loginModel } from './login-model.ts';
 import { LoginScreen } from './login-screen.ts';
+import { OrgKeyActions } from './org-key.ts';
 
 /**
  * Follows the account of the host, and shows nothing but the login screen while nobody is signed in. Gives what
@@ -36,7 +37,8 @@ export function followAccount(
     chosen = serverId;
     draw();
   };
-  const screen = new LoginScreen({ act, choose });
+  const orgKey = new OrgKeyActions(account);
+  const screen = new LoginScreen({ act, choose, orgKey });
   const draw = () => screen.show(loginModel(facts.account.value, { app: facts.app.value, chosen, tried }));
 
   facts.app.follow(draw);
@@ -45,7 +47,12 @@ export function followAccount(
     const changed = layout.classList.contains('login-locked') !== locked;
     layout.classList.toggle('login-locked', locked);
     if (changed && locked) closeWhatIsAbove();
-    if (state?.phase === 'signedIn') tried = false;
+    if (state?.phase === 'signedIn') {
+      // Somebody wanted another account, and has the old one again.
+      const why = tried && accountView(state).error;
+      if (why) tellError(`계정을 바꾸지 못해 이전 계정으로 돌아왔습니다: ${why}`);
+      tried = false;
+    }
     draw();
     if (changed && !locked) catchFocus();
     if (state?.phase !== 'code' || !wantsPage) return;

@@ -5,10 +5,10 @@ import { makeButton, makeElement } from '../dom/elements.ts';
 import { factList, lineOf } from '../dom/fact-list.ts';
 import { redraw } from '../dom/focus.ts';
 import { watchPress } from '../dom/press.ts';
-import { askFirst } from '../dom/question.ts';
 import type { PageFacts } from '../facts.ts';
 import { accountPortrait } from './account-portrait.ts';
 import { type AccountAction, accountView } from './account-view.ts';
+import { OrgKeyActions } from './org-key.ts';
 import { disableDuringRun } from './sign-out.ts';
 
 export type AccountSectionDeps = {
@@ -20,7 +20,6 @@ export type AccountSectionDeps = {
 const loading = '로그인 상태를 불러오는 중입니다…';
 const keyNote =
   '관리자가 서명해 준 키 파일(oru-org-key/1)만 받습니다. 바꾸거나 지워서 로그인 서버가 달라지면 이전 조직 로그인은 지워집니다.';
-const keyRemoval = '빌드 기본 조직 로그인으로 돌아갑니다. 지금 조직 계정으로 로그인했으면 로그아웃합니다.';
 
 /** What the card above them says already. */
 const onCard = [catalogText('desktop.account.name'), catalogText('desktop.account.email')];
@@ -34,7 +33,7 @@ export function showAccount(element: HTMLElement, { api, facts, act }: AccountSe
     if (pressed()) return;
     const state = facts.account.value;
     idle = [];
-    if (state?.phase !== 'signedIn') keyError.hidden = true;
+    if (state?.phase !== 'signedIn') key.forget();
     const about = state ? [view(state), keyFile(state.orgKey)] : [makeElement('p', '', loading)];
     redraw(element, accountPortrait(state), ...about);
   };
@@ -63,39 +62,22 @@ export function showAccount(element: HTMLElement, { api, facts, act }: AccountSe
     return section;
   }
 
-  /** Always the same, as all around it may be drawn anew while the user looks for a file, or reads why it failed. */
-  const keyError = makeElement('p', 'error-line');
-  keyError.hidden = true;
+  const key = new OrgKeyActions(api);
 
   function keyFile({ imported, broken, rows }: OrgKeySummary) {
     const section = makeElement('section');
     const bring = idleButton('가져오기…', async () => {
       bring.disabled = true;
-      keyError.hidden = true;
-      const problem = await api.importOrgKey();
+      await key.bring();
       disableDuringRun(bring, facts);
-      keyError.hidden = problem === null;
-      keyError.textContent = `조직 키 파일을 가져오지 못했습니다: ${problem}`;
     });
-    const remove = () =>
-      askFirst(
-        {
-          id: 'org-key-dialog',
-          title: '조직 키 파일을 지울까요?',
-          body: [makeElement('p', '', keyRemoval)],
-          button: '지우기',
-        },
-        () => {
-          keyError.hidden = true;
-          return api.removeOrgKey();
-        },
-      );
-    const buttons = imported || broken !== null ? [bring, idleButton('지우기', remove, 'danger')] : [bring];
+    const remove = () => idleButton('지우기', () => key.remove(), 'danger');
+    const buttons = imported || broken !== null ? [bring, remove()] : [bring];
     section.append(
       makeElement('h4', '', '조직 키 파일'),
       factList(rows, broken === null ? '' : 'error-line'),
       lineOf(buttons),
-      keyError,
+      key.error,
       makeElement('p', 'muted', keyNote),
     );
     return section;

@@ -141,7 +141,12 @@ test.each<[string, AccountState, string, Partial<LoginOptions>?]>([
   ],
   [
     'a refusal',
-    state('signedOut', { error: 'sign-in was denied' }),
+    state('signedOut', { error: 'sign-in was denied', errorKind: 'denied' }),
+    '[개인] | 조직 | 로그인 요청이 거부되었습니다. 다시 로그인하고, 열리는 페이지에서 승인하세요. | 로그인',
+  ],
+  [
+    'a failure that nobody knows',
+    state('signedOut', { error: 'x' }),
     '[개인] | 조직 | 로그인하지 못했습니다. 잠시 뒤에 다시 시도하세요. | 로그인',
   ],
   [

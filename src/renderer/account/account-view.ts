@@ -1,6 +1,7 @@
 import type { AccountState } from '../../shared/messages/account.ts';
 import { catalogText } from '../../shared/texts/catalogue.ts';
 import { deviceCodeWarning } from '../../shared/texts/device-code.ts';
+import { refusalText } from './refusals.ts';
 
 export type AccountAction =
   | { kind: 'signIn'; label: string; serverId: string }
@@ -125,7 +126,7 @@ export function accountView(state: AccountState): AccountView {
     code: null,
     warning: null,
     notice: state.modelsUnreachable ? unreachable : (stale ?? state.notice ?? null),
-    error: state.unreachable ? unreachable : (state.error ?? null),
+    error: state.unreachable ? unreachable : (refusalText(state) ?? state.error ?? null),
     ...phase,
   };
 }

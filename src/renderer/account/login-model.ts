@@ -2,6 +2,7 @@ import type { AccountState } from '../../shared/messages/account.ts';
 import type { AppInfo } from '../../shared/messages/desktop-api.ts';
 import { catalogText } from '../../shared/texts/catalogue.ts';
 import { type AccountAction, type AccountRow, accountView } from './account-view.ts';
+import { refusalText } from './refusals.ts';
 
 export type LoginChip = { id: string; label: string; selected: boolean; pressable: boolean };
 
@@ -15,6 +16,8 @@ export type LoginModel = {
   rows: AccountRow[];
   error: string | null;
   actions: AccountAction[];
+  /** The organisation's key file: why it does not hold, and whether there is one to take away. */
+  orgKey: { problem: string | null; removable: boolean };
   version: string | null;
   privacy: string | null;
 };
@@ -47,7 +50,7 @@ function loginError(state: AccountState, tried: boolean): string | null {
   if (state.errorKind === 'cancelled' && state.phase === 'signedOut') {
     return catalogText('common.login.error.cancelled');
   }
-  return state.error ? catalogText('common.login.error.generic') : null;
+  return refusalText(state) ?? (state.error ? catalogText('common.login.error.generic') : null);
 }
 
 /** What stands on the login screen; null while there is none. */
@@ -64,7 +67,9 @@ export function loginModel(
   const server = (plain && offers(chosen)) || offers(state.serverId) || first;
   const { status, actions, code, warning, rows } = accountView({ ...state, servers });
   const working = state.phase === 'starting' || state.phase === 'restoring';
+  const { imported, broken } = state.orgKey;
   const foot = {
+    orgKey: { problem: broken, removable: imported || broken !== null },
     version: app && catalogText('common.settings.version', { v: app.version }),
     privacy: app?.privacy[server?.id === 'organization' ? 'organization' : 'personal'] ?? null,
   };

@@ -6,10 +6,12 @@ import { logoMark } from '../dom/logo.ts';
 import { dropSecondClicks } from '../dom/press.ts';
 import type { AccountAction } from './account-view.ts';
 import type { LoginChip, LoginModel } from './login-model.ts';
+import type { OrgKeyActions } from './org-key.ts';
 
 export type LoginActions = {
   act(action: AccountAction): void;
   choose(serverId: string): void;
+  orgKey: OrgKeyActions;
 };
 
 /** All there is to see of the window before somebody has signed in. */
@@ -39,7 +41,7 @@ export class LoginScreen {
     (card.querySelector<HTMLElement>('.primary') ?? card).focus();
   }
 
-  private card({ chips, status, working, code, warning, rows, error, actions, ...foot }: LoginModel) {
+  private card({ chips, status, working, code, warning, rows, error, actions, orgKey, ...foot }: LoginModel) {
     const card = makeElement('section');
     card.role = 'group';
     card.ariaLabel = catalogText('common.login.title');
@@ -63,7 +65,10 @@ export class LoginScreen {
     }
     for (const { label, value } of rows) card.append(makeElement('p', 'muted', `${label}: ${value}`));
     if (error) card.append(makeElement('p', 'error-line', error));
-    card.append(...actions.map(action => this.button(action)), footOf(foot));
+    card.append(...actions.map(action => this.button(action)));
+    // What is under way has its own buttons.
+    if (!working && !code) card.append(this.orgKey(orgKey));
+    card.append(footOf(foot));
     return card;
   }
 
@@ -82,6 +87,22 @@ export class LoginScreen {
       row.append(chip);
     }
     return row;
+  }
+
+  private orgKey({ problem, removable }: LoginModel['orgKey']) {
+    const { orgKey } = this.actions;
+    const section = makeElement('div', 'org-key');
+    if (problem !== null) {
+      section.append(makeElement('p', 'error-line', `조직 키 파일을 쓸 수 없습니다: ${problem}`));
+    }
+    const line = makeElement('div', 'line');
+    line.append(
+      makeElement('span', 'muted', '조직 키 파일'),
+      makeButton('quiet', '가져오기…', () => void orgKey.bring()),
+    );
+    if (removable) line.append(makeButton('quiet', '지우기', () => orgKey.remove()));
+    section.append(line, orgKey.error);
+    return section;
   }
 
   private button(action: AccountAction) {

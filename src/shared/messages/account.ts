@@ -8,6 +8,20 @@ export type OrgKeySummary = {
   rows: { label: string; value: string }[];
 };
 
+/** Why an account cannot be had or used, where the user can do something about it. */
+export const accountRefusals = [
+  'notSignedIn',
+  'denied',
+  'codeExpired',
+  'noDeviceLogin',
+  'discovery',
+  'cliDisabled',
+  'forbidden',
+  'monthlyBudgetExceeded',
+  'rateLimited',
+] as const;
+export type AccountRefusal = (typeof accountRefusals)[number];
+
 /** The account as the page draws it. Each state is whole: what it leaves out does not hold any more. */
 export type AccountState = {
   servers: { id: string; name: string }[];
@@ -19,7 +33,7 @@ export type AccountState = {
   /** What the user is to confirm in the browser, in the phase "code". */
   code?: { userCode: string; uri: string; uriComplete: string | null };
   error?: string;
-  errorKind?: 'cancelled' | 'network';
+  errorKind?: 'cancelled' | 'network' | AccountRefusal;
   unreachable?: boolean;
   /** The account waits for the approval of an administrator. */
   accountPending?: boolean;

@@ -88,12 +88,22 @@ export class ServerAccount {
     stopIfAsked();
     onCode(start);
     const token = await this.oidc.waitForToken(discovery, start, signal);
-    const session = await this.requestSession(token).catch(error => {
-      if (isPending(error)) return null;
+    try {
+      const session = await this.requestSession(token).catch(error => {
+        if (isPending(error)) return null;
+        throw error;
+      });
+      stopIfAsked();
+      return { token, session };
+    } catch (error) {
+      this.giveUp(token);
       throw error;
-    });
-    stopIfAsked();
-    return { token, session };
+    }
+  }
+
+  /** A new sign-in that comes to nothing is worth nothing at the server either. That in the browser stays. */
+  giveUp({ idToken: _, ...token }: TokenRecord): void {
+    void this.endAtServer(token);
   }
 
   /** Writes a new sign-in over the one that was there, which stays when that fails. */

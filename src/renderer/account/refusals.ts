@@ -1,0 +1,22 @@
+import type { AccountRefusal, AccountState } from '../../shared/messages/account.ts';
+import { catalogText } from '../../shared/texts/catalogue.ts';
+
+/** What the user is told when the server refuses, and what to do then. */
+const refusals: { [kind in AccountRefusal]: string } = {
+  notSignedIn: '로그인이 만료되었습니다. 다시 로그인하세요.',
+  denied: '로그인 요청이 거부되었습니다. 다시 로그인하고, 열리는 페이지에서 승인하세요.',
+  codeExpired: '승인하기 전에 코드가 만료되었습니다. 다시 로그인하세요.',
+  noDeviceLogin: '로그인 서버가 이 앱의 로그인을 받지 않습니다. 관리자에게 문의하세요.',
+  discovery: '로그인 서버의 설정이 올바르지 않습니다. 관리자에게 문의하세요.',
+  cliDisabled: '이 계정은 oru를 쓰지 못하게 되어 있습니다. 관리자에게 문의하세요.',
+  forbidden: '이 계정에는 oru를 쓸 권한이 없습니다. 관리자에게 문의하세요.',
+  monthlyBudgetExceeded:
+    '이번 달 사용 한도를 다 썼습니다. 다음 달에 다시 로그인하거나, 관리자에게 한도를 늘려 달라고 하세요.',
+  rateLimited: '서버가 요청을 너무 많이 받았습니다. 잠시 뒤에 다시 로그인하세요.',
+};
+
+/** Null when nobody has refused anything: what went wrong is then told in other words. */
+export function refusalText({ errorKind, unreachable }: AccountState): string | null {
+  if (!errorKind || errorKind === 'cancelled' || unreachable) return null;
+  return errorKind === 'network' ? catalogText('common.login.error.network') : refusals[errorKind];
+}

@@ -42,6 +42,11 @@ export class ChatSessions {
     return this.all.find(state => state.sessionId === sessionId);
   }
 
+  /** As the user knows it from the list. */
+  nameOf({ sessionId }: ChatSessionState): string {
+    return this.facts.sessions.value?.find(({ id }) => id === sessionId)?.title || '새 세션';
+  }
+
   /** Puts another session in the place of the shown one, whose run goes on out of sight. */
   show(state: ChatSessionState): void {
     const before = this.current;

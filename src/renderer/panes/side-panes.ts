@@ -137,7 +137,7 @@ export class SidePanes {
       this.layout.classList.toggle(`max-${name}`, on);
       const button = requireElement(`${name}-max`);
       button.title = on ? '되돌리기' : '최대화';
-      button.ariaLabel = button.title;
+      button.ariaLabel = `${name === 'terminal' ? '터미널' : '브라우저'} ${button.title}`;
       button.ariaPressed = String(on);
     }
   }

@@ -43,7 +43,7 @@ export function drawRow(
 function stateMark(open: boolean, { running, waiting }: RowState): HTMLElement {
   const mark = makeElement('span', `session-state ${open ? 'open' : 'closed'}`);
   mark.role = 'img';
-  mark.ariaLabel = open ? '열림' : '닫힘';
+  mark.ariaLabel = !open ? '닫힘' : waiting ? '승인 대기' : '열림';
   mark.title = sessionStateTip(open, running, waiting);
   const state = waiting ? 'waiting high' : running ? 'running working' : '';
   if (open) mark.append(makeElement('span', `session-dot dot ${state}`));

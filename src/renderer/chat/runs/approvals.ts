@@ -1,5 +1,6 @@
 import type { ApprovalAnswer } from '../../../shared/messages/fields.ts';
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
+import { announce } from '../../dom/announce.ts';
 import { isUserBusy } from '../../dom/focus.ts';
 import type { Composer } from '../composer/composer.ts';
 import type { ChatSessionState } from '../session-state.ts';
@@ -34,6 +35,7 @@ export class Approvals {
     state.transcript.asked(requestId, event.tool, event.summary);
     state.transcript.append(card);
     if (state === sessions.shown && !isUserBusy()) card.focus({ preventScroll: true });
+    else announce(`${this.page.sessions.nameOf(state)}: ${card.ariaLabel}`);
     sessions.changed(state);
   }
 

@@ -1,7 +1,8 @@
 import { visionRefusalText } from '../../../shared/images.ts';
-import type { RunEvent, RunEventKind, WebOffer } from '../../../shared/messages/run-events.ts';
+import type { DoneReason, RunEvent, RunEventKind, WebOffer } from '../../../shared/messages/run-events.ts';
 import { dispatchEnvelopeText } from '../../../shared/text/request-fence.ts';
 import { asTyped } from '../../../shared/workflow/prompt.ts';
+import { announce } from '../../dom/announce.ts';
 import { catchFocus } from '../../dom/focus.ts';
 import { goalPromptNotice } from '../../goals/goal-texts.ts';
 import { imageAttachTexts } from '../../images/texts.ts';
@@ -184,6 +185,10 @@ function named(
   sessions.tellShown();
 }
 
+/** Briefly: what the error says stands in the conversation. */
+const endedBadly = (reason: DoneReason) =>
+  reason === 'error' ? '오류로 멈췄습니다' : runEndText(reason, null);
+
 function endRun(
   state: ChatSessionState,
   event: Extract<RunEvent, { kind: 'done' }>,
@@ -204,6 +209,7 @@ function endRun(
     transcript.notice(runEndText(reason, error), reason === 'error' ? 'error' : 'notice');
   }
   const { runs, sessions, choices } = page;
+  announce(`${sessions.nameOf(state)}: ${reason === 'success' ? '답이 끝났습니다' : endedBadly(reason)}`);
   runs.ended(state, runId!, event);
   sessions.ended(state, runId!);
   if (state === sessions.shown) choices.runEnded();

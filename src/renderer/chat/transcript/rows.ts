@@ -12,6 +12,8 @@ export type RunTotals = { turns: number; input: number; output: number };
 
 export function answerRow(): { row: HTMLElement; bubble: HTMLElement } {
   const row = makeElement('div', 'msg-row assistant');
+  row.role = 'group';
+  row.ariaLabel = '답';
   const bubble = makeElement('div', 'msg assistant');
   row.append(logoMark(20, 'oru-mark who', true), bubble);
   return { row, bubble };
@@ -19,6 +21,8 @@ export function answerRow(): { row: HTMLElement; bubble: HTMLElement } {
 
 export function userRow(text: string): HTMLElement {
   const row = makeElement('div', 'msg-row user');
+  row.role = 'group';
+  row.ariaLabel = '내 메시지';
   row.append(iconElement('person', 20, 'icon who'), promptBubble(text));
   return row;
 }

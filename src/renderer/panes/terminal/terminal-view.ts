@@ -2,6 +2,8 @@ import { FitAddon } from '@xterm/addon-fit';
 import { type ITheme, Terminal } from '@xterm/xterm';
 import { copyText } from '../../dom/copy.ts';
 
+Terminal.strings.promptLabel = '터미널 입력';
+
 const scrollback = 5_000;
 const rulerWidth = 8;
 

@@ -19,6 +19,8 @@ const answered: { [A in ApprovalAnswer]: string } = {
   deny: '거절함',
 };
 
+let described = 0;
+
 /** The question whether a tool may run, with its answers. */
 export function approvalCard(
   request: ApprovalRequest,
@@ -58,6 +60,11 @@ export function approvalCard(
     },
     true,
   );
+  // It is only heard by its name when it takes the focus.
+  described += 1;
+  head.querySelector('.approval-subject')!.id = `approval-${described}-subject`;
+  body.id = `approval-${described}-detail`;
+  card.setAttribute('aria-describedby', `approval-${described}-subject approval-${described}-detail`);
   card.append(head, body);
   if (reason) card.append(makeElement('div', 'approval-reason', reason));
 

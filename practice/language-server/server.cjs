@@ -1,6 +1,10 @@
-// A small language server: every line that holds "error" or "warning" is a problem. Words in the command
-// line make it awkward: silent, refuses, dies (at the first document), slow (500 ms), late (2 s).
+// A small language server: every line that holds "error" or "warning" is a problem, and "info" names the language. Words
+// in the command line make it awkward: silent, refuses, dies (at the first document), slow (500 ms), late (2 s), and
+// typescript (at each change it publishes every open document, but none that was and stays without problems).
 const awkward = new Set(process.argv.slice(2));
+const severities = { error: 1, warning: 2, info: 3 };
+/** By address: language, text, and whether it had problems when they were published last. */
+const open = new Map();
 let buffered = Buffer.alloc(0);
 
 function send(message) {
@@ -9,23 +13,28 @@ function send(message) {
   process.stdout.write(body);
 }
 
-function problems(text) {
+function problems({ languageId, text }) {
   return text.split('\n').flatMap((line, number) => {
-    const word = /\b(error|warning)\b/.exec(line);
+    const word = /\b(error|warning|info)\b/.exec(line);
     if (!word) return [];
     const place = { line: number, character: word.index };
-    const severity = word[1] === 'error' ? 1 : 2;
-    return [
-      { range: { start: place, end: place }, severity, source: 'practice', message: ` ${line.trim()} ` },
-    ];
+    const message = word[1] === 'info' ? languageId : ` ${line.trim()} `;
+    const range = { start: place, end: place };
+    return [{ range, severity: severities[word[1]], source: 'practice', message }];
   });
 }
 
-function check(uri, text) {
+function check(changed) {
   if (awkward.has('dies')) process.exit(3);
   const wait = awkward.has('late') ? 2000 : awkward.has('slow') ? 500 : 0;
-  const params = { uri, diagnostics: problems(text) };
-  setTimeout(() => send({ method: 'textDocument/publishDiagnostics', params }), wait);
+  for (const [uri, document] of open) {
+    if (!awkward.has('typescript') && uri !== changed) continue;
+    const diagnostics = problems(document);
+    const isQuiet = awkward.has('typescript') && diagnostics.length === 0 && !document.hadProblems;
+    document.hadProblems = diagnostics.length > 0;
+    const message = { method: 'textDocument/publishDiagnostics', params: { uri, diagnostics } };
+    if (!isQuiet) setTimeout(send, wait, message);
+  }
 }
 
 const handlers = {
@@ -34,8 +43,16 @@ const handlers = {
     if (awkward.has('refuses')) send({ id, error: { code: -1, message: 'no project here' } });
     else send({ id, result: { capabilities: { textDocumentSync: 1 } } });
   },
-  'textDocument/didOpen': ({ params }) => check(params.textDocument.uri, params.textDocument.text),
-  'textDocument/didChange': ({ params }) => check(params.textDocument.uri, params.contentChanges.at(-1).text),
+  'textDocument/didOpen': ({ params: { textDocument } }) => {
+    open.set(textDocument.uri, { ...textDocument, hadProblems: false });
+    check(textDocument.uri);
+  },
+  'textDocument/didChange': ({ params }) => {
+    const { uri } = params.textDocument;
+    open.get(uri).text = params.contentChanges.at(-1).text;
+    check(uri);
+  },
+  'textDocument/didClose': ({ params }) => open.delete(params.textDocument.uri),
   shutdown: ({ id }) => send({ id, result: null }),
   exit: () => process.exit(0),
 };

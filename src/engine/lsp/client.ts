@@ -10,7 +10,8 @@ import { uriKey } from './uris.ts';
 
 const defaultStartupMs = 10_000;
 const brokenStartMs = 500;
-const shownErrorBytes = 400;
+const shownErrorLength = 400;
+const shortestWaitMs = 500;
 
 class LspStartError extends Error {
   override readonly name = 'LspStartError';
@@ -25,6 +26,10 @@ export class LspClient {
   private readonly windows: boolean;
   private readonly latest = new Map<string, DiagnosticNews>();
   private readonly waiters = new Map<string, Set<() => void>>();
+  /** The document that was sent last, until the server answers it. */
+  private question: { key: string; sent: number } | null = null;
+  /** How long its last answer took; null before the first. */
+  private answerMs: number | null = null;
   /** Counts what the server publishes, so that old news is told from new. */
   private published = 0;
   private initError: string | null = null;
@@ -80,14 +85,28 @@ export class LspClient {
   }
 
   didOpen(uri: string, languageId: string, text: string): Promise<void> {
+    this.question = { key: uriKey(uri, this.windows), sent: performance.now() };
     return this.notify('textDocument/didOpen', { textDocument: { uri, languageId, version: 1, text } });
   }
 
   didChange(uri: string, text: string, version: number): Promise<void> {
+    this.question = { key: uriKey(uri, this.windows), sent: performance.now() };
     return this.notify('textDocument/didChange', {
       textDocument: { uri, version },
       contentChanges: [{ text }],
     });
+  }
+
+  didClose(uri: string): Promise<void> {
+    return this.notify('textDocument/didClose', { textDocument: { uri } });
+  }
+
+  /**
+   * How long to wait for its next answer, `longest` at most. Some say nothing of a document that was and stays without
+   * problems, so what is known of their speed counts.
+   */
+  patience(longest: number): number {
+    return this.answerMs === null ? longest : Math.min(longest, Math.max(shortestWaitMs, 2 * this.answerMs));
   }
 
   /** Where the server's news stands now: `newsOf` tells what came after it. */
@@ -130,8 +149,7 @@ export class LspClient {
   }
 
   private errorText(): string {
-    const bytes = Buffer.from(this.program.errorOutput);
-    return bytes.toString('utf8', Math.max(0, bytes.length - shownErrorBytes)).trim() || '(no stderr)';
+    return this.program.errorOutput.slice(-shownErrorLength).trim() || '(no stderr)';
   }
 
   private async notify(method: string, params: object): Promise<void> {
@@ -176,6 +194,11 @@ export class LspClient {
     const key = uriKey(uri, this.windows);
     this.published += 1;
     this.latest.set(key, { mark: this.published, list });
+    if (this.question?.key === key) {
+      // Before its first answer the server had to read the whole project.
+      this.answerMs = this.answerMs === null ? 0 : performance.now() - this.question.sent;
+      this.question = null;
+    }
     for (const wake of [...(this.waiters.get(key) ?? [])]) wake();
   }
 

@@ -31,9 +31,9 @@ export function readDiagnostics(published: unknown): LspDiagnostic[] {
 
 const whole = (value: unknown) => (Number.isFinite(value) ? Math.trunc(value as number) : 0);
 
-/** One line for a file: its first problem, and how many there are. */
+/** One line for a file: its first problem of the worst kind, and how many there are. */
 function formatDiagnostics(path: string, list: LspDiagnostic[], prefix: string, limit: number): string {
-  const [first] = list;
+  const first = list.toSorted((a, b) => (a.severity || 1) - (b.severity || 1))[0];
   if (!first) return '';
   const name = path.split(/[\\/]/).at(-1);
   const message = cutUtf8(Buffer.from(first.message), limit);

@@ -4,8 +4,10 @@ import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { plainLaunchSpec } from '../../node/programs/launch-spec.ts';
+import { encodeText } from '../../node/text-encoding.ts';
 import { lspBodies } from './frames.ts';
-import { LspService } from './service.ts';
+import { LspService, type LspServiceOptions } from './service.ts';
+import { fileUri, uriKey } from './uris.ts';
 
 const program = join(import.meta.dirname, '../../../practice/language-server/server.cjs');
 let cwd: string;
@@ -25,13 +27,19 @@ afterEach(async () => {
 
 const start = (...words: string[]) => startProgram([program, ...words]);
 
-function startProgram(args: string[], startupTimeoutMs = 1_500): void {
-  const settings = { go: { command: process.execPath, args, startupTimeoutMs } };
+function startProgram(
+  args: string[],
+  startupTimeoutMs = 1_500,
+  more: Partial<LspServiceOptions> = {},
+  language = 'go',
+): void {
+  const settings = { [language]: { command: process.execPath, args, startupTimeoutMs } };
   service = LspService.make(settings, {
     cwd,
     windows: false,
     launch: config => (config.command === process.execPath ? plainLaunchSpec(config, cwd) : null),
     diagWaitMs: 1_000,
+    ...more,
   })!;
   service.onUpdate = (_path, row) => rows.push(row);
   service.onWarning = text => warnings.push(text);
@@ -55,6 +63,69 @@ test('the problems after an edit reach the user at once and the model with its n
   expect(await service.drain()).toBeNull();
   edit('a warning again');
   expect(await service.drain()).toBe('[lsp diagnostics] main.go:1: a warning again (warning, practice)');
+});
+
+test('errors come first', async () => {
+  start();
+  edit('info\na warning\nan error');
+  expect(await service.drain()).toContain('main.go:3: an error (error, practice) — 3 problem(s)');
+});
+
+test.each([
+  ['a.ts', 'typescript'],
+  ['a.TSX', 'typescriptreact'],
+  ['a.jsx', 'javascriptreact'],
+  ['a.mjs', 'javascript'],
+])('%s is sent as %s', async (file, language) => {
+  startProgram([program], 20_000, {}, 'typescript');
+  edit('info', file);
+  expect(await service.drain()).toBe(`[lsp diagnostics] ${file}:1: ${language} (info, practice)`);
+});
+
+test('of what a server repeats, only the edited file and what has changed is told', async () => {
+  start('typescript');
+  const write = (text: string) => writeFileSync(join(cwd, 'other.go'), text);
+  const said = async (text: string, file?: string) => {
+    edit(text, file);
+    return (await service.drain())?.replaceAll('[lsp diagnostics] ', '') ?? null;
+  };
+  const other = 'other.go:1: an error (error, practice)';
+  expect(await said('an error', 'other.go')).toBe(other);
+  expect(await said('fine')).toBeNull();
+  expect(await said('an error', 'other.go')).toBe(other);
+  // Somebody else mends it, breaks it again, and takes it away.
+  write('all is fine');
+  expect(await said('a warning')).toBe('main.go:1: a warning (warning, practice)');
+  write('an error');
+  expect((await said('a warning'))?.split('\n').sort()).toEqual([
+    'main.go:1: a warning (warning, practice)',
+    other,
+  ]);
+  rmSync(join(cwd, 'other.go'));
+  expect(await said('fine')).toBeNull();
+  expect(await said('an error again', 'other.go')).toContain('other.go:1: an error again');
+});
+
+test('a server that is known to be quick is not waited for long', async () => {
+  startProgram([program, 'typescript'], 20_000, { diagWaitMs: 20_000, drainWaitMs: 20_000 });
+  edit('an error');
+  await service.drain();
+  const asked = performance.now();
+  edit('fine', 'other.go');
+  expect(await service.drain()).toBeNull();
+  expect(performance.now() - asked).toBeLessThan(10_000);
+});
+
+test('Windows has one file for every letter case of a path, and servers on its shares', async () => {
+  startProgram([program], 20_000, { windows: true });
+  edit('an error');
+  edit('an error', 'MAIN.go');
+  expect((await service.drain())?.split('\n')).toHaveLength(1);
+  const share = fileUri('\\\\server\\share\\새 글.ts', true);
+  expect(share).toBe('file://server/share/%EC%83%88%20%EA%B8%80.ts');
+  expect(new URL(share).host).toBe('server');
+  expect(fileUri('C:\\a b.ts', true)).toBe('file:///C:/a%20b.ts');
+  expect(uriKey('file:///c%3A/A%20b.ts', true)).toBe(uriKey('file:///C:/a%20b.ts', true));
 });
 
 test('problems that come late are told at a later turn, and old ones are never told as new', async () => {
@@ -88,6 +159,15 @@ test.each([
   expect(warnings).toEqual([expect.stringMatching(warning)]);
   expect(warnings[0]).toContain('— go diagnostics disabled for this session');
   expect(service.failedLanguages).toEqual(['go']);
+});
+
+test('what Windows says of a failed start is shown readably', async () => {
+  const said = encodeText("'서버'은(는) 내부 또는 외부 명령이 아닙니다.", 'cp949').toString('hex');
+  startProgram(['-e', `process.stderr.write(Buffer.from('${said}', 'hex')); process.exitCode = 1`], 20_000);
+  edit('x');
+  await service.drain();
+  await vi.waitFor(() => expect(warnings).toHaveLength(1), { timeout: 10_000 });
+  expect(warnings[0]).toContain("'서버'은(는) 내부 또는 외부 명령이 아닙니다.");
 });
 
 test('a server that is still starting ends with the service, and nobody hears of it', async () => {

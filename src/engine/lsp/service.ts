@@ -1,11 +1,12 @@
-import { readFile } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { extname, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { LaunchSpec } from '../../node/programs/launch-spec.ts';
+import { readableText } from '../../node/text-encoding.ts';
 import { type DiagnosticNews, LspClient } from './client.ts';
 import { diagnosticsForModel, diagnosticsRow, type LspDiagnostic } from './diagnostics.ts';
 import { type LspServerConfig, parseLspSettings } from './settings.ts';
-import { fileUri } from './uris.ts';
+import { fileUri, uriKey } from './uris.ts';
 
 export type LspServiceOptions = {
   cwd: string;
@@ -16,7 +17,35 @@ export type LspServiceOptions = {
   drainWaitMs?: number;
 };
 
-type CheckedFile = { path: string; language: string; version: number; mark: number };
+type FileText = {
+  text: string;
+  /** Changes with the file. */
+  stamp: string;
+};
+
+type CheckedFile = {
+  path: string;
+  /** As the server was told. */
+  uri: string;
+  language: string;
+  version: number;
+  stamp: string;
+  /** Up to where the news about it was told. */
+  mark: number;
+  /** It was edited, and the server has not said anything since. */
+  isOpenQuestion: boolean;
+  /** The problems that were told last. */
+  told: string;
+};
+
+/** The server for TypeScript reads each kind of file by its own rules. */
+const typescriptIds: { [extension: string]: string } = {
+  '.tsx': 'typescriptreact',
+  '.jsx': 'javascriptreact',
+  '.js': 'javascript',
+  '.mjs': 'javascript',
+  '.cjs': 'javascript',
+};
 
 /**
  * The language servers of one folder. They hear of every edit, one after the other, and what they find goes
@@ -30,9 +59,12 @@ export class LspService {
   private readonly byExtension = new Map<string, string>();
   private readonly clients = new Map<string, LspClient>();
   private readonly failed = new Set<string>();
-  /** By address: the files that were edited, and up to where the news about them was told. */
+  /** Those that were edited, by the key of their address. */
   private readonly files = new Map<string, CheckedFile>();
-  private pending: string[] = [];
+  /** The keys of edited files that wait for their check, in order. */
+  private readonly waiting: string[] = [];
+  /** What the model has not heard yet of each file. */
+  private readonly pending = new Map<string, string>();
   /** Ends when every edit so far was checked. */
   private checks: Promise<void> = Promise.resolve();
   private closed = false;
@@ -72,11 +104,13 @@ export class LspService {
     const file = resolve(this.options.cwd, path);
     const language = this.language(file);
     if (language === null || this.failed.has(language)) return;
-    const reading = readFile(file, 'utf8').catch(() => null);
+    const reading = readText(file);
+    this.waiting.push(this.keyOf(file));
     this.checks = this.checks
       .then(async () => {
-        const text = await reading;
-        if (text !== null) await this.check(file, language, text);
+        const found = await reading;
+        this.waiting.shift();
+        if (found) await this.check(file, language, found);
       })
       .catch(() => {});
   }
@@ -90,10 +124,12 @@ export class LspService {
     ]).catch(() => {});
     if (signal.aborted) return null;
     // A server often says more once it has looked at the whole project.
-    for (const [uri, file] of this.files) {
-      this.tell(file, this.clients.get(file.language)?.newsOf(uri, file.mark) ?? null);
+    for (const [key, file] of this.files) {
+      this.tell(key, this.clients.get(file.language)?.newsOf(file.uri, file.mark) ?? null);
     }
-    return this.pending.length > 0 ? this.pending.splice(0).join('\n') : null;
+    const lines = [...this.pending.values()];
+    this.pending.clear();
+    return lines.length > 0 ? lines.join('\n') : null;
   }
 
   async close(): Promise<void> {
@@ -101,28 +137,67 @@ export class LspService {
     await Promise.all([...this.clients.values()].map(client => client.close()));
   }
 
-  private async check(path: string, language: string, text: string): Promise<void> {
+  private async check(path: string, language: string, { text, stamp }: FileText): Promise<void> {
     const client = this.closed ? null : await this.clientOf(language);
     if (!client) return;
-    const uri = fileUri(path, this.options.windows);
-    const file = { path, language, version: (this.files.get(uri)?.version ?? 0) + 1, mark: client.mark };
+    const key = this.keyOf(path);
     try {
-      if (file.version === 1) await client.didOpen(uri, language, text);
-      else await client.didChange(uri, text, file.version);
+      await this.followDisk(client, language, key);
+      const before = this.files.get(key);
+      const uri = before?.uri ?? fileUri(path, this.options.windows);
+      const version = (before?.version ?? 0) + 1;
+      const file = { path, uri, language, version, stamp, mark: client.mark, isOpenQuestion: true, told: '' };
+      this.files.set(key, file);
+      if (before) await client.didChange(uri, text, version);
+      else await client.didOpen(uri, documentLanguage(language, path), text);
+      this.tell(key, await client.waitForNews(uri, file.mark, client.patience(this.options.diagWaitMs)));
     } catch (error) {
       this.switchOff(language, `lsp: ${language} server stream failed: ${(error as Error).message}`);
-      return;
     }
-    this.files.set(uri, file);
-    this.tell(file, await client.waitForNews(uri, file.mark, this.options.diagWaitMs));
   }
 
-  private tell(file: CheckedFile, news: DiagnosticNews | null) {
-    if (!news || news.mark <= file.mark) return;
+  /** Formatters, git and editors change files, too: a server that does not know finds errors in what is right. */
+  private async followDisk(client: LspClient, language: string, edited: string): Promise<void> {
+    const others = [...this.files].filter(
+      ([key, file]) => file.language === language && key !== edited && !this.waiting.includes(key),
+    );
+    const stamps = await Promise.all(others.map(([, { path }]) => stampOf(path)));
+    for (const [index, [key, file]] of others.entries()) {
+      if (stamps[index] === file.stamp) continue;
+      const found = await readText(file.path);
+      if (found) {
+        file.stamp = found.stamp;
+        file.version += 1;
+        await client.didChange(file.uri, found.text, file.version);
+      } else {
+        this.files.delete(key);
+        this.pending.delete(key);
+        await client.didClose(file.uri);
+      }
+    }
+  }
+
+  /**
+   * Servers publish the problems of all open files again and again. Those of an edited file are told once after the edit,
+   * also when they are the same: silence would say that they are gone. Otherwise only what has changed is news.
+   */
+  private tell(key: string, news: DiagnosticNews | null) {
+    const file = this.files.get(key);
+    if (!file || !news || news.mark <= file.mark) return;
     file.mark = news.mark;
+    const told = JSON.stringify(news.list);
+    if (!file.isOpenQuestion && told === file.told) return;
+    file.isOpenQuestion = false;
+    file.told = told;
+    this.pending.delete(key);
     if (news.list.length === 0) return;
-    this.pending.push(diagnosticsForModel(file.path, news.list));
+    this.pending.set(key, diagnosticsForModel(file.path, news.list));
     this.onUpdate(file.path, diagnosticsRow(file.path, news.list), news.list);
+  }
+
+  /** Windows takes every letter case of a path for the same file. */
+  private keyOf(path: string): string {
+    return uriKey(fileUri(path, this.options.windows), this.options.windows);
   }
 
   private async clientOf(language: string): Promise<LspClient | null> {
@@ -157,4 +232,20 @@ export class LspService {
     this.onWarning(`${problem} — ${language} diagnostics disabled for this session${ending}`);
     return null;
   }
+}
+
+function documentLanguage(language: string, path: string): string {
+  return (language === 'typescript' && typescriptIds[extname(path).toLowerCase()]) || language;
+}
+
+/** Null for a file that is not there. */
+async function readText(path: string): Promise<FileText | null> {
+  const stamp = await stampOf(path);
+  const bytes = stamp === null ? null : await readFile(path).catch(() => null);
+  return stamp !== null && bytes ? { text: readableText(bytes), stamp } : null;
+}
+
+async function stampOf(path: string): Promise<string | null> {
+  const status = await stat(path).catch(() => null);
+  return status && `${status.mtimeMs}-${status.size}`;
 }

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 
 /** Half a second in all. */
-const renameTries = 14;
+const heldTries = 14;
 const heldOpen = new Set(['EPERM', 'EACCES', 'EBUSY']);
 
 /**
@@ -18,7 +18,10 @@ export function replaceFile(
 ): void {
   try {
     writeToDisk(temporary, text);
-    renameOver(temporary, file, check);
+    onceFree(() => {
+      check();
+      renameSync(temporary, file);
+    });
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;
@@ -36,16 +39,17 @@ function writeToDisk(file: string, text: string | Uint8Array): void {
   }
 }
 
-/** On Windows a file that a virus scanner or an editor holds open cannot be replaced for a moment. */
-function renameOver(from: string, to: string, check: () => void): void {
+/**
+ * On Windows a file that a virus scanner or an editor holds open can be neither replaced nor opened for a moment. Waits
+ * for that moment to pass.
+ */
+export function onceFree<T>(open: () => T): T {
   for (let attempt = 1; ; attempt += 1) {
-    check();
     try {
-      renameSync(from, to);
-      return;
+      return open();
     } catch (error) {
       const held = process.platform === 'win32' && heldOpen.has((error as NodeJS.ErrnoException).code ?? '');
-      if (!held || attempt === renameTries) throw error;
+      if (!held || attempt === heldTries) throw error;
       pause(5 * attempt);
     }
   }

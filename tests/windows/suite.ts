@@ -22,6 +22,7 @@ import { after, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { makeCertificate } from '../../practice/account-service/certificate.ts';
 import { SessionLockRegistry } from '../../src/engine/sessions/locks.ts';
+import { SessionStore } from '../../src/engine/sessions/store.ts';
 import { WindowsFileLockBackend } from '../../src/engine/sessions/windows-lock.ts';
 import {
   MemberLocks,
@@ -46,6 +47,12 @@ import { trustSystemCertificates } from '../../src/node/system-certificates.ts';
 import type { AgentViewEvent } from '../../src/shared/messages/desktop-api.ts';
 import type { CommandOutcome } from '../../src/shared/messages/fields.ts';
 import { TestEngine, type TestRun } from '../../testing/engine.ts';
+import { withFault } from '../../testing/file-system.ts';
+import {
+  koreanProjectOutcome,
+  koreanProjectRules,
+  workInKoreanProject,
+} from '../../testing/korean-project.ts';
 
 // Wine refuses this, and every request with it.
 Socket.prototype.setKeepAlive = function () {
@@ -108,6 +115,12 @@ const roles: { [name: string]: () => unknown } = {
     const { line } = await start('stay');
     say(`${process.pid} ${line}`);
     stay();
+  },
+  // A virus scanner that looks at a file.
+  scanner: () => {
+    const file = openSync(folder, constants.O_RDWR | sharedWithNobody);
+    say('held');
+    setTimeout(() => closeSync(file), 200);
   },
   lock: () => {
     say(typeof new WindowsFileLockBackend().acquire(folder) === 'number' ? 'locked' : 'refused');
@@ -205,6 +218,26 @@ function runSuite() {
     } finally {
       await engine.close();
     }
+  });
+
+  test('the agent works in a project as people in Korea have it, on a disk without real paths', async () => {
+    const mend = withFault('realpathSync.native', () => 'EISDIR');
+    const engine = await TestEngine.start({}, koreanProjectRules);
+    try {
+      assert.deepEqual(await workInKoreanProject(engine), koreanProjectOutcome);
+    } finally {
+      mend();
+      await engine.close();
+    }
+  });
+
+  test('a record waits while a virus scanner holds the transcript', async () => {
+    const store = new SessionStore(mkdtempSync(join(tmpdir(), 'store-')));
+    const { id } = store.create(tmpdir(), 'm', 'default');
+    assert.equal((await start('scanner', store.transcriptFile(id))).line, 'held');
+    assert.throws(() => readFileSync(store.transcriptFile(id)), { code: 'EBUSY' });
+    store.append(id, { type: 'persona', payload: { name: '' } });
+    assert.equal(store.read(id).length, 2);
   });
 
   after(() => {

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -16,7 +16,11 @@ afterEach(() => {
 });
 
 const never = new AbortController().signal;
-const runner = (commands: (string | [matcher: string, command: string])[], timeoutMs?: number) =>
+const runner = (
+  commands: (string | [matcher: string, command: string])[],
+  timeoutMs?: number,
+  shell = '/bin/bash',
+) =>
   new HookRunner({
     config: {
       PreToolUse: commands.map(entry =>
@@ -27,7 +31,7 @@ const runner = (commands: (string | [matcher: string, command: string])[], timeo
     },
     sessionId: 's',
     cwd,
-    shell: '/bin/bash',
+    shell,
     ...(timeoutMs ? { timeoutMs } : {}),
   });
 
@@ -92,6 +96,22 @@ test('a hook ends with its time and with the run, whatever it has started', asyn
   setTimeout(() => stop.abort(), 100);
   const ended = await runner(['sleep 30', 'touch never']).fire('PreToolUse', {}, '', stop.signal);
   expect(ended.errors).toEqual(['hook exited -1: hook stopped: the run was stopped']);
+});
+
+test('a guard guards also where bash halves the back slashes of its command line', async () => {
+  // As Git's does on Windows.
+  const shell = join(cwd, 'bash');
+  const halving = String.raw`exec /bin/bash "$1" "$2" "$(sed 's/\\\\/\\/g' <<<"$3")"`;
+  writeFileSync(shell, `#!/bin/bash\n${halving}\n`);
+  chmodSync(shell, 0o700);
+  const guard = String.raw`grep -q 'C:\\\\secret' && echo '{"permissionDecision":"deny"}'`;
+  const { decision } = await runner([guard], undefined, shell).fire(
+    'PreToolUse',
+    { file_path: 'C:\\secret' },
+    '',
+    never,
+  );
+  expect(decision).toBe('deny');
 });
 
 test("the start files of the user's own shell are not read", async () => {

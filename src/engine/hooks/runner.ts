@@ -9,6 +9,7 @@ const defaultTimeoutMs = 30_000;
 /** A hook that writes without end must not fill the engine's memory. */
 const outputLimit = 8_388_608;
 const matcherLimitMs = 50;
+const commandVariable = 'ORU_HOOK_COMMAND';
 
 export type HookRunnerOptions = {
   config: HooksConfig;
@@ -63,9 +64,10 @@ export class HookRunner {
       const end = await runPiped({
         file: shell,
         // The user's start files are for people. Bash reads them here too: it takes a socket for a remote login.
-        args: ['--norc', '-c', command],
+        // Git's bash reads the command line of Windows in its own way, in which half of all back slashes are lost.
+        args: ['--norc', '-c', `eval "$${commandVariable}"`],
         cwd,
-        env: environmentWithout(process.env, /^BASH_ENV$/i),
+        env: { ...environmentWithout(process.env, /^BASH_ENV$/i), [commandVariable]: command },
         input,
         timeoutMs,
         signal,

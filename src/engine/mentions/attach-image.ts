@@ -1,9 +1,9 @@
-import { realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import { ImageFailure } from '../../shared/errors.ts';
 import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
 import type { PageRequest } from '../../shared/messages/page-requests.ts';
 import { resolvePath } from '../../shared/paths.ts';
+import { realPathOf, storedPath } from '../places/paths.ts';
 import { loadImageFile } from '../tools/files/images.ts';
 import type { PrepareImage } from '../tools/types.ts';
 
@@ -13,7 +13,7 @@ export async function attachImage(
   { folder, home, denied, prepareImage }: AttachImageContext,
 ): Promise<PageOutput<'image.attached'>> {
   const named = /^~[\\/]/.test(path) ? join(home, path.slice(2)) : path;
-  const file = resolvePath(folder, named);
+  const file = storedPath(resolvePath(folder, named));
   const answer = {
     type: 'image.attached',
     requestId,
@@ -22,7 +22,7 @@ export async function attachImage(
     error: null,
     denied: false,
   } as const;
-  const real = await realpath(file).catch(() => file);
+  const real = realPathOf(file) ?? file;
   if (denied(file) || denied(real)) return { ...answer, denied: true };
   try {
     return { ...answer, image: await loadImageFile(file, prepareImage) };

@@ -1,6 +1,7 @@
 import { open, readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { breather } from '../../node/breather.ts';
+import { decodeText, looksBinary } from '../../node/text-encoding.ts';
 import { maxAttachments } from '../../shared/messages/fields.ts';
 import {
   attachDirEntries,
@@ -15,7 +16,6 @@ import {
 import { codePointLength, compareCodePoints, firstCodePoints } from '../../shared/text/code-points.ts';
 import { escapeClosingTag } from '../../shared/text/request-fence.ts';
 import { otherMachine } from '../places/paths.ts';
-import { looksBinary, markedEncoding } from '../tools/files/text-encoding.ts';
 import { alwaysIgnored } from './gitignore.ts';
 import { type MentionContext, type ResolvedMention, resolveMentions } from './resolve.ts';
 
@@ -80,7 +80,8 @@ function blockOf(context: MentionContext, loc: ResolvedMention): Promise<string>
 async function fileBlock({ mentioned, real }: ResolvedMention): Promise<string> {
   const { bytes, cut } = await readStart(real);
   if (looksBinary(bytes.subarray(0, searchedForNul))) throw new Unattachable('binary');
-  const text = decode(bytes.subarray(0, attachReadCap), cut);
+  const text = decodeText(bytes.subarray(0, attachReadCap), cut);
+  if (text === null) throw new Unattachable('binary');
   const lines = text === '' ? [] : text.replace(/\n$/, '').split('\n');
   const truncated = cut || lines.length > attachMaxLines;
   const shown = lines.slice(0, attachMaxLines).map(shortLine);
@@ -109,16 +110,6 @@ async function readStart(path: string): Promise<{ bytes: Buffer; cut: boolean }>
     return { bytes: buffer.subarray(0, bytesRead), cut: bytesRead > attachReadCap };
   } finally {
     await file.close();
-  }
-}
-
-/** With `more` to come, a character cut in two at the end is left out. */
-function decode(bytes: Buffer, more: boolean): string {
-  try {
-    const encoding = markedEncoding(bytes) ?? 'utf-8';
-    return new TextDecoder(encoding, { fatal: true, ignoreBOM: true }).decode(bytes, { stream: more });
-  } catch {
-    throw new Unattachable('binary');
   }
 }
 

@@ -74,18 +74,29 @@ test('long files and folders are cut, and say so; binary ones are refused', asyn
   writeFileSync(join(root, 'old.txt'), Buffer.alloc(300_000, Buffer.from([0xb0, 0xa1, 0x0a])));
   for (let number = 0; number < 70; number += 1) writeFileSync(join(root, 'many', `f${number}`), '');
   writeFileSync(join(root, 'output.txt'), Buffer.from('\ufeff한글\r\n', 'utf16le'));
-  const { blocks, notes } = await mentionBlocks(context(), '@long.txt @many @data.bin @old.txt @output.txt');
+  writeFileSync(join(root, 'french.txt'), Buffer.from('café\n', 'latin1'));
+  const prompt = '@long.txt @many @data.bin @old.txt @output.txt @french.txt';
+  const { blocks, notes } = await mentionBlocks(context(), prompt);
   const lines = blocks[0]!.split('\n');
   expect(lines[0]).toBe('<referenced-file path="long.txt" lines="2000" truncated="true">');
   expect(lines[3]).toBe(`${'가'.repeat(2_000)} … [line cut]`);
   expect(blocks[1]).toMatch(/entries="70">[\s\S]*… 20 more\n<\/referenced-directory>$/);
-  expect(blocks[2]).toContain('한글\r\n</referenced-file>');
+  expect(blocks[2]).toMatch(/lines="2000" truncated="true">\n.*\n.*\n(?:가\n){2000}<\/referenced-file>$/);
+  expect(blocks[3]).toContain('한글\r\n</referenced-file>');
   expect(notes).toEqual([expect.stringContaining('(binary)'), expect.stringContaining('(binary)')]);
 
   const all = Array.from({ length: 70 }, (_, number) => `@many/f${number}`).join(' ');
   const attached = await mentionBlocks(context(), all);
   expect(attached.blocks).toHaveLength(64);
   expect(attached.notes).toEqual([expect.stringContaining('6개')]);
+});
+
+test('a mention finds what looks the same', async () => {
+  // Named on a Mac, and copied on Windows.
+  const stored = `${'각본'.normalize('NFD')} - 복사본.txt`;
+  writeFileSync(join(root, stored), '첫 장면');
+  const { blocks } = await mentionBlocks(context(), '@각본\\ -\\ 복사본.txt를 읽어 줘');
+  expect(blocks).toEqual([expect.stringContaining('\n첫 장면\n')]);
 });
 
 test('pasted code gets one note for all that only looks like a path', async () => {

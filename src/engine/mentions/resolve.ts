@@ -1,9 +1,9 @@
-import { realpath, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { join, relative, resolve } from 'node:path';
 import { gitIgnored } from '../../node/programs/git.ts';
 import { isInside, type PlatformKind } from '../../shared/paths.ts';
 import { isHangul, notFoundReason, readRuleReason } from '../../shared/prompt/mentions.ts';
-import { otherMachine } from '../places/paths.ts';
+import { otherMachine, realPathOf, storedPath } from '../places/paths.ts';
 import { GitignoreMatcher } from './gitignore.ts';
 
 export type MentionContext = {
@@ -68,12 +68,12 @@ async function findNamed(context: MentionContext, mention: string): Promise<Foun
 }
 
 async function resolveInWorkspace({ root, platform }: MentionContext, name: string): Promise<Found> {
-  const realRoot = await realpath(root).catch(() => resolve(root));
+  const realRoot = realPathOf(root, platform) ?? resolve(root);
   const target = resolve(root, name);
   const inRoot = (place: string) => [root, realRoot].some(folder => isInside(folder, place, platform));
   // Another machine is not even asked whether it has the file.
   if (otherMachine(/^[\\/]{2}/.test(name) ? name : target, platform, inRoot)) return { kind: 'outside' };
-  const real = await realpath(target).catch(() => null);
+  const real = realPathOf(storedPath(target, platform, inRoot), platform);
   if (real === null) return { kind: 'notFound' };
   if (!isInside(realRoot, real, platform)) return { kind: 'outside' };
   const status = await stat(real).catch(() => null);

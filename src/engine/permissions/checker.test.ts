@@ -201,6 +201,10 @@ writeFileSync(join(root, 'other', 'file'), '');
 linkSync(join(root, 'other', 'file'), join(cwd, 'second-name'));
 symlinkSync(join(cwd, '.git'), join(cwd, 'vcs'));
 symlinkSync(join(root, 'data'), join(cwd, 'data'));
+// The two names that Windows has for one folder.
+mkdirSync(join(root, 'temporary'));
+symlinkSync(join(root, 'temporary'), join(root, 'TEMPOR~1'));
+const confined = { mode: 'bypassPermissions', confined: true, tempDir: join(root, 'TEMPOR~1') } as const;
 const here = { cwd, home: root, platform: 'posix' } as const;
 
 test.each<[Setup, Call, string]>([
@@ -214,6 +218,9 @@ test.each<[Setup, Call, string]>([
   [{ mode: 'bypassPermissions', confined: true }, write('out/a'), 'deny protected'],
   [{ mode: 'bypassPermissions', confined: true }, write('dangling'), 'deny protected'],
   [{ mode: 'bypassPermissions', confined: true }, write('second-name'), 'deny protected'],
+  [confined, write(join(root, 'temporary', 'a')), 'allow mode'],
+  [confined, write(join(root, 'TEMPOR~1', 'a')), 'allow mode'],
+  [confined, write(join(root, 'other', 'a')), 'deny protected'],
   [{}, shell('cat out/a'), 'ask outside-cwd'],
   [{}, shell('cat a'), 'allow mode'],
 ])('Through a link, %j: %j → %s', (setup, [tool, input], expected) => {

@@ -128,9 +128,12 @@ export class SessionFolder {
   admitsWrite(path: string): boolean {
     const { tempDir } = this.#context;
     if (this.holds(path)) return true;
-    if (!tempDir || !isInside(tempDir, this.abs(path), this.platform)) return false;
+    if (!tempDir) return false;
     const real = this.realPath(this.abs(path));
-    return real !== null && isInside(this.realPath(tempDir) ?? tempDir, real, this.platform);
+    const realTempDir = this.realPath(tempDir) ?? tempDir;
+    // Windows may name the folder in short, and a member in full.
+    const isNamed = [tempDir, realTempDir].some(folder => isInside(folder, this.abs(path), this.platform));
+    return isNamed && real !== null && isInside(realTempDir, real, this.platform);
   }
 
   /** Whoever writes the file writes what another name stands for, too. */

@@ -1,7 +1,8 @@
 import { appendFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { withFault } from '../../../testing/file-system.ts';
 import type { ContentBlock } from '../models/types.ts';
 import { SessionStore } from './store.ts';
 import { parseTranscript } from './transcript/transcript-reader.ts';
@@ -26,6 +27,20 @@ test('a new session is one header line and a compact meta file with sorted keys'
     `{"created_at":"2025-03-01T09:30:12Z","cwd":"/work","id":"${meta.id}","model":"m",` +
       '"permission_mode":"default","session_allowed_tools":[],"updated_at":"2025-03-01T09:30:12Z"}',
   );
+});
+
+test('a record waits while a virus scanner holds the transcript', () => {
+  const { id } = store.create('/work', 'm', 'default');
+  vi.stubGlobal('process', Object.create(process, { platform: { value: 'win32' } }));
+  onTestFinished(() => void vi.unstubAllGlobals());
+  let tries = 0;
+  onTestFinished(withFault('openSync', () => (++tries % 4 === 0 ? null : 'EBUSY')));
+  store.append(id, { type: 'user', blocks: [text('first')] });
+  // The next start does not know yet whether the end is whole.
+  new SessionStore(dataDir).append(id, { type: 'user', blocks: [text('second')] });
+  expect(tries).toBe(12);
+  tries = 3;
+  expect(store.read(id)).toHaveLength(3);
 });
 
 test.each([

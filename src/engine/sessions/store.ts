@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import {
   appendFileSync,
+  closeSync,
   mkdirSync,
+  openSync,
   readdirSync,
   readFileSync,
   rmSync,
@@ -10,7 +12,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { breather } from '../../node/breather.ts';
-import { replaceFile } from '../../node/replace-file.ts';
+import { onceFree, replaceFile } from '../../node/replace-file.ts';
 import { isRecord } from '../../shared/checks.ts';
 import type { PermissionMode } from '../../shared/messages/fields.ts';
 import { isSessionId } from '../../shared/session-id.ts';
@@ -98,7 +100,12 @@ export class SessionStore {
       lines.unshift(stamped({ type: 'header', format_version: 1 }, time));
     }
     const text = lines.map(line => `${JSON.stringify(line)}\n`).join('');
-    appendFileSync(file, text);
+    const handle = onceFree(() => openSync(file, 'a'));
+    try {
+      appendFileSync(handle, text);
+    } finally {
+      closeSync(handle);
+    }
     this.whole.set(id, size + Buffer.byteLength(text));
     for (const hear of this.onAppend) {
       try {

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import type { Socket } from 'node:net';
 import { Readable } from 'node:stream';
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
+import { programText } from '../text-encoding.ts';
 import type { LaunchSpec } from './launch-spec.ts';
 import { killProcessTree } from './process-tree.ts';
 
@@ -32,7 +33,7 @@ export class PipedProgram {
     this.child = this.start(launch);
     const { child } = this;
     this.output = child?.stdout ?? Readable.from([]);
-    child?.stderr?.setEncoding('utf8').on('data', text => {
+    readText(child?.stderr, text => {
       this.errorOutput = (this.errorOutput + text).slice(-keptErrorOutput);
       onErrorOutput(text);
     });
@@ -140,6 +141,15 @@ export class PipedProgram {
   }
 }
 
+function readText(output: Readable | null | undefined, receive: (text: string) => void): void {
+  const textOf = programText();
+  const pass = (bytes?: Buffer) => {
+    const text = textOf(bytes);
+    if (text !== '') receive(text);
+  };
+  output?.on('data', pass).on('end', () => pass());
+}
+
 const pause = (ms: number) => sleep(ms, false, { ref: false });
 
 export type PipedRun = Omit<LaunchSpec, 'verbatim'> & {
@@ -170,7 +180,7 @@ export async function runPiped(run: PipedRun): Promise<ProgramEnd> {
     if (!ended) receive(text);
   };
   const program = new PipedProgram({ ...run, verbatim: false }, unlessEnded(run.onErrorOutput));
-  program.output.setEncoding('utf8').on('data', unlessEnded(run.onOutput));
+  readText(program.output, unlessEnded(run.onOutput));
   program.closeInput(input);
 
   let stopped: ProgramEnd['stopped'] = null;

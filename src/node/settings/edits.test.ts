@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buildSync } from 'esbuild';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { encodeText } from '../text-encoding.ts';
 import { setConfigKey } from './edits.ts';
 import { editSettingsFile, isSettingsUnreadable, writeSettingsAtomic } from './files.ts';
 import { addPermissionRule, removePermissionRule } from './permission-lists.ts';
@@ -61,6 +62,13 @@ test('what another program writes during an edit stays', () => {
   expect(edit).toThrow('another program has just changed');
   expect(written()).toEqual({ theirs: 1 });
   expect(readdirSync(folder)).toEqual(['settings.json']);
+});
+
+test.each(['cp949', 'utf-16le'] as const)('what PowerShell has saved as %s stays, in UTF-8', encoding => {
+  writeFileSync(file, encodeText('{"permissions":{"deny":["Read(./비밀/**)"]}}\r\n', encoding));
+  expect(isSettingsUnreadable(file)).toBe(false);
+  addPermissionRule(file, 'deny', 'Read(./됬다)');
+  expect(written()).toEqual({ permissions: { deny: ['Read(./비밀/**)', 'Read(./됬다)'] } });
 });
 
 test('adds and removes permission rules', () => {

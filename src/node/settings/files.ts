@@ -4,6 +4,7 @@ import { basename, dirname, join } from 'node:path';
 import { isRecord, type PlainRecord } from '../../shared/checks.ts';
 import { catalogText } from '../../shared/texts/catalogue.ts';
 import { pause, replaceFile } from '../replace-file.ts';
+import { readableText } from '../text-encoding.ts';
 import { cleanCopy } from './records.ts';
 
 /** A settings file, or its list of MCP servers, that cannot be used as it stands. */
@@ -128,7 +129,8 @@ function readText(file: string): string | null {
     if (!found) return null;
     // A repository may hold a link to a device that never ends.
     if (!found.isFile()) throw new Error('not a regular file');
-    text = readFileSync(file, 'utf8').replace(/^\uFEFF/, '');
+    // What PowerShell writes is in the encoding of Windows, or in UTF-16.
+    text = readableText(readFileSync(file)).replace(/^\uFEFF/, '');
   } catch (error) {
     throw new McpConfigError(`${unreadable}: ${(error as Error).message}`);
   }

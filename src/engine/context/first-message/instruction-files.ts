@@ -2,9 +2,9 @@ import { createReadStream } from 'node:fs';
 import { lstat, realpath, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { gitRootAndBranch } from '../../../node/programs/git.ts';
+import { readableText } from '../../../node/text-encoding.ts';
 import { comparablePath, isInside, type PlatformKind, resolvePath } from '../../../shared/paths.ts';
 import { otherMachine } from '../../places/paths.ts';
-import { markedEncoding } from '../../tools/files/text-encoding.ts';
 
 const byteLimit = 32_768;
 
@@ -109,10 +109,9 @@ async function readStart(path: string): Promise<{ text: string; whole: boolean }
     const chunks: Buffer[] = [];
     for await (const chunk of createReadStream(path, { end: byteLimit })) chunks.push(chunk as Buffer);
     const bytes = Buffer.concat(chunks);
-    const decoder = new TextDecoder(markedEncoding(bytes) ?? 'utf-8');
-    // With more to come, a character that the limit cuts in two is left out.
-    const text = decoder.decode(bytes.subarray(0, byteLimit), { stream: bytes.length > byteLimit });
-    return text.trim() === '' ? null : { text, whole: bytes.length <= byteLimit };
+    const whole = bytes.length <= byteLimit;
+    const text = readableText(bytes.subarray(0, byteLimit), !whole).replace(/^\ufeff/, '');
+    return text.trim() === '' ? null : { text, whole };
   } catch {
     return null;
   }

@@ -7,6 +7,9 @@ test.each([
   ['C:\\proj\\.oru\\config.json::$DATA', true],
   ['C:\\proj\\.oru\\agents\\x\\y.md', true],
   ['C:\\proj\\PROGRA~1\\x', true],
+  ['C:\\proj\\한글문~12.TXT', true],
+  ['C:\\2023~2024 프로젝트\\1~3장.md', false],
+  ['C:\\2023~2024\\a~1.html', false],
   ['C:\\proj\\.oru\\agents', false],
   ['C:\\proj\\.oru\\notes.md', false],
 ])('%s holds settings: %s', (path, expected) => {
@@ -26,7 +29,9 @@ test('Other tools run code from these names', () => {
   const plants =
     `package.json sub\\pom.xml .vscode\\tasks.json .venv\\lib\\site.py app\\build.gradle.kts .lefthook.yml
     lefthook-local.json HEAD SETUP~1.PY Package.json. node_modules/x/index.js`.split(/\s+/);
-  const others = 'src\\main.rs packages.json gradle.txt lefthook.md head.ts .github/ci.yml'.split(' ');
+  const others = 'src\\main.rs packages.json gradle.txt lefthook.md head.ts .github/ci.yml 1~3장.md'.split(
+    ' ',
+  );
   expect(plants.filter(name => !isPlantName(name))).toEqual([]);
   expect(others.filter(isPlantName)).toEqual([]);
 });

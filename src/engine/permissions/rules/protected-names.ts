@@ -55,9 +55,9 @@ export function isDevicePath(path: string, platform: PlatformKind): boolean {
   return platform === 'win32' && /^[\\/]{2}[.?][\\/](?!unc[\\/]|[a-z]:)/i.test(path);
 }
 
-/** The short form that Windows keeps for long names, like `GIT~1`. */
+/** The short form that Windows keeps for long names, like `GIT~1` or `SETUP~12.PY`. */
 function isShortNameSegment(segment: string): boolean {
-  return /~\d[^~]*$/.test(segment);
+  return /^(?=[^.]{1,8}(?:\.|$))[^\s.]*~\d+(?:\.[^\s.]{1,3})?$/.test(segment);
 }
 
 function namesOf(path: string, platform: PlatformKind): string[] {

@@ -20,6 +20,7 @@ import { approvalDetail, askReasonText } from './ask-reason.ts';
 import { askedDiff, shellCallDescription, shownDiff } from './call-description.ts';
 import { type JudgeDeps, judge } from './judge.ts';
 import { namedTexts } from './named-texts.ts';
+import { withStoredName } from './stored-name.ts';
 
 export type GateDeps = JudgeDeps & {
   emit: (runId: string, event: RunEvent) => void;
@@ -59,7 +60,8 @@ export class Gate {
     this.deps = deps;
   }
 
-  async pass(run: RunState, call: ToolUseBlock, checker: PermissionChecker): Promise<GateOutcome> {
+  async pass(run: RunState, given: ToolUseBlock, checker: PermissionChecker): Promise<GateOutcome> {
+    const call = withStoredName(given, checker);
     const named = writtenPath(call.name, call.input);
     const path = named && resolvePath(run.session.meta.cwd, named, checker.ctx.platform);
     const before = path === null ? null : await targetBeforeApproval(path, checker);

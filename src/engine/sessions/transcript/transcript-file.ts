@@ -10,6 +10,7 @@ import {
 } from 'node:fs';
 import { pipeline } from 'node:stream/promises';
 import { breather } from '../../../node/breather.ts';
+import { onceFree } from '../../../node/replace-file.ts';
 import { isRecord } from '../../../shared/checks.ts';
 import { parseLine } from './transcript-reader.ts';
 
@@ -57,7 +58,7 @@ function isDispatchNameLine(line: string): boolean {
  * pass over it, but behind it nothing could be read any more, so it is cut. Gives the size that stays.
  */
 export function mendEnd(file: string): number {
-  const handle = openSync(file, 'r+');
+  const handle = onceFree(() => openSync(file, 'r+'));
   try {
     const { size } = fstatSync(handle);
     const { start, line, isEnded } = lastLine(handle, size);

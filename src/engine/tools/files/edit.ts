@@ -1,10 +1,10 @@
 import { readFile, stat } from 'node:fs/promises';
+import { decodeText, markedEncoding } from '../../../node/text-encoding.ts';
 import { ToolError } from '../../../shared/errors.ts';
 import { resolveInCwd } from '../../../shared/paths.ts';
 import { booleanArg, requiredStringArg } from '../arguments.ts';
 import { summaryOf } from '../summaries.ts';
 import type { BuiltInTool, ToolContext, ToolInput } from '../types.ts';
-import { markedEncoding } from './text-encoding.ts';
 import { writeText } from './write.ts';
 
 async function run(input: ToolInput, context: ToolContext): Promise<string> {
@@ -43,16 +43,14 @@ async function readText(path: string, { writeTarget }: ToolContext): Promise<str
   const bytes = await readFile(source).catch((error: Error) => {
     throw new ToolError(`cannot read ${path}: ${error.message}`);
   });
+  // A byte-order mark stays part of the text, so that it is written back.
+  const text = decodeText(bytes);
+  if (text !== null) return text;
   const encoding = markedEncoding(bytes) ?? 'utf-8';
-  try {
-    // A byte-order mark stays part of the text, so that it is written back.
-    return new TextDecoder(encoding, { fatal: true, ignoreBOM: true }).decode(bytes);
-  } catch {
-    const advice = 'change it with a command that knows its encoding';
-    throw new ToolError(
-      `${path} is not valid ${encoding.toUpperCase()} text, so it was left as it is — ${advice}`,
-    );
-  }
+  const advice = 'change it with a command that knows its encoding';
+  throw new ToolError(
+    `${path} is not valid ${encoding.toUpperCase()} text, so it was left as it is — ${advice}`,
+  );
 }
 
 type Change = { old: string; new: string; count: number };

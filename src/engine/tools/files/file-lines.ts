@@ -1,5 +1,6 @@
 import { createReadStream } from 'node:fs';
-import { markedEncoding } from './text-encoding.ts';
+import { readKorean } from '../../../node/korean-code-page.ts';
+import { KoreanTest, markedEncoding } from '../../../node/text-encoding.ts';
 
 const probedBytes = 8_000;
 const lineFeed = 10;
@@ -28,6 +29,7 @@ export async function readFileLines(
   let line = 1;
   let lineIsEmpty = true;
   let toUtf8: ((chunk: Buffer) => Buffer) | undefined;
+  const korean = new KoreanTest();
   for await (const read of createReadStream(path, { highWaterMark: 1_048_576, signal })) {
     const isFirst = toUtf8 === undefined;
     toUtf8 ??= toUtf8From(read);
@@ -37,6 +39,7 @@ export async function readFileLines(
       if (chunk.subarray(0, probedBytes).includes(0)) return null;
       if (chunk.subarray(0, 3).equals(byteOrderMark)) at = 3;
     }
+    korean.add(chunk);
     while (at < chunk.length) {
       const end = chunk.indexOf(lineFeed, at);
       const next = end < 0 ? chunk.length : end + 1;
@@ -49,7 +52,8 @@ export async function readFileLines(
       at = next;
     }
   }
-  const lines = Buffer.concat(kept).toString('utf8').split('\n');
+  const shown = Buffer.concat(kept);
+  const lines = ((korean.holds && readKorean(shown)?.text) || shown.toString('utf8')).split('\n');
   if (lines.at(-1) === '') lines.pop();
   return { lines, count: lineIsEmpty ? line - 1 : line };
 }

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { expect, test } from 'vitest';
 import { testProject } from '../../../../testing/project.ts';
+import { encodeText } from '../../../node/text-encoding.ts';
 import { ImageFailure } from '../../../shared/errors.ts';
 import type { AttachedImage } from '../../../shared/messages/fields.ts';
 import { readTool } from './read.ts';
@@ -20,6 +21,13 @@ test.each([
   ['only a byte-order mark', '\ufeff', {}, '(empty file)'],
   ['UTF-16', Buffer.from('\ufeff가\r\nb😀\r\n', 'utf16le'), {}, '     1\t가\n     2\tb😀'],
   ['UTF-16 the other way round', Buffer.from('\ufeff가\n', 'utf16le').swap16(), {}, '     1\t가'],
+  // The first character that tells lies on both sides of the first megabyte.
+  [
+    'the Korean code page',
+    encodeText(`a\n됬다\n${'b'.repeat(1_048_570)}가`, 'cp949'),
+    { limit: 2 },
+    '     1\ta\n     2\t됬다\n[showing lines 1-2 of 3; pass offset/limit to read more]',
+  ],
   [
     'a range',
     lines(5),

@@ -1,7 +1,7 @@
 import { type FileHandle, lstat, mkdir, open, unlink } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { type PlatformKind, platformKind } from '../../../shared/paths.ts';
-import { type MayLookUp, otherMachine, realPathThroughAncestor } from '../../places/paths.ts';
+import { isPassedUnseen, type MayLookUp, otherMachine, realPathThroughAncestor } from '../../places/paths.ts';
 import type { WriteTarget } from '../types.ts';
 import { overwrite } from './overwrite.ts';
 
@@ -76,16 +76,17 @@ async function refuseOtherFile(file: FileHandle, { path, links, device, inode }:
   const refusal = (error?: NodeJS.ErrnoException) => new PathChangedError(path, error?.code);
   const status = (place: string) =>
     lstat(place, { bigint: true }).catch(error => {
+      if (place !== path && isPassedUnseen(error)) return null;
       throw refusal(error);
     });
   for (let place = path, below = ''; place !== below; place = dirname(place)) {
-    if ((await status(place)).isSymbolicLink()) throw refusal();
+    if ((await status(place))?.isSymbolicLink()) throw refusal();
     below = place;
   }
   const opened = await file.stat({ bigint: true });
   const approved = inode === undefined || isSameFile(opened, { dev: device, ino: inode });
   const linkedMore = opened.nlink > Math.max(links, 1);
-  if (!approved || linkedMore || !isSameFile(opened, await status(path))) throw refusal();
+  if (!approved || linkedMore || !isSameFile(opened, (await status(path))!)) throw refusal();
 }
 
 type FileIdentity = { dev: bigint | undefined; ino: bigint };

@@ -2,8 +2,10 @@ import { spawnSync } from 'node:child_process';
 import { linkSync, readdirSync, readFileSync, renameSync, rmSync, statSync, symlinkSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { buildSync } from 'esbuild';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
+import { withFault } from '../../../../testing/file-system.ts';
 import { testProject } from '../../../../testing/project.ts';
+import { encodeText } from '../../../node/text-encoding.ts';
 import { editTool } from './edit.ts';
 import { writeTool } from './write.ts';
 import { captureWriteTarget, sameWriteTarget } from './write-target.ts';
@@ -62,6 +64,7 @@ test.each([
 });
 
 const little = (text: string) => Buffer.from(text, 'utf16le');
+const korean = (text: string) => encodeText(text, 'cp949');
 test.each([
   ['UTF-16', little('\ufeff가 a\r\n'), little('\ufeff나 a\r\n'), little('\ufeffnew')],
   [
@@ -70,6 +73,7 @@ test.each([
     little('\ufeff나').swap16(),
     little('\ufeffnew').swap16(),
   ],
+  ['the Korean code page', korean('가 똠\r\n'), korean('나 똠\r\n'), korean('new')],
   ['UTF-8 with a mark', Buffer.from('\ufeff가'), Buffer.from('\ufeff나'), Buffer.from('\ufeffnew')],
 ])('%s stays what it is', async (_, before, edited, written) => {
   const { path, call } = testProject({ file: before });
@@ -122,15 +126,25 @@ test.skipIf(process.platform === 'win32')('a full disk costs nothing of the old 
 });
 
 test('a file in another encoding is left as it is', async () => {
-  const korean = Buffer.from([0x61, 0xb0, 0xa1, 0x0a]);
-  const { read, call } = testProject({ file: korean });
+  const french = Buffer.from('a é\n', 'latin1');
+  const { read, call } = testProject({ file: french });
   expect(await call(editTool, { file_path: 'file', ...edit('a', 'b') })).toMatch(
     /^ToolError: <cwd>\/file is not valid UTF-8 text/,
   );
-  expect(read('file')).toBe(korean.toString('utf8'));
+  expect(read('file')).toBe(french.toString('utf8'));
   expect(await call(editTool, { file_path: 'none', ...edit('a', 'b') })).toBe(
     'ToolError: file not found: <cwd>/none',
   );
+});
+
+test('what the Korean code page has no sign for is not written, and the model hears why', async () => {
+  // The Korean comes late: what counts is the whole file.
+  const old = Buffer.concat([Buffer.alloc(1_048_577, 'a'), korean('가')]);
+  const { path, call } = testProject({ file: old });
+  const reason = 'cannot write <cwd>/file: it is in the Korean code page CP949, which has no "😀" — write';
+  expect(await call(editTool, { file_path: 'file', ...edit('가', '나😀') })).toContain(reason);
+  expect(await call(writeTool, { file_path: 'file', content: '나😀' })).toContain(reason);
+  expect(readFileSync(path('file')).equals(old)).toBe(true);
 });
 
 /** What may happen between the approval of a call and its write. */
@@ -164,6 +178,14 @@ test.each(changes)('nothing is written when %s', async (_, change) => {
     /^ToolError: cannot write <cwd>\/in\/file: the path changed after it was checked \(.*\) — nothing was written; .* again$/,
   );
   expect(read('in/file')).toBe(before);
+});
+
+test('a folder above that may only be passed is no link', async () => {
+  const { cwd, read, call } = testProject({ file: 'a' });
+  onTestFinished(withFault('lstat', path => (cwd.startsWith(`${path}/`) ? 'EPERM' : null)));
+  expect(await call(editTool, { file_path: 'file', ...edit('a', 'b') })).toContain('Edited');
+  expect(await call(writeTool, { file_path: 'new', content: 'c' })).toContain('Created');
+  expect([read('file'), read('new')]).toEqual(['b', 'c']);
 });
 
 test('a new file made through a link is taken back', async () => {

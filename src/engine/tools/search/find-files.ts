@@ -12,7 +12,9 @@ export function findFiles({ root, closed, platform, glob, most }: FindTask): Fou
   const isClosed = (path: string) => rules.some(covers => covers(path));
   const tests =
     glob &&
-    withAlternatives(glob).map(each => quickTest(each, windows, name => globMatches(each, name, windows)));
+    withAlternatives(glob.normalize()).map(each =>
+      quickTest(each, windows, name => globMatches(each, name.normalize(), windows)),
+    );
 
   const lists: Names[] = [];
   let names: string[] = [];
@@ -50,7 +52,8 @@ function withAlternatives(glob: string): string[] {
 /** Looks for the fixed parts of a path pattern first, which spares most paths the full test. */
 function quickTest(pattern: string, ignoreCase: boolean, test: (path: string) => boolean) {
   const folded = (text: string) => {
-    const slashed = text.replaceAll('\\', '/');
+    // A file from a Mac holds the Hangul of its name in pieces.
+    const slashed = text.normalize().replaceAll('\\', '/');
     return ignoreCase ? slashed.toLowerCase() : slashed;
   };
   const parts = folded(pattern)

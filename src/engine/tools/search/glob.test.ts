@@ -70,6 +70,15 @@ test('dependencies and what was built use up neither the results nor the walk', 
   expect(earlyEndNote(leftOut[0]!)).toContain('ended in node_modules/a/ after 200000 folder entries');
 });
 
+test('names from a Mac match what anybody types, and the rules for them', async () => {
+  const { cwd, call } = testProject({
+    ['각본/초안.md'.normalize('NFD')]: '',
+    ['비밀/a.md'.normalize('NFD')]: '',
+  });
+  const context = { readDenyRules: [`${cwd}/비밀/**`] };
+  expect((await call(globTool, { pattern: '**/{초안,a}.md' }, context)).normalize()).toBe('각본/초안.md');
+});
+
 test('names match in any letter case on Windows', () => {
   const { cwd } = testProject(files);
   const find = (platform: PlatformKind) =>

@@ -1,6 +1,7 @@
 import { afterAll, expect, test, vi } from 'vitest';
 import { testProject } from '../../../../testing/project.ts';
 import { buildWorkers } from '../../../../testing/workers.ts';
+import { encodeText } from '../../../node/text-encoding.ts';
 import { grepTool } from './grep.ts';
 
 afterAll(buildWorkers());
@@ -12,6 +13,7 @@ const files = {
   'src/a/deep.md': '가나다 const',
   'src/a-b.ts': '\ufeffconst start\n',
   '.git/config': 'const hidden\n',
+  'excel.csv': encodeText('이름,값\r\n똠방각하,1\r\n', 'cp949'),
   'output.txt': Buffer.from('\ufeffa\r\n한글\r\n', 'utf16le'),
   'binary.ts': `const ${'x'.repeat(8_000)}\0`,
   'late-zero.txt': `${'x'.repeat(8_192)}\0\nconst\n`,
@@ -43,6 +45,7 @@ test.each([
   ],
   [{ pattern: 'const', output_mode: 'count', head_limit: 0, path: 'src' }, 'a-b.ts:1\na.ts:2\na/deep.md:1'],
   [{ pattern: '한글' }, 'output.txt:\n  2: 한글'],
+  [{ pattern: '^똠방' }, 'excel.csv:\n  2: 똠방각하,1'],
   [{ pattern: 'let', path: 'b.ts', glob: '*.md' }, '<cwd>/b.ts:\n  2: let c;'],
   [{ pattern: 'nothing' }, '(no matches)'],
   [{ pattern: '(' }, 'ToolError: bad pattern: ('],

@@ -1,8 +1,8 @@
 import { setMaxListeners } from 'node:events';
-import { realpath } from 'node:fs/promises';
 import { sep } from 'node:path';
 import { ToolError } from '../../../shared/errors.ts';
 import { platformKind } from '../../../shared/paths.ts';
+import { realPathOf } from '../../places/paths.ts';
 import { WorkerPool } from '../../worker-pool.ts';
 import type { ToolContext } from '../types.ts';
 import { FoundEntries } from './found-entries.ts';
@@ -30,7 +30,9 @@ export async function listFiles(
 ): Promise<FoundFiles> {
   const { sessionId: session, signal, platform = platformKind(), readDenyRules: closed } = context;
   // The deny rules are matched by real paths.
-  const root = withSeparator(await realpath(folder));
+  const real = realPathOf(folder, platform);
+  if (real === null) throw new ToolError(`not a folder: ${folder}`);
+  const root = withSeparator(real);
   return workers.run(
     { kind: 'find', root, closed, platform, glob, most },
     { session, signal, ...searchLimits },

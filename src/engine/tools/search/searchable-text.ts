@@ -1,5 +1,5 @@
 import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
-import { looksBinary, markedEncoding } from '../files/text-encoding.ts';
+import { looksBinary, readableText } from '../../../node/text-encoding.ts';
 
 const maxFileBytes = 1_048_576;
 /** Enough to know a binary file, and all there is of most others. */
@@ -19,9 +19,7 @@ export function searchableText(path: string): string | null {
       if (fstatSync(file).size > maxFileBytes) return null;
       length += readSync(file, buffer, length, maxFileBytes - length, null);
     }
-    const bytes = buffer.subarray(0, length);
-    const encoding = markedEncoding(bytes);
-    return encoding ? new TextDecoder(encoding).decode(bytes) : bytes.toString('utf8');
+    return readableText(buffer.subarray(0, length)).replace(/^\ufeff/, '');
   } catch {
     return null;
   } finally {

@@ -1,9 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync, readFileSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Browser, Page } from 'playwright-core';
-import { restartMessage } from '../src/main/desktop/chromium/ending.ts';
+import { restartMessage } from '../src/main/desktop/starter.ts';
 
 export type ApplicationOptions = {
   /** Folder that holds the application's data folder. */
@@ -11,15 +11,19 @@ export type ApplicationOptions = {
   /** Folder with main.js. */
   program: string;
   headless: boolean;
+  /** Electron's program, to run it there instead of in a Chromium. */
+  electron?: string | null;
   /** Opens a port on loopback through which `connect` reaches the window. */
   debugPort?: boolean;
   env?: NodeJS.ProcessEnv;
 };
 
 export function startApplication(options: ApplicationOptions): ChildProcess {
-  const { dataRoot, program, headless, debugPort, env } = options;
+  const { dataRoot, program, headless, electron, debugPort, env } = options;
   rmSync(portFile(dataRoot), { force: true });
-  return spawn(process.execPath, [join(program, 'main.js')], {
+  // Electron wants the folder of the package, which names the application and its version.
+  const command = electron ? [electron, dirname(program)] : [process.execPath, join(program, 'main.js')];
+  return spawn(command[0]!, command.slice(1), {
     stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
     env: {
       ...process.env,

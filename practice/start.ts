@@ -6,9 +6,13 @@ import { runConsole } from './console.ts';
 import { startGitLab } from './gitlab/server.ts';
 import { startServices } from './services.ts';
 
-/** `npm start`, once everything is installed and built: practice services, then the window. */
-export async function start(root: string, headless: boolean): Promise<number> {
-  const dataRoot = join(root, '.data');
+/** `npm start`, once everything is installed and built: practice services, then the window, in `electron` if given. */
+export async function start(
+  root: string,
+  headless: boolean,
+  electron: string | null = null,
+): Promise<number> {
+  const dataRoot = electron ? join(root, '.data/electron') : join(root, '.data');
   const dataDir = join(dataRoot, 'oru-windows');
   mkdirSync(dataDir, { recursive: true });
   const problems = withoutFormerModel(join(dataDir, 'settings.json'));
@@ -26,6 +30,7 @@ export async function start(root: string, headless: boolean): Promise<number> {
       dataRoot,
       program: join(root, 'dist'),
       headless,
+      electron,
       debugPort: headless,
       env: { PATH, ...(ownServer ? {} : services.environment) },
     });

@@ -2,6 +2,7 @@
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { accessSync, constants, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -129,6 +130,19 @@ export function ensureChromium() {
     'oru shows its window in Chromium, and none is installed. Install Chromium, Chrome or Edge ' +
       '(Debian: apt install chromium) or name one in ORU_CHROMIUM.',
   );
+}
+
+/** Electron's own program, which its package fetches when it is first needed. */
+export function ensureElectron() {
+  const folder = join(root, 'node_modules', 'electron');
+  if (!existsSync(join(folder, 'path.txt'))) say('Fetching Electron …');
+  if (!run(process.execPath, [join(folder, 'install.js')], { stdio: 'ignore' })) {
+    stop(
+      'Electron could not be fetched. Check the network connection and run the command again, or leave out ' +
+        '--electron: the same window opens in Chromium.',
+    );
+  }
+  return createRequire(import.meta.url)('electron');
 }
 
 export function cacheFolder(name) {

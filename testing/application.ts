@@ -131,7 +131,7 @@ export const stillRunning = (pids: number[]) =>
     return existsSync(file) && !/\) Z /.test(readFileSync(file, 'utf8'));
   });
 
-function descendants(pid: number, part: string): number[] {
+export function descendants(pid: number, part: string): number[] {
   const parents = new Map<number, number>();
   const commands = new Map<number, string>();
   for (const name of readdirSync('/proc').filter(entry => /^\d+$/.test(entry))) {

@@ -95,13 +95,16 @@ export class FakeView implements ShellView {
     this.host = host;
   }
 
+  /** Its program is being ended: whatever it is told now is lost. */
+  private ending = false;
+
   /** The page at that address has come. */
   arrive(address: string) {
     this.state = { ...this.state, address };
     this.host.navigated();
   }
   load(address: string) {
-    this.told.push(address);
+    if (!this.ending) this.told.push(address);
   }
   back() {
     this.told.push('back');
@@ -110,7 +113,7 @@ export class FakeView implements ShellView {
     this.told.push('forward');
   }
   reload() {
-    this.told.push('reload');
+    if (!this.ending) this.told.push('reload');
   }
   stop() {
     this.told.push('stop');
@@ -118,8 +121,11 @@ export class FakeView implements ShellView {
   answers() {
     return this.stuck ? new Promise<void>(() => {}) : Promise.resolve();
   }
-  end() {
+  async end() {
     this.told.push('end');
+    this.ending = true;
+    await new Promise(resolve => setTimeout(resolve, 100));
+    this.ending = false;
     this.host.gone('killed');
   }
   place(placement: unknown) {

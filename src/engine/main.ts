@@ -1,7 +1,9 @@
+import { restoreNodeOptions } from '../node/programs/node-options.ts';
 import { trustSystemCertificates } from '../node/system-certificates.ts';
 import { Engine } from './engine.ts';
 import { enginePort } from './port.ts';
 
+restoreNodeOptions();
 trustSystemCertificates();
 const port = enginePort();
 const engine = new Engine(port.post, code => process.exit(code));

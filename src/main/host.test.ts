@@ -67,6 +67,8 @@ test('the page talks to the engine through the host, and no other page does', as
   expect(engine.received).toEqual([request]);
   expect(await shell.message('appInfo', [])).toMatchObject({ version: '1.2.3', jobObject: false });
   expect(await shell.message('newSessionFolder', [])).toBe('/work');
+  window.focused = true;
+  expect(await shell.message('windowFocused', [])).toBe(true);
 
   window.pushed.length = 0;
   const output = { type: 'sessions.rows', sessions: [] };
@@ -179,17 +181,27 @@ test('a quit waits for the engine, however often it is asked for, and a start me
   expect(log()).toMatch(/ cleaned up before quit \d+\n.* quit\n$/);
 });
 
-test.each([
-  ['quit', 6_000, 'quit'],
-  ['end of the session', 800, 0],
-])('an engine that never answers delays the %s by %i ms', async (what, wait, ended) => {
-  const { engine, window } = await startReady();
+test('an engine that never answers delays the quit by six seconds', async () => {
+  const { engine } = await startReady();
   vi.useFakeTimers();
-  if (what === 'quit') shell.quit();
-  else window.emit('sessionEnd');
-  await vi.advanceTimersByTimeAsync(wait - 1);
+  shell.quit();
+  await vi.advanceTimersByTimeAsync(5_999);
   expect(shell.ended).toBeNull();
   await vi.advanceTimersByTimeAsync(1);
-  expect(shell.ended).toBe(ended);
+  expect(shell.ended).toBe('quit');
   expect(engine.killed).toBe(true);
+});
+
+test("at the end of the user's session all is done when the listener returns", async () => {
+  const { engine, window } = await startReady();
+  window.emit('sessionEnd');
+  expect(engine.received).toEqual([{ type: 'host.shutdown' }]);
+  expect(engine.killed).toBe(true);
+});
+
+test('a window whose page cannot be loaded is shown all the same', async () => {
+  vi.spyOn(FakeWindow.prototype, 'load').mockRejectedValueOnce(new Error('ERR_FAILED'));
+  const { window } = await startReady();
+  expect(window.shown).toBe(true);
+  expect(log()).toContain(' page load failed Error: ERR_FAILED\n');
 });

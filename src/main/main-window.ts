@@ -7,7 +7,8 @@ import type { Log } from './log.ts';
 
 /** The host's one window: none before it opens, and none after it has closed. */
 export class MainWindow {
-  readonly answers: PageAnswers<'captureWindow'> = {
+  readonly answers: PageAnswers<'captureWindow' | 'windowFocused'> = {
+    windowFocused: async () => this.window?.focused === true,
     captureWindow: async () => {
       try {
         const png = await this.window?.capture();
@@ -118,6 +119,10 @@ function createMainWindow(deps: WindowDeps, events: MainWindowEvents): ShellWind
     if (!/^https?:\/\//i.test(address)) return;
     shell.openExternal(address).catch(error => log('link not opened', error));
   });
-  window.load().catch(error => log('page load failed', error));
+  window.load().catch(error => {
+    log('page load failed', error);
+    // Nothing will be ready to show, and nobody could close a window that he does not see.
+    window.show();
+  });
   return window;
 }

@@ -6,7 +6,7 @@ const sessionEndWait = 800;
 const accountWait = 2_000;
 
 export type QuitDeps = {
-  shell: Pick<Shell, 'onQuitRequest' | 'onQuit' | 'quit' | 'exit'>;
+  shell: Pick<Shell, 'onQuitRequest' | 'onQuit' | 'quit'>;
   engine: Pick<EngineHost, 'endDispatch' | 'stop'>;
   account: { settled(): Promise<void> };
   /** Both end their programs in the background. */
@@ -17,12 +17,10 @@ export type QuitDeps = {
   log: Log;
 };
 
-/**
- * Holds every request to quit until the engine has ended its work, then quits.
- * Gives the handler for the end of the user's session, which leaves no time for that.
- */
+/** Holds every request to quit until the engine has ended its work, then quits. */
 export function prepareQuit({ shell, engine, account, commands, terminals, atEnd, log }: QuitDeps): {
-  sessionEnd(): Promise<void>;
+  /** The user's session ends, and this program with it as soon as this returns: nothing may be left for later. */
+  sessionEnd(): void;
   /** Ends all work without ending the application. Nothing holds the quit that has to follow. */
   endWork(): Promise<void>;
 } {
@@ -45,9 +43,9 @@ export function prepareQuit({ shell, engine, account, commands, terminals, atEnd
     terminals.stopAll();
   }
 
-  function accountSettled(waitMs: number) {
+  function accountSettled() {
     return new Promise<void>(resolve => {
-      const timer = setTimeout(resolve, waitMs);
+      const timer = setTimeout(resolve, accountWait);
       void account.settled().then(() => {
         clearTimeout(timer);
         resolve();
@@ -58,7 +56,7 @@ export function prepareQuit({ shell, engine, account, commands, terminals, atEnd
   function settled() {
     state = 'cleaning';
     commands.stopAll();
-    return Promise.all([engine.endDispatch(true), accountSettled(accountWait)]);
+    return Promise.all([engine.endDispatch(true), accountSettled()]);
   }
 
   async function cleanUp() {
@@ -77,15 +75,13 @@ export function prepareQuit({ shell, engine, account, commands, terminals, atEnd
       stopPrograms();
       engine.stop();
     },
-    async sessionEnd() {
+    sessionEnd() {
       if (state === 'sessionEnding') return;
       state = 'sessionEnding';
       log('session end');
       stopPrograms();
-      await Promise.all([engine.endDispatch(true, sessionEndWait), accountSettled(sessionEndWait)]);
-      engine.stop();
+      engine.stop(sessionEndWait);
       atEnd(false);
-      shell.exit(0);
     },
   };
 }

@@ -244,10 +244,15 @@ test('who was away for three minutes is told where the session stands when he co
   const { page } = oru;
   await page.clock.install();
   const window = (event: string) => page.evaluate(type => dispatchEvent(new Event(type)), event);
+  const focused = (on: boolean) => page.evaluate(value => Object.assign(globalThis, { focused: value }), on);
   await window('blur');
   await page.clock.runFor(170_000);
   await window('focus');
+  // He works in the page beside the chat, and leaves from there.
+  await focused(true);
   await window('blur');
+  await page.clock.runFor(200_000);
+  await focused(false);
   await page.clock.runFor(170_000);
   expect(await asked('recap.make')).toEqual([]);
   await page.clock.runFor(10_000);

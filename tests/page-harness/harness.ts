@@ -260,6 +260,7 @@ function fakeDesktopApi(): void {
         orgKeyProblem: null,
       }),
       captureWindow: async () => null,
+      windowFocused: async () => (window as unknown as { focused?: boolean }).focused ?? false,
       openMemoryFolder: async () => {},
       trust: { list: async () => folders, remove: async (folder: string) => removed(folder) },
       notices: async () => 'The licences of what the application is built from.',

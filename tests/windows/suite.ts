@@ -34,12 +34,14 @@ import { spawnTerminal } from '../../src/main/commands/pseudo-terminal.ts';
 import { PtyCommandRunner } from '../../src/main/commands/pty-runner.ts';
 import { openWithSystem } from '../../src/main/desktop/chromium/desktop.ts';
 import { userProtection } from '../../src/main/desktop/chromium/protection.ts';
+import { EngineHost } from '../../src/main/engine/engine-host.ts';
 import { commandEnvironment } from '../../src/main/windows/command-environment.ts';
 import { CredentialStore } from '../../src/main/windows/credential-store.ts';
 import { enterHostJob, outsideHostJob } from '../../src/main/windows/host-job.ts';
 import { containCommand } from '../../src/main/windows/job-objects.ts';
 import { bindOnce } from '../../src/node/foreign-functions.ts';
 import { windowsLaunchSpec } from '../../src/node/programs/launch-spec.ts';
+import { restoreNodeOptions } from '../../src/node/programs/node-options.ts';
 import { linesOf } from '../../src/node/programs/output.ts';
 import { PipedProgram } from '../../src/node/programs/piped-program.ts';
 import { killProcessTree } from '../../src/node/programs/process-tree.ts';
@@ -100,6 +102,10 @@ const roles: { [name: string]: () => unknown } = {
   stay: () => {
     say(process.pid);
     stay();
+  },
+  briefly: () => {
+    say(process.pid);
+    setTimeout(() => process.exit(0), 500);
   },
   // A host: in its own job, with a program that has started one itself.
   host: async () => {
@@ -329,6 +335,43 @@ function runSuite() {
     } finally {
       registry('delete', key, '/v', 'ExecutionPolicy');
     }
+  });
+
+  test('the options for Node come back that Electron has taken away', onlyWine, () => {
+    const electron = { platform: 'win32', versions: { ...process.versions, electron: '45.8.2' } } as const;
+    const restored = (program: string) => {
+      const env = { NODE_OPTIONS: ' ' };
+      restoreNodeOptions(env, { ...electron, execPath: `C:\\Programs\\oru\\${program}` });
+      return env.NODE_OPTIONS;
+    };
+    assert.equal(restored('oru.exe'), ' ');
+    registry('add', 'HKCU\\Environment', '/v', 'NODE_OPTIONS', '/d', '--max-old-space-size=8192 --한글');
+    try {
+      assert.equal(restored('oru.exe'), '--max-old-space-size=8192 --한글');
+      assert.equal(restored('electron.exe'), ' ');
+    } finally {
+      registry('delete', 'HKCU\\Environment', '/v', 'NODE_OPTIONS');
+    }
+  });
+
+  test('the host sees the end of the engine while nothing else happens in it', async () => {
+    const { child } = await start('briefly');
+    const nothing = () => {};
+    const { pid } = child;
+    const shellChild = {
+      pid,
+      onSpawn: nothing,
+      onMessage: nothing,
+      onExit: nothing,
+      post: nothing,
+      kill: nothing,
+    };
+    const host = new EngineHost({ log: nothing, onState: nothing } as never, () => shellChild);
+    host.start('');
+    const since = performance.now();
+    host.stop(10_000);
+    const waited = performance.now() - since;
+    assert.ok(waited > 100 && waited < 5_000, `${waited} ms`);
   });
 
   test('a server is trusted that Windows trusts', onlyWine, async () => {

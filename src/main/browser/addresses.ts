@@ -7,6 +7,13 @@ export const isShownAddress = (address: string): boolean => /^(?:https?|file):/i
 
 export const isWebAddress = (address: string): boolean => /^https?:\/\//i.test(address);
 
+/** The web engine shows a PDF file in a frame of its own. */
+const pdfViewer = 'chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai/';
+
+/** What only a frame within a page may hold. */
+export const isOfFrames = (address: string): boolean =>
+  /^(?:about|data):/i.test(address) || address.startsWith(pdfViewer);
+
 export const isFileAddress = (address: string): boolean => /^file:/i.test(address);
 
 /** The path of a local file by its address; null for every other address. */

@@ -76,6 +76,9 @@ test.each<[string, { [address: string]: boolean }]>([
   for (const [target, inFrame] of [
     ['about:blank', true],
     ['data:text/html,a', true],
+    // Where the web engine shows a PDF file.
+    ['chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai/index.html', true],
+    ['chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjaj/index.html', false],
     ['mailto:a@b', false],
   ] as const) {
     expect([host.mayNavigate(target, false), host.mayNavigate(target, true)]).toEqual([false, inFrame]);
@@ -102,6 +105,8 @@ test('what went wrong is told until another page comes', async () => {
   expect(failure()).toBe('내려받기는 하지 않습니다. 기본 브라우저로 여세요');
   view.host.failed('ERR_TIMED_OUT', -7);
   expect(failure()).toBe('페이지를 열지 못했습니다 (ERR_TIMED_OUT)');
+  view.host.failed('', -101);
+  expect(failure()).toBe('페이지를 열지 못했습니다 (-101)');
   view.arrive('http://localhost/b');
   expect(failure()).toBeNull();
   pages.go('s', '/work/shop', 'a b c');
@@ -138,7 +143,7 @@ test('a page that is busy without end is ended before it is loaded anew', async 
   view.told.length = 0;
   vi.useFakeTimers();
   pages.nav('s', 'reload');
-  await vi.advanceTimersByTimeAsync(2_000);
+  await vi.advanceTimersByTimeAsync(3_000);
   vi.useRealTimers();
   expect(view.told).toEqual(['end', 'reload']);
   expect(states.at(-1)?.failure).toBe('페이지가 멈췄습니다 (killed). 새로 고치면 다시 엽니다');

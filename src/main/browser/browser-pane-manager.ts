@@ -7,6 +7,7 @@ import {
   fileAt,
   folderOf,
   isFileAddress,
+  isOfFrames,
   isOnlyShown,
   isShownAddress,
   isWebAddress,
@@ -171,9 +172,8 @@ export class BrowserPaneManager {
   /** Does it at once, unless the page is busy without end: it would hold up whatever comes after it. */
   private async unlessStuck(page: SessionPage, action: () => void): Promise<void> {
     const answered = await answersSoon(page.view);
-    if (!this.isOpen(page)) return;
-    if (!answered) page.view.end();
-    action();
+    if (!answered && this.isOpen(page)) await page.view.end();
+    if (this.isOpen(page)) action();
   }
 
   private isOpen(page: SessionPage): boolean {
@@ -229,7 +229,7 @@ export class BrowserPaneManager {
       partition: `oru-browser-${this.partitions}`,
       mayRead,
       mayNavigate: (address, inFrame) =>
-        (isShownAddress(address) && mayRead(address)) || (inFrame && /^(?:about|data):/i.test(address)),
+        (isShownAddress(address) && mayRead(address)) || (inFrame && isOfFrames(address)),
       takesKey: pressed => {
         const taken = isToggle(pressed);
         if (taken) toggle();
@@ -254,7 +254,8 @@ export class BrowserPaneManager {
       downloadRefused: () => this.fail(page(), '내려받기는 하지 않습니다. 기본 브라우저로 여세요'),
       failed: (description, code) => {
         log('browser', { event: 'failed', code: code ?? description });
-        this.fail(page(), `페이지를 열지 못했습니다 (${description})`);
+        // A connection that breaks has no description.
+        this.fail(page(), `페이지를 열지 못했습니다 (${description || (code ?? '')})`);
       },
       gone: reason => this.fail(page(), `페이지가 멈췄습니다 (${reason}). 새로 고치면 다시 엽니다`),
     });

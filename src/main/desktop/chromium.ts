@@ -10,7 +10,7 @@ import { hasDisplay, openWithSystem, showNotification, systemLanguages } from '.
 import { Dialogs, dialogPath } from './chromium/dialogs/dialogs.ts';
 import { messageBox } from './chromium/dialogs/message-box.ts';
 import { picker } from './chromium/dialogs/picker.ts';
-import { Ending, restartMessage } from './chromium/ending.ts';
+import { Ending } from './chromium/ending.ts';
 import { lockInstance } from './chromium/instance-lock.ts';
 import { launchChromium } from './chromium/launch.ts';
 import { userProtection } from './chromium/protection.ts';
@@ -30,6 +30,7 @@ import type {
   ViewHost,
   WindowOptions,
 } from './shell.ts';
+import { starterRestarts } from './starter.ts';
 
 export type ChromiumShellOptions = {
   /** Holds the data folders of this user's applications. */
@@ -201,9 +202,7 @@ class ChromiumShell implements Shell {
   }
 
   relaunchAfterQuit(): void {
-    // Whoever has started it and listens keeps what it works with, and starts it again.
-    if (process.connected) process.send?.(restartMessage);
-    else this.relaunch = true;
+    this.relaunch = !starterRestarts();
   }
 
   exit(code: number): void {

@@ -1,14 +1,30 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
-import { app, ipcMain, pages, protocol } from '../../../testing/fake-electron.ts';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
+import { afterAll, expect, test, vi } from 'vitest';
+import {
+  app,
+  ipcMain,
+  Notification,
+  pages,
+  protocol,
+  utilityProcess,
+} from '../../../testing/fake-electron.ts';
 import { BrowserPaneManager } from '../browser/browser-pane-manager.ts';
+import { openHostLog } from '../log.ts';
 import { createElectronShell } from './electron.ts';
 
 vi.mock('electron', () => import('../../../testing/fake-electron.ts'));
 
+const folder = mkdtempSync(join(tmpdir(), 'oru-electron-'));
+afterAll(() => rmSync(folder, { recursive: true }));
+
 /** The window, and a page of the web in it, as the host makes them. */
-const shell = createElectronShell();
-const window = shell.createWindow({
+const shell = createElectronShell(join(folder, 'practice'));
+const options = {
   title: 'oru',
   width: 1280,
   height: 800,
@@ -18,7 +34,8 @@ const window = shell.createWindow({
   pageFolder: join(import.meta.dirname, '..', '..', 'renderer'),
   page: 'page.html',
   bridge: '/program/bridge.js',
-});
+};
+const window = shell.createWindow(options);
 const browser = new BrowserPaneManager({
   shell,
   platform: 'posix',
@@ -82,6 +99,83 @@ test('pages embed no others, download nothing and get no device and no certifica
   expect(give).toHaveBeenCalledExactlyOnceWith();
 });
 
+test('what the user types stays where he types it while the page beside it loads', async () => {
+  own.focus();
+  browser.open('s', '/work/shop', 'http://localhost/');
+  await vi.waitFor(() => expect(web.getURL()).toBe('http://localhost/'));
+  expect(own.isFocused()).toBe(true);
+  expect(own.sleeps).toBe(false);
+});
+
+test.each([
+  ['a page that is busy without end', { busy: true }],
+  ['the answer to a form', { answersForm: true }],
+])('%s is loaded anew', async (_name, state) => {
+  const before = web.loaded.length;
+  Object.assign(web, state);
+  browser.nav('s', 'reload');
+  await vi.waitFor(() => expect(web.loaded).toHaveLength(before + 1), 5_000);
+  Object.assign(web, { busy: false, answersForm: false });
+});
+
+test.each([
+  [
+    ['canCut', 'canCopy', 'canPaste', 'canSelectAll'],
+    ['잘라내기', '복사', '붙여넣기', '모두 선택'],
+  ],
+  [['canUndo', 'canCopy'], ['복사']],
+  [[], []],
+])('a right click where one %j offers %j', (can, labels) => {
+  for (const page of [own, web]) {
+    const entries = page.rightClick(...can);
+    expect(entries.map(({ label }) => label)).toEqual(labels);
+    for (const { click } of entries) (click as () => void)();
+    expect(page.edits.splice(0)).toEqual(
+      can.filter(name => name !== 'canUndo').map(name => name[3]!.toLowerCase() + name.slice(4)),
+    );
+  }
+});
+
+test.each([
+  ['timedOut', true],
+  ['userCanceled', false],
+])('a notification that was closed (%s) can still be clicked: %s', async (reason, kept) => {
+  const clicked = vi.fn();
+  shell.notify('oru', 'A new version is there.', clicked);
+  Notification.last!.deref()!.emit('close', { reason });
+  // What has just been looked at is kept until the turn is over.
+  await nextTurn();
+  setFlagsFromString('--expose-gc');
+  runInNewContext('gc')();
+  Notification.last!.deref()?.emit('click');
+  expect(clicked).toHaveBeenCalledTimes(Number(kept));
+});
+
+test('the log tells why a program of ours has failed', async () => {
+  const log = openHostLog(folder);
+  const program = join(folder, 'program.js');
+  writeFileSync(program, '');
+  shell.fork(program, 'oru-engine');
+  const report = JSON.stringify({
+    header: { event: 'heap out of memory' },
+    environmentVariables: { KEY: 'k' },
+  });
+  utilityProcess.last!.emit('error', 'FatalError', 'v8::Array', report);
+  expect(readFileSync(log, 'utf8')).toMatch(/ oru-engine failed FatalError v8::Array heap out of memory\n/);
+});
+
+test('only an installed application works with the data of the user', () => {
+  app.paths.appData = join(folder, 'own');
+  const appData = [false, true].map(packaged => {
+    app.isPackaged = packaged;
+    const made = createElectronShell(join(folder, 'practice')).appData;
+    expect(app.paths.userData).toBe(join(made, 'oru-windows'));
+    return made;
+  });
+  app.isPackaged = false;
+  expect(appData).toEqual([join(folder, 'practice'), join(folder, 'own')]);
+});
+
 test('a page may leave without asking, and one that has closed itself is opened anew', async () => {
   expect(web.tries('will-prevent-unload')).toBe(false);
   const address = 'http://localhost:5173/';
@@ -113,4 +207,12 @@ test('the page comes from its folder alone, under a strict policy', async () => 
   for (const url of ['oru://page/..%2f..%2fpackage.json', 'oru://other/page.html']) {
     expect((await protocol.serve({ url })).status).toBe(404);
   }
+});
+
+test('a window whose page is gone is shown all the same', async () => {
+  const empty = shell.createWindow({ ...options, page: 'gone.html' });
+  const ready = vi.fn();
+  empty.on('readyToShow', ready);
+  await empty.load();
+  expect(ready).toHaveBeenCalled();
 });

@@ -18,9 +18,13 @@ import { outsideHostJob } from '../windows/host-job.ts';
 import { ElectronView } from './electron/view.ts';
 import { ElectronWindow, scheme } from './electron/window.ts';
 import type { PageSender, PickerOptions, Shell, ShellChild } from './shell.ts';
+import { starterRestarts } from './starter.ts';
 
-/** Must be called before anything else runs: the page's scheme is fixed once Electron is ready. */
-export function createElectronShell(): Shell {
+/**
+ * Must be called before anything else runs: the page's scheme is fixed once Electron is ready. An application that
+ * is not installed keeps its data in `practiceData`, and leaves the user's own alone.
+ */
+export function createElectronShell(practiceData: string): Shell {
   protocol.registerSchemesAsPrivileged([
     { scheme, privileges: { standard: true, secure: true, supportFetchAPI: true } },
   ]);
@@ -30,8 +34,9 @@ export function createElectronShell(): Shell {
     event.preventDefault();
     choose();
   });
+  const appData = app.isPackaged ? app.getPath('appData') : practiceData;
   // The key that protects the stored secrets lies beside them.
-  const userData = join(app.getPath('appData'), 'oru-windows');
+  const userData = join(appData, 'oru-windows');
   // Electron takes no folder that does not exist, and before the first start there is none.
   mkdirSync(userData, { recursive: true });
   app.setPath('userData', userData);
@@ -55,7 +60,7 @@ export function createElectronShell(): Shell {
     name: 'electron',
     packaged: app.isPackaged,
     version: app.getVersion(),
-    appData: app.getPath('appData'),
+    appData,
     home: app.getPath('home'),
     temp: app.getPath('temp'),
 
@@ -90,6 +95,9 @@ export function createElectronShell(): Shell {
       if (child.stderr) {
         createInterface({ input: child.stderr }).on('line', line => hostLog(`${serviceName} says`, line));
       }
+      child.on('error', (type, location, report) =>
+        hostLog(`${serviceName} failed`, type, location, eventOf(report)),
+      );
       return {
         get pid() {
           return child.pid;
@@ -117,8 +125,14 @@ export function createElectronShell(): Shell {
       if (!Notification.isSupported()) return false;
       const notification = new Notification({ title, body });
       notifications.add(notification);
-      notification.on('click', onClick);
-      notification.on('close', () => notifications.delete(notification));
+      notification.on('click', () => {
+        notifications.delete(notification);
+        onClick();
+      });
+      notification.on('close', ({ reason }) => {
+        // Only its banner is gone: in the notification centre it can still be clicked.
+        if (reason !== 'timedOut') notifications.delete(notification);
+      });
       notification.on('failed', (_event, error) => {
         hostLog('notification not shown', error);
         notifications.delete(notification);
@@ -142,7 +156,18 @@ export function createElectronShell(): Shell {
     onQuitRequest: listener => void app.on('before-quit', event => listener(() => event.preventDefault())),
     onQuit: listener => void app.on('will-quit', listener),
     quit: () => app.quit(),
-    relaunchAfterQuit: () => app.relaunch(),
+    relaunchAfterQuit: () => {
+      if (app.isPackaged || !starterRestarts()) app.relaunch();
+    },
     exit: code => app.exit(code),
   };
+}
+
+/** What went wrong, out of the long report on a program that has failed. */
+function eventOf(report: string): string {
+  try {
+    return String(JSON.parse(report).header.event);
+  } catch {
+    return '';
+  }
 }

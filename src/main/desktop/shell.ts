@@ -84,7 +84,7 @@ export type WindowEvents = {
   loaded: () => void;
   focus: () => void;
   closed: () => void;
-  /** The user logs off or the machine shuts down. */
+  /** The user logs off or the machine shuts down: the application ends as soon as the listener has returned. */
   sessionEnd: () => void;
   consoleError: (message: string, line: number) => void;
   pageGone: (reason: string) => void;
@@ -155,8 +155,8 @@ export type ShellView = {
   stop(): void;
   /** Settles once the page has a moment. A page that is busy without end never has one. */
   answers(): Promise<void>;
-  /** Ends the page's program; `gone` tells of it. */
-  end(): void;
+  /** Ends the page's program; `gone` tells of it. What is loaded before it has settled may be lost. */
+  end(): Promise<void>;
   /** Shows the page there, over everything else in the window; null hides it. */
   place(placement: Placement | null): void;
   close(): void;

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { pause } from '../../node/replace-file.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { EngineState } from '../../shared/messages/desktop-api.ts';
 import {
@@ -153,14 +154,19 @@ export class EngineHost {
     });
   }
 
-  /** Ends the engine at once, also one that hangs: at quit nobody is left to try a second time. */
-  stop(): void {
+  /**
+   * Ends the engine, also one that hangs: at quit nobody is left to try a second time. It has `waitMs` to end by
+   * itself, and nothing else happens here meanwhile.
+   */
+  stop(waitMs = 0): void {
     const child = this.child;
     if (!child) return;
     this.post({ type: 'host.shutdown' });
     this.child = null;
+    const { pid } = child;
+    if (pid !== undefined) waitForEnd(pid, waitMs);
     child.kill();
-    if (child.pid !== undefined) killHard(child.pid);
+    if (pid !== undefined) killHard(pid);
   }
 
   private get ready(): boolean {
@@ -238,6 +244,20 @@ export class EngineHost {
 function failureText(error: unknown): string {
   const text = messageOf(error);
   return text.slice(0, maxErrorText) || 'failed';
+}
+
+/** Without events, which need a program that goes on. */
+function waitForEnd(pid: number, waitMs: number): void {
+  const until = performance.now() + waitMs;
+  while (performance.now() < until && isRunning(pid)) pause(10);
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
 }
 
 function killHard(pid: number): void {

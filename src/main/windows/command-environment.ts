@@ -1,25 +1,8 @@
-import { bindOnce } from '../../node/foreign-functions.ts';
 import { environmentWithout, envValueAnyCase } from '../../node/programs/environment.ts';
+import { registryText } from '../../node/registry.ts';
 
 const shellKey = 'SOFTWARE\\Microsoft\\PowerShell\\1\\ShellIds\\Microsoft.PowerShell';
-const currentUser = 0x8000_0001 | 0;
-const localMachine = 0x8000_0002 | 0;
-const textValue = 2;
 const policyVariable = 'PSExecutionPolicyPreference';
-
-const registry = bindOnce(koffi => ({
-  RegGetValueW: koffi
-    .load('advapi32.dll')
-    .func('RegGetValueW', 'int32_t', [
-      'intptr_t',
-      'str16',
-      'str16',
-      'uint32_t',
-      'void *',
-      'void *',
-      'void *',
-    ]),
-}));
 
 /** The environment in which Windows PowerShell can run what developers run, given that of the host. */
 export function commandEnvironment(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
@@ -32,10 +15,9 @@ export function commandEnvironment(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
 
 function hasScriptPolicy(): boolean {
   try {
-    const { RegGetValueW } = registry();
-    const isSet = (root: number) =>
-      RegGetValueW(root, shellKey, 'ExecutionPolicy', textValue, null, null, null) === 0;
-    return isSet(currentUser) || isSet(localMachine);
+    return (['user', 'machine'] as const).some(
+      root => registryText(root, shellKey, 'ExecutionPolicy') !== null,
+    );
   } catch {
     // Nothing is changed for somebody whose choice cannot be read.
     return true;

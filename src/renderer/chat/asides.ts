@@ -1,3 +1,4 @@
+import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
 import { showAlert } from '../dom/alert.ts';
 import { openSessionOf } from '../facts.ts';
 import type { OutputHandlers } from '../outputs.ts';
@@ -8,9 +9,11 @@ import type { ChatBase } from './sessions.ts';
 
 export type AsidesPage = ChatBase & {
   composer: Composer;
+  windowFocused: DesktopApi['windowFocused'];
 };
 
 const awayMs = 180_000;
+const lookMs = 10_000;
 
 const recapTexts = {
   recap: (text: string) => `※ recap: ${text}`,
@@ -27,7 +30,6 @@ export class Asides {
   private suggested: string | null = null;
   /** For the user when he comes back to the window. */
   private summary: { sessionId: string; text: string } | null = null;
-  private away = 0;
   private tellRecap: TellDevice | null = null;
 
   constructor(page: AsidesPage) {
@@ -66,18 +68,13 @@ export class Asides {
       if (state === 'stopped') this.showWait([]);
     });
 
-    window.addEventListener('blur', () => {
-      this.away ||= window.setTimeout(() => {
-        this.away = 0;
+    followAbsence(page.windowFocused, {
+      long: () => {
         const sessionId = openSessionOf(facts);
         if (sessionId && !page.sessions.shown.runId)
           page.request({ type: 'recap.make', sessionId, auto: true });
-      }, awayMs);
-    });
-    window.addEventListener('focus', () => {
-      clearTimeout(this.away);
-      this.away = 0;
-      this.tellSummary();
+      },
+      back: () => this.tellSummary(),
     });
   }
 
@@ -120,4 +117,41 @@ export class Asides {
     transcript.notice(recapTexts.recap(this.summary.text));
     this.summary = null;
   }
+}
+
+/**
+ * Tells once when the user has been away from the window for long, and when he is back. This page hears only that it
+ * has lost the focus itself: to a page beside the chat, or with the whole window. Leaving from there makes no sound.
+ */
+function followAbsence(
+  windowFocused: DesktopApi['windowFocused'],
+  { long, back }: { long(): void; back(): void },
+): void {
+  let looks = 0;
+  let seen = 0;
+  const present = () => {
+    seen = performance.now();
+    back();
+  };
+  const look = async () => {
+    const mine = looks;
+    const focused = await windowFocused();
+    // He has come back to this page in the meantime.
+    if (mine !== looks) return;
+    if (focused) present();
+    else if (performance.now() - seen >= awayMs) {
+      seen = Number.POSITIVE_INFINITY;
+      long();
+    }
+  };
+  window.addEventListener('blur', () => {
+    if (looks) return;
+    seen = performance.now();
+    looks = window.setInterval(look, lookMs);
+  });
+  window.addEventListener('focus', () => {
+    clearInterval(looks);
+    looks = 0;
+    present();
+  });
 }

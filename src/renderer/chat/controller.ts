@@ -76,11 +76,12 @@ export class ChatController {
   private unfolds = false;
 
   constructor(
-    { engine, images, confirmYolo }: Pick<DesktopApi, 'engine' | 'images' | 'confirmYolo'>,
+    api: Pick<DesktopApi, 'engine' | 'images' | 'confirmYolo' | 'windowFocused'>,
     facts: PageFacts,
     actions: ChatActions,
   ) {
-    const { request } = engine;
+    const { images, confirmYolo, windowFocused } = api;
+    const { request } = api.engine;
     this.facts = facts;
     const sessions = new ChatSessions(facts, emptySession(this.newTranscript(), 'auto'));
     this.sessions = sessions;
@@ -101,7 +102,7 @@ export class ChatController {
     );
     this.view.show(this.shown.transcript.list);
     this.approvals = new Approvals({ ...base, composer });
-    this.asides = new Asides({ ...base, composer });
+    this.asides = new Asides({ ...base, composer, windowFocused });
     this.runs = new ChatRuns({ ...base, choices, drafts });
     this.resends = this.runs.resends;
     const { approvals, asides, runs } = this;

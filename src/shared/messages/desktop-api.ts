@@ -80,6 +80,8 @@ export type DesktopApi = {
   statusHost(): Promise<HostStatus>;
   /** The window as it looks, as a PNG in base64. */
   captureWindow(): Promise<string | null>;
+  /** Also when a page beside the chat has the focus, of which this one hears nothing. */
+  windowFocused(): Promise<boolean>;
   /** The user's own shells. The page chooses their ids. */
   terminal: {
     start(id: number, columns: number, rows: number, folder: string | null): void;
@@ -249,6 +251,7 @@ export const desktopMembers = {
   managedRecheck: call(null),
   statusHost: call(null),
   captureWindow: call(null),
+  windowFocused: call(null),
   'terminal.start': send(terminalId, columns, rows, anything),
   'terminal.input': send(terminalId, text()),
   'terminal.resize': send(terminalId, columns, rows),

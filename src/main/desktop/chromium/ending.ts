@@ -1,8 +1,5 @@
 import type { Log } from '../../log.ts';
 
-/** Tells the program that has started this one to start it again. */
-export const restartMessage = 'restart';
-
 const signals = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const;
 const cleanUpWait = 5_000;
 /** One Ctrl+C may arrive twice: from the terminal, and from the program that started this one. */

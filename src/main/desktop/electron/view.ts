@@ -1,6 +1,9 @@
+import { once } from 'node:events';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type Session, session, type WebContents, WebContentsView } from 'electron';
 import type { Placement } from '../../../shared/messages/browser.ts';
 import type { ShellView, ViewHost, ViewState } from '../shell.ts';
+import { offerEditing } from './edit-menu.ts';
 import type { ElectronWindow } from './window.ts';
 
 /** What the web engine calls a load that was stopped. */
@@ -49,7 +52,9 @@ export class ElectronView implements ShellView {
 
   reload(): void {
     if (this.left && this.page.getURL() === '') this.load(this.left);
-    else this.page.reload();
+    // A frame works on the answer to a form, where its page gives up without a word, but not after a crash, and not
+    // before there is something to load anew.
+    else if (this.page.isCrashed() || !this.page.mainFrame.reload()) this.page.reload();
   }
 
   stop(): void {
@@ -62,8 +67,13 @@ export class ElectronView implements ShellView {
     await this.page.mainFrame.executeJavaScript('0');
   }
 
-  end(): void {
+  async end(): Promise<void> {
+    if (this.page.isCrashed()) return;
+    const gone = once(this.page, 'render-process-gone');
     this.page.forcefullyCrashRenderer();
+    await gone;
+    // Not while it is still being taken apart.
+    await nextTurn();
   }
 
   place(placement: Placement | null): void {
@@ -102,11 +112,14 @@ export class ElectronView implements ShellView {
         webviewTag: false,
         spellcheck: false,
         safeDialogs: true,
+        // Otherwise a page that loads anew takes what the user types somewhere else.
+        focusOnNavigation: false,
       },
     });
     view.setBackgroundColor('#ffffff');
     restrict(view.webContents, this.host);
     watch(view.webContents, this.host);
+    offerEditing(view.webContents, this.window.browserWindow, () => view.getBounds());
     view.webContents.on('did-navigate', (_event, address) => {
       this.left = address;
     });

@@ -1,9 +1,13 @@
 import { BrowserWindow, type IpcMainEvent, type IpcMainInvokeEvent, protocol, session } from 'electron';
+import { hostLog } from '../../log.ts';
 import { readPageFile } from '../page-files.ts';
 import type { PageSender, ShellWindow, WindowEvents, WindowOptions } from '../shell.ts';
+import { offerEditing } from './edit-menu.ts';
 
 export const scheme = 'oru';
 const origin = `${scheme}://page`;
+/** A page without a word is never ready to show. */
+const missing = '화면을 읽지 못했습니다. oru를 다시 설치하세요.';
 
 export class ElectronWindow implements ShellWindow {
   readonly browserWindow: BrowserWindow;
@@ -27,10 +31,13 @@ export class ElectronWindow implements ShellWindow {
         nodeIntegration: false,
         webviewTag: false,
         spellcheck: false,
+        // What the page does by the clock, it does in a minimised window too.
+        backgroundThrottling: false,
       },
     });
     serve(options.pageFolder);
     this.restrict();
+    offerEditing(this.browserWindow.webContents, this.browserWindow);
   }
 
   get destroyed(): boolean {
@@ -130,7 +137,10 @@ function serve(folder: string): void {
     // The scheme has no origin in Node's eyes.
     const own = request.url.startsWith(`${origin}/`);
     const file = own ? await readPageFile(folder, new URL(request.url).pathname) : null;
-    if (!file) return new Response(null, { status: 404 });
+    if (!file) {
+      hostLog('page file unread', request.url);
+      return new Response(missing, { status: 404, headers: { 'content-type': 'text/plain; charset=utf-8' } });
+    }
     return new Response(new Uint8Array(file.body), { headers: { 'content-type': file.mediaType } });
   });
 }

@@ -69,7 +69,7 @@ export class ChromiumView implements ShellView {
     await this.current?.session.send('Runtime.evaluate', { expression: '0' });
   }
 
-  end(): void {
+  async end(): Promise<void> {
     this.current?.session.send('Page.crash').catch(() => {});
     this.lose();
   }

@@ -28,6 +28,7 @@ export function factAnswers({
       version,
       arch,
       platform,
+      windowsBuild: platform === 'win32' ? Number(release().split('.')[2]) : null,
       jobObject,
       build: build.number,
       versionLine: line,

@@ -183,6 +183,7 @@ function fakeDesktopApi(): void {
         version: '0.1.0',
         arch: 'x64',
         platform: 'linux',
+        windowsBuild: null,
         jobObject: true,
         build: '',
         versionLine: '0.1.0 (x64)',

@@ -242,7 +242,7 @@ test.each([900, 1600])('the largest fonts fit into a window of %d pixels, whatev
   const sandbox = 'process-only (no fs isolation)';
   await oru.agent(
     'a',
-    { kind: 'start', command: 'npm publish --access public', cwd: '/work', sandbox },
+    { kind: 'start', command: 'npm publish --access public', cwd: '/work', sandbox, columns: 100, rows: 30 },
     { kind: 'waiting', waiting: true },
   );
   for (const next of ['#tab-agent', '#terminal-max', '#browser-max']) {

@@ -398,6 +398,8 @@ const scenes: { [name: string]: (oru: PageUnderTest) => Promise<void> } = {
         command: 'npm publish --access public',
         cwd: '/home/kim/work/web-shop',
         sandbox: 'job',
+        columns: 100,
+        rows: 30,
       },
       { kind: 'data', data: 'npm notice publishing web-shop@2.4.0\r\nEnter one-time password: ' },
       { kind: 'waiting', waiting: true },

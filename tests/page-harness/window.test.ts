@@ -16,7 +16,8 @@ const focused = () =>
   });
 const width = async (id: string) => (await oru.page.locator(id).boundingBox())!.width;
 
-const started = { kind: 'start', command: 'npm publish', cwd: '/work', sandbox: 'job' } as const;
+const job = { cwd: '/work', sandbox: 'job', columns: 100, rows: 30 } as const;
+const started = { kind: 'start', command: 'npm publish', ...job } as const;
 const waits = { kind: 'waiting', waiting: true } as const;
 
 test('the terminal opens and closes under the same press, and the shell lives on', async () => {

@@ -48,6 +48,7 @@ import { killProcessTree } from '../../src/node/programs/process-tree.ts';
 import { trustSystemCertificates } from '../../src/node/system-certificates.ts';
 import type { AgentViewEvent } from '../../src/shared/messages/desktop-api.ts';
 import type { CommandOutcome } from '../../src/shared/messages/fields.ts';
+import { plainTerminalText } from '../../src/shared/text/terminal-text.ts';
 import { TestEngine, type TestRun } from '../../testing/engine.ts';
 import { withFault } from '../../testing/file-system.ts';
 import {
@@ -163,6 +164,14 @@ const roles: { [name: string]: () => unknown } = {
     });
   },
   flood: () => process.stdout.write('가힣'.repeat(100_000)),
+  wide: () => say(`${'C:\\folder\\'.repeat(25)}\nend`),
+  // A command that starts a server and forgets it.
+  leave: () => {
+    const stdio = ['ignore', 'inherit', 'inherit'] as const;
+    const server = spawn(process.execPath, [self, 'stay'], { stdio: [...stdio], detached: true });
+    server.unref();
+    say(server.pid);
+  },
 };
 
 /** The locks of one application, whose session "s" has an orchestrator loop. */
@@ -195,6 +204,16 @@ function runInTerminal(part: string) {
     runner.run(order, (raw, outcome, warning) => resolve({ raw, outcome, warning }));
   });
   return { runner, events, result };
+}
+
+function runInPipes(part: string): Promise<Result> {
+  const runner = new PipeCommandRunner({
+    ...common,
+    spawn: (_file, _args, options) => spawn(process.execPath, [self, part], options),
+  });
+  return new Promise(resolve => {
+    runner.run(order, (raw, outcome, warning) => resolve({ raw, outcome, warning }));
+  });
 }
 
 async function until(holds: () => boolean, what: string): Promise<void> {
@@ -476,16 +495,21 @@ function runSuite() {
     await until(() => !threads(), 'the consoles are closed');
   });
 
+  test('a line that is longer than its terminal comes whole', async () => {
+    const { raw } = await runInTerminal('wide').result;
+    assert.equal(plainTerminalText(raw).trim(), `${'C:\\folder\\'.repeat(25)}\nend`);
+  });
+
   test('a command in pipes gives every syllable', async () => {
-    const runner = new PipeCommandRunner({
-      ...common,
-      spawn: (_file, _args, options) => spawn(process.execPath, [self, 'flood'], options),
-    });
-    const { raw, outcome } = await new Promise<Result>(resolve => {
-      runner.run(order, (raw, outcome, warning) => resolve({ raw, outcome, warning }));
-    });
+    const { raw, outcome } = await runInPipes('flood');
     assert.deepEqual(outcome, { kind: 'exited', code: 0 });
     assert.equal(raw === '가힣'.repeat(100_000), true);
+  });
+
+  test('a command in pipes does not wait for the server that it has started, which ends with it', async () => {
+    const { raw, outcome } = await runInPipes('leave');
+    assert.deepEqual(outcome, { kind: 'exited', code: 0 });
+    await ended(Number.parseInt(raw, 10));
   });
 }
 

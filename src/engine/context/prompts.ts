@@ -34,8 +34,9 @@ const shells: { [platform in PlatformKind]: { language: string; examples: string
     language:
       'The PowerShell tool runs Windows PowerShell 5.1, not bash: use PowerShell commands and syntax (no && or ||; ' +
       'chain commands with ; instead). Its Get-Content misreads UTF-8 without -Encoding UTF8, and its Set-Content ' +
-      'and > change the encoding of a file: never write source files with them. Start programs that do not end by ' +
-      'themselves, such as servers, with Start-Process, or the call waits for them.',
+      'and > change the encoding of a file: never write source files with them. Whatever a command starts ends ' +
+      'with it, also with Start-Process, and the call reports success all the same: start a server, use it and stop ' +
+      'it in one command (Start-Process npm.cmd, not npm), or ask the user to start it in their own terminal.',
     examples:
       'Get-Content src\\a.ts, src\\b.ts -TotalCount 200 -Encoding UTF8, or Select-String -Path src\\*.ts, ' +
       "test\\*.ts -Pattern 'login'",

@@ -20,10 +20,7 @@ export type HostCommandsDeps = Pick<HostDeps, 'log' | 'sendToWindow'> & {
 export class HostCommands {
   readonly answers: PageAnswers<`agent.${string}`> = {
     'agent.input': (sessionId, text) => this.agent.write(sessionId, text),
-    'agent.resize': (sessionId, ...wanted) => {
-      const { columns, rows } = terminalSize(...wanted);
-      this.agent.resize(sessionId, columns, rows);
-    },
+    'agent.resize': (_sessionId, columns, rows) => this.agent.resize(terminalSize(columns, rows)),
   };
   private readonly agent: PtyCommandRunner;
   private readonly pipes: PipeCommandRunner;

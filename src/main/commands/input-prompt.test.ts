@@ -10,6 +10,13 @@ test.each([
   ['Really?   ', true],
   [`${'x'.repeat(199)}?`, true],
   [`${'x'.repeat(200)}?`, false],
+  ['[Y] Yes  [A] Yes to All  [N] No  [L] No to All\n[S] Suspend  [?] Help (default is "Y"): ', true],
+  ['[Y] 예(Y)  [N] 아니요(N)  [?] 도움말\n(기본값은 "Y"):', true],
+  ['[F] First one  [S] Second thing  [?] Help ', true],
+  [
+    'cmdlet Get-Item at command pipeline position 1\nSupply values for the following parameters:\nPath[0]: ',
+    true,
+  ],
   ['password\n', false],
   ['error:', false],
   ['[y] only', false],

@@ -24,6 +24,11 @@ const inputPromptPhrases = [
   'login:',
 ];
 
+/** The end of its choices, whose names may stand in the line above. */
+const powerShellAsks = /\((?:default is|기본값은) "[^"]*"\):$|\[\?\] [^[]*$/;
+/** Above the names of parameters that a command must have. */
+const missingValues = /^(?:supply values for the following parameters|다음 매개 변수에 대한 값)/im;
+
 /** Guesses from its last line whether a quiet command waits for someone to type. */
 export function looksLikeInputPrompt(text: string): boolean {
   const line = text
@@ -34,5 +39,5 @@ export function looksLikeInputPrompt(text: string): boolean {
   if (inputPromptPhrases.some(phrase => line.includes(phrase))) return true;
   if (line.includes('[y]') && line.includes('[n]')) return true;
   if (line.endsWith(':') && (line.startsWith('enter ') || line.includes(' for '))) return true;
-  return line.endsWith('?');
+  return line.endsWith('?') || powerShellAsks.test(line) || (line.endsWith(':') && missingValues.test(text));
 }

@@ -23,6 +23,8 @@ type Run = {
   end(outcome: CommandOutcome): void;
 };
 
+/** How long output may still come once the command has ended: what it has written is in the pipe by then. */
+const drainMs = 200;
 const cannotStart = 'could not start the shell';
 
 /** Runs the commands of subagents, which nobody watches. */
@@ -82,8 +84,13 @@ export class PipeCommandRunner {
     this.running.set(id, run);
     run.timer = setTimeout(() => this.stopRunning(run, { kind: 'timedOut' }), timeoutMs);
     child.on('error', error => run.end(failedToStart(cannotStart, error)));
-    child.on('close', code => {
+    const ended = (code: number | null) =>
       run.end(run.why ?? (code === null ? { kind: 'cancelled' } : { kind: 'exited', code }));
+    child.on('close', ended);
+    // A program that it leaves running may hold the pipes for ever.
+    child.on('exit', code => {
+      // After a busy moment the timer comes before the output that waits: one more turn reads it.
+      setTimeout(() => setImmediate(ended, code), drainMs);
     });
   }
 

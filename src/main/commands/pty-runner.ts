@@ -12,13 +12,15 @@ import {
   type RunnerDeps,
   withMemoryNote,
 } from './command.ts';
-import { withoutCursorMoves } from './cursor-moves.ts';
+import { consoleText } from './console-text.ts';
 import { looksLikeInputPrompt } from './input-prompt.ts';
 import { commandLaunch } from './launch.ts';
-import { exitCodeOf, type PseudoTerminal, type SpawnTerminal } from './pseudo-terminal.ts';
+import { exitCodeOf, type PseudoTerminal, type SpawnTerminal, type TerminalSize } from './pseudo-terminal.ts';
 
 const quietMs = 600;
 const promptTail = 1_024;
+/** PowerShell cuts its tables at the edge. */
+const leastColumns = 100;
 
 const dim = (text: string) => `\x1b[2m${text}\x1b[0m\r\n`;
 
@@ -32,6 +34,8 @@ export type PtyRunnerDeps = RunnerDeps & {
 
 type Run = {
   readonly order: CommandOrder;
+  /** For good: given another one, the console of Windows writes its whole screen again. */
+  readonly size: TerminalSize;
   readonly done: CommandDone;
   readonly feed: OutputFeed | null;
   pty: PseudoTerminal | null;
@@ -50,7 +54,8 @@ export class PtyCommandRunner {
   private readonly deps: PtyRunnerDeps;
   /** The running command of each session. */
   private readonly runs = new Map<string, Run>();
-  private size = { columns: 100, rows: 30 };
+  /** Of the next command's terminal. */
+  private size: TerminalSize = { columns: leastColumns, rows: 30 };
 
   constructor(deps: PtyRunnerDeps) {
     this.deps = deps;
@@ -67,17 +72,18 @@ export class PtyCommandRunner {
     if (old) this.stopRunning(old, { kind: 'cancelled' });
     const feed = onTail ? new OutputFeed(onTail) : null;
     const state = { pty: null, job: null, raw: '', tail: '', waiting: false, stopReason: null };
-    const run: Run = { order, done, feed, ...state, finished: false };
+    const { size } = this;
+    const run: Run = { order, size, done, feed, ...state, finished: false };
     this.runs.set(sessionId, run);
 
     const label = sandbox ? 'process-only (no fs isolation)' : 'off';
-    this.show(run, { kind: 'start', command, cwd, sandbox: label });
+    this.show(run, { kind: 'start', command, cwd, sandbox: label, ...size });
     this.showText(run, dim(`PS ${cwd}> ${command.replace(/\r?\n/g, '\r\n  ')}`));
     const { spawn, env, homedir, contain, log } = this.deps;
     let pty: PseudoTerminal;
     try {
       const launch = commandLaunch(command, env, homedir);
-      pty = spawn(launch.file, launch.args, { ...this.size, cwd, env: launch.env });
+      pty = spawn(launch.file, launch.args, { ...size, cwd, env: launch.env });
     } catch (error) {
       this.showText(run, `\r\n[명령을 시작하지 못했습니다: ${messageOf(error)}]\r\n`);
       this.finish(run, failedToStart('cannot start the command in the terminal', error));
@@ -114,13 +120,9 @@ export class PtyCommandRunner {
     this.runs.get(sessionId)?.pty?.write(text);
   }
 
-  resize(sessionId: string, columns: number, rows: number): void {
-    this.size = { columns, rows };
-    try {
-      this.runs.get(sessionId)?.pty?.resize(columns, rows);
-    } catch (error) {
-      this.deps.log('agent resize failed', error);
-    }
+  /** A command that runs keeps its size. */
+  resize({ columns, rows }: TerminalSize): void {
+    this.size = { columns: Math.max(columns, leastColumns), rows };
   }
 
   /** A command that a newer one has replaced ends unseen. */
@@ -188,7 +190,8 @@ export class PtyCommandRunner {
     run.job?.release();
     const { sessionId } = run.order;
     if (this.runs.get(sessionId) === run) this.runs.delete(sessionId);
-    const raw = process.platform === 'win32' ? withoutCursorMoves(run.raw).slice(0, maxCommandRaw) : run.raw;
+    const raw =
+      process.platform === 'win32' ? consoleText(run.raw, run.size).slice(0, maxCommandRaw) : run.raw;
     run.done(withMemoryNote(raw, note), outcome, run.job?.warning ?? null);
   }
 }

@@ -51,7 +51,7 @@ test.skipIf(process.platform === 'win32')('a command asks, is answered, and ends
     'read -p "" x 2>/dev/null; printf "Continue?"; read answer;\necho "you said $answer"; exit 3',
   );
   await vi.waitFor(() =>
-    expect(events).toContainEqual({ kind: 'start', command: expect.anything(), cwd, sandbox: 'off' }),
+    expect(events).toContainEqual(expect.objectContaining({ kind: 'start', cwd, sandbox: 'off' })),
   );
   runner.write('s1', '\n');
   await vi.waitFor(() => expect(runner.waiting).toBe(true));
@@ -145,6 +145,46 @@ test('a terminal is let go of once its command has ended', async () => {
   });
 });
 
+test('a terminal has room for tables, and keeps its size to its end', async () => {
+  const sizes: number[][] = [];
+  const screen = 'all that stands on the screen\r\n';
+  const { runner, events, run } = watched({
+    spawn: (_file, _args, { columns, rows }) => {
+      sizes.push([columns, rows]);
+      const terminal = new EventEmitter();
+      const write = () => void terminal.emit('data', screen);
+      setTimeout(write);
+      setTimeout(() => terminal.emit('exit', { exitCode: 0 }), 20);
+      return {
+        pid: undefined,
+        onData: listener => terminal.on('data', listener),
+        onExit: listener => terminal.on('exit', listener),
+        write: () => {},
+        // As the console of Windows does.
+        resize: write,
+        kill: () => {},
+      };
+    },
+  });
+  for (const size of [
+    { columns: 55, rows: 20 },
+    { columns: 160, rows: 50 },
+    { columns: 80, rows: 24 },
+  ]) {
+    const result = run('x');
+    runner.resize(size);
+    expect((await result).raw).toBe(screen);
+  }
+  expect(sizes).toEqual([
+    [100, 30],
+    [100, 20],
+    [160, 50],
+  ]);
+  expect(events.flatMap(event => (event.kind === 'start' ? [[event.columns, event.rows]] : []))).toEqual(
+    sizes,
+  );
+});
+
 test('a terminal that cannot start, a job that cannot be made, a command that used all memory', async () => {
   const broken = watched({
     spawn: () => {
@@ -207,11 +247,13 @@ test.skipIf(process.platform === 'win32')(
 );
 
 test.skipIf(process.platform === 'win32')(
-  'a child that holds the pipes does not hold up the result',
+  'neither a child that holds the pipes nor a command that cannot be ended holds up the result',
   async () => {
-    const { result } = piped('setsid sleep 5 & echo started', { timeoutMs: 300 }, { killTree: () => {} });
     const since = performance.now();
-    expect(await result).toMatchObject({ raw: 'started\n', outcome: { kind: 'timedOut' } });
+    const server = piped('setsid sleep 5 & echo started');
+    expect(await server.result).toMatchObject({ raw: 'started\n', outcome: { kind: 'exited', code: 0 } });
+    const endless = piped('setsid sleep 5 & echo started; wait', { timeoutMs: 300 }, { killTree: () => {} });
+    expect(await endless.result).toMatchObject({ raw: 'started\n', outcome: { kind: 'timedOut' } });
     expect(performance.now() - since).toBeLessThan(3_000);
   },
 );

@@ -33,6 +33,8 @@ export type AppInfo = {
   version: string;
   arch: string;
   platform: string;
+  /** The build number of Windows, whose consoles differ; null elsewhere. */
+  windowsBuild: number | null;
   /** The host holds its child processes in a job object that ends with it. */
   jobObject: boolean;
   /** Digits, or empty for a build that nobody has numbered. */
@@ -63,7 +65,8 @@ export type YoloAnswer = 'yes' | 'remember' | 'cancel' | 'skipped';
 
 /** What happens in the agent's terminal of a session. */
 export type AgentViewEvent =
-  | { kind: 'start'; command: string; cwd: string; sandbox: string }
+  /** The size is that of its terminal, until it ends. */
+  | { kind: 'start'; command: string; cwd: string; sandbox: string; columns: number; rows: number }
   | { kind: 'data'; data: string }
   /** Why the command runs without its job object, or null when it has one. */
   | { kind: 'sandbox'; problem: string | null }

@@ -94,7 +94,7 @@ const commandEnd = /\x07|\x1b\\/g;
 const controlSequenceEnd = /[@-~]/g;
 
 /** The index after the escape sequence that starts at `at`. */
-function skipEscapeSequence(text: string, at: number): number {
+export function skipEscapeSequence(text: string, at: number): number {
   const kind = text[at + 1] ?? '';
   if (kind === '[') return skipControlSequence(text, at + 2);
   if (/[\]PX^_]/.test(kind)) {

@@ -91,3 +91,13 @@ test('until ends with a stop and with a failure, and its expression cannot run f
     /^ToolError: until took too long/,
   );
 });
+
+test.each(['ready$', '^costs 5\\$ [$]: ready$', 'ready\\n', 'ready\\n$'])(
+  '%s matches at the end',
+  async until => {
+    const { tool } = recordedRunner(exited('costs 5$ $: ready\n'));
+    expect(await testProject().call(tool, { command: 'check', until, timeout_ms: 1_000 })).toContain(
+      '(until matched',
+    );
+  },
+);

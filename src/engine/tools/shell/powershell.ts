@@ -18,7 +18,7 @@ const visibleTerminal =
 const noTerminal = 'There is no interactive input; programs that wait for input run until the timeout.';
 
 const description = (interactive: boolean) =>
-  'Run a command in Windows PowerShell 5.1 (not bash) in the working folder and return its output (stdout and stderr together). Use PowerShell syntax (Get-ChildItem, Select-String, $env:VAR, `;` between commands). Non-zero exit codes are reported in the output. ' +
+  'Run a command in Windows PowerShell 5.1 (not bash) in the working folder and return its output (stdout and stderr together). Use PowerShell syntax (Get-ChildItem, Select-String, $env:VAR, `;` between commands). Non-zero exit codes are reported in the output; an error that the command handles itself (try/catch, -ErrorAction SilentlyContinue) still gives exit code 1, with -ErrorAction Ignore it does not. ' +
   `${interactive ? visibleTerminal : noTerminal} ${fixedWaitAdvice}`;
 
 const parameters = {
@@ -75,11 +75,15 @@ async function runCommand(runner: ShellRunner, input: ToolInput, context: ToolCo
 function untilExpression(input: ToolInput): RegExp | null {
   const source = stringArg(input, 'until');
   try {
-    return source === null ? null : new RegExp(source);
+    return source === null ? null : new RegExp(beforeLastBreaks(new RegExp(source).source));
   } catch (error) {
     throw new ToolError(`invalid until: ${(error as Error).message}`);
   }
 }
+
+/** Output ends in a line break: "$" stands before it, too. */
+const beforeLastBreaks = (source: string) =>
+  source.replace(/\\.|\[(?:\\.|[^\]])*\]|\$/gs, part => (part === '$' ? '(?=[\\r\\n]*$)' : part));
 
 async function folderOf(input: ToolInput, context: ToolContext): Promise<string> {
   const directory = stringArg(input, 'directory');

@@ -9,6 +9,8 @@ type AgentTabState = {
   command: string;
   cwd: string;
   sandbox: string;
+  columns: number;
+  rows: number;
   sandboxOff: boolean;
   state: string;
   running: boolean;
@@ -16,6 +18,8 @@ type AgentTabState = {
   /** The user has begun a line for it. */
   writing: boolean;
   out: string;
+  /** How much of its end has not been drawn yet. */
+  undrawn: number;
 };
 
 export type AgentTabActions = {
@@ -30,14 +34,20 @@ export type AgentTabActions = {
 export class AgentTab {
   private readonly actions: AgentTabActions;
   private readonly api: DesktopApi['agent'];
+  private readonly windowsBuild: () => number | null;
   private readonly commands = new Map<string, AgentTabState>();
   private readonly host = requireElement('agent-terminal');
   /** Made when the first command is shown. */
   private view: TerminalView | null = null;
   private session = '';
+  /** The session whose output is being drawn, which comes later than it is shown. */
+  private drawn = '';
+  /** What is being drawn stood there before: its questions have been answered. */
+  private again = false;
 
-  constructor(api: DesktopApi['agent'], actions: AgentTabActions) {
+  constructor(api: DesktopApi['agent'], windowsBuild: () => number | null, actions: AgentTabActions) {
     this.api = api;
+    this.windowsBuild = windowsBuild;
     this.actions = actions;
     api.onView(({ sessionId, ...event }) => this.take(sessionId, event));
   }
@@ -72,7 +82,7 @@ export class AgentTab {
   private take(session: string, event: AgentViewEvent) {
     const shown = session === this.session;
     if (event.kind === 'start') {
-      const { command, cwd, sandbox } = event;
+      const { kind: _, ...command } = event;
       const begun = {
         sandboxOff: false,
         state: '실행 중',
@@ -80,9 +90,10 @@ export class AgentTab {
         waiting: false,
         writing: false,
         out: '',
+        undrawn: 0,
       };
       // A session keeps its place among those that wait.
-      this.commands.set(session, { command, cwd, sandbox, ...begun });
+      this.commands.set(session, { ...command, ...begun });
       if (shown) this.redraw();
       return;
     }
@@ -91,7 +102,8 @@ export class AgentTab {
     switch (event.kind) {
       case 'data':
         state.out = (state.out + event.data).slice(-keptOutput);
-        if (shown) this.view?.terminal.write(event.data);
+        if (shown) this.view?.write(event.data);
+        else state.undrawn += event.data.length;
         return;
       case 'waiting':
         if (state.waiting === event.waiting) return;
@@ -121,9 +133,13 @@ export class AgentTab {
   }
 
   private type(text: string): void {
-    const state = this.commands.get(this.session);
     // The terminal itself answers programs with escape sequences.
-    if (state && !text.startsWith('\x1b')) state.writing = !/[\r\x03\x04]$/.test(text);
+    if (text.startsWith('\x1b')) {
+      if (this.drawn && !this.again) this.api.input(this.drawn, text);
+      return;
+    }
+    const state = this.commands.get(this.session);
+    if (state) state.writing = !/[\r\x03\x04]$/.test(text);
     if (this.session) this.api.input(this.session, text);
   }
 
@@ -134,15 +150,32 @@ export class AgentTab {
     if (state) {
       this.view ??= createTerminal(this.host, {
         typed: text => this.type(text),
+        // It counts from the next command on.
         fitted: (columns, rows) => this.session && this.api.resize(this.session, columns, rows),
+        keepsSize: true,
+        windowsBuild: this.windowsBuild(),
       });
-      // The command of another session may have been told another size.
       this.view.fit();
-      this.view.terminal.reset();
-      this.view.terminal.write(state.out);
+      this.draw(this.view, state);
     }
     this.showStatus();
     this.actions.changed();
+  }
+
+  private draw(view: TerminalView, state: AgentTabState) {
+    const { session } = this;
+    const { out, columns, rows } = state;
+    const known = Math.max(0, out.length - state.undrawn);
+    state.undrawn = 0;
+    view.clear(() => {
+      view.terminal.resize(columns, rows);
+      this.drawn = session;
+      this.again = true;
+    });
+    view.write(out.slice(0, known), () => {
+      this.again = false;
+    });
+    view.write(out.slice(known));
   }
 
   private showStatus() {

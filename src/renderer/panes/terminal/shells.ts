@@ -21,18 +21,25 @@ export type SessionShells = { tabs: ShellTabNumbers; shells: Map<number, ShellTa
 export class Shells {
   private readonly api: DesktopApi['terminal'];
   private readonly area: HTMLElement;
+  private readonly windowsBuild: () => number | null;
   private readonly sessions = new Map<string, SessionShells>();
   private openSessions = new Set<string>();
   private nextPty = 1;
 
-  constructor(api: DesktopApi['terminal'], area: HTMLElement, changed: () => void) {
+  constructor(
+    api: DesktopApi['terminal'],
+    area: HTMLElement,
+    windowsBuild: () => number | null,
+    changed: () => void,
+  ) {
     this.api = api;
     this.area = area;
-    api.onData(({ id, data }) => this.byPty(id)?.view.terminal.write(data));
+    this.windowsBuild = windowsBuild;
+    api.onData(({ id, data }) => this.byPty(id)?.view.write(data));
     api.onExit(({ id, exitCode }) => {
       const shell = this.byPty(id);
       if (!shell) return;
-      shell.view.terminal.write(`\r\n[셸이 끝났습니다: 종료 코드 ${exitCode}]\r\n`);
+      shell.view.write(`\r\n[셸이 끝났습니다: 종료 코드 ${exitCode}]\r\n`);
       shell.ended = true;
       changed();
     });
@@ -69,11 +76,12 @@ export class Shells {
     const view = createTerminal(host, {
       typed: text => this.api.input(pty, text),
       fitted: (columns, rows) => this.api.resize(pty, columns, rows),
+      windowsBuild: this.windowsBuild(),
     });
     const shell: ShellTab = { view, host, ended: true, pty };
     shells.set(given ?? tabs.add(), shell);
     view.fit();
-    if (full) view.terminal.write(fullText);
+    if (full) view.write(fullText);
     else this.start(shell, folder);
     return shell;
   }
@@ -90,7 +98,7 @@ export class Shells {
   }
 
   restart(shell: ShellTab, folder: string | null): void {
-    shell.view.terminal.reset();
+    shell.view.clear();
     this.start(shell, folder);
   }
 
@@ -128,7 +136,7 @@ export class Shells {
     const { pty, view } = shell;
     // The host would refuse it in silence.
     shell.ended = this.all().filter(({ ended }) => !ended).length >= maxShells;
-    if (shell.ended) view.terminal.write(fullText);
+    if (shell.ended) view.write(fullText);
     else this.api.start(pty, view.terminal.cols, view.terminal.rows, folder);
   }
 

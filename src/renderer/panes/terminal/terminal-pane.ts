@@ -37,8 +37,9 @@ export class TerminalPane {
 
   constructor(api: DesktopApi, facts: PageFacts, actions: TerminalPaneActions) {
     this.actions = actions;
-    this.shells = new Shells(api.terminal, this.area, () => this.show(this.kind));
-    this.agent = new AgentTab(api.agent, {
+    const windowsBuild = () => facts.app.value?.windowsBuild ?? null;
+    this.shells = new Shells(api.terminal, this.area, windowsBuild, () => this.show(this.kind));
+    this.agent = new AgentTab(api.agent, windowsBuild, {
       waits: () => this.commandWaits(),
       // What is typed next is no longer for it. A terminal that fills the window is being read.
       ended: () => requireElement('prompt').checkVisibility() && this.actions.focusChat(),

@@ -1,13 +1,22 @@
 import { FitAddon } from '@xterm/addon-fit';
 import { type ITheme, Terminal } from '@xterm/xterm';
 import { copyText } from '../../dom/copy.ts';
+import { OutputLimits } from './output-limits.ts';
 
 Terminal.strings.promptLabel = '터미널 입력';
 
 const scrollback = 5_000;
 const rulerWidth = 8;
 
-export type TerminalView = { terminal: Terminal; fit(): void };
+export type TerminalView = {
+  terminal: Terminal;
+  /** Takes the room there is, unless it keeps its size, and tells how much it is. */
+  fit(): void;
+  /** `drawn` is called when all up to here stands on the screen. */
+  write(output: string, drawn?: () => void): void;
+  /** Empties it for other output, once all that came before is drawn. */
+  clear(cleared?: () => void): void;
+};
 
 /** Copying and pasting as terminals of Windows do it: with or without Shift. */
 function clipboardKey({ type, code, ctrlKey, altKey, metaKey }: KeyboardEvent): 'copy' | 'paste' | null {
@@ -28,14 +37,18 @@ function ansiColours(token: (name: string) => string): ITheme {
 }
 
 export type TerminalActions = {
-  /** Takes every key. */
+  /** Takes every key, and what the terminal itself answers to programs. */
   typed(text: string): void;
-  /** Told whenever the terminal was fitted into its room. */
+  /** Told how much there is room for, whenever that may have changed. */
   fitted(columns: number, rows: number): void;
+  /** The terminal does not follow its room: what does not fit is scrolled. */
+  keepsSize?: boolean;
+  windowsBuild: number | null;
 };
 
 /** A terminal in the page's own colours and type. */
-export function createTerminal(host: HTMLElement, { typed, fitted }: TerminalActions): TerminalView {
+export function createTerminal(host: HTMLElement, actions: TerminalActions): TerminalView {
+  const { typed, fitted, keepsSize, windowsBuild } = actions;
   const style = getComputedStyle(document.documentElement);
   const token = (name: string) => style.getPropertyValue(name).trim();
   const type = () => ({
@@ -48,6 +61,18 @@ export function createTerminal(host: HTMLElement, { typed, fitted }: TerminalAct
     scrollback,
     overviewRuler: { width: rulerWidth },
     minimumContrastRatio: 4.5,
+    // Else lines are lost when the terminal grows: that console draws its screen anew.
+    windowsPty: windowsBuild === null ? {} : { backend: 'conpty', buildNumber: windowsBuild },
+    linkHandler: {
+      // The terminal lets only web addresses through, and the shell opens them in the system's browser.
+      activate: (_event, url) => void window.open(url, '_blank', 'noopener'),
+      hover: (_event, url) => {
+        host.title = url;
+      },
+      leave: () => {
+        host.title = '';
+      },
+    },
     theme: {
       background: token('--sunken'),
       foreground: token('--text'),
@@ -76,9 +101,11 @@ export function createTerminal(host: HTMLElement, { typed, fitted }: TerminalAct
   const fit = () => {
     // Without a width there is nothing to measure.
     if (host.clientWidth === 0) return;
-    fitting.fit();
-    fitted(terminal.cols, terminal.rows);
+    if (!keepsSize) fitting.fit();
+    const { cols, rows } = (keepsSize && fitting.proposeDimensions()) || terminal;
+    fitted(cols, rows);
   };
+  if (keepsSize) showAllOf(terminal, host);
   const room = new ResizeObserver(fit);
   // The user's font is set on the page itself, and may change at any time.
   const fontChanges = new MutationObserver(() => {
@@ -97,5 +124,36 @@ export function createTerminal(host: HTMLElement, { typed, fitted }: TerminalAct
       fontChanges.disconnect();
     },
   });
-  return { terminal, fit };
+  let limits = new OutputLimits();
+  return {
+    terminal,
+    fit,
+    write: (output, drawn) => terminal.write(limits.take(output, terminal), drawn),
+    clear: cleared => {
+      limits = new OutputLimits();
+      terminal.write('\x1bc', cleared);
+    },
+  };
+}
+
+/** For a terminal that may be larger than its room. */
+function showAllOf(terminal: Terminal, host: HTMLElement) {
+  terminal.onCursorMove(() => followCursor(terminal, host));
+  // Its bar is to be seen wherever one has scrolled to.
+  const placeBar = () => {
+    host.style.setProperty('--beyond', `${host.scrollWidth - host.clientWidth - host.scrollLeft}px`);
+  };
+  host.addEventListener('scroll', placeBar);
+  terminal.onRender(placeBar);
+}
+
+/** Scrolls to the line in which something happens; for who types, to the letter. */
+function followCursor(terminal: Terminal, host: HTMLElement) {
+  const { cursorX, cursorY } = terminal.buffer.active;
+  const screen = host.querySelector('.xterm-screen')!;
+  const height = screen.clientHeight / terminal.rows;
+  const width = screen.clientWidth / terminal.cols;
+  // A little further, for the room around the text.
+  host.scrollTop = (cursorY + 2) * height - host.clientHeight;
+  if (host.contains(document.activeElement)) host.scrollLeft = (cursorX + 4) * width - host.clientWidth;
 }

@@ -32,6 +32,8 @@ const wineEnvironment = folder => ({
   WINEARCH: 'win64',
   WINEDEBUG: '-all',
   WINEDLLOVERRIDES: 'mscoree=;mshtml=;winemenubuilder.exe=',
+  // Its recycle bin is the one of this system, which is not for tests.
+  XDG_DATA_HOME: join(folder, 'data'),
 });
 
 /** A Windows of its own, with Node and the Windows binaries of our packages. */

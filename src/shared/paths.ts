@@ -56,6 +56,10 @@ export function resolveInCwd(context: { cwd: string; platform?: PlatformKind }, 
   return resolvePath(context.cwd, path, context.platform);
 }
 
+/** A path that was typed or pasted: Explorer puts quotes around the ones that it copies. */
+export const unquotedPath = (text: string, platform = platformKind()): string =>
+  platform === 'win32' ? text.replace(/^\s*"([^"]*)"\s*$/, '$1') : text;
+
 /** With "~" at its beginning as the home folder. */
 export const expandHome = (path: string, home: string): string => path.replace(/^~(?=$|[\\/])/, () => home);
 

@@ -182,7 +182,7 @@ function fakeDesktopApi(): void {
       appInfo: async () => ({
         version: '0.1.0',
         arch: 'x64',
-        platform: 'linux',
+        platform: 'win32',
         windowsBuild: null,
         jobObject: true,
         build: '',

@@ -223,6 +223,26 @@ test('without a session only rules for all projects can be added; during a run i
   }
 });
 
+test('what scrolls passes under the tabs', async () => {
+  await oru.page.setViewportSize({ width: 900, height: 560 });
+  await openAt('권한');
+  await oru.say(permissions());
+  const chosen = dialog()
+    .locator('.choice', { has: oru.page.locator(':checked') })
+    .first();
+  const covered = await chosen.evaluate(choice => {
+    const middle = (element: Element) => {
+      const { x, y, width, height } = element.getBoundingClientRect();
+      return [x + width / 2, y + height / 2] as const;
+    };
+    const settings = choice.closest('dialog')!;
+    const tabs = settings.querySelector('.tabs')!;
+    for (let times = 0; times < 2; times += 1) settings.scrollBy(0, middle(choice)[1] - middle(tabs)[1]);
+    return document.elementFromPoint(...middle(choice))!.closest('.tabs') !== null;
+  });
+  expect(covered).toBe(true);
+});
+
 test('a server that is refused stays in its form, and why one cannot be removed is said at it', async () => {
   await openAt('MCP');
   await oru.say(servers([server('issues')]));
@@ -230,13 +250,13 @@ test('a server that is refused stays in its form, and why one cannot be removed 
   const form = dialog().locator('form:visible');
   await form.getByLabel('이름').fill(' wiki ');
   await form.getByText('stdio(명령)').click();
-  await form.getByLabel('명령', { exact: true }).fill('npx');
+  await form.getByLabel('명령', { exact: true }).fill('"C:\\Program Files\\nodejs\\npx.cmd"');
   await form.getByLabel('인자').fill('-y wiki');
   await form.getByRole('button', { name: '추가' }).click();
   const added = {
     name: ' wiki ',
     isHttp: false,
-    address: 'npx',
+    address: 'C:\\Program Files\\nodejs\\npx.cmd',
     arguments: '-y wiki',
     signIn: false,
     dispatch: false,

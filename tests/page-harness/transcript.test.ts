@@ -304,6 +304,28 @@ test('quiet calls fold into groups, around the questions and past what failed', 
   ]);
 });
 
+test('of a long path the name of the file stays in sight', async () => {
+  const oru = await openSession();
+  await oru.page.setViewportSize({ width: 900, height: 700 });
+  const run = await startRun(oru);
+  const file = (name: string) => `D:\\${'내 작업\\storefront\\'.repeat(5)}${name}`;
+  await oru.run(
+    run,
+    { kind: 'tool_start', id: 'a', name: 'Read', summary: file('first.ts') },
+    { kind: 'tool_end', id: 'a', isError: true, preview: 'no such file', lines: 1 },
+    question('q', { tool: 'Read', summary: file('second.ts') }),
+  );
+  const seen = await oru.page.locator('#messages .path').evaluateAll(paths =>
+    paths.map(path => {
+      const { right } = path.getBoundingClientRect();
+      const name = path.lastElementChild!;
+      const whole = name.scrollWidth <= name.clientWidth && name.getBoundingClientRect().right <= right;
+      return whole && name.textContent;
+    }),
+  );
+  expect(seen).toEqual(['first.ts', 'second.ts']);
+});
+
 test('what is stored of a goal is told as it was told live', async () => {
   const oru = await openSession();
   const prompt = 'Continue working on the active Goal. Once more.\nVerifier feedback: two tests fail\nGo on.';

@@ -12,12 +12,13 @@ import {
   openSync,
   readdirSync,
   readFileSync,
+  rmSync,
   writeFileSync,
 } from 'node:fs';
 import { createServer } from 'node:https';
 import { type AddressInfo, Socket } from 'node:net';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { makeCertificate } from '../../practice/account-service/certificate.ts';
@@ -33,12 +34,15 @@ import { PipeCommandRunner } from '../../src/main/commands/pipe-runner.ts';
 import { spawnTerminal } from '../../src/main/commands/pseudo-terminal.ts';
 import { PtyCommandRunner } from '../../src/main/commands/pty-runner.ts';
 import { openWithSystem } from '../../src/main/desktop/chromium/desktop.ts';
+import { picker } from '../../src/main/desktop/chromium/dialogs/picker.ts';
 import { userProtection } from '../../src/main/desktop/chromium/protection.ts';
 import { EngineHost } from '../../src/main/engine/engine-host.ts';
 import { commandEnvironment } from '../../src/main/windows/command-environment.ts';
 import { CredentialStore } from '../../src/main/windows/credential-store.ts';
+import { driveRoots } from '../../src/main/windows/drives.ts';
 import { enterHostJob, outsideHostJob } from '../../src/main/windows/host-job.ts';
 import { containCommand } from '../../src/main/windows/job-objects.ts';
+import { moveToRecycleBin } from '../../src/main/windows/recycle-bin.ts';
 import { bindOnce } from '../../src/node/foreign-functions.ts';
 import { windowsLaunchSpec } from '../../src/node/programs/launch-spec.ts';
 import { restoreNodeOptions } from '../../src/node/programs/node-options.ts';
@@ -129,6 +133,7 @@ const roles: { [name: string]: () => unknown } = {
     say('held');
     setTimeout(() => closeSync(file), 200);
   },
+  recycle: () => void moveToRecycleBin(folder).then(say, say),
   lock: () => {
     say(typeof new WindowsFileLockBackend().acquire(folder) === 'number' ? 'locked' : 'refused');
     stay();
@@ -304,6 +309,35 @@ function runSuite() {
     writeFileSync(file, '@echo opened> "%~dp0result"\r\n');
     assert.equal(await openWithSystem(file), '');
     await until(() => existsSync(join(place, 'result')), 'the file has run');
+  });
+
+  test('the folder picker leads to every drive, and takes a path as Explorer copies it', async () => {
+    const place = mkdtempSync(join(tmpdir(), '빈 칸 '));
+    const { reply } = picker('folder', {});
+    const ask = (query: { [name: string]: string }) => reply(new URLSearchParams(query));
+    const choose = (path: string) => ask({ do: 'choose', at: place, path });
+    assert.deepEqual(await choose(` "${place}" `), { answer: [place] });
+    assert.deepEqual(await choose('C:'), { answer: ['C:\\'] });
+    const root = await ask({ at: 'C:\\' });
+    const rows = 'html' in root ? [...root.html.matchAll(/data-row="([^"]+)"/g)].map(([, name]) => name) : [];
+    const others = driveRoots().filter(drive => drive !== 'C:\\');
+    assert.deepEqual(rows.slice(0, others.length), others);
+    assert.ok(rows.includes('Windows') || rows.includes('windows'));
+  });
+
+  test('what is deleted lies in the recycle bin, and stays where there is none', onlyWine, async () => {
+    const file = join(mkdtempSync(join(tmpdir(), '세션 ')), 'meta.json');
+    const folder = dirname(file);
+    writeFileSync(file, '{}');
+    const data = `Z:${process.env.XDG_DATA_HOME}`;
+    rmSync(data, { recursive: true, force: true });
+    // A program looks for it once.
+    assert.equal((await start('recycle', folder)).line, 'Error: Windows recycled nothing (0)');
+    assert.equal(existsSync(file), true);
+    mkdirSync(data);
+    await moveToRecycleBin(folder);
+    const recycled = join(data, 'Trash', 'files', basename(folder), 'meta.json');
+    assert.deepEqual([folder, recycled].map(existsSync), [false, true]);
   });
 
   test("a command's job ends what the command left behind", async () => {

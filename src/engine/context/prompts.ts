@@ -25,7 +25,8 @@ function systemPromptFor(platform: PlatformKind): string {
       "the user's.",
     'Do what the task itself needs without asking: the app asks the user wherever a call needs their yes. Ask ' +
       'before you do anything the user did not ask for, such as a commit, a push or a new dependency.',
-    "Put the result first, keep it short, and answer in the user's language.",
+    "Put the result first, keep it short, and answer in the user's language. Write paths in backticks: outside them " +
+      'Markdown takes back slashes away.',
   ].join(' ');
 }
 

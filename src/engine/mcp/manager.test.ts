@@ -91,6 +91,13 @@ test('a program as server: called, dead, called again', async () => {
   expect(transports.map(({ pid }) => pid)).toEqual([null, null, null]);
 });
 
+test('a program that cannot begin is explained by the line that names the error', async () => {
+  const env = { NODE_OPTIONS: '--require=/nowhere/server.js' };
+  const { manager } = await connect([makeMcpServerConfig('local', { command: 'x', env })]);
+  const error = "the server exited (status 1): Error: Cannot find module '/nowhere/server.js'";
+  expect(manager.statuses()[0]).toMatchObject({ state: 'failed', error });
+});
+
 test.each(['stdio', 'http'])('nonsense and endless chatter over %s hold up nobody', async kind => {
   const config =
     kind === 'http' ? remote((await startServer()).url) : makeMcpServerConfig('a', { command: 'x' });

@@ -41,6 +41,7 @@ test.each([
   ['Glob', { pattern: '*.ts', path: 'src' }, '*.ts in src'],
   ['Grep', { pattern: 'x', path: '' }, 'x'],
   ['PowerShell', { command: 'x'.repeat(300) }, `${'x'.repeat(119)}…`],
+  ['Read', { file_path: `D:\\${'x'.repeat(200)}\\a.ts` }, `…${'x'.repeat(114)}\\a.ts`],
   ['Edit', { file_path: { odd: true } }, ''],
 ])('a row names the call: %s %o', (name, input, summary) => {
   expect(tools.find(tool => tool.name === name)!.summary(input)).toBe(summary);

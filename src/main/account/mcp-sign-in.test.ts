@@ -1,5 +1,15 @@
 import { expect, test, vi } from 'vitest';
+import { Dialogs } from '../desktop/chromium/dialogs/dialogs.ts';
+import { messageBox } from '../desktop/chromium/dialogs/message-box.ts';
 import { McpSignIn } from './mcp-sign-in.ts';
+
+const start = {
+  deviceCode: 'd',
+  userCode: 'AB',
+  verificationUri: 'https://sign.in/',
+  expiresIn: 9,
+  interval: 1,
+};
 
 test.each([
   ['goes with the page that knows it', 'https://sign.in/?code=AB', 1],
@@ -7,13 +17,6 @@ test.each([
 ])('the code %s', async (_what, verificationUriComplete, shown) => {
   const presses: ((answer: { response: number; checkboxChecked: boolean }) => void)[] = [];
   const opened: string[] = [];
-  const start = {
-    deviceCode: 'd',
-    userCode: 'AB',
-    verificationUri: 'https://sign.in/',
-    expiresIn: 9,
-    interval: 1,
-  };
   let signal = new AbortController().signal;
   const signIn = new McpSignIn({
     shell: {
@@ -33,4 +36,35 @@ test.each([
   expect(presses).toHaveLength(shown);
   presses[1]?.({ response: 1, checkboxChecked: false });
   await vi.waitFor(() => expect(signal.aborted).toBe(shown === 2));
+});
+
+test('the box with the code closes with the sign-in', async () => {
+  const dialogs = new Dialogs(
+    async () => {},
+    () => '',
+  );
+  const answers: unknown[] = [];
+  let finish = () => {};
+  const signIn = new McpSignIn({
+    shell: {
+      async messageBox(options) {
+        const answer = await dialogs.ask(messageBox(options), options.signal);
+        answers.push(answer.response);
+        return answer;
+      },
+      openExternal: async () => {},
+    },
+    signIn: (_id, onCode) => {
+      onCode({ ...start, verificationUriComplete: null });
+      return new Promise(resolve => {
+        finish = resolve;
+      });
+    },
+    signedIn: () => {},
+  });
+  const done = signIn.start('client');
+  expect(answers).toEqual([]);
+  finish();
+  await done;
+  await vi.waitFor(() => expect(answers).toEqual([1]));
 });

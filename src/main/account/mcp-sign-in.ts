@@ -24,13 +24,15 @@ export class McpSignIn {
     this.stop();
     const mine = new AbortController();
     this.running = mine;
+    const ended = new AbortController();
     try {
-      await this.deps.signIn(clientId, start => void this.showCode(start, mine), mine.signal);
+      await this.deps.signIn(clientId, start => void this.showCode(start, mine, ended.signal), mine.signal);
       this.deps.signedIn();
     } catch (error) {
       if (!mine.signal.aborted) this.tell(messageOf(error));
     } finally {
       if (this.running === mine) this.running = null;
+      ended.abort();
     }
   }
 
@@ -39,7 +41,11 @@ export class McpSignIn {
     this.running = null;
   }
 
-  private async showCode(start: DeviceLoginStart, attempt: AbortController): Promise<void> {
+  private async showCode(
+    start: DeviceLoginStart,
+    attempt: AbortController,
+    signal: AbortSignal,
+  ): Promise<void> {
     const { shell } = this.deps;
     const { userCode, verificationUri, verificationUriComplete } = start;
     const { response } = await shell
@@ -51,17 +57,18 @@ export class McpSignIn {
         buttons: ['브라우저 열기', '취소'],
         defaultId: 0,
         cancelId: 1,
+        signal,
       })
       // Without the box nobody could finish it.
       .catch(() => ({ response: 1 }));
-    // The box may stand there long after the sign-in has ended.
+    // It closes with the sign-in.
     if (this.running !== attempt) return;
     const address = verificationUriComplete ?? verificationUri;
     if (response !== 0) attempt.abort();
     else if (/^https?:\/\//i.test(address)) {
       shell.openExternal(address).catch(() => attempt.abort());
       // The page will ask for the code, which can be seen nowhere else.
-      if (verificationUriComplete === null) await this.showCode(start, attempt);
+      if (verificationUriComplete === null) await this.showCode(start, attempt, signal);
     }
   }
 

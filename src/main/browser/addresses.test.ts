@@ -15,6 +15,7 @@ test.each<[PlatformKind, string, string | null]>([
   ['win32', 'D:/sites\\a.html', 'file:///D:/sites/a.html'],
   ['win32', '\\\\server\\share\\a.html', 'file://server/share/a.html'],
   ['win32', '~\\a.html', 'file:///C:/Users/kim/a.html'],
+  ['win32', ' "D:\\my sites\\a.html" ', 'file:///D:/my%20sites/a.html'],
   ['win32', '쪽/index.html', 'file:///C:/Work/shop/%EC%AA%BD/index.html'],
   ['posix', 'index.html', 'file:///work/shop/index.html'],
   ['posix', 'a b', 'file:///work/shop/a%20b'],

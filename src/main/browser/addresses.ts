@@ -1,6 +1,6 @@
 import { basename, dirname, win32 } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
-import { type PlatformKind, resolvePath } from '../../shared/paths.ts';
+import { type PlatformKind, resolvePath, unquotedPath } from '../../shared/paths.ts';
 
 /** What the pane shows: pages of the web, and files of this computer. */
 export const isShownAddress = (address: string): boolean => /^(?:https?|file):/i.test(address);
@@ -50,7 +50,7 @@ const onlyHere = new Set(['localhost', '127.0.0.1']);
 export function resolveBrowserAddress(typed: string, surroundings: AddressSurroundings): string | null {
   const { folder, home, platform, exists } = surroundings;
   const windows = platform === 'win32';
-  const text = typed.trim();
+  const text = unquotedPath(typed, platform).trim();
   if (!text) return null;
   const file = (path: string) => pathToFileURL(path, { windows }).href;
 

@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path';
 import type { BrowserContext, Route } from 'playwright-core';
 import { hostLog } from '../log.ts';
 import { outsideHostJob } from '../windows/host-job.ts';
+import { moveToRecycleBin } from '../windows/recycle-bin.ts';
 import { Children } from './chromium/child.ts';
 import { hasDisplay, openWithSystem, showNotification, systemLanguages } from './chromium/desktop.ts';
 import { Dialogs, dialogPath } from './chromium/dialogs/dialogs.ts';
@@ -147,7 +148,7 @@ class ChromiumShell implements Shell {
   }
 
   messageBox(options: MessageBoxOptions): Promise<{ response: number; checkboxChecked: boolean }> {
-    return this.dialogs.ask(messageBox(options));
+    return this.dialogs.ask(messageBox(options), options.signal);
   }
 
   async pickFolder(options: PickerOptions): Promise<string | null> {
@@ -175,7 +176,9 @@ class ChromiumShell implements Shell {
   }
 
   moveToTrash(path: string): Promise<void> {
-    return moveToTrash(path, trashFolder(this.appData));
+    return process.platform === 'win32'
+      ? moveToRecycleBin(path)
+      : moveToTrash(path, trashFolder(this.appData));
   }
 
   showInFolder(path: string): void {

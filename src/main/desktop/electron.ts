@@ -111,7 +111,8 @@ export function createElectronShell(practiceData: string): Shell {
     },
 
     messageBox(options) {
-      const owner = parent();
+      // One that closes by itself must not hold the window.
+      const owner = options.signal ? undefined : parent();
       const plain = { ...options, noLink: true };
       return owner ? dialog.showMessageBox(owner, plain) : dialog.showMessageBox(plain);
     },

@@ -181,6 +181,8 @@ export type MessageBoxOptions = {
   /** The answer when the user closes the box. */
   cancelId?: number;
   checkboxLabel?: string;
+  /** The box belongs to no window, and closes when this is aborted, as if the user had closed it. */
+  signal?: AbortSignal;
 };
 
 export type PickerOptions = { title?: string; buttonLabel?: string; defaultPath?: string };

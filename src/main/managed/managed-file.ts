@@ -7,7 +7,7 @@ import { parseModeName, startModes } from '../../shared/settings/modes.ts';
 export function readManagedSettings(file: string): string | null {
   let text: string;
   try {
-    text = readFileSync(file, 'utf8');
+    text = readFileSync(file, 'utf8').replace(/^\uFEFF/, '');
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException;
     if (code === 'ENOENT' || code === 'ENOTDIR') return null;

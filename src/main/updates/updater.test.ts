@@ -318,6 +318,15 @@ test.each([
   expect(steps).toEqual(['screen']);
 });
 
+test.each([
+  ['1.4.0', '업데이트 주소가 없는 빌드입니다.'],
+  ['1.4.0-dev.8', '업데이트 주소가 없는 빌드입니다. 설정 파일의 update.nexusURL에 Nexus 주소를 적으세요.'],
+])('%s without an address gives advice that it heeds', async (version, text) => {
+  const settings = () => ({ servers: [], notice: true, download: true, install: true });
+  await updater({ version, settings }).check();
+  expect(lastView().phase).toEqual({ kind: 'failed', text });
+});
+
 test('the other line of builds can be looked at, and left alone again', async () => {
   const latest = '/repository/oru-bin/oru-windows/release/latest';
   repository.files.set(latest, 'v1.3.0\n');

@@ -80,7 +80,11 @@ export class Updater {
       return this.fail(catalogText('desktop.update.err.badBuildVersion', { v: this.deps.version }));
     }
     const source = this.source(current);
-    if (source === 'none') return this.fail(catalogText('desktop.update.err.noSource'));
+    if (source === 'none') {
+      // Only development builds heed the settings.
+      const key = development ? 'desktop.update.err.noSource' : 'desktop.update.err.noReleaseSource';
+      return this.fail(catalogText(key));
+    }
     if (source === 'insecure') return this.fail(catalogText('desktop.update.err.insecureOrgUrl'));
     await this.ask(
       { ...source, development },

@@ -132,6 +132,7 @@ export const englishCatalogue: { readonly [key in TextKey]: string } = {
   'desktop.update.verifying': 'Verifying…',
   'desktop.update.restarting': 'Restarting with {v}…',
   'desktop.update.err.badBuildVersion': 'Cannot check for updates with the version of this build ({v}).',
+  'desktop.update.err.noReleaseSource': 'This build has no update address.',
   'desktop.update.err.noSource':
     'This build has no update address. Put a Nexus address into update.nexusURL of the settings file.',
   'desktop.update.err.moveFailed': 'Cannot move to {name}: {cause}',

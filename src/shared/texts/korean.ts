@@ -129,6 +129,7 @@ export const koreanCatalogue = {
   'desktop.update.verifying': '확인하는 중…',
   'desktop.update.restarting': '{v}으로 다시 시작합니다…',
   'desktop.update.err.badBuildVersion': '이 빌드의 버전({v})으로는 업데이트를 확인할 수 없습니다.',
+  'desktop.update.err.noReleaseSource': '업데이트 주소가 없는 빌드입니다.',
   'desktop.update.err.noSource':
     '업데이트 주소가 없는 빌드입니다. 설정 파일의 update.nexusURL에 Nexus 주소를 적으세요.',
   'desktop.update.err.moveFailed': '{name}으로 옮길 수 없습니다: {cause}',

@@ -10,6 +10,8 @@ import type { McpTransport } from './transport.ts';
 
 const shownErrorOutput = 2_048;
 const shownErrorLines = 3;
+/** "Error: …", with which a report begins that goes on for many lines. */
+const namesError = /^(?!\s).*?(?:Error|Exception)\b.*?: \S/;
 /** How long the last words of a program may take through its pipes. */
 const drainMs = 200;
 /** Reading a long message holds up the engine, so a server may send one only when it was asked. */
@@ -117,12 +119,13 @@ export class McpStdioTransport implements McpTransport {
   }
 
   private end(reason: string) {
-    const lines = plainTerminalText(this.program?.errorOutput.slice(-shownErrorOutput) ?? '')
+    const lines = plainTerminalText(this.program?.errorOutput ?? '')
       .split('\n')
-      .map(line => line.trim())
-      .filter(line => line !== '');
-    const details = lines.length === 0 ? '' : `: ${lines.slice(-shownErrorLines).join(' / ')}`;
-    this.ended ??= reason + details;
+      .filter(line => line.trim() !== '');
+    const error = lines.findLast(line => namesError.test(line));
+    const shown = error === undefined ? lines.slice(-shownErrorLines) : [error];
+    const details = shown.map(line => line.trim()).join(' / ');
+    this.ended ??= reason + (details && `: ${details.slice(-shownErrorOutput)}`);
     this.failPending(this.ended);
   }
 

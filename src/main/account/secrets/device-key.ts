@@ -5,7 +5,7 @@ const name = 'dispatch-e2e';
 
 /**
  * The keys of this device for end-to-end encrypted messages, as JSON text; made on first use. A stored one is never
- * replaced, also when it does not open: other devices know its public half.
+ * replaced, also when it does not open: other devices know its public half, and it may open again.
  */
 export function dispatchE2eKey(folder: string, codec: SecretCodec): string {
   const store = new SecretFileStore(folder, codec);
@@ -13,7 +13,10 @@ export function dispatchE2eKey(folder: string, codec: SecretCodec): string {
   try {
     stored = store.read(name);
   } catch {
-    throw new Error('the key file does not open (another Windows user wrote it, or it is damaged)');
+    throw new Error(
+      `the key file ${store.file(name)} does not open (another PC or Windows user wrote it, or it is damaged); ` +
+        'without it, the next start makes a new key',
+    );
   }
   if (stored !== null) return stored;
   const fresh = () => randomBytes(32).toString('base64url');

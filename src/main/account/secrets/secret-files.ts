@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { replaceFile } from '../../../node/replace-file.ts';
 import { messageOf } from '../../../shared/errors.ts';
@@ -56,7 +56,8 @@ export class SecretFileStore {
     try {
       return this.codec.decrypt(readFileSync(file));
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
+      // What protects it may be missing, too.
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT' && !existsSync(file)) return null;
       throw new SecretUnreadable(`a stored secret does not open: ${messageOf(error)}`);
     }
   }

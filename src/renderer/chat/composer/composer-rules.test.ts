@@ -62,6 +62,7 @@ test.each([
 test.each([
   ['see @src/a', 10, { start: 4, end: 10, query: 'src/a' }],
   ['@my\\ file x', 6, { start: 0, end: 9, query: 'my f' }],
+  ['@src\\my\\ files\\', 15, { start: 0, end: 15, query: 'src/my files/' }],
   ['mail@me', 7, null],
   ['@a b', 4, null],
   ['@', 0, null],
@@ -76,8 +77,10 @@ test('a file is followed by a blank, a folder by what it holds', () => {
 });
 
 test('images are found whatever is written around their names', () => {
-  const text = '@a.png를 보고, (@no.png) @b.JPG. @c.txt @한글.webp에서 @d.gif!';
-  expect(findImageMentions(text).map(({ path }) => path)).toEqual(['a.png', 'b.JPG', '한글.webp', 'd.gif']);
+  const text = '@a.png를 보고, (@no.png) @b.JPG. @c.txt @한글.webp에서 @d.gif! @화면\\ 1\\ (2).png의';
+  const found = findImageMentions(text);
+  expect(found.map(({ path }) => path)).toEqual(['a.png', 'b.JPG', '한글.webp', 'd.gif', '화면 1 (2).png']);
+  expect(found.map(({ end }) => text[end])).toEqual(['를', '.', '에', '!', '의']);
 });
 
 test.each([

@@ -72,6 +72,8 @@ test.each([
   ['`` a ` b `` and `c', '<c>a ` b</c> and `c'],
   ['[*a*](https://x.y/z) [b](c d) [e\n](f)', '<a https://x.y/z><i>a</i></a> [b](c d) [e\n](f)'],
   ['\\*a\\* \\q <b>x</b> ~~y~~', '*a* \\q <b>x</b> ~~y~~'],
+  // Why the model is asked for paths in backticks.
+  ['C:\\work\\_build `C:\\work\\_build`', 'C:\\work_build <c>C:\\work\\_build</c>'],
   ['*a\nb*', '*a\nb*'],
 ])('reads %j', (text, expected) => {
   expect(html(parseInline(text))).toBe(expected);

@@ -1,4 +1,5 @@
 import type { McpView } from '../../../shared/messages/views.ts';
+import { unquotedPath } from '../../../shared/paths.ts';
 import { makeButton, makeElement } from '../../dom/elements.ts';
 import { lineOf } from '../../dom/fact-list.ts';
 import { askFirst } from '../../dom/question.ts';
@@ -36,7 +37,10 @@ export function mcpPanel(
     );
 
   const list = makeElement('section');
-  const form = new ServerForm(added => request({ type: 'mcp.add', form: added }));
+  const form = new ServerForm(added => {
+    const platform = facts.app.value?.platform === 'win32' ? 'win32' : 'posix';
+    request({ type: 'mcp.add', form: { ...added, address: unquotedPath(added.address, platform) } });
+  });
   const openFile = makeButton('plain', '설정 파일 열기', () => void oru.openSettingsFile());
   openFile.id = 'mcp-file';
   element.append(list, lineOf([openFile]), form.element, dispatchSection(facts, openDispatch));

@@ -19,6 +19,8 @@ export type Dialog<T> = {
 
 type OpenDialog = {
   page: Page | null;
+  /** It stays over the window that it belongs to. */
+  owned: boolean;
   reply(query: URLSearchParams): Promise<string | null>;
   close(): void;
 };
@@ -38,7 +40,9 @@ export class Dialogs {
     this.colours = colours;
   }
 
-  ask<T>({ width, height, reply, dismissed }: Dialog<T>): Promise<T> {
+  /** With a signal it belongs to no window, and is dismissed by the signal. */
+  ask<T>({ width, height, reply, dismissed }: Dialog<T>, signal?: AbortSignal): Promise<T> {
+    if (signal?.aborted) return Promise.resolve(dismissed);
     const path = `${dialogPath}${randomUUID()}`;
     return new Promise((resolve, reject) => {
       const finish = (answer: T) => {
@@ -49,6 +53,7 @@ export class Dialogs {
       };
       this.open.set(path, {
         page: null,
+        owned: signal === undefined,
         close: () => finish(dismissed),
         reply: async query => {
           const replied = await reply(query);
@@ -57,6 +62,7 @@ export class Dialogs {
           return null;
         },
       });
+      signal?.addEventListener('abort', () => finish(dismissed));
       this.openWindow(path, width, height).catch(error => {
         this.open.delete(path);
         reject(error);
@@ -74,9 +80,8 @@ export class Dialogs {
     return true;
   }
 
-  /** A dialog stays over the window that it belongs to. */
   bringToFront(): void {
-    for (const { page } of this.open.values()) page?.bringToFront().catch(() => {});
+    for (const { page, owned } of this.open.values()) if (owned) page?.bringToFront().catch(() => {});
   }
 
   closeAll(): void {

@@ -1,4 +1,4 @@
-import { dirname, join } from 'node:path';
+import { dirname, resolve } from 'node:path';
 import type { FileFilter, PickerOptions } from '../../shell.ts';
 import { dialogPage, html, Markup } from './dialog-page.ts';
 
@@ -6,6 +6,7 @@ export type PickerKind = 'folder' | 'file' | 'files';
 export type PickerPageOptions = PickerOptions & { filters?: FileFilter[] };
 /** What the picker shows, and what went wrong on the way there. */
 export type Place = { folder: string; filter: number; typed?: string; problem?: string | undefined };
+/** At the root of a drive, the other drives stand among its folders. */
 export type Listed = { folders: string[]; files: string[]; problem?: string };
 
 const maxRows = 2000;
@@ -46,7 +47,7 @@ export function pickerPage(
   const to = (at: string, shown = filter) => new URLSearchParams({ at, filter: String(shown) }).toString();
   const icon = (paths: string) => html`<svg viewBox="0 0 24 24">${new Markup(paths)}</svg>`;
   const folderRow = (name: string) => html`
-    <button type="button" class="row" tabindex="-1" data-row="${name}" data-to="${to(join(folder, name))}">${icon(folderIcon)}${name}</button>`;
+    <button type="button" class="row" tabindex="-1" data-row="${name}" data-to="${to(resolve(folder, name))}">${icon(folderIcon)}${name}</button>`;
   const fileRow = (name: string) => html`
     <label class="row"><input type="${kind === 'files' ? 'checkbox' : 'radio'}" name="file" value="${name}" tabindex="-1" data-row="${name}">${name}</label>`;
   const filterButton = ({ name }: FileFilter, index: number) => html`

@@ -1,6 +1,8 @@
 import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, extname, join, resolve } from 'node:path';
+import { expandHome, unquotedPath } from '../../../../shared/paths.ts';
+import { driveRoots } from '../../../windows/drives.ts';
 import type { FileFilter } from '../../shell.ts';
 import type { Dialog, DialogReply } from './dialogs.ts';
 import {
@@ -23,7 +25,7 @@ export function picker(kind: PickerKind, options: PickerPageOptions): Dialog<str
   }
 
   async function choose(place: Place, typed: string): Promise<DialogReply<string[]>> {
-    const path = resolve(place.folder, typed.replace(/^~(?=$|[\\/])/, homedir()));
+    const path = pathMeant(typed, place.folder);
     const isFolder = await folderAt(path);
     if (isFolder === null) return show({ ...place, typed, problem: `찾을 수 없습니다: ${path}` });
     if (isFolder === (kind === 'folder')) return { answer: [path] };
@@ -48,7 +50,17 @@ export function picker(kind: PickerKind, options: PickerPageOptions): Dialog<str
   };
 }
 
+const onWindows = process.platform === 'win32';
+
+function pathMeant(typed: string, folder: string): string {
+  const path = expandHome(unquotedPath(typed), homedir());
+  // By itself the name of a drive means the folder where this program is on it.
+  return resolve(folder, onWindows && /^[a-z]:$/i.test(path) ? `${path}\\` : path);
+}
+
 async function list(folder: string, filter: FileFilter | null, withFiles: boolean): Promise<Listed> {
+  // Nothing else leads from one drive to another.
+  const drives = onWindows && dirname(folder) === folder ? driveRoots() : [];
   const folders: string[] = [];
   const files: string[] = [];
   try {
@@ -59,9 +71,10 @@ async function list(folder: string, filter: FileFilter | null, withFiles: boolea
       else if (withFiles && isFolder === false && matches(name, filter)) files.push(name);
     }
   } catch (error) {
-    return { folders, files, problem: `폴더를 열 수 없습니다: ${(error as Error).message}` };
+    return { folders: drives, files, problem: `폴더를 열 수 없습니다: ${(error as Error).message}` };
   }
-  return { folders: folders.sort(byName), files: files.sort(byName) };
+  const others = drives.filter(root => root !== folder.toUpperCase());
+  return { folders: [...others, ...folders.sort(byName)], files: files.sort(byName) };
 }
 
 function matches(name: string, filter: FileFilter | null): boolean {

@@ -1,7 +1,7 @@
 import { isImagePath } from '../../../../shared/images.ts';
 import { isHangul } from '../../../../shared/prompt/mentions.ts';
 
-/** The "@" word around the caret, and what was typed of it. */
+/** The "@" word around the caret, and what it looks for: paths have "/", whatever was typed. */
 export type AtToken = { start: number; end: number; query: string };
 
 const isSeparator = (text: string, at: number): boolean =>
@@ -17,7 +17,7 @@ export function findAtToken(text: string, caret: number): AtToken | null {
   if (start === caret || text[start] !== '@') return null;
   let end = caret;
   while (end < text.length && !isSeparator(text, end)) end += 1;
-  return { start, end, query: withBlanks(text.slice(start + 1, caret)) };
+  return { start, end, query: withBlanks(text.slice(start + 1, caret)).replaceAll('\\', '/') };
 }
 
 /** The text with a path in the place of the "@" word, and where the caret goes. */
@@ -39,9 +39,9 @@ export type ImageMention = { start: number; end: number; path: string };
 
 /** The image files that a prompt names with "@". A Korean particle may follow the name. */
 export function findImageMentions(text: string): ImageMention[] {
-  return [...text.matchAll(/(?<!\S)@(\S+)/g)].flatMap(({ index, 1: word }) => {
+  return [...text.matchAll(/(?<!\S)@((?:\\ |\S)+)/g)].flatMap(({ index, 1: word }) => {
     const path = imagePathIn(word!.replace(/[,.;:!?)]+$/, ''));
-    return path ? [{ start: index, end: index + 1 + path.length, path }] : [];
+    return path ? [{ start: index, end: index + 1 + path.length, path: withBlanks(path) }] : [];
   });
 }
 

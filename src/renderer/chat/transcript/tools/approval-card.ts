@@ -5,6 +5,7 @@ import { iconElement } from '../../../dom/icons.ts';
 import { firstLineCut } from '../../status/formats.ts';
 import { approvalDetailText, rowsBeyond } from './approval-detail.ts';
 import { appendRest, diffCount, renderDiff } from './diff-block.ts';
+import { subjectElement } from './tool-card.ts';
 import { callSubject } from './tool-rules.ts';
 
 export type ApprovalRequest = Omit<Extract<RunEvent, { kind: 'approval' }>, 'kind'>;
@@ -37,7 +38,7 @@ export function approvalCard(
     iconElement('shieldCheck', 16),
     makeElement('span', 'approval-question', `${tool} 실행을 허용할까요?`),
     ' ',
-    makeElement('span', 'approval-subject', diff?.path ?? callSubject(tool, summary)),
+    subjectElement('approval-subject', tool, diff?.path ?? callSubject(tool, summary)),
   );
   if (diff) head.append(diffCount(diff));
   const body = diff

@@ -1,9 +1,10 @@
 import type { RunEvent } from '../../../../shared/messages/run-events.ts';
 import { lineCount } from '../../../../shared/text/tool-output.ts';
 import { makeElement } from '../../../dom/elements.ts';
+import { showPath } from '../../../dom/paths.ts';
 import { toolTimeText } from '../times.ts';
 import { diffCount, numberDiff, renderDiff } from './diff-block.ts';
-import { callSubject, errorLineNumber, outputPeek } from './tool-rules.ts';
+import { callSubject, errorLineNumber, isAboutFile, outputPeek } from './tool-rules.ts';
 
 export type ToolStart = Omit<Extract<RunEvent, { kind: 'tool_start' }>, 'kind'>;
 export type ToolEnd = Omit<Extract<RunEvent, { kind: 'tool_end' }>, 'kind' | 'id' | 'lines'> & {
@@ -13,6 +14,13 @@ export type ToolEnd = Omit<Extract<RunEvent, { kind: 'tool_end' }>, 'kind' | 'id
 /** One tool call in the transcript. Its state stands in its data marks, where the grouping reads it. */
 export type ToolCard = HTMLDetailsElement;
 
+export function subjectElement(className: string, tool: string, subject: string): HTMLElement {
+  if (!isAboutFile(tool, subject)) return makeElement('span', className, subject);
+  const element = makeElement('span', `${className} path`);
+  showPath(element, subject);
+  return element;
+}
+
 export function toolCard({ name, summary, diff, desc, cmd }: ToolStart): ToolCard {
   const card = makeElement('details', 'tool');
   Object.assign(card.dataset, { tool: name, summary });
@@ -20,7 +28,7 @@ export function toolCard({ name, summary, diff, desc, cmd }: ToolStart): ToolCar
   const head = makeElement('summary');
   head.append(
     makeElement('span', 'name', name),
-    makeElement('span', 'arg', diff?.path ?? callSubject(name, summary)),
+    subjectElement('arg', name, diff?.path ?? callSubject(name, summary)),
   );
   if (diff) head.append(diffCount(diff));
   head.append(makeElement('span', 'state', '실행 중'));

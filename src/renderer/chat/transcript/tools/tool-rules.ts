@@ -1,3 +1,4 @@
+import { calledPath } from '../../../../shared/tool-acts.ts';
 import { elapsedText } from '../times.ts';
 
 const shell = { key: 'shell', text: (n: number) => `셸 명령 ${n}개 실행` };
@@ -40,6 +41,10 @@ export type LiveToolState = {
 /** What a call is about, behind the tool's name: the summaries of some tools begin with that name themselves. */
 export const callSubject = (name: string, summary: string): string =>
   summary.startsWith(`${name} `) ? summary.slice(name.length + 1) : summary;
+
+/** What a call is about is the file that it reads or writes. */
+export const isAboutFile = (tool: string, subject: string): boolean =>
+  subject !== '' && calledPath(tool, { file_path: subject }) === subject;
 
 export const isQuietTool = (name: string): boolean => quietToolKinds.has(name);
 

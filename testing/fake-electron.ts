@@ -394,7 +394,10 @@ export const utilityProcess = {
   },
 };
 
-export const dialog = {};
+export const dialog = {
+  /** With a window it holds that window until it is answered. */
+  showMessageBox: async (...asked: object[]) => ({ response: asked.length, checkboxChecked: false }),
+};
 export const powerMonitor = new EventEmitter();
 export const safeStorage = {
   isEncryptionAvailable: () => true,

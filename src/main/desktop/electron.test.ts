@@ -199,6 +199,13 @@ test("only the window's own page is a sender", () => {
   expect(ipcMain.receive('who', own, own.mainFrame)).toBeNull();
 });
 
+test('a box that closes by itself holds no window', async () => {
+  const holds = async (more: object) =>
+    (await shell.messageBox({ message: 'a', buttons: [], ...more })).response > 1;
+  expect(await holds({})).toBe(true);
+  expect(await holds({ signal: new AbortController().signal })).toBe(false);
+});
+
 test('the page comes from its folder alone, under a strict policy', async () => {
   const page = await protocol.serve({ url: 'oru://page/page.html' });
   expect(await page.text()).toMatch(

@@ -11,7 +11,7 @@ import { talkOf } from './talk.ts';
 
 const tools = [
   ...['Read', 'Write', 'Edit', 'Glob', 'Grep', 'PowerShell'],
-  ...['Agent', 'TaskControl', 'propose_goal', 'WorkflowSetup'],
+  ...['Agent', 'TaskControl', 'propose_goal', 'WorkflowSetup', 'WorkflowNew'],
 ].map(name => ({
   name,
   description: '',
@@ -94,7 +94,14 @@ test.each([
   ['task result', ['no background tasks'], ['TaskControl', 'no background tasks']],
   ['목표', ['Goal proposal recorded.'], ['propose_goal .*파일', '승인하면']],
   [workflowPrompt('setup ci ./a')!, ['x'], ['WorkflowSetup .*"ci","mode":"plan","dir":"./a"', 'x']],
-  [workflowPrompt('issue draft')!, [], ['practice model']],
+  [
+    '워크플로우',
+    ['new plan: passed', 'new apply: passed'],
+    ['WorkflowNew .*"plan"', 'WorkflowNew .*"apply"', '/workflow issue draft ./'],
+  ],
+  ['workflow', ['new plan: passed', 'the user denied'], ['WorkflowNew', 'WorkflowNew', 'denied']],
+  ['workflow', ['folder_not_empty'], ['WorkflowNew .*"plan"', '/workflow issue draft ./']],
+  [workflowPrompt('issue note 3')!, [], ['practice model']],
 ])('%s: works its way through the tools', (prompt, results, expected) => {
   expect(converse(prompt, results)).toEqual(expected.map(part => expect.stringMatching(part)));
 });

@@ -6,6 +6,7 @@ import { type SideQuestion, sideAnswer, sideQuestionOf } from './side-questions.
 import { talkOf } from './talk.ts';
 import { reportOutcomes } from './tool-demonstrations.ts';
 import { lookAtWorkflow } from './workflow.ts';
+import { playIssue } from './workflow-issue.ts';
 import { workInGroup } from './workgroup.ts';
 
 /** What a question is for: a turn of a conversation, or one of the questions asked on the side. */
@@ -28,7 +29,7 @@ export function answerTo(question: Question, attempt: number): Answer {
   }
   if (/^(A Goal is now active|Continue working on the active Goal)/.test(talk.prompt))
     return workOnGoal(talk);
-  const part = workInGroup(talk) ?? lookAtWorkflow(talk);
+  const part = workInGroup(talk) ?? playIssue(talk, question) ?? lookAtWorkflow(talk);
   if (part) return part;
   const demonstration = demonstrationFor(talk);
   if (demonstration) return demonstration.answer(talk);

@@ -13,6 +13,7 @@ import {
   severalTools,
   writeFile,
 } from './tool-demonstrations.ts';
+import { prepareProject } from './workflow-issue.ts';
 import { prepareWorkgroup } from './workgroup.ts';
 
 type Demonstration = {
@@ -131,6 +132,12 @@ export const demonstrations: Demonstration[] = [
     english: ['workgroup', 'an orchestrator that shares work out between two members'],
     words: /^(워크그룹|workgroup)$/,
     answer: prepareWorkgroup,
+  },
+  {
+    korean: ['워크플로우', 'GitLab의 Issue 하나를 초안에서 병합까지 (연습 프로젝트를 만듭니다)'],
+    english: ['workflow', 'an Issue on GitLab, from its draft to the merge (makes a practice project)'],
+    words: /^(워크플로우|workflow)$/,
+    answer: prepareProject,
   },
   {
     korean: ['천천히', '느린 답 (중간에 멈춰 보세요)'],

@@ -82,7 +82,7 @@ export function talkOf({ messages, tools }: Question, attempt: number): Talk {
   };
 }
 
-function lastOutcomes(messages: ModelMessage[]): ToolOutcome[] {
+export function lastOutcomes(messages: ModelMessage[]): ToolOutcome[] {
   const last = messages.findLastIndex(message => message.role === 'assistant');
   if (last < 0) return [];
   const results = messages.slice(last + 1).flatMap(message => message.content);

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { openedPack, packSources } from '../../../../testing/workflow-packs.ts';
-import { composeIssue, IssueTemplate } from '../checks/compose/index.ts';
+import { checkCreateState, checkRevision, composeIssue, IssueTemplate } from '../checks/compose/index.ts';
 import { type ContractSources, contractPackPaths, parseAuthoringRules } from '../checks/contract/index.ts';
 import { bootstrapInputs, checkSeals, sealDigest } from '../checks/gate/index.ts';
 import { type JsonObject, parseStrictJson } from '../checks/json/index.ts';
@@ -66,6 +66,35 @@ test.each([
   expect(body).toMatch(/^Something that users[^\n]*\n\n## problem\n/);
 });
 
+test('the whole Issue that the documents show can be published as it stands', () => {
+  const shown = text('.agent-workflow/templates/issue-example.md').matchAll(/```json\n(.+?)```/gs);
+  const [contract, fields] = [...shown].map(([, json]) => Buffer.from(json!));
+  const { results, title } = composeIssue(sources, contract!, fields!, 'KM01');
+  expect(title).toContain('[Feature] core: ');
+  expect(results.map(({ findings }) => findings)).toEqual([[], [], []]);
+  const first = parseStrictJson(contract!) as JsonObject;
+  expect(checkCreateState(first).violations).toEqual([]);
+  expect(checkRevision(first, null, null)).toEqual([]);
+});
+
+test('the issue standard says what every value of a contract means', () => {
+  const rows = text('.agent-workflow/standards/issue/standard.md').matchAll(
+    /^\| `([\w.]+)` +\| `([\w-]+)` /gm,
+  );
+  const explained = [...rows].map(([, field, value]) => `${field} ${value}`).sort();
+  const { priorities, severities, risk_levels, evidence_states } = taxonomy;
+  const lists = {
+    priority: priorities,
+    severity: severities,
+    risk_level: risk_levels,
+    'evidence.state': evidence_states,
+  };
+  const all = Object.entries(lists).flatMap(([field, values]) =>
+    values.map((value: string) => `${field} ${value}`),
+  );
+  expect(explained).toEqual(all.sort());
+});
+
 test('every active type has a template with exactly the fields that its rules want', () => {
   const { issueRequired } = parseAuthoringRules(sources, contractPackPaths.authoringRules);
   const active = taxonomy.issue_types.filter(({ status }: { status: string }) => status === 'active');
@@ -73,7 +102,10 @@ test('every active type has a template with exactly the fields that its rules wa
   for (const { type, fields } of issueRequired) {
     const template = IssueTemplate.parse(pack.content(`.gitlab/issue_templates/${type}.md`));
     expect(template.fields).toEqual(fields);
-    expect(template.blocks().head.length).toBeGreaterThan(0);
+    const { head, fixed } = template.blocks();
+    expect(head.length).toBeGreaterThan(0);
+    // Whoever writes the next revision would take it for the author's text, and it would stand there twice.
+    expect(fixed.flat()).toEqual([]);
   }
 });
 
@@ -158,6 +190,8 @@ test.each([
 
 test('what other programs look for in the files that projects receive', () => {
   expect(taxonomy.workflow_states).toEqual(workflowStates);
+  // There is no such program to send anybody to.
+  expect(pack.list().filter(({ path }) => text(path).includes('`oru '))).toEqual([]);
   const agents = text('AGENTS.md');
   expect(agents).toMatch(/\n### 3\.1 Bootstrap Gate\n/);
   expect(agents.endsWith('\n')).toBe(true);

@@ -24,12 +24,12 @@ function problemOf(run: () => unknown): string {
 
 test('the shipped pack has no known issues, and keeps what was corrected apart from what was there', () => {
   expect(pack.knownIssues()).toEqual([]);
-  expect(pack.version).toBe('1.0.0+oru.1');
+  expect(pack.version).toBe('1.0.0+oru.2');
   const text = (data: Uint8Array) => Buffer.from(data).toString('utf8');
-  expect(text(pack.content(core))).toContain('**Version:** `1.1.0`');
+  expect(text(pack.content(core))).toContain('**Version:** `1.2.0`');
   expect(text(pack.original(core))).toContain('**Version:** `1.0.0`');
   expect(pack.catalog().find(({ id }) => id === 'core')).toMatchObject({
-    ...{ versionCorrected: true, originalVersion: '1.0.0', version: '1.1.0', corrected: true },
+    ...{ versionCorrected: true, originalVersion: '1.0.0', version: '1.2.0', corrected: true },
   });
   expect(problemOf(() => pack.original('.agent-workflow/rules/issue-authoring-rules.json'))).toContain(
     'workflow pack: no original of',
@@ -42,7 +42,7 @@ test('the next pack differs in three files that projects receive', () => {
     new Map(of.list().map(({ path }) => [path, sha256Digest(of.content(path))]));
   const [before, after] = [digests(pack), digests(next)];
   const paths = [...new Set([...before.keys(), ...after.keys()])].sort(comparePaths);
-  expect(next.version).toBe('1.0.0+oru.2');
+  expect(next.version).toBe('1.0.0+oru.3');
   expect(paths.filter(path => before.get(path) !== after.get(path))).toEqual([
     '.gitlab/merge_request_templates/default.md',
     'development/decisions.md',
@@ -143,15 +143,15 @@ describe('corrections', () => {
 
 test('what documents say that is not so is known', () => {
   const sources = packSources();
-  const { documents } = sources;
+  const { documents, corrections } = sources;
   const template = '.agent-workflow/skills/change/SKILL.md';
   const lines = [
     'See docs/missing.md and issue@0.9.0, issue@0.9.0.',
     'Example: docs/missing.md',
-    'https://example.com/docs/missing.md ../../standards/core/standard.md issue@1.0.0 <name>.md',
+    'https://example.com/docs/missing.md ../../standards/core/standard.md issue@1.1.0 <name>.md',
   ];
-  documents.set(
-    template,
+  corrections.set(
+    'change-skill.md',
     Buffer.from(`---\nname: change-delivery\nversion: 1.0.0\n---\n${lines.join('\n')}\n`),
   );
   replaceText(
@@ -181,7 +181,7 @@ test('what documents say that is not so is known', () => {
       path: template,
       line: 5,
       ref: 'issue@0.9.0',
-      detail: 'registered issue 1.0.0',
+      detail: 'registered issue 1.1.0',
     },
     {
       kind: 'version_mismatch',

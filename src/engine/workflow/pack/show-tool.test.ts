@@ -8,7 +8,7 @@ import { workflowShowTool } from './show-tool.ts';
 const pack = openedPack(makePackRecord(packSources()));
 const tool = workflowShowTool(pack);
 const run = (input: ToolInput): Promise<string> => tool.run(input, {} as ToolContext);
-const digest = `t3 1.0.0+oru.1 · 보정본 digest ${pack.packDigest}`;
+const digest = `t3 1.0.0+oru.2 · 보정본 digest ${pack.packDigest}`;
 
 test('every document is listed, shown whole and found by its words', async () => {
   const list = await run({ mode: 'list', kind: 'all', seed: true });
@@ -29,23 +29,23 @@ test.each<[ToolInput, string[]]>([
     { mode: 'list', kind: ' Standards ' },
     [
       'ID      버전    절  크기',
-      '\ncore    1.1.0*  4   ',
-      `\n3개 · ${digest}\n* 버전 보정: core 1.0.0 → 1.1.0\n`,
+      '\ncore    1.2.0*  4   ',
+      `\n3개 · ${digest}\n* 버전 보정: core 1.0.0 → 1.2.0\n`,
     ],
   ],
   [{ mode: 'list', seed: 'true' }, ['AGENTS.md', 'development/guide.md']],
   [
     { action: 'show', kind: 'standard', name: 'lifecycle', section: 'every write' },
     [
-      `core 1.1.0* · standard · ${digest}\n`,
-      '별칭: lifecycle\n* 버전 보정: registry 1.0.0 → 1.1.0\n보정: 본문이 보정됨',
+      `core 1.2.0* · standard · ${digest}\n`,
+      '별칭: lifecycle\n* 버전 보정: registry 1.0.0 → 1.2.0\n보정: 본문이 보정됨',
       '\n§1.3 Every write is asked for (L18-21)\n18  ### Every write is asked for\n19\n20  Before',
-      '\n이 문서의 보정 2건:\n  C-3 [narrow] ',
+      '\n이 문서의 보정 7건:\n  C-3 [narrow] ',
     ],
   ],
   [
     { mode: 'show', kind: 'standard', id: 'core', lines: '8-10', original: true },
-    ['문서 머리 버전: 1.0.0 (registry는 1.1.0)\nL8-10\n 8  ## Who', '(위 원본에는 적용 안 됨) 2건:'],
+    ['문서 머리 버전: 1.0.0 (registry는 1.2.0)\nL8-10\n 8  ## Who', '(위 원본에는 적용 안 됨) 7건:'],
   ],
   [
     { mode: 'show', kind: 'standard', id: 'core', toc: true },

@@ -1,6 +1,6 @@
 import { addressOf } from './repository.ts';
-import { answer } from './routes.ts';
-import { type Body, host, Refusal, user, type World } from './state.ts';
+import { answer, parseBody } from './routes.ts';
+import { accessToken, Refusal, refusalBody, user, type World } from './state.ts';
 
 /** How the program was called. */
 export type Call = { args: string[]; origin: string; host: string; input: string };
@@ -12,9 +12,17 @@ const failed = (problem: string, stdout = ''): Output => ({ stdout, stderr: `gla
 /** What `glab` prints for a call. */
 export async function runCommand(world: World, call: Call): Promise<Output> {
   const { args } = call;
+  const { host } = world;
   const command = args.join(' ');
   if (command === '--version') return printed('glab 1.60.0 (practice)\n');
-  if (/^auth status(?: --all)?$/.test(command)) {
+  const [, asked = host] = /^auth status --hostname (.*)$/.exec(command) ?? [];
+  if (asked !== host) return failed(`x ${asked} has not been authenticated with glab.`);
+  if (command === 'auth git-credential get') {
+    return printed(`${call.input.trim()}\nusername=oauth2\npassword=${accessToken}\n`);
+  }
+  // It keeps nothing for git.
+  if (command.startsWith('auth git-credential')) return printed('');
+  if (command.startsWith('auth status')) {
     // As the real one, which says it among its complaints.
     return {
       stdout: '',
@@ -28,7 +36,8 @@ export async function runCommand(world: World, call: Call): Promise<Output> {
 }
 
 async function api(world: World, call: Call): Promise<Output> {
-  const { path, method, hostname } = readArguments(call.args.slice(1));
+  const { path, method, hostname, contentType } = readArguments(call.args.slice(1));
+  const { host } = world;
   const asked = hostname || call.host || host;
   if (asked !== host)
     return failed(`Get "https://${asked}/api/v4/${path}": dial tcp: lookup ${asked}: no such host`);
@@ -40,12 +49,13 @@ async function api(world: World, call: Call): Promise<Output> {
   }
   const address = path.replace(':id', () => encodeURIComponent(project!));
   try {
-    const found = await answer(world, method, address, parseBody(call.input));
+    const found = await answer(world, method, address, parseBody(method, contentType, call.input));
     return printed(found === undefined ? '' : JSON.stringify(found));
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
-    const { status, reason } = error;
-    return failed(`${wordsFor(reason)} (HTTP ${status})`, JSON.stringify({ message: reason }));
+    const answered = refusalBody(error);
+    const said = 'message' in answered ? `${wordsFor(answered.message)} (HTTP ${error.status})` : '';
+    return failed(said || `HTTP ${error.status}`, JSON.stringify(answered));
   }
 }
 
@@ -58,15 +68,12 @@ function readArguments(args: string[]) {
       at += 1;
     } else path = args[at]!;
   }
-  return { path, method: options['--method'] ?? 'GET', hostname: options['--hostname'] ?? '' };
-}
-
-function parseBody(input: string): Body {
-  try {
-    return input === '' ? {} : JSON.parse(input);
-  } catch {
-    throw new Refusal(400, 'The request is no JSON');
-  }
+  return {
+    path,
+    method: options['--method'] ?? 'GET',
+    hostname: options['--hostname'] ?? '',
+    contentType: /^content-type: *(.*)$/i.exec(options['--header'] ?? '')?.[1],
+  };
 }
 
 /** The project that a remote names, by the folder of its repository or by its address at the practice host. */
@@ -80,11 +87,10 @@ function projectAt(world: World, origin: string): string | null {
   return path ?? null;
 }
 
-/** Records and lists as GitLab's programs print them: {name: [is too short]}. */
+/** Records and lists as the program prints them: map[name:[is too short]]. */
 function wordsFor(reason: unknown): string {
-  if (Array.isArray(reason)) return `[${reason.map(wordsFor).join(', ')}]`;
+  if (Array.isArray(reason)) return `[${reason.map(wordsFor).join(' ')}]`;
   if (typeof reason !== 'object' || reason === null) return String(reason);
-  return `{${Object.entries(reason)
-    .map(([name, value]) => `${name}: ${wordsFor(value)}`)
-    .join(', ')}}`;
+  const members = Object.entries(reason).map(([name, value]) => `${name}:${wordsFor(value)}`);
+  return `map[${members.join(' ')}]`;
 }

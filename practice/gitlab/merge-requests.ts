@@ -1,8 +1,9 @@
 import { addNote, takeCommands } from './issues.ts';
 import { pipelineAnswer, refOf, statusOf } from './pipelines.ts';
 import { protect } from './projects.ts';
-import { branchesOf, commitMessage, merge, mergedTree } from './repository.ts';
+import { branchesOf, commitMessage, merge, mergeCommit, mergedTree } from './repository.ts';
 import {
+  accessLevels,
   type Body,
   type MergeRequest,
   nextId,
@@ -17,7 +18,14 @@ import {
 } from './state.ts';
 
 const newest = (project: Project, request: MergeRequest) =>
-  project.pipelines.findLast(pipeline => pipeline.ref === refOf(request));
+  project.pipelines.findLast(({ ref }) => ref === refOf(request) || ref === refOf(request, 'merge'));
+
+/** Whoever may not push to a protected branch may still be allowed to merge into it. */
+function mayMerge({ access, protectedBranches }: Project, { target_branch: target }: MergeRequest): boolean {
+  const branch = protectedBranches.find(({ name }) => name === target);
+  const levels = branch ? branch.merge_access_levels : [{ access_level: accessLevels.developer }];
+  return levels.some(({ access_level: least }) => least > 0 && access >= least);
+}
 
 export function mergeRequestOf(project: Project, iid = ''): MergeRequest {
   const request = project.mergeRequests.find(each => String(each.iid) === iid);
@@ -55,6 +63,7 @@ export async function mergeRequestAnswer(world: World, project: Project, request
     merge_status: conflicts ? 'cannot_be_merged' : 'can_be_merged',
     detailed_merge_status: detailed,
     head_pipeline: pipeline ? pipelineAnswer(world, pipeline) : null,
+    user: { can_merge: mayMerge(project, request) },
   };
 }
 
@@ -118,7 +127,18 @@ export async function followPushes(world: World, project: Project): Promise<void
     const sha = branches.get(request.source_branch);
     if (sha !== undefined && sha !== request.sha) {
       const fails = (await commitMessage(world, project, sha)).includes('[fail]');
-      project.pipelines.push({ id: nextId(world), ref: refOf(request), sha, started: world.now(), fails });
+      const target = branches.get(request.target_branch);
+      const merged =
+        project.merge_pipelines_enabled && target !== undefined
+          ? await mergeCommit(world, project, { target, source: sha }, 'Merge')
+          : null;
+      project.pipelines.push({
+        id: nextId(world),
+        ref: refOf(request, merged === null ? 'head' : 'merge'),
+        sha: merged ?? sha,
+        started: world.now(),
+        fails,
+      });
       Object.assign(request, { sha, merge_when_pipeline_succeeds: false, updated_at: timeOf(world) });
     }
     if (request.merge_when_pipeline_succeeds) await mergeNow(world, project, request);
@@ -131,6 +151,8 @@ export async function mergeRequest(
   request: MergeRequest,
   body: Body,
 ): Promise<MergeRequest> {
+  // Not 403, as elsewhere.
+  if (!mayMerge(project, request)) throw new Refusal(401, '401 Unauthorized');
   if (textOf(body.sha) && body.sha !== request.sha) {
     throw new Refusal(409, `SHA does not match HEAD of source branch: ${request.sha}`);
   }

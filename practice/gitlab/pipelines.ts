@@ -3,7 +3,9 @@ import { type MergeRequest, notFound, type Pipeline, type Project, type World } 
 const pendingMs = 2_000;
 const runningMs = 6_000;
 
-export const refOf = ({ iid }: MergeRequest) => `refs/merge-requests/${iid}/head`;
+/** Those of "merge" run on what the merge would give. */
+export const refOf = ({ iid }: MergeRequest, kind: 'head' | 'merge' = 'head') =>
+  `refs/merge-requests/${iid}/${kind}`;
 
 export function statusOf(world: World, { started, fails }: Pipeline): string {
   const age = world.now() - started;

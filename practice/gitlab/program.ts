@@ -26,7 +26,7 @@ function glab(require: NodeJS.Require, folder: string): void {
       args,
       origin: args.some(argument => argument.includes(':id')) ? origin() : '',
       host: process.env.GITLAB_HOST ?? '',
-      input: args.includes('--input') ? readFileSync(0, 'utf8') : '',
+      input: args.includes('--input') || args.includes('git-credential') ? readFileSync(0, 'utf8') : '',
     };
     const address = readFileSync(`${folder}/address`, 'utf8');
     const asked = request(address, { method: 'POST' }, response => {

@@ -1,12 +1,13 @@
 import { addressOf, createRepository } from './repository.ts';
 import {
+  accessLevels,
   type Body,
   type Group,
-  host,
   nextId,
   notFound,
   type Project,
   Refusal,
+  requireAccess,
   requireText,
   textOf,
   user,
@@ -24,7 +25,8 @@ export const groupAnswer = (group: Group) => ({
 });
 
 export function projectAnswer(world: World, project: Project) {
-  const { id, name, path_with_namespace: path, visibility, default_branch, access } = project;
+  const { id, name, path_with_namespace: path, visibility, default_branch, access, invited } = project;
+  const { host } = world;
   return {
     id,
     name,
@@ -38,7 +40,8 @@ export function projectAnswer(world: World, project: Project) {
     only_allow_merge_if_all_discussions_are_resolved:
       project.only_allow_merge_if_all_discussions_are_resolved,
     autoclose_referenced_issues: project.autoclose_referenced_issues,
-    permissions: { project_access: { access_level: access }, group_access: null },
+    merge_pipelines_enabled: project.merge_pipelines_enabled,
+    permissions: { project_access: invited ? null : { access_level: access }, group_access: null },
   };
 }
 
@@ -90,7 +93,8 @@ export async function createProject(world: World, body: Body): Promise<Project> 
   const name = textOf(body.name) || textOf(body.path);
   requireText({ name }, 'name');
   const own = !body.namespace_id || body.namespace_id === user.namespace_id;
-  const place = own ? user.username : groupOf(world, String(body.namespace_id)).full_path;
+  const group = own ? null : groupOf(world, String(body.namespace_id));
+  const place = group?.full_path ?? user.username;
   const path = `${place}/${textOf(body.path) || name}`;
   requireFreePath(world, path);
   const project: Project = {
@@ -99,7 +103,9 @@ export async function createProject(world: World, body: Body): Promise<Project> 
     path_with_namespace: path,
     visibility: textOf(body.visibility) || 'private',
     default_branch: textOf(body.default_branch) || 'main',
-    access: 50,
+    access: group?.access ?? accessLevels.owner,
+    invited: false,
+    merge_pipelines_enabled: false,
     only_allow_merge_if_pipeline_succeeds: false,
     only_allow_merge_if_all_discussions_are_resolved: false,
     autoclose_referenced_issues: true,
@@ -117,7 +123,9 @@ export async function createProject(world: World, body: Body): Promise<Project> 
 }
 
 export function updateProject(project: Project, body: Body): Project {
+  requireAccess(project, accessLevels.maintainer);
   const flags = [
+    'merge_pipelines_enabled',
     'only_allow_merge_if_pipeline_succeeds',
     'only_allow_merge_if_all_discussions_are_resolved',
     'autoclose_referenced_issues',

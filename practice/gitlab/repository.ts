@@ -10,7 +10,8 @@ const run = promisify(execFile);
 const somebody = { NAME: 'GitLab', EMAIL: 'gitlab@gitlab.test' };
 
 const folderOf = (world: World, path: string) => join(world.repositories, `${path}.git`);
-export const addressOf = (world: World, path: string): string => pathToFileURL(folderOf(world, path)).href;
+export const addressOf = (world: World, path: string): string =>
+  world.site === null ? pathToFileURL(folderOf(world, path)).href : `${world.site}/${path}.git`;
 
 /** What git prints, trimmed; null when it refuses. */
 async function git(world: World, { path_with_namespace: path }: Project, ...args: string[]) {
@@ -51,18 +52,34 @@ export const fileIn = (world: World, project: Project, ref: string, path: string
 export const mergedTree = (world: World, project: Project, target: string, source: string) =>
   git(world, project, 'merge-tree', '--write-tree', target, source);
 
+type Commits = { target: string; source: string };
+
+/** A merge of both that no branch has; null when they conflict. */
+export async function mergeCommit(
+  world: World,
+  project: Project,
+  { target, source }: Commits,
+  message: string,
+): Promise<string | null> {
+  const tree = await mergedTree(world, project, target, source);
+  return tree && git(world, project, 'commit-tree', tree, '-p', target, '-p', source, '-m', message);
+}
+
 /** Moves the target branch to a merge of both. */
 export async function merge(
   world: World,
   project: Project,
   branch: string,
-  commits: { target: string; source: string },
+  commits: Commits,
   message: string,
 ): Promise<boolean> {
-  const { target, source } = commits;
-  const tree = await mergedTree(world, project, target, source);
-  if (tree === null) return false;
-  const made = await git(world, project, 'commit-tree', tree, '-p', target, '-p', source, '-m', message);
+  const made = await mergeCommit(world, project, commits, message);
   if (made === null) return false;
-  return (await git(world, project, 'update-ref', `refs/heads/${branch}`, made, target)) !== null;
+  return (await git(world, project, 'update-ref', `refs/heads/${branch}`, made, commits.target)) !== null;
+}
+
+/** Null for a commit that is not there. */
+export async function parentsOf(world: World, project: Project, sha: string): Promise<string[] | null> {
+  const line = await git(world, project, 'rev-list', '--parents', '-1', sha);
+  return line?.split(' ').slice(1) ?? null;
 }

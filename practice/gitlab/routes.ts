@@ -21,8 +21,19 @@ import {
   unprotect,
   updateProject,
 } from './projects.ts';
-import { branchesOf, fileIn } from './repository.ts';
-import { type Body, notFound, type Project, type Query, type Request, user, type World } from './state.ts';
+import { branchesOf, fileIn, parentsOf } from './repository.ts';
+import {
+  accessLevels,
+  type Body,
+  notFound,
+  type Project,
+  type Query,
+  Refusal,
+  type Request,
+  requireAccess,
+  user,
+  type World,
+} from './state.ts';
 
 type Answer = unknown;
 type Route = (world: World, request: Request) => Answer | Promise<Answer>;
@@ -86,21 +97,39 @@ const projectRoutes: { [methodAndPath: string]: ProjectRoute } = {
     if (sha === undefined) throw notFound('Branch');
     return { name: place.branch, commit: { id: sha }, default: place.branch === project.default_branch };
   },
+  'GET repository/commits/:sha': async (world, project, { place }) => {
+    const parents = await parentsOf(world, project, place.sha!);
+    if (parents === null) throw notFound('Commit');
+    return { id: place.sha, parent_ids: parents };
+  },
   'GET repository/files/:file': async (world, project, { place, query }) => {
     const blob = await fileIn(world, project, query.ref ?? 'HEAD', place.file!);
     if (blob === null) throw notFound('File');
     return { file_path: place.file, ref: query.ref, blob_id: blob };
   },
   'GET protected_branches': (_, project) => project.protectedBranches,
-  'POST protected_branches': (world, project, { body }) => protect(world, project, body),
-  'DELETE protected_branches/:branch': (_, project, { place }) => unprotect(project, place.branch),
-  'GET hooks': () => [],
+  'POST protected_branches': (world, project, { body }) => {
+    requireAccess(project, accessLevels.maintainer);
+    return protect(world, project, body);
+  },
+  'DELETE protected_branches/:branch': (_, project, { place }) => {
+    requireAccess(project, accessLevels.maintainer);
+    return unprotect(project, place.branch);
+  },
+  'GET hooks': (_, project) => {
+    requireAccess(project, accessLevels.maintainer);
+    return [];
+  },
   'GET variables/:key': (_, project, { place }) => {
+    requireAccess(project, accessLevels.maintainer);
     const variable = project.variables.find(({ key }) => key === place.key);
     if (!variable) throw notFound('Variable');
     return variable;
   },
-  'POST variables': (_, project, { body }) => createVariable(project, body),
+  'POST variables': (_, project, { body }) => {
+    requireAccess(project, accessLevels.maintainer);
+    return createVariable(project, body);
+  },
 };
 
 for (const [name, route] of Object.entries(projectRoutes)) {
@@ -110,6 +139,19 @@ for (const [name, route] of Object.entries(projectRoutes)) {
     await followPushes(world, project);
     return route(world, project, request);
   };
+}
+
+/** The body of a request; GitLab reads none whose type it is not told. */
+export function parseBody(method: string, contentType: string | undefined, text: string): Body {
+  if (text === '') return {};
+  if (method !== 'GET' && !contentType?.startsWith('application/json')) {
+    throw new Refusal(415, `The provided content-type '${contentType ?? ''}' is not supported.`);
+  }
+  try {
+    return JSON.parse(text);
+  } catch {
+    throw new Refusal(400, 'The request is no JSON');
+  }
 }
 
 /** What GitLab answers to one request. */

@@ -8,6 +8,7 @@ import { type Call, type Output, runCommand } from './command-line.ts';
 import { programText } from './program.ts';
 import { answer } from './routes.ts';
 import { type Body, firstState, type State, type World } from './state.ts';
+import { answerWeb, isWebRequest } from './web.ts';
 
 export type PracticeGitLab = {
   /** Holds the program `glab`, which finds this GitLab: to be put on the PATH. */
@@ -18,6 +19,10 @@ export type PracticeGitLab = {
   ask(method: string, path: string, body?: Body): Promise<unknown>;
   /** The next call of `glab` whose "METHOD path" matches is refused. */
   refuse(call: RegExp, status: number, reason: string): void;
+  /** Changes what the signed-in user may do: as a number, such as 30 for a Developer. */
+  setAccess(path: string, access: number, invited?: boolean): void;
+  /** The name under which `glab` knows it. */
+  host: string;
   /** How each `glab` was called. */
   calls: string[][];
   close(): Promise<void>;
@@ -28,15 +33,30 @@ export type GitLabOptions = {
   folder?: string;
   /** Pipelines go by it: 2 seconds pending, 6 seconds running. */
   now?: () => number;
+  /**
+   * Repositories are reached by HTTP, with the password that `glab` gives; the host's name is then the address. A real
+   * `glab` that is signed in there with the token of `state.ts` sees the same GitLab.
+   */
+  web?: boolean;
 };
 
-export async function startGitLab({ folder, now = Date.now }: GitLabOptions = {}): Promise<PracticeGitLab> {
+export async function startGitLab({
+  folder,
+  now = Date.now,
+  web = false,
+}: GitLabOptions = {}): Promise<PracticeGitLab> {
   const home = folder ? resolve(folder) : mkdtempSync(join(tmpdir(), 'oru-gitlab-'));
   const programs = join(home, 'programs');
   mkdirSync(programs, { recursive: true });
   const stateFile = join(home, 'state.json');
   const state: State = existsSync(stateFile) ? JSON.parse(readFileSync(stateFile, 'utf8')) : firstState();
-  const world: World = { state, repositories: join(home, 'repositories'), now };
+  const world: World = {
+    state,
+    repositories: join(home, 'repositories'),
+    host: 'gitlab.test',
+    site: null,
+    now,
+  };
 
   // One after the other: many programs may ask at once.
   let last: Promise<unknown> = Promise.resolve();
@@ -60,13 +80,19 @@ export async function startGitLab({ folder, now = Date.now }: GitLabOptions = {}
 
   const served = await serve(
     createServer(async (request, response) => {
+      if (isWebRequest(request)) {
+        await inTurn(() => answerWeb(world, request, response)).catch(() => response.destroy());
+        return;
+      }
       const output = await readBody(request)
         .then(body => run(JSON.parse(body)))
         .catch(error => ({ stdout: '', stderr: `glab: 500 ${error.message} (HTTP 500)\n`, code: 1 }));
       response.end(JSON.stringify(output));
     }),
   );
-  writeFileSync(join(programs, 'address'), `http://127.0.0.1:${served.port}`);
+  const address = `127.0.0.1:${served.port}`;
+  if (web) Object.assign(world, { host: address, site: `http://${address}` });
+  writeFileSync(join(programs, 'address'), `http://${address}`);
   writeFileSync(join(programs, 'glab'), programText, { mode: 0o755 });
   // Under `npm start` it lies in our own package, whose files are modules.
   writeFileSync(join(programs, 'package.json'), '{"type":"commonjs"}');
@@ -78,6 +104,14 @@ export async function startGitLab({ folder, now = Date.now }: GitLabOptions = {}
     refuse: (call, status, reason) => {
       refusals.push({ call, output: { stdout: '', stderr: `glab: ${reason} (HTTP ${status})\n`, code: 1 } });
     },
+    setAccess: (path, access, invited = false) => {
+      const places = [
+        ...state.groups.filter(group => group.full_path === path),
+        ...state.projects.filter(project => project.path_with_namespace === path),
+      ];
+      for (const place of places) Object.assign(place, { access, invited });
+    },
+    host: world.host,
     calls,
     close: async () => {
       await served.close();

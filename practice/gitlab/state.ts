@@ -10,6 +10,13 @@ export class Refusal extends Error {
   }
 }
 
+/** As the interface answers it: a field that is missing or wrong is an "error", all else a "message". */
+export const refusalBody = ({ status, reason }: Refusal): object =>
+  status === 415 || / is missing$/.test(String(reason)) ? { error: reason } : { message: reason };
+
+/** What somebody may do in a project or group. */
+export const accessLevels = { developer: 30, maintainer: 40, owner: 50 } as const;
+
 export const notFound = (what = '') => new Refusal(404, `404 ${what}${what && ' '}Not Found`);
 
 export type Group = { id: number; name: string; full_path: string; parent_id: number | null; access: number };
@@ -71,6 +78,10 @@ export type Project = {
   default_branch: string;
   /** Of the signed-in user. */
   access: number;
+  /** He has it through a group that was invited: GitLab does not say so. */
+  invited: boolean;
+  /** Pipelines run on what the merge would give. */
+  merge_pipelines_enabled: boolean;
   only_allow_merge_if_pipeline_succeeds: boolean;
   only_allow_merge_if_all_discussions_are_resolved: boolean;
   autoclose_referenced_issues: boolean;
@@ -86,7 +97,8 @@ export type Project = {
 
 export type State = { lastId: number; groups: Group[]; projects: Project[] };
 
-export const host = 'gitlab.test';
+/** What `glab` sends with its requests, and gives to git as a password. */
+export const accessToken = 'glpat-practice-0001';
 export const user = {
   id: 1,
   username: 'kim',
@@ -108,8 +120,15 @@ export type World = {
   state: State;
   /** Folder of the bare repositories. */
   repositories: string;
+  host: string;
+  /** Where repositories are reached by HTTP; null when they are by their folder. */
+  site: string | null;
   now(): number;
 };
+
+export function requireAccess({ access }: Project, least: number): void {
+  if (access < least) throw new Refusal(403, '403 Forbidden');
+}
 
 export const nextId = ({ state }: World): number => {
   state.lastId += 1;

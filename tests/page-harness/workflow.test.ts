@@ -33,13 +33,12 @@ test('the menu is walked with the keyboard, down to a command that the user ends
   expect(await focusedText()).toBe('← 뒤로');
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
-  expect(await page.locator('#app-alert').innerText()).toContain(
-    'workflow issue draft: 나머지를 입력하고 Enter',
-  );
-  await page.keyboard.press('Escape');
+  const hint = page.locator('#composer-pane', { hasText: 'workflow issue draft: 나머지를 입력하고 Enter' });
   await page.keyboard.type('환불');
   expect(await page.inputValue('#prompt')).toBe('/workflow issue draft 환불');
+  expect(await hint.count()).toBe(1);
   await page.keyboard.press('Enter');
+  await expect.poll(() => hint.count()).toBe(0);
   expect((await lastRequest(oru, 'run.start')).prompt).toMatch(/^\/workflow issue draft 환불\n\n\(app: /);
   // While that run goes on, the next one waits in it.
   await typeCommand(oru, '/workflow mr');
@@ -88,6 +87,9 @@ test('only what the last preview showed can be made', async () => {
   await answerRun(oru, projectReport({ created: true, firstIssue: 2, preview: [] }));
   expect(await form().getByRole('status').innerText()).toContain('만들었습니다: kim/web-shop');
   expect(await enabled()).toEqual([true, false]);
+  await button('새 폴더에서 세션 열기').click();
+  expect((await lastRequest(oru, 'session.create')).cwd).toMatch(/^\/.*\/web-shop$/);
+  expect(await form().count()).toBe(0);
 });
 
 test('another host is read while the form keeps what was typed; an old answer is nobody’s', async () => {

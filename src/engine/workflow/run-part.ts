@@ -17,7 +17,7 @@ const workflowTools = (pack: WorkflowPack, newProjectEnv: MakeNewProjectEnv): To
   workflowIssueTool(pack),
   workflowMrTool(),
   workflowPipelineTool(),
-  workflowSetupTool(pack),
+  workflowSetupTool(pack, {}, context => newProjectEnv(context, pack).installBase),
   workflowNewTool(pack, newProjectEnv),
 ];
 

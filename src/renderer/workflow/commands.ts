@@ -1,6 +1,7 @@
 import { slashCommandTexts } from '../../shared/prompt/texts.ts';
 import { withoutInstruction, workflowPrompt } from '../../shared/workflow/prompt.ts';
 import { workflowMenuTexts } from '../../shared/workflow/texts.ts';
+import { showFillHint } from './fill-hint.ts';
 import { openWorkflowMenu } from './menu-dialog.ts';
 
 export type WorkflowCommandPage = {
@@ -26,7 +27,7 @@ export function runWorkflowCommand(typed: string, page: WorkflowCommandPage): vo
     openWorkflowMenu(pick => {
       if (pick.kind === 'run') return runWorkflowCommand(pick.path, page);
       page.begin(pick.text);
-      page.say(workflowMenuTexts.fill(pick.path));
+      showFillHint(pick.text, workflowMenuTexts.fill(pick.path));
     });
     return;
   }

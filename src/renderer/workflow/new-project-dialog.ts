@@ -1,5 +1,6 @@
 import type { NewProjectOptions, PageOutput } from '../../shared/messages/engine-outputs.ts';
 import { isValidRequest, type PageRequest } from '../../shared/messages/page-requests.ts';
+import { resolvePath } from '../../shared/paths.ts';
 import { catalogText } from '../../shared/texts/catalogue.ts';
 import { waitingLine } from '../dialogs/waiting.ts';
 import { closeButton, openDialog } from '../dom/dialog.ts';
@@ -60,6 +61,8 @@ export class NewProjectDialog {
   private previewed: NewProjectForm | null = null;
   /** Of the last question about the options. They may be read anew while a run goes on. */
   private optionsId = '';
+  /** Of the project that this form has made. */
+  private madeIn: string | null = null;
   /** What is going on, with the values that it began with. */
   private run: { requestId: string; preview: boolean; form: NewProjectForm } | null = null;
 
@@ -78,6 +81,7 @@ export class NewProjectDialog {
   private readonly report = makeElement('pre', 'report');
   private readonly preview = makeButton('', '미리보기', () => this.start(true));
   private readonly create = makeButton('', '만들기', () => this.start(false));
+  private readonly enter = makeButton('primary', '새 폴더에서 세션 열기', () => this.openSession());
 
   constructor(page: NewProjectPage) {
     this.page = page;
@@ -91,7 +95,7 @@ export class NewProjectDialog {
       id: 'new-project',
       title: texts.title,
       body: [host.element, reading, problemArea, fieldArea, status, report],
-      buttons: [closeButton(), this.preview, this.create],
+      buttons: [closeButton(), this.preview, this.create, this.enter],
     });
     this.tell('');
     this.readOptions('');
@@ -112,6 +116,8 @@ export class NewProjectDialog {
     if (error === null) {
       // What was shown counts, not what has been typed since.
       this.previewed = run.preview && report.status === 'passed' ? run.form : null;
+      const isMade = report.status === 'passed' && !run.preview && report.folder !== '.';
+      this.madeIn = isMade ? resolvePath(this.page.folder, report.folder) : null;
       const said = newProjectSummary(report, run.preview);
       const lines = checkResultLines(this.dialog.open ? report : troubleIn(report));
       this.ended(said, { bad: report.status !== 'passed', lines });
@@ -160,9 +166,16 @@ export class NewProjectDialog {
     [...controls].find(control => control.checkVisibility())?.focus();
   }
 
+  private openSession(): void {
+    if (this.madeIn === null) return;
+    this.ask({ type: 'session.create', cwd: this.madeIn, model: null, mode: null });
+    this.dialog.close();
+  }
+
   private start(preview: boolean): void {
     const { options, form } = this;
     if (!options || !form || this.run) return;
+    this.madeIn = null;
     const requestId = nextId();
     this.run = { requestId, preview, form: { ...form } };
     this.tell(preview ? texts.previewing : texts.creating);
@@ -216,8 +229,9 @@ export class NewProjectDialog {
     this.invalid.className = form?.name ? 'invalid error-line' : 'invalid muted';
     this.preview.disabled = !canPreview;
     this.create.disabled = !canCreate;
+    this.enter.hidden = this.madeIn === null;
     // The filled one is the next step.
-    this.preview.className = canCreate ? 'plain apart' : 'primary apart';
+    this.preview.className = canCreate || this.madeIn !== null ? 'plain apart' : 'primary apart';
     this.create.className = canCreate ? 'primary' : 'plain';
   }
 

@@ -41,7 +41,7 @@ test.each<[Partial<NewProjectForm>, Partial<NewProjectOptions>, string | object]
   [{}, { canPersonal: false }, '개인 프로젝트를 만들 수 없는 계정입니다'],
   [{ place: 'group', group: '' }, {}, '그룹을 고르세요'],
   [{ place: 'newGroup' }, {}, '새 그룹 이름을 넣으세요'],
-  [group, {}, '최상위 그룹을 만들 수 없는 계정입니다 — 상위 그룹을 고르세요'],
+  [group, {}, '최상위 그룹을 만들 수 없습니다 — 상위 그룹을 고르세요'],
   [{ agent: 'ABC' }, {}, '에이전트 ID는 대문자·숫자 네 글자입니다(예: CD01)'],
   [{ name: ' shop ', agent: 'CD01 ' }, {}, { name: 'shop', agent: 'CD01', choice: { kind: 'personal' } }],
   [{ place: 'group' }, {}, { choice: { kind: 'group', path: 'org/web' } }],
@@ -75,8 +75,12 @@ const report: WorkflowReport = {
 
 test.each<[Partial<WorkflowReport>, boolean, RegExp]>([
   [{ created: false }, true, /^미리보기입니다/],
-  [{}, false, /^만들었습니다: kim\/shop \(폴더 \.\/shop\) · 첫 Issue #2$/],
-  [{ firstIssue: 0 }, false, /\(폴더 \.\/shop\)$/],
+  [
+    {},
+    false,
+    /^만들었습니다: kim\/shop \(폴더 \.\/shop\) · 첫 Issue #2\. 새 폴더에서 .* \/workflow doctor를/,
+  ],
+  [{ firstIssue: 0 }, false, /\(폴더 \.\/shop\)\. 새/],
   [{ status: 'blocked' }, false, /^도중에 멈췄습니다/],
   [{ status: 'failed', created: false }, false, /^만들지 못했습니다/],
   [{ status: 'failed', created: false }, true, /^미리보기 검사에서/],

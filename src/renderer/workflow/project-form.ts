@@ -38,8 +38,7 @@ export function validateNewProjectForm(form: NewProjectForm, options: NewProject
     const group = form.newGroup.trim();
     if (!group) return '새 그룹 이름을 넣으세요';
     if (!isProjectName(group)) return '새 그룹 이름은 영문·숫자·. _ -로, 영문·숫자로 시작합니다';
-    if (!form.parent && !options.canGroup)
-      return '최상위 그룹을 만들 수 없는 계정입니다 — 상위 그룹을 고르세요';
+    if (!form.parent && !options.canGroup) return '최상위 그룹을 만들 수 없습니다 — 상위 그룹을 고르세요';
   }
   const agent = form.agent.trim();
   return agent && !isAgentIdCode(agent) ? '에이전트 ID는 대문자·숫자 네 글자입니다(예: CD01)' : null;
@@ -81,7 +80,8 @@ export function newProjectSummary(report: WorkflowReport, preview: boolean): str
   if (status === 'passed') {
     if (preview) return '미리보기입니다. 아직 아무것도 만들지 않았습니다. 확인했으면 만들기를 누르세요.';
     const issue = firstIssue > 0 ? ` · 첫 Issue #${firstIssue}` : '';
-    return `만들었습니다: ${project} (폴더 ${folder})${issue}`;
+    const first = folder === '.' ? '여기서 먼저' : '새 폴더에서 세션을 열고 먼저';
+    return `만들었습니다: ${project} (폴더 ${folder})${issue}. ${first} /workflow doctor를 입력하세요.`;
   }
   if (created) return '도중에 멈췄습니다. 만든 프로젝트는 지우지 않았습니다.';
   return preview ? '미리보기 검사에서 멈췄습니다.' : '만들지 못했습니다.';

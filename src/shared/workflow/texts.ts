@@ -7,15 +7,15 @@ export const workflowMenuTexts = {
   usage: `workflow: /workflow <명령> [인자] — ${workflowSubcommands.join(', ')}`,
   fill: (path: string) => `workflow ${path}: 나머지를 입력하고 Enter`,
   noHook:
-    'workflow setup hook: 앱에는 아직 없습니다. 커밋 전 검사 훅은 oru CLI의 oru workflow setup hook으로 설치합니다',
+    'workflow setup hook: 앱에는 아직 없습니다. Issue 계약은 merge request에서 CI 작업(/workflow setup ci)이 확인합니다',
   hint: 'Enter 또는 클릭: 고르기 · ↑/↓ 이동 · Esc 닫기',
 };
 
 /** What the status tab says itself, and what the engine answers there in place of a report. */
 export const workflowPanelTexts = {
   title: '워크플로우',
-  about: 'oru workflow status와 같은 내용입니다. 설치·점검·설정은 대화창의 /workflow 메뉴로 합니다.',
-  verbose: '팩 원본·digest도 보기 (--verbose)',
+  about: '/workflow status와 같은 내용입니다. 설치·점검·설정은 대화창의 /workflow 메뉴로 합니다.',
+  verbose: '팩 원본·digest도 보기',
   refresh: '다시 읽기',
   loading: '읽는 중…',
   noPack: '이 빌드에는 워크플로우 팩이 없습니다.',

@@ -3,6 +3,7 @@ import { resolvePath } from '../../../shared/paths.ts';
 import type { PermissionChecker } from '../../permissions/checker.ts';
 import { isWorkflowWrite, workflowFiles } from '../../permissions/workflow-calls.ts';
 import type { ToolInput } from '../../tools/types.ts';
+import { askedChanges } from '../../workflow/tools/issue/asked-changes.ts';
 
 /** The tools read no larger contract, and GitLab takes no longer description. */
 const largest = 8 * 1_048_576;
@@ -24,13 +25,20 @@ export async function namedTexts(
   // Those of Issues are JSON, which programs write on one line.
   const shown = tool === 'WorkflowIssue' ? inLines : (text: string) => text;
   const texts = await Promise.all(paths.map(path => textIn(resolvePath(folder, path))));
-  return Object.fromEntries(
+  const named = Object.fromEntries(
     paths.flatMap((path, at) => {
       // A file called "mode" must not stand in the place of the mode.
       const name = path in input ? `./${path}` : path;
       return texts[at] === null ? [] : [[name, shown(texts[at]!)]];
     }),
   );
+  if (tool !== 'WorkflowIssue') return named;
+  const textOf = (name: unknown) => texts[paths.indexOf(String(name))] ?? undefined;
+  const changes = askedChanges(folder, input, {
+    contract: textOf(input.contract),
+    fields: textOf(input.fields),
+  });
+  return changes === null ? named : { '바뀌는 것': changes, ...named };
 }
 
 /** Null: the tool will say itself what is wrong with it. */

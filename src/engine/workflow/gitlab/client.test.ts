@@ -12,9 +12,8 @@ type Answer = unknown | { problem: string };
 function glab(answerOf: (call: string) => Answer) {
   const calls: string[] = [];
   const run: GlabRunner = async (args, input) => {
-    const call = [...args.filter(argument => !/^(?:api|--method|--input|-)$/.test(argument)), input]
-      .filter(Boolean)
-      .join(' ');
+    const known = /^(?:api|--method|--input|-|--header|Content-Type: application\/json)$/;
+    const call = [...args.filter(argument => !known.test(argument)), input].filter(Boolean).join(' ');
     calls.push(call);
     const answer = answerOf(call) as { problem?: string } | string;
     const problem = typeof answer === 'object' ? answer?.problem : undefined;
@@ -99,15 +98,31 @@ test.each<[string, posts: Answer[], error: string | null]>([
   expect(calls[0]).toBe('DELETE projects/7/protected_branches/main');
 });
 
-test.each<[string, GITLAB_HOST: string | undefined, said: string, asked: string | null, code?: string]>([
-  ['signed in', undefined, 'Logged in to Git.test as kim', '--hostname git.test user'],
-  ["the user's own", 'https://other.test', '', 'user'],
-  ['named by the folder alone', undefined, 'Logged in to other.test as kim', null, 'glab_not_logged_in'],
-  ['not to be reached', undefined, 'x git.test: dial tcp: no such host', null, 'gitlab_unreachable'],
-])('a host is asked that is %s', async (_which, own, said, asked, code) => {
+test.each<[string, host: string, own: string | undefined, said: string, asked: string | null, code?: string]>(
+  [
+    ['signed in', 'git.test', undefined, 'Logged in to Git.test as kim', '--hostname git.test user'],
+    ["the user's own", 'a.test', 'https://other.test', '', 'user'],
+    [
+      'named by the folder alone',
+      'b.test',
+      undefined,
+      'x b.test has not been authenticated with glab',
+      null,
+      'glab_not_logged_in',
+    ],
+    [
+      'not to be reached',
+      'c.test',
+      undefined,
+      'x c.test: dial tcp: no such host',
+      null,
+      'gitlab_unreachable',
+    ],
+  ],
+)('a host is asked that is %s', async (_which, host, own, said, asked, code) => {
   vi.stubEnv('GITLAB_HOST', own);
   const { run, calls } = glab(call => (call.startsWith('auth') ? said : { username: 'kim' }));
-  const remoteHost = vi.fn(async () => 'git.test');
+  const remoteHost = vi.fn(async () => host);
   const client = new GitLabClient(run, { remoteHost });
   const users = Promise.all([client.currentUser(), client.currentUser()]);
   if (code) await expect(users).rejects.toMatchObject({ code });
@@ -115,6 +130,30 @@ test.each<[string, GITLAB_HOST: string | undefined, said: string, asked: string 
   expect(calls.filter(call => !call.startsWith('auth'))).toEqual(asked ? [asked, asked] : []);
   expect(calls.filter(call => call.startsWith('auth')).length).toBe(own ? 0 : 1);
   expect(remoteHost).toHaveBeenCalledTimes(own ? 0 : 1);
+});
+
+test('glab is asked once whether it is signed in, about that host alone, until GitLab says that it is not', async () => {
+  let ended = false;
+  const { run, calls } = glab(call => {
+    if (call.startsWith('auth')) return 'Logged in to long.test:80 as kim';
+    return ended ? { problem: 'glab: 401 Unauthorized (HTTP 401)' } : { username: 'kim' };
+  });
+  const ask = () => new GitLabClient(run, { host: 'long.test:80' }).currentUser();
+  const asked = () => calls.splice(0).filter(call => call.startsWith('auth'));
+  await ask();
+  await ask();
+  expect(asked()).toEqual(['auth status --hostname long.test:80']);
+  ended = true;
+  await expect(ask()).rejects.toThrow('glab auth login');
+  ended = false;
+  await ask();
+  expect(asked()).toHaveLength(1);
+});
+
+test('whoever may not merge is signed in all the same', async () => {
+  const { run } = glab(() => ({ problem: 'glab: 401 Unauthorized (HTTP 401)' }));
+  const merge = new GitLabClient(run).mergeMergeRequest(1, '', false);
+  await expect(merge).rejects.toMatchObject({ code: 'glab_forbidden' });
 });
 
 test('groups are those of three levels, each with the highest', async () => {
@@ -128,11 +167,17 @@ test('groups are those of three levels, each with the highest', async () => {
     return call.includes('=30') ? all : call.includes('=40') ? all.slice(1, 3) : [];
   });
   const groups = await new GitLabClient(run).groups();
-  expect(groups.map(each => [each.id, each.canCreateProject, each.canCreateSubgroup])).toEqual([
-    [1, true, false],
-    [2, true, true],
-    [3, false, true],
-    [4, false, false],
+  const rights = groups.map(each => [
+    each.id,
+    each.canCreateProject,
+    each.canCreateSubgroup,
+    each.isMaintainer,
+  ]);
+  expect(rights).toEqual([
+    [1, true, false, false],
+    [2, true, true, true],
+    [3, false, true, true],
+    [4, false, false, false],
   ]);
 });
 

@@ -1,5 +1,5 @@
 import { recordOf } from '../../../shared/loose-json.ts';
-import { unexpectedOutput } from './errors.ts';
+import { GlabError, unexpectedOutput } from './errors.ts';
 import { ProjectClient } from './project-client.ts';
 import {
   entriesOf,
@@ -21,6 +21,9 @@ import {
 } from './records.ts';
 
 const encode = encodeURIComponent;
+
+export const mayNotMerge =
+  '대상 가지에 병합할 권한이 없다 — 병합할 수 있는 사람(보통 Maintainer)에게 부탁한다';
 
 /**
  * GitLab as the workflow reads and writes it: the project of the working folder, and what lies around it. Each method
@@ -96,6 +99,11 @@ export class GitLabClient extends ProjectClient {
     return found;
   }
 
+  async commitParents(sha: string): Promise<string[]> {
+    const commit = recordOf(await this.get(`/repository/commits/${encode(sha)}`));
+    return entriesOf(commit.parent_ids).filter(parent => typeof parent === 'string');
+  }
+
   async latestPipeline(ref: string): Promise<PipelineRecord | null> {
     const query = `ref=${encode(ref)}&per_page=1&order_by=id&sort=desc`;
     const [newest] = entriesOf(await this.get(`/pipelines?${query}`));
@@ -135,7 +143,12 @@ export class GitLabClient extends ProjectClient {
       : { merge_when_pipeline_succeeds: false };
     const body = { sha, should_remove_source_branch: false, ...when };
     const path = `${this.project()}/merge_requests/${iid}/merge`;
-    const merged = mergeRequestRecord(await this.send('PUT', path, body));
+    const answer = await this.send('PUT', path, body).catch(error => {
+      // Elsewhere this says that nobody is signed in.
+      const forbidden = error instanceof GlabError && error.status === 401;
+      throw forbidden ? new GlabError('glab_forbidden', mayNotMerge, 401) : error;
+    });
+    const merged = mergeRequestRecord(answer);
     if (merged.iid !== iid) throw unexpectedOutput('merge 응답이 다른 merge request다');
     return merged;
   }

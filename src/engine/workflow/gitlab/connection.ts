@@ -15,6 +15,9 @@ export type ConnectionOptions = {
   remoteHost?: () => string | Promise<string>;
 };
 
+/** Hosts that glab was signed in to when it was last asked. */
+const signedInHosts = new Set<string>();
+
 /** Calls of GitLab's interface through glab, at one host. Every failure is a `GlabError`. */
 export class GitLabConnection {
   readonly run: GlabRunner;
@@ -55,12 +58,18 @@ export class GitLabConnection {
       body,
     );
     if (notFound) throw glabNotFound();
-    if (failed) throw glabErrorFromOutput(stderr, stdout);
+    if (failed) {
+      const error = glabErrorFromOutput(stderr, stdout);
+      if (error.code === 'glab_not_logged_in') signedInHosts.delete(plainHost(host));
+      throw error;
+    }
     return Buffer.from(stdout).toString();
   }
 
   send(method: 'POST' | 'PUT', path: string, body: object): Promise<unknown> {
-    return this.api(['--method', method, path, '--input', '-'], Buffer.from(JSON.stringify(body)));
+    // Glab names no type by itself, and GitLab reads no body without one.
+    const type = ['--header', 'Content-Type: application/json'];
+    return this.api(['--method', method, path, ...type, '--input', '-'], Buffer.from(JSON.stringify(body)));
   }
 
   /**
@@ -68,7 +77,9 @@ export class GitLabConnection {
    * is asked.
    */
   private requireSignIn(host: string): Promise<void> {
-    if (sameHost(host, process.env.GITLAB_HOST ?? '')) return Promise.resolve();
+    if (signedInHosts.has(plainHost(host)) || sameHost(host, process.env.GITLAB_HOST ?? '')) {
+      return Promise.resolve();
+    }
     this.signedIn ??= this.findSignIn(host).catch(error => {
       this.signedIn = null;
       throw error;
@@ -77,11 +88,12 @@ export class GitLabConnection {
   }
 
   private async findSignIn(host: string): Promise<void> {
-    const { hosts, said } = await glabSignIns(this.run);
-    if (hosts.some(known => sameHost(known, host))) return;
-    // Glab asks each host whether the sign-in still holds.
-    const lines = said.split('\n').filter(line => line.toLowerCase().includes(host.toLowerCase()));
-    const problem = classifyGlabOutput(lines.join('\n') || said);
+    const { hosts, said } = await glabSignIns(this.run, host);
+    if (hosts.some(known => sameHost(known, host))) {
+      signedInHosts.add(plainHost(host));
+      return;
+    }
+    const problem = classifyGlabOutput(said);
     if (problem.code === 'gitlab_unreachable') throw problem;
     throw notLoggedIn('이 GitLab 호스트에 로그인한 적이 없거나 로그인이 끝났다');
   }

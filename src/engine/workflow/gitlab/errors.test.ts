@@ -23,6 +23,30 @@ test.each<[stderr: string, stdout: string, code: string, status: number, summary
   ['WARNING: old\n  Warning: older', '403', 'glab_forbidden', 0, '권한이 없다: 403'],
   ['WARNING: old 404', ' ', 'gitlab_issue_not_found', 0, '찾을 수 없다: WARNING: old 404'],
   ['', '', 'glab_failed', 0, '출력 없음'],
+  // Why GitLab has refused, as newer programs print it, and none of them in words.
+  [
+    'glab: map[title:[is too short] base:[403 lines]] (HTTP 400)',
+    '{"message":{"title":["is too short","is odd"],"base":["403 lines"]}}',
+    'glab_failed',
+    400,
+    'title: is too short, is odd; base: 403 lines (HTTP 400)',
+  ],
+  [
+    'glab: HTTP 401',
+    '{"error":"invalid_token","error_description":"Token was revoked."}',
+    'glab_not_logged_in',
+    401,
+    'glab에 로그인되어 있지 않다(glab auth login): invalid_token — Token <가림> revoked. (HTTP 401)',
+  ],
+  ['glab: HTTP 400', '{"error":"title is missing"}', 'glab_failed', 400, 'title is missing (HTTP 400)'],
+  [
+    'json: cannot unmarshal object into Go struct field .Message of type string',
+    '',
+    'glab_failed',
+    0,
+    'GitLab이 거절했다. 이 glab은 이유를 읽지 못한다 — 더 새로운 glab은 이유를 알려 준다',
+  ],
+  ["invalid character '<' looking for beginning of value", '', 'gitlab_unreachable', 0, unreachable],
   // Numbers that are no answer of GitLab.
   [
     'POST https://a.test:403/p/401: 422 title is too long',

@@ -1,3 +1,5 @@
+import { isRecord, isShallow } from '../../../shared/checks.ts';
+import { parseRecord } from '../../../shared/loose-json.ts';
 import { firstCodePoints } from '../../../shared/text/code-points.ts';
 import { catalogText } from '../../../shared/texts/catalogue.ts';
 import { redact } from './redact.ts';
@@ -69,7 +71,7 @@ const kinds: [GlabErrorCode, RegExp][] = [
     new RegExp(
       'no such host|host not found|could not resolve|name resolution|dial tcp|connection (?:refused|reset|timed out)|' +
         'connect: |timed ?out|time ?out|network is unreachable|\\bEOF\\b|' +
-        `${status('50\\d')}|bad gateway|service unavailable|gateway time-out|tls handshake|ECONN\\w|ENOTFOUND`,
+        `looking for beginning of value|${status('50\\d')}|bad gateway|service unavailable|gateway time-out|tls handshake|ECONN\\w|ENOTFOUND`,
       'i',
     ),
   ],
@@ -97,18 +99,55 @@ function failure(code: GlabErrorCode, output: string): GlabError {
   return new GlabError(code, output);
 }
 
-/** The error of a failed run: what it complains about, or else what it has answered. */
+/** The error of a failed run: why GitLab has refused, or what glab complains about, or else what it has printed. */
 export function glabErrorFromOutput(stderr: Uint8Array, stdout: Uint8Array): GlabError {
   const [complaint, answer] = [stderr, stdout].map(bytes => new TextDecoder().decode(bytes)) as [
     string,
     string,
   ];
+  const [, refused] = /(?:^|[\s(])HTTP (\d{3})\)?\s*$/m.exec(complaint) ?? [];
+  const reason = refused === undefined ? '' : refusalReason(answer);
+  // What people have named something says nothing about the failure.
+  if (reason) return refusal(Number(refused), glabSummary(`${reason} (HTTP ${refused})`));
+  if (unreadRefusal.test(complaint)) return new GlabError('glab_failed', refusedUnread);
   const text =
     [complaint, answer].map(withoutWarnings).find(part => part.trim() !== '') ?? complaint + answer;
   const { code, summary } = classifyGlabOutput(text);
   const statuses = [...`${complaint}\n${answer}`.matchAll(/\(HTTP (\d{3})\)/g)];
   return new GlabError(code, summary, Number(statuses.at(-1)?.[1] ?? 0));
 }
+
+/** Up to 1.53 glab reads no reason but a text, and prints nothing of the others. */
+const unreadRefusal = /^(?:glab: )?json: cannot unmarshal \w+ into Go struct field \S*\.Message /m;
+const refusedUnread = 'GitLab이 거절했다. 이 glab은 이유를 읽지 못한다 — 더 새로운 glab은 이유를 알려 준다';
+
+/** The words of GitLab's answer; empty when it holds none. */
+function refusalReason(answer: string): string {
+  const from = parseRecord(answer);
+  if (!from || !isShallow(from)) return '';
+  return [from.message, from.error, from.error_description].map(wordsOf).filter(Boolean).join(' — ');
+}
+
+/** Validation answers are records of lists: {"title": ["is too short"]}. */
+function wordsOf(reason: unknown): string {
+  if (Array.isArray(reason)) return reason.map(wordsOf).filter(Boolean).join(', ');
+  if (!isRecord(reason)) return reason === undefined || reason === null ? '' : String(reason);
+  return Object.entries(reason)
+    .map(([name, value]) => `${name}: ${wordsOf(value)}`)
+    .join('; ');
+}
+
+function refusal(status: number, summary: string): GlabError {
+  const code = kindOfStatus[status] ?? (status >= 500 ? 'gitlab_unreachable' : 'glab_failed');
+  const { summary: text } = failure(code, summary);
+  return new GlabError(code, text, status);
+}
+
+const kindOfStatus: { [status: number]: GlabErrorCode } = {
+  401: 'glab_not_logged_in',
+  403: 'glab_forbidden',
+  404: 'gitlab_issue_not_found',
+};
 
 const withoutWarnings = (text: string) =>
   text

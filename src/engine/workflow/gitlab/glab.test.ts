@@ -30,6 +30,8 @@ test.each([
 test.each([
   [['api', '--hostname', 'h', 'projects/:id/issues'], ['api', 'projects/:id/issues'], { GITLAB_HOST: 'h' }],
   [['api', '--hostname', 'h:80', 'user'], ['api', 'user'], { GITLAB_HOST: 'h:80' }],
+  // Otherwise it would be taken for the user's own.
+  [['auth', 'status', '--hostname', 'h:80'], ['auth', 'status', '--hostname', 'h:80'], {}],
   [['api', '--hostname', 'h', 'user/:ids'], ['api', '--hostname', 'h', 'user/:ids'], {}],
   [['projects/:id', '--hostname'], ['projects/:id', '--hostname'], {}],
 ])('%j is called as %j', (given, args, env) => {

@@ -63,8 +63,12 @@ export function glabEnv(base: NodeJS.ProcessEnv, extra: Environment): Environmen
 
 const placeholder = /(?:^|\/):(?:id|fullpath|group|namespace|repo|user|username|branch)(?:\/|$)/;
 
-/** Glab takes a host with a port, or one beside a placeholder, only from its environment. */
+/**
+ * `glab api` takes a host with a port, or one beside a placeholder, only from its environment. Its other commands take
+ * every host, and some believe a host from the environment to be the user's own.
+ */
 export function hostnameToEnv(args: string[]): { args: string[]; env: Environment } {
+  if (args[0] === 'auth') return { args, env: {} };
   const anyHost = args.some(argument => placeholder.test(argument));
   const at = args.findIndex(
     (argument, index) =>
@@ -93,9 +97,12 @@ export function glabRunner(folder: string, signal?: AbortSignal): GlabRunner {
 
 const textOf = (...outputs: Uint8Array[]) => Buffer.concat(outputs).toString();
 
-/** What `glab auth status` says, and the hosts that it names as signed in to. */
-export async function glabSignIns(run: GlabRunner): Promise<{ hosts: string[]; said: string }> {
-  let result = await run(['auth', 'status', '--all']);
+/**
+ * What `glab auth status` says, and the hosts that it names as signed in to. Glab asks each of them, which may take as
+ * long as one that does not answer: without a host all that it knows.
+ */
+export async function glabSignIns(run: GlabRunner, host = ''): Promise<{ hosts: string[]; said: string }> {
+  let result = await run(['auth', 'status', ...(host === '' ? ['--all'] : ['--hostname', host])]);
   if (result.notFound) throw glabNotFound();
   const olderGlab = /unknown (?:shorthand )?flag/.test(textOf(result.stderr));
   if (result.failed && olderGlab && !textOf(result.stdout).includes('Logged in to ')) {

@@ -7,8 +7,11 @@ export const accessLevels = { developer: 30, maintainer: 40, owner: 50 } as cons
 
 export type ProjectInfo = {
   path: string;
-  /** The signed-in user's level, the higher one of project and group. */
-  access: number;
+  /**
+   * The signed-in user's level, the higher one of project and group. Null when GitLab names neither, as for members of
+   * a group that was invited.
+   */
+  access: number | null;
 };
 
 export type ProjectSettings = {
@@ -23,11 +26,13 @@ export type ProjectDetails = ProjectInfo & ProjectSettings & { autocloseIssues: 
 export function projectDetails(answer: unknown): ProjectDetails {
   const from = recordOf(answer);
   const permissions = recordIn(from, 'permissions');
-  const level = (key: string) => intIn(recordIn(permissions, key), 'access_level');
+  const levels = ['project_access', 'group_access']
+    .map(key => recordIn(permissions, key).access_level)
+    .filter(level => typeof level === 'number');
   return {
     id: intIn(from, 'id'),
     path: textIn(from, 'path_with_namespace'),
-    access: Math.max(level('project_access'), level('group_access')),
+    access: levels.length > 0 ? Math.max(...levels) : null,
     defaultBranch: textIn(from, 'default_branch'),
     pipelineMustSucceed: from.only_allow_merge_if_pipeline_succeeds === true,
     discussionsMustResolve: from.only_allow_merge_if_all_discussions_are_resolved === true,
@@ -76,7 +81,12 @@ export type GitLabGroup = {
   fullPath: string;
   canCreateProject: boolean;
   canCreateSubgroup: boolean;
+  /** Nobody below may push first into a project, protect its branches or set its variables. */
+  isMaintainer: boolean;
 };
+
+/** Gitlab.com lets people make groups at the top in the browser only. */
+export const makesTopGroups = (host: string): boolean => !/^(?:https?:\/\/)?gitlab\.com\/?$/i.test(host);
 
 /** `listings` holds what GitLab lists for each least level of access, the lowest level first. */
 export function mergeGroups(listings: { access: number; groups: PlainRecord[] }[]): GitLabGroup[] {
@@ -92,6 +102,7 @@ export function mergeGroups(listings: { access: number; groups: PlainRecord[] }[
     canCreateSubgroup:
       access >=
       (textIn(from, 'subgroup_creation_level') === 'owner' ? accessLevels.owner : accessLevels.maintainer),
+    isMaintainer: access >= accessLevels.maintainer,
   }));
 }
 

@@ -133,6 +133,8 @@ export type MergeRequestRecord = {
   headPipeline: PipelineRecord | null;
   /** It merges by itself once its pipeline has succeeded. */
   autoMerge: boolean;
+  /** False only when GitLab says so; in lists it says nothing. */
+  mayMerge: boolean;
 };
 
 export function mergeRequestRecord(answer: unknown): MergeRequestRecord {
@@ -151,6 +153,7 @@ export function mergeRequestRecord(answer: unknown): MergeRequestRecord {
     mergedAt: typeof from.merged_at === 'string' ? from.merged_at : null,
     headPipeline: isRecord(from.head_pipeline) ? pipelineRecord(from.head_pipeline) : null,
     autoMerge: flagIn(from, 'merge_when_pipeline_succeeds'),
+    mayMerge: recordIn(from, 'user').can_merge !== false,
   };
 }
 

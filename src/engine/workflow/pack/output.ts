@@ -1,7 +1,7 @@
 import type { CatalogEntry } from './catalog.ts';
 import { columnTable, sectionsText, sizeText, tocTable } from './columns.ts';
 import { AmbiguousMatchError, findDocument, NoMatchError, similarDocuments } from './find.ts';
-import { pluralKind, selectEntries } from './kinds.ts';
+import { selectEntries } from './kinds.ts';
 import type { KnownIssue } from './known-issues.ts';
 import { isMarkdownPath, sectionCounts, tableOfContents } from './markdown.ts';
 import type { WorkflowPack } from './pack.ts';
@@ -94,7 +94,7 @@ function headLines(pack: WorkflowPack, shown: ShowResult, original: boolean): st
   const { entry, headerVersion, totalLines, toc, size } = shown;
   const { id, version, versionCorrected, kind, path, title, aliases, added, corrected } = entry;
   const hasVersion = version !== '' || versionCorrected;
-  const source = original ? '원본(--original, 보정 전)' : '보정본';
+  const source = original ? '원본(보정 전)' : '보정본';
   const sections = isMarkdownPath(path) ? sectionsText(toc) : '';
   const otherVersion = headerVersion !== '' && version !== '' && headerVersion !== version;
   return [
@@ -105,7 +105,7 @@ function headLines(pack: WorkflowPack, shown: ShowResult, original: boolean): st
     ...(versionCorrected ? [`* 버전 보정: registry ${versionChange(entry)}`] : []),
     ...(otherVersion ? [`문서 머리 버전: ${headerVersion} (registry는 ${version})`] : []),
     ...(added ? ['보정: oru가 쓴 파일 (원본에 없음)'] : []),
-    ...(corrected && !added && !original ? ['보정: 본문이 보정됨 (--original로 보정 전)'] : []),
+    ...(corrected && !added && !original ? ['보정: 본문이 보정됨 (original로 보정 전)'] : []),
   ];
 }
 
@@ -151,7 +151,7 @@ export function formatPackSearch(
     total === 0
       ? `찾은 줄 없음: ${JSON.stringify(query)}`
       : total > hits.length
-        ? `${total}줄 중 ${hits.length}줄 보임 (--limit으로 더 보기)`
+        ? `${total}줄 중 ${hits.length}줄 보임 (limit으로 더 보기)`
         : `${total}줄`;
   return linesText([...found, `${count} · ${packLine(pack)}`]);
 }
@@ -168,7 +168,7 @@ export function readerErrorText(
   entries: readonly CatalogEntry[],
 ): unknown {
   if (error instanceof NotMarkdownError) {
-    return new Error('Markdown 문서만 절이 있다. 통째로 보거나 --lines를 쓴다');
+    return new Error('Markdown 문서만 절이 있다. 통째로 보거나 lines를 쓴다');
   }
   const listed = (items: string[]) => items.map(item => `\n  ${item}`).join('');
   if (error instanceof AmbiguousMatchError) {
@@ -181,9 +181,9 @@ export function readerErrorText(
   }
   if (!(error instanceof NoMatchError)) return error;
   const query = JSON.stringify(error.query);
-  if (error.what === 'section') return new Error(`${query}에 맞는 절이 없다. 목차는 --toc`);
+  if (error.what === 'section') return new Error(`${query}에 맞는 절이 없다. 목차는 toc로 본다`);
   const similar = similarDocuments(entries, error.query, 10).map(({ kind, id }) => `${kind} ${id}`);
   const help =
-    similar.length > 0 ? `비슷한 것:${listed(similar)}` : `목록은 oru workflow list ${pluralKind(kinds[0]!)}`;
+    similar.length > 0 ? `비슷한 것:${listed(similar)}` : `목록은 WorkflowShow(mode list, kind ${kinds[0]!})`;
   return new Error(`${query}에 맞는 문서가 없다 (종류 ${kinds.join(',')}). ${help}`);
 }

@@ -82,12 +82,12 @@ test.each<[ToolInput, string]>([
     { mode: 'show', kind: 'standard', id: 'cor' },
     '"cor"에 맞는 문서가 없다 (종류 standard). 비슷한 것:\n  standard core',
   ],
-  [{ mode: 'show', kind: 'schema', id: 'zz' }, '목록은 oru workflow list schemas'],
+  [{ mode: 'show', kind: 'schema', id: 'zz' }, '목록은 WorkflowShow(mode list, kind schema)'],
   [
     { mode: 'show', kind: 'standard', id: 'core', section: 'wh' },
     '맞는 절 후보가 3개다. 하나를 골라 다시 적는다:\n  1 Who',
   ],
-  [{ mode: 'show', kind: 'standard', id: 'core', section: '9' }, '"9"에 맞는 절이 없다. 목차는 --toc'],
+  [{ mode: 'show', kind: 'standard', id: 'core', section: '9' }, '"9"에 맞는 절이 없다. 목차는 toc로 본다'],
   [{ mode: 'search', query: 'x', limit: 1.5 }, 'limit은 0 이상의 정수다 (0 = 모두)'],
 ])('%j is refused', async (input, message) => {
   const problem = await run(input).catch(error => error);

@@ -1,5 +1,5 @@
-import { statSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
+import { existsSync, statSync } from 'node:fs';
+import { readdir, readFile } from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import { messageOf, ToolError } from '../../../shared/errors.ts';
 import { parseRecord, recordOf } from '../../../shared/loose-json.ts';
@@ -37,6 +37,20 @@ function reallyInside(sessionFolder: string, folder: string): boolean {
   if (otherMachine(folder, platformKind(), place => isInside(sessionFolder, place))) return false;
   const [outer, inner] = [sessionFolder, folder].map(path => realPathThroughAncestor(path));
   return typeof outer === 'string' && typeof inner === 'string' && isInside(outer, inner);
+}
+
+const recordFile = ['.oru', 'workflow.json'];
+const mostBelow = 5;
+
+/** The workflow projects right below a folder that is neither one itself nor a repository, as "./name". */
+export async function projectsBelow(folder: string): Promise<string[]> {
+  const isThere = (...names: string[]) => existsSync(join(folder, ...names));
+  if (isThere(...recordFile) || isThere('.git')) return [];
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  return entries
+    .filter(entry => entry.isDirectory() && isThere(entry.name, ...recordFile))
+    .slice(0, mostBelow)
+    .map(({ name }) => `./${name}`);
 }
 
 export type SessionAgent = {

@@ -29,13 +29,13 @@ export async function checkAgentRegistry(
   if (!record) {
     return refuse(
       'workflow_not_initialized',
-      '이 저장소에 .oru/workflow.json가 없다(oru workflow init 전). oru workflow init으로 에이전트 ID를 등록한 뒤 쓴다',
+      '이 저장소에 .oru/workflow.json가 없다(init 전). /workflow init으로 에이전트 ID를 등록한 뒤 쓴다',
     );
   }
   if (!record.agents.has(agentId)) {
     return refuse(
       'agent_id_not_registered',
-      `에이전트 ID ${agentId}가 .oru/workflow.json의 agents에 없다. oru workflow init --session-agent ${agentId}로 등록한다`,
+      `에이전트 ID ${agentId}가 .oru/workflow.json의 agents에 없다. 다음: /workflow init session_agent ${agentId}, 그 뒤 .oru/workflow.json을 커밋한다`,
     );
   }
   let user: string;

@@ -57,6 +57,6 @@ export const planOnlyResult = (report: IssueCommandReport): void =>
   addResults(
     report,
     checkResult('plan', 'passed', [
-      { code: 'plan_only', message: '미리보기까지만 검사했고 아무것도 쓰지 않았다(--plan)' },
+      { code: 'plan_only', message: '미리보기까지만 검사했고 아무것도 쓰지 않았다' },
     ]),
   );

@@ -10,9 +10,11 @@ export const undoFolder = '.git/oru';
  * record's path in the repository.
  */
 export function writeUndoRecord(dir: string, name: string, record: object): string {
-  if (!lstatSync(join(dir, '.git'), { throwIfNoEntry: false })?.isDirectory()) {
-    throw new Error('저장소의 .git 디렉터리를 찾을 수 없다');
+  const git = lstatSync(join(dir, '.git'), { throwIfNoEntry: false });
+  if (git?.isFile()) {
+    throw new Error('연결된 작업 트리(git worktree)라 .git이 파일이다 — 원래 저장소 폴더에서 실행한다');
   }
+  if (!git?.isDirectory()) throw new Error('저장소의 .git 디렉터리를 찾을 수 없다');
   if (lstatSync(join(dir, undoFolder), { throwIfNoEntry: false })?.isSymbolicLink()) {
     throw new Error(`${undoFolder}가 심볼릭 링크라 쓰지 않는다`);
   }

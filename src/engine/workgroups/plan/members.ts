@@ -118,7 +118,7 @@ export function workgroupPlanText(
     ),
     ...(news.length > 0
       ? [
-          '  먼저 만드는 새 워크플로우 프로젝트(oru workflow new, 만든 GitLab 프로젝트는 나중에 지우지 않습니다):',
+          '  먼저 만드는 새 워크플로우 프로젝트(/workflow new와 같습니다, 만든 GitLab 프로젝트는 나중에 지우지 않습니다):',
         ]
       : []),
     ...news.map(({ role, where, name }) => `    ${role.padEnd(width)} ${where} → ./${name}`),

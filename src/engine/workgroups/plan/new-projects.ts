@@ -39,7 +39,7 @@ export function placeNewMember(
   const dir = join(folder, name);
   if (lstatSync(dir, { throwIfNoEntry: false })) {
     const left = existsSync(join(dir, '.git'))
-      ? ' · 만들다 멈춘 프로젝트면 그 폴더에서 oru workflow doctor가 남은 일을 보여 줍니다'
+      ? ' · 만들다 멈춘 프로젝트면 그 폴더에서 /workflow doctor가 남은 일을 보여 줍니다'
       : '';
     return {
       error: `${role}: ${dir}가 이미 있습니다 — 그 폴더를 주거나(${role}=./${name}) 다른 이름을 줍니다${left}`,

@@ -99,7 +99,7 @@ test.each<[string, string | null, string[] | string]>([
   ['tester=new:-x/one', '', 'tester: "-x"는 GitLab 그룹 경로가 아닙니다'],
   ['tester=new:~/../one', '', 'tester: "../one"는 프로젝트 이름이 아닙니다'],
   ['tester=new:~/api', '', '가 이미 있습니다 — 그 폴더를 주거나(tester=./api)'],
-  ['tester=new:~/left', '', ' · 만들다 멈춘 프로젝트면 그 폴더에서 oru workflow doctor가'],
+  ['tester=new:~/left', '', ' · 만들다 멈춘 프로젝트면 그 폴더에서 /workflow doctor가'],
   ['tester=new:~/one planner=new:g/one', '', '이미 다른 담당의 폴더입니다'],
   ['tester=new:~/one', null, 'tester: 새 프로젝트는 워크플로우 팩이 있는 빌드에서만 만듭니다'],
 ])('new projects for members: %s with %s', (text, options, expected) => {

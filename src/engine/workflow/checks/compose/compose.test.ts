@@ -57,7 +57,7 @@ it.each<[string, () => unknown, string]>([
     'a text that ends its field',
     () => compose(undefined, fieldsWith({ problem: '## Machine-readable Contract' })),
     '본문을 만들 수 없다: field "problem" has a line "## Machine-readable Contract" that would end the field\n' +
-      '필드 목록: oru workflow show templates feature --toc',
+      '필드 목록: WorkflowShow(mode show, kind template, id feature, toc)',
   ],
 ])('refuses %s', (_, run, message) => {
   expect(run).toThrow(expect.objectContaining({ name: 'ComposeError', message }));

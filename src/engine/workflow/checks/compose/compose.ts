@@ -53,7 +53,8 @@ export const composeIssue = (
   );
   const body = step(
     () => template.render(fields, decodeDocument(contractBytes)),
-    message => `본문을 만들 수 없다: ${message}\n필드 목록: oru workflow show templates ${type} --toc`,
+    message =>
+      `본문을 만들 수 없다: ${message}\n필드 목록: WorkflowShow(mode show, kind template, id ${type}, toc)`,
   );
   step(
     () => {

@@ -54,7 +54,7 @@ export const contractMessages: ReadonlyMap<string, string> = new Map([
   ['invalid_workflow_state', '분류표에 없는 workflow.state다'],
   ['workflow_owner_required', 'workflow.owner가 비었다'],
   ['invalid_agent_execution_owner', 'owner가 agent::XXXX 모양이 아니다'],
-  ['invalid_current_session_agent_id', '--session-agent가 XXXX(대문자·숫자 4자) 모양이 아니다'],
+  ['invalid_current_session_agent_id', 'session_agent가 XXXX(대문자·숫자 4자) 모양이 아니다'],
   ['current_session_owner_mismatch', '계약의 owner가 현재 세션 에이전트와 다르다'],
   ['blocked_reason_required', 'blocked 상태인데 blocked_reason이 비었다'],
   ['invalid_evidence', 'evidence가 객체가 아니다'],

@@ -4,13 +4,13 @@ import type { BootstrapGateReport, GateState } from './gate.ts';
 /** What each state means and which step comes next. */
 export const gateStateTexts: Record<GateState, string> = {
   'uninitialized-target':
-    '봉인 파일이 둘 다 없고 PROJECT-INITIALIZATION.md가 있다 — 일반 작업 전 PROJECT-INITIALIZATION.md 절차 — oru workflow init이 따른다(초기화 Issue·모드·사전 검증 뒤 BOOTSTRAP.md). bootstrap만으로는 봉인하지 않는다',
+    '봉인 파일이 둘 다 없고 PROJECT-INITIALIZATION.md가 있다 — 일반 작업 전 PROJECT-INITIALIZATION.md 절차 — /workflow init이 따른다(초기화 Issue·모드·사전 검증 뒤 BOOTSTRAP.md). bootstrap만으로는 봉인하지 않는다',
   'bootstrap-required':
-    '봉인 파일이 둘 다 없다 — 일반 작업 전 oru workflow bootstrap (init한 저장소가 아니면 oru workflow init)',
+    '봉인 파일이 둘 다 없다 — 일반 작업 전 /workflow bootstrap (init한 저장소가 아니면 /workflow init)',
   partial:
-    '봉인 파일이 하나만 있다 — 일반 작업을 시작하지 않는다. 사람이 다시 만들기로 정하면 oru workflow bootstrap --rebootstrap --reason <사유>',
+    '봉인 파일이 하나만 있다 — 일반 작업을 시작하지 않는다. 사람이 다시 만들기로 정하면 /workflow bootstrap rebootstrap <사유>',
   invalid:
-    '봉인 파일이 둘 다 있지만 검증·cross-check를 통과하지 못했다 — 일반 작업을 시작하지 않는다. 사람이 다시 만들기로 정하면 oru workflow bootstrap --rebootstrap --reason <사유>',
+    '봉인 파일이 둘 다 있지만 검증·cross-check를 통과하지 못했다 — 일반 작업을 시작하지 않는다. 사람이 다시 만들기로 정하면 /workflow bootstrap rebootstrap <사유>',
   'bootstrap-complete':
     '두 파일의 schema 검증과 cross-check 통과 (operational-qualified·task-authorized는 아니다)',
 };

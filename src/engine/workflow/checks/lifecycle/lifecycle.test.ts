@@ -202,6 +202,6 @@ it.each([
 
 it('tells how an Issue gets to its end', () => {
   expect(violationMessage('unsupported_transition:blocked->done')).toMatch(
-    /^규칙에 없는 상태 전이: blocked->done\. 일이 진행될 때마다 .*--human-approval "<사람의 승인 말>"\)$/,
+    /^규칙에 없는 상태 전이: blocked->done\. 일이 진행될 때마다 .*한 단계씩 .*이 앱에 없다$/,
   );
 });

@@ -41,7 +41,7 @@ export const lifecycleMessages: ReadonlyMap<string, string> = new Map([
 ]);
 
 const doneAdvice =
-  '. 일이 진행될 때마다 workflow.state를 한 단계씩 바꿔 게시한다(draft→triage→ready→planned→in-progress→review→verification→approval→done). 사람이 완료를 승인했고 이 Issue를 닫는 MR이 병합됐다면 completion-reconciliation으로 한 번에 done으로 정리한다(oru workflow issue publish --issue N --completion-mr <MR 번호> --human-approval "<사람의 승인 말>")';
+  '. 일이 진행될 때마다 workflow.state를 한 단계씩 바꿔 게시한다(draft→triage→ready→planned→in-progress→review→verification→approval→done). 한 번에 done으로 정리하는 completion-reconciliation은 이 앱에 없다';
 
 /** The text for "from->to": what is allowed instead, and how an Issue gets to "done". */
 export const unsupportedTransitionText = (detail: string): string => {

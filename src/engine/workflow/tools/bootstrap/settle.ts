@@ -20,7 +20,7 @@ export async function recordOfPack({ pack }: BootstrapEnv, dir: string, reporter
   if (!record) {
     refuse(
       'not_initialized',
-      '이 폴더는 init한 워크플로우 프로젝트가 아니다(설치 기록이 없다) — 저장소 최상위에서 oru workflow init',
+      '이 폴더는 init한 워크플로우 프로젝트가 아니다(설치 기록이 없다) — 저장소 최상위에서 /workflow init',
     );
     throw new Stop();
   }

@@ -1,12 +1,13 @@
 import { expect, test } from 'vitest';
 import { planCiInclude } from './include.ts';
+import { lacksWorkflowRules, workflowRules } from './rules.ts';
 import { lacksJobStage } from './stages.ts';
 
 const ours = '- local: .gitlab/ci/workflow.yml';
 const job = 'test:\n  script: [make]\n';
 
 test.each<[string, string | null, action: string, content?: string]>([
-  ['no file', null, 'create-file', `include:\n  ${ours}\n`],
+  ['no file', null, 'create-file', `include:\n  ${ours}\n\n${workflowRules}`],
   ['an empty file', '', 'append-block', `\ninclude:\n  ${ours}\n`],
   ['jobs alone', job, 'append-block', `${job}\ninclude:\n  ${ours}\n`],
   ['jobs without a last line end', 'a: b', 'append-block', `a: b\n\ninclude:\n  ${ours}\n`],
@@ -63,4 +64,15 @@ test.each<[string, boolean]>([
   [`stages:\n${job}`, false],
 ])('in %j our job has no stage: %s', (text, lacking) => {
   expect(lacksJobStage(text)).toBe(lacking);
+});
+
+test.each<[string, boolean]>([
+  [job, true],
+  [`${job}${workflowRules}`, false],
+  [`workflow: # of ours\r\n  name: CI rules\r\n${job}  rules: []\n`, true],
+  ['workflow: { rules: [if: $CI_COMMIT_TAG] }\n', false],
+  ['workflow: *rules\n', false],
+  ['include:\n  - template: Workflows/MergeRequest-Pipelines.gitlab-ci.yml\n', false],
+])('with %j jobs without rules stay out of merge requests: %s', (text, lacking) => {
+  expect(lacksWorkflowRules(text)).toBe(lacking);
 });

@@ -1,4 +1,5 @@
 import { jobPath } from './job.ts';
+import { workflowRules } from './rules.ts';
 
 export type CiIncludePlan = {
   action: 'create-file' | 'present' | 'manual' | 'append-block' | 'add';
@@ -20,7 +21,7 @@ const indentOf = (line: string) => /^\s*/.exec(line)![0];
 
 /** What happens to .gitlab-ci.yml (null: there is none), so that it includes the job file. All other lines stay. */
 export function planCiInclude(text: string | null): CiIncludePlan {
-  if (text === null) return write('create-file', `include:\n  ${item}\n`);
+  if (text === null) return write('create-file', `include:\n  ${item}\n\n${workflowRules}`);
   const lines = text.split('\n');
   const at = lines.findIndex(line => includeKey.test(line));
   if (at < 0) return write('append-block', withBlock(text));
@@ -76,7 +77,7 @@ export function listBehind(lines: string[], key: number) {
 }
 
 export function includePlanText({ action, detail }: CiIncludePlan): string {
-  if (action === 'create-file') return '없어서 include 한 줄짜리로 만든다';
+  if (action === 'create-file') return '없어서 include와 workflow: rules(merge request·브랜치·태그)로 만든다';
   if (action === 'present') return `이미 \`${item}\`가 있다`;
   if (action === 'append-block') return 'include 블록이 없어 파일 끝에 더한다(기존 job·stage는 그대로)';
   if (action === 'add') return `이미 있는 include 블록에 \`${item}\`를 더한다(기존 job·stage는 그대로)`;

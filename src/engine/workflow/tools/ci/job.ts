@@ -1,8 +1,23 @@
+/** What glab signs in with where the job's own token does not do. */
+export const tokenVariable = 'GITLAB_TOKEN';
+
+export const tokenValue =
+  '프로젝트 액세스 토큰(역할 Reporter, 범위 read_api)을 protected를 끄고 넣는다 — CI가 주는 job token으로는 가장 새로운 ' +
+  'GitLab에서만 Issue를 읽는다';
+
+export const tokenAdvice = `CI 변수 ${tokenVariable}: ${tokenValue}`;
+
+/** What the variable for the installation has to hold. */
+export const installBaseText = (installBase: string): string =>
+  installBase === ''
+    ? '이 빌드에는 oru 설치 주소가 없다: 조직 키를 가져오거나 업데이트 주소가 있는 빌드에서 본다'
+    : `값 ${installBase}`;
+
 export const jobPath = '.gitlab/ci/workflow.yml';
 export const jobStage = 'test';
 
 /** A job file counts as ours only while it holds exactly this, whatever its line ends: a change here makes every older one differ. */
-export const ciJobTemplate = `# "oru workflow setup ci"가 만든 파일이다.
+export const ciJobTemplate = `# "/workflow setup ci"가 만든 파일이다.
 # 이 job은 merge request의 Issue 계약을 oru 검증기로 확인한다.
 # 사람이 이 파일을 고치면 setup ci는 다르다고 알리고 그대로 둔다(덮어쓰지 않는다).
 
@@ -13,8 +28,8 @@ workflow:issue-validation:
     - if: $CI_PIPELINE_SOURCE == "merge_request_event"
   variables:
     # glab은 CI가 주는 job token으로 스스로 로그인한다.
-    # 이 token은 이 프로젝트의 merge request와 Issue만 읽는다.
-    # 더 넓은 권한이 필요한 프로젝트는 CI 변수 GLAB_TOKEN을 둔다.
+    # 그 token으로는 가장 새로운 GitLab에서만 Issue를 읽는다. 다른 GitLab에서는 프로젝트 액세스
+    # 토큰(Reporter, read_api)을 protected를 끈 CI 변수 ${tokenVariable}에 둔다.
     GLAB_ENABLE_CI_AUTOLOGIN: "true"
     # 워크플로우가 들어간 릴리스가 나올 때까지는 개발 빌드를 설치한다.
     # 그 뒤에는 프로젝트 CI 변수 ORU_INSTALL_CHANNEL을 release로 둔다.

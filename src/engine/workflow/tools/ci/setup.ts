@@ -15,7 +15,16 @@ import {
 } from '../steps.ts';
 import { undoFolder, writeUndoRecord } from '../undo-record.ts';
 import { type CiIncludePlan, includePlanText, planCiInclude } from './include.ts';
-import { type CiJobState, ciJobState, ciJobStateTexts, ciJobTemplate, jobPath, jobStage } from './job.ts';
+import {
+  type CiJobState,
+  ciJobState,
+  ciJobStateTexts,
+  ciJobTemplate,
+  jobPath,
+  jobStage,
+  tokenAdvice,
+} from './job.ts';
+import { lacksRulesText, lacksWorkflowRules, workflowRules } from './rules.ts';
 import { lacksJobStage } from './stages.ts';
 
 const ciPath = '.gitlab-ci.yml';
@@ -53,6 +62,10 @@ export function runSetupCi(
     report.preview +=
       `CI 계획:\n  ${jobPath.padEnd(22)} ${ciJobStateTexts[job]}\n` +
       `  ${ciPath.padEnd(22)} ${includePlanText(include)}\n`;
+    if (ciFile.text !== null && lacksWorkflowRules(ciFile.text)) {
+      report.preview += `  주의: ${lacksRulesText}. 사람이 더한다:\n${workflowRules.replace(/^/gm, '    ').trimEnd()}\n`;
+    }
+    report.preview += `  사람이 할 일: ${tokenAdvice}\n`;
     if (include.action === 'manual') {
       endAction(failedResult('ci-plan', { code: 'include_manual', message: include.detail }));
     }
@@ -117,6 +130,8 @@ function symlinkInPath(dir: string, path: string): string | null {
     const entry = lstatSync(join(dir, prefix), { throwIfNoEntry: false });
     if (!entry) return null;
     if (entry.isSymbolicLink()) return prefix;
+    // In a linked work tree .git is a file.
+    if (!entry.isDirectory()) return null;
   }
   return null;
 }

@@ -38,7 +38,7 @@ export function checkBranches(
     } else if (develop.value) branches.push('develop');
     else {
       const message =
-        'develop 브랜치가 없다 — oru workflow new로 만든 프로젝트는 main에서 갈라 develop을 둔다';
+        'develop 브랜치가 없다 — main에서 갈라 develop을 만들어 push한다(git push origin main:develop)';
       suggestions.push(suggestion('develop', 'suggest', message));
     }
   }
@@ -55,9 +55,7 @@ export function checkBranches(
 
 function protectionFindings(branch: string, found: ProtectedBranch | undefined): CheckFinding[] {
   if (!found) {
-    const message =
-      `${branch}가 보호 브랜치가 아니다 — GitLab에서 보호하거나 oru workflow new로 만든 프로젝트의 설정을 따른다` +
-      '(push·merge는 Maintainers, force push 끔)';
+    const message = `${branch}가 보호 브랜치가 아니다 — 다음: /workflow setup protect(push·merge는 Maintainers, force push 끔)`;
     return [{ code: 'branch_unprotected', message }];
   }
   if (!found.forcePush) return [];

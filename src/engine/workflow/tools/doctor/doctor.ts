@@ -16,10 +16,11 @@ import {
 import { accessLevels } from '../../gitlab/projects.ts';
 import type { GitLabLabel } from '../../gitlab/records.ts';
 import { redact, redactUnlessPlainName } from '../../gitlab/redact.ts';
+import { projectsBelow } from '../folder.ts';
 import { desiredLabels, missingLabels } from '../labels/wanted.ts';
 import { glabFailureResult } from '../results.ts';
 import type { SetupEnv } from '../setup/env.ts';
-import { runSteps, step } from '../steps.ts';
+import { endAction, runSteps, step } from '../steps.ts';
 import { checkBranches } from './branches.ts';
 import { type DoctorClient, type Read, readDetails, readProject } from './reads.ts';
 import { type DoctorSuggestion, projectSuggestions } from './suggestions.ts';
@@ -35,16 +36,28 @@ export type DoctorReport = {
   suggestions: DoctorSuggestion[];
 };
 
-const initHint = '다음: oru workflow init session_agent XXXX';
+const openBelow = '그 폴더에서 세션을 열고 /workflow doctor를 입력한다(여기서 보려면 dir로 그 폴더를 준다)';
+const initHint = '다음: /workflow init session_agent XXXX';
+
+type DoctorEnv = Pick<SetupEnv, 'taxonomy' | 'inputs'> & {
+  gl: DoctorClient;
+  /** Where CI installs the application from; empty when nobody offers it. */
+  installBase?: string;
+};
 
 /** Looks through a repository and its GitLab project for what the workflow needs. Changes nothing. */
 export function runDoctor(
-  { gl, taxonomy, inputs }: Pick<SetupEnv, 'taxonomy' | 'inputs'> & { gl: DoctorClient },
+  { gl, taxonomy, inputs, installBase = '' }: DoctorEnv,
   dir: string,
 ): Promise<DoctorReport> {
   const started: DoctorReport = { status: 'not_run', project: '', agents: [], results: [], suggestions: [] };
   return runSteps(started, async report => {
     const { results } = report;
+    const below = await projectsBelow(dir);
+    if (below.length > 0) {
+      const message = `이 폴더가 아니라 그 아래가 워크플로우 프로젝트다: ${below.join(', ')} — ${openBelow}`;
+      endAction(failedResult('workflow-record', { code: 'project_below', message }));
+    }
     const registry = await step(taxonomy, error =>
       blockedResult('pack', { code: 'taxonomy_unreadable', message: messageOf(error) }),
     );
@@ -71,7 +84,7 @@ export function runDoctor(
     results.push(checkAccess(details.access));
     const branches = checkBranches(details.defaultBranch, reads);
     results.push(branches.result, checkLabels(registry, record, reads.labels), await templatesCheck(dir));
-    report.suggestions = [...branches.suggestions, ...projectSuggestions(dir, details, reads)];
+    report.suggestions = [...branches.suggestions, ...projectSuggestions(dir, details, reads, installBase)];
   });
 }
 
@@ -104,8 +117,8 @@ function checkAgents(agents: string[], user: Read<string>): CheckResult {
   return failedResult('agent-id', { code: 'agent_none_for_user', message });
 }
 
-function checkAccess(level: number): CheckResult {
-  if (level >= accessLevels.developer) return passedResult('gitlab-access');
+function checkAccess(level: number | null): CheckResult {
+  if (level === null || level >= accessLevels.developer) return passedResult('gitlab-access');
   const message =
     `이 프로젝트에서 glab 사용자의 권한이 Developer 미만이다(수준 ${level}) — ` +
     '워크플로우의 쓰기 명령은 Developer 이상이어야 한다';
@@ -128,7 +141,7 @@ function checkLabels(
   }
   if (missing.length === 0) return passedResult('labels');
   const names = missing.slice(0, mostNames).join(', ') + (missing.length > mostNames ? ', …' : '');
-  const message = `라벨 ${missing.length}개가 없다(${names}) — 다음: oru workflow setup labels`;
+  const message = `라벨 ${missing.length}개가 없다(${names}) — 다음: /workflow setup labels`;
   return failedResult('labels', { code: 'labels_missing', message });
 }
 

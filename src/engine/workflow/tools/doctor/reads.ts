@@ -1,4 +1,5 @@
 import type { ProjectDetails } from '../../gitlab/projects.ts';
+import { tokenVariable } from '../ci/job.ts';
 import type { SetupEnv } from '../setup/env.ts';
 import { readFirstIssue } from './first-issue.ts';
 
@@ -41,17 +42,19 @@ export async function readProject(
   { defaultBranch }: ProjectDetails,
   initialization: number,
 ) {
-  const [user, protectedBranches, develop, labels, ciFile, hooks, variable, firstIssue] = await Promise.all([
-    kept(gl.currentUser()),
-    kept(gl.protectedBranches()),
-    kept(defaultBranch === 'develop' ? Promise.resolve(false) : gl.branchExists('develop')),
-    kept(gl.labels()),
-    kept(defaultBranch === '' ? Promise.resolve(false) : gl.fileExists('.gitlab-ci.yml', defaultBranch)),
-    kept(gl.hookCount()),
-    kept(gl.hasVariable(installBaseVariable)),
-    kept(readFirstIssue(gl, initialization)),
-  ]);
-  return { user, protectedBranches, develop, labels, ciFile, hooks, variable, firstIssue };
+  const [user, protectedBranches, develop, labels, ciFile, hooks, variable, token, firstIssue] =
+    await Promise.all([
+      kept(gl.currentUser()),
+      kept(gl.protectedBranches()),
+      kept(defaultBranch === 'develop' ? Promise.resolve(false) : gl.branchExists('develop')),
+      kept(gl.labels()),
+      kept(defaultBranch === '' ? Promise.resolve(false) : gl.fileExists('.gitlab-ci.yml', defaultBranch)),
+      kept(gl.hookCount()),
+      kept(gl.hasVariable(installBaseVariable)),
+      kept(gl.hasVariable(tokenVariable)),
+      kept(readFirstIssue(gl, initialization)),
+    ]);
+  return { user, protectedBranches, develop, labels, ciFile, hooks, variable, token, firstIssue };
 }
 
 export type ProjectReads = Awaited<ReturnType<typeof readProject>>;

@@ -135,7 +135,13 @@ test('the setup actions fill what the doctor misses, and a second run changes no
   }
   const after = await runDoctor(env, dir);
   expect(codesOf(after.results)).toEqual(['issue_templates_missing', 'mr_templates_missing']);
-  expect(doctorText(after)).toContain('  [제안] ci-variable — CI 변수 ORU_INSTALL_BASE_URL가 없다');
+  expect(doctorText(after)).toContain('  [제안] ci-variable — CI 변수가 없다: ORU_INSTALL_BASE_URL');
+  expect(doctorText(after)).toContain('  [제안] ci-token — CI 변수가 없다: GITLAB_TOKEN');
+  expect(doctorText(after)).not.toContain('ci-rules');
+  put('.gitlab-ci.yml', 'include:\n  - local: .gitlab/ci/workflow.yml\n');
+  expect(doctorText(await runDoctor({ ...env, installBase: 'https://repo.test/bin' }, dir))).toMatch(
+    /ci-rules — .*workflow: rules가 없다.*ORU_INSTALL_BASE_URL .*값 https:\/\/repo\.test\/bin,/s,
+  );
   expect(doctorText(after)).toContain('ci-file — main에 .gitlab-ci.yml이 없다 — 이 폴더에 있는 것을 커밋해');
 
   // GitLab names a default branch that nobody has pushed yet.
@@ -153,6 +159,17 @@ test('the doctor names a first Issue that is all that a new project still lacks'
   expect(await said()).toContain('첫 작업 Issue #2의 게시가 끝나지 않았다');
   await gitlab.ask('PUT', `${project}/issues/2`, { add_labels: 'validation:passed' });
   expect(await said()).toBeUndefined();
+  // Set up when it had Issues already.
+  put(recordPath, read(recordPath).replace('"issue":1', '"issue":2'));
+  expect(await said()).toBeUndefined();
+});
+
+test('in the folder around a project the doctor names the project', async () => {
+  put('shop/.oru/workflow.json', '{}');
+  const { status, results } = await runDoctor(env, dir);
+  expect([status, codesOf(results)]).toEqual(['failed', ['project_below']]);
+  expect(results[0]?.findings[0]?.message).toContain('./shop — 그 폴더에서 세션을 열고');
+  expect(await renderWorkflowStatus(pack, dir, false)).toContain('아래 폴더의 워크플로우 프로젝트: ./shop');
 });
 
 test('nothing is set up in a folder that is not sealed', async () => {
@@ -179,6 +196,12 @@ test('the CI files of the user are kept', async () => {
   put('.gitlab-ci.yml', 'stages: [build]\n');
   expect(codesOf((await runSetupCi(env, { dir, apply: true })).results)).toEqual(['stage_missing']);
   put('.gitlab-ci.yml', 'a: b\r\n');
+  // As in a linked work tree.
+  put('.git', 'gitdir: /elsewhere');
+  expect(await runSetupCi(env, { dir, apply: false })).toMatchObject({ status: 'passed', job: 'create' });
+  const [refused] = (await runSetupCi(env, { dir, apply: true })).results.slice(-1);
+  expect(refused?.findings[0]?.message).toContain('원래 저장소 폴더에서');
+  rmSync(join(dir, '.git'));
   expect(codesOf((await runSetupCi(env, { dir, apply: true })).results)).toEqual(['undo_not_recorded']);
   expect(existsSync(join(dir, '.gitlab'))).toBe(false);
 

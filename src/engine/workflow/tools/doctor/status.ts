@@ -8,6 +8,7 @@ import {
   readProjectRecord,
 } from '../../checks/gate/index.ts';
 import type { WorkflowPack } from '../../pack/pack.ts';
+import { projectsBelow } from '../folder.ts';
 
 /** What the status says about the pack of this build. */
 export type PackFacts = Pick<WorkflowPack, 'version' | 'distributionDigest' | 'packDigest'> & {
@@ -44,12 +45,14 @@ export async function workflowStatusView(
   let state = 'init 안 됨';
   if (record) state = `init됨 — ${project}`;
   else if (recordError) state = `init 기록을 읽지 못함 — ${recordError}`;
+  const below = record || recordError ? [] : await projectsBelow(dir);
   const text = [
     `팩: ${name} ${version}`,
     ...(verbose
       ? [...sourceLine(pack), `  원본 digest: ${distributionDigest}`, `  보정본 digest: ${packDigest}`]
       : []),
     `이 저장소: ${state} (${dir})`,
+    ...(below.length > 0 ? [`아래 폴더의 워크플로우 프로젝트: ${below.join(', ')}`] : []),
     bootstrapGateText(bootstrap),
   ].join('\n');
   return {

@@ -13,7 +13,7 @@ export async function templatesCheck(dir: string): Promise<CheckResult> {
   for (const { folder, code } of kinds) {
     const names = await readdir(join(dir, folder)).catch(() => []);
     if (names.some(name => name.endsWith('.md'))) continue;
-    findings.push({ code, message: `${folder}에 템플릿이 없다 — 다음: oru workflow init` });
+    findings.push({ code, message: `${folder}에 템플릿이 없다 — 다음: /workflow init` });
   }
   return findings.length > 0 ? failedResult('templates', ...findings) : passedResult('templates');
 }

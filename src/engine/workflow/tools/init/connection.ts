@@ -9,9 +9,9 @@ import type { InitEnv } from '../setup/env.ts';
 
 export type ConnectionStep =
   { check: string; ok: true } | { check: string; ok: false; code: string; message: string };
-export type Connection = { project: string; access: number; user: string };
+export type Connection = { project: string; access: number | null; user: string };
 
-const newProject = 'GitLab에 새 프로젝트를 만들려면 빈 폴더에서 oru workflow new <이름>';
+const newProject = 'GitLab에 새 프로젝트를 만들려면 빈 폴더에서 /workflow new <이름>';
 
 const withNext = (text: string, next?: string) => (next ? `${text} — 다음: ${next}` : text);
 
@@ -66,7 +66,7 @@ export async function connectionChecks(
   folder: string,
   { git, gl, glabFound }: Pick<InitEnv, 'git' | 'gl' | 'glabFound'>,
 ): Promise<{ steps: ConnectionStep[]; connection: Connection | null }> {
-  const connection: Connection = { project: '', access: 0, user: '' };
+  const connection: Connection = { project: '', access: null, user: '' };
   const checks: [string, () => Promise<void>][] = [
     [
       'git-repository',
@@ -108,7 +108,8 @@ export async function connectionChecks(
     [
       'gitlab-access',
       async () => {
-        if (connection.access >= accessLevels.developer) return;
+        // GitLab itself refuses what somebody may not do.
+        if (connection.access === null || connection.access >= accessLevels.developer) return;
         const next = '프로젝트 관리자에게 Developer 이상 권한을 받는다';
         const text = '이 GitLab 프로젝트에 Developer 이상 권한이 없다';
         throw new Refusal('insufficient_access', withNext(text, next));

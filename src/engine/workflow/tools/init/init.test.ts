@@ -2,6 +2,7 @@ import { tmpdir } from 'node:os';
 import { expect, test } from 'vitest';
 import { testProject } from '../../../../../testing/project.ts';
 import { GlabError } from '../../gitlab/errors.ts';
+import { folderAgentId } from '../new-project/env.ts';
 import type { InitEnv } from '../setup/env.ts';
 import { initAgentId } from './agent.ts';
 import { connectionChecks } from './connection.ts';
@@ -60,7 +61,11 @@ test.each<[string, { top?: string; glab?: boolean } & Partial<InitEnv['gl']>, st
     'gitlab-project project_not_accessible',
   ],
   ['a reporter', { project: async () => ({ path: 'a/b', access: 20 }) }, 'gitlab-access insufficient_access'],
-  ['an unreachable GitLab', { currentUser: fails('gitlab_unreachable') }, 'gitlab-user gitlab_unreachable'],
+  [
+    'an unreachable GitLab, which does not tell the role of members of an invited group,',
+    { project: async () => ({ path: 'a/b', access: null }), currentUser: fails('gitlab_unreachable') },
+    'gitlab-user gitlab_unreachable',
+  ],
 ])('%s is no connection', async (_, { top = tmpdir(), glab = true, ...gl }, expected) => {
   const git = { topLevel: async () => top, remotes: async () => ['origin'] } as unknown as InitEnv['git'];
   const { steps, connection } = await connectionChecks(tmpdir(), {
@@ -90,4 +95,5 @@ test.each<[string, string]>([
   const { cwd } = testProject({ '.oru/config.local.json': settings });
   const { id, result } = await initAgentId(undefined, cwd, 'kim');
   expect(id || result.findings[0]?.code).toBe(expected);
+  if (id) expect(folderAgentId(cwd)).toBe(id);
 });

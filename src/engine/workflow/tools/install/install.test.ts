@@ -93,6 +93,17 @@ describe('a plan', () => {
     expect(again.plan?.items.map(({ action }) => action)).toEqual(['same', 'same', 'same', 'same']);
   });
 
+  it('keeps what it has recorded of a file that it leaves alone: an upgrade goes by it', async () => {
+    const { cwd } = testProject();
+    const first = (await buildInstallPlan(contextOf(cwd))).plan!;
+    writePlanFiles(first);
+    const files = contextOf(cwd).files.map(file => ({ ...file, content: bytes('new\n') }));
+    const { plan } = await buildInstallPlan(contextOf(cwd, { files }));
+    for (const [path, entry] of first.record.files) {
+      expect(plan!.record.files.get(path)).toEqual({ ...entry, skipped: true });
+    }
+  });
+
   it('tells all that stands against it at once', async () => {
     const { cwd, path } = testProject({ '.oru/config.local.json': '{"workflow": {"agent_id": "OLD1"}}' });
     const record: WorkflowProjectRecord = {

@@ -61,10 +61,13 @@ export const buildInstallPlan = async (
       const planned = planPackFile(pack.name, dir, file);
       const item = context.noCopy ? withoutCopy(planned, file, pack.name) : planned;
       items.push(item);
+      const skipped = item.action === 'skip';
+      // An upgrade replaces a file that is still as it was recorded.
+      const before = skipped ? old?.files.get(file.path)?.digest : undefined;
       record.files.set(file.path, {
-        digest: sha256Digest(file.content),
+        digest: before ?? sha256Digest(file.content),
         ...(file.region && { region: true }),
-        ...(item.action === 'skip' && { skipped: true }),
+        ...(skipped && { skipped }),
       });
     } catch (error) {
       findings.push(planFinding(file.path, error));
@@ -116,7 +119,7 @@ const oldRecordFindings = (
     [
       old.pack.name !== pack.name || (old.pack.version !== pack.version && !unsealed),
       'pack_differs',
-      `이 저장소는 ${old.pack.name} ${old.pack.version}로 init됐다(지금 oru는 ${pack.name} ${pack.version}). 판을 올리려면 oru workflow upgrade`,
+      `이 저장소는 ${old.pack.name} ${old.pack.version}로 init됐다(지금 oru는 ${pack.name} ${pack.version}). 판을 올리려면 /workflow upgrade`,
     ],
     [
       old.gitlab.project !== conn.project,

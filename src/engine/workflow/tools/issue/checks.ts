@@ -27,7 +27,7 @@ export const newReport = (mode: IssueCommandReport['mode'], issue: number): Issu
 export const withoutAgent = (mode: 'create' | 'edit' | 'close', issue: number): IssueCommandReport => {
   const report = newReport(mode, issue);
   const message =
-    '에이전트 ID가 없다: .oru/config.local.json(또는 .oru/config.json)에 {"workflow": {"agent_id": "XXXX"}}를 두거나 --session-agent XXXX를 준다';
+    '에이전트 ID가 없다 — /workflow init session_agent XXXX(대문자·숫자 네 글자)로 등록한 뒤 .oru/workflow.json을 커밋한다';
   addResults(
     report,
     blockedResult(mode === 'close' ? 'close' : 'publish', { code: 'session_agent_missing', message }),
@@ -73,8 +73,10 @@ export const lifecycleCheck = (
   if (status !== 'passed') return checkResult(validator, status, violations.map(violationFinding));
   if (!record) return passedResult(validator);
   const change = `${pyText(record.priorState)} → ${pyText(record.newState)}`;
-  const message = `게시 뒤 ${record.transaction} 감사 기록(${change}, actor·시각·근거·contract revision)을 이 Issue 댓글로 남긴다`;
-  return checkResult(validator, status, [{ code: 'lifecycle_audit_record_planned', message }]);
+  const message =
+    `이 변경(${change})은 감사 기록 댓글과 함께 게시해야 하는데 이 앱은 그 기록을 쓰지 않는다 — workflow.state는 ` +
+    '그대로 두고, 무엇을 기다리는지 댓글(mode:note)로 남긴다';
+  return blockedResult(validator, { code: 'audit_record_not_in_build', message });
 };
 
 export const revisionCheck = (codes: readonly string[]): CheckResult =>

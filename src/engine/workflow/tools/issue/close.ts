@@ -10,7 +10,6 @@ import {
   passedResult,
 } from '../../checks/results.ts';
 import type { IssueRecord } from '../../gitlab/records.ts';
-import { redact } from '../../gitlab/redact.ts';
 import { issueBodyDigest } from '../body-digest.ts';
 import { addResults, glabFailureResult } from '../results.ts';
 import { checkIssueOwnership, lifecycleCheck, newReport, workflowText } from './checks.ts';
@@ -70,8 +69,8 @@ export async function planIssueClose(
   const lifecycle = lifecycleCheck('issue-lifecycle', verdict);
   if (verdict.violations.includes('close_requires_terminal_canonical_state')) {
     const message =
-      `계약 workflow.state가 ${pyText(state || null)}다. 일이 끝났으면 issue publish로 done을(이미 끝난 일은 ` +
-      'completion-reconciliation: --completion-mr·--human-approval), 그만두면 cancelled를 먼저 게시한 뒤 닫는다';
+      `계약 workflow.state가 ${pyText(state || null)}다. 일이 끝났으면 done까지 한 단계씩, 그만두면 cancelled를 먼저 ` +
+      '게시한(mode:plan/publish) 뒤 닫는다';
     lifecycle.findings.push({ code: 'close_next', message });
   }
   addResults(report, checkIssueOwnership(labels, workflowText(contract, 'owner'), agentId), lifecycle);
@@ -80,13 +79,13 @@ export async function planIssueClose(
 
 /** What a close would do, for the user; every line has its end. */
 export function closePreview({ iid, current, state, note }: IssueClosePlan): string {
-  const noteLines = redact(note)
+  const noteLines = note
     .replace(/[\r\n]+$/, '')
     .split('\n')
     .map(line => `    ${line}`);
   const lines = [
     `미리보기 — #${iid} 닫기`,
-    `  제목: ${redact(current.title)}`,
+    `  제목: ${current.title}`,
     `  계약 workflow.state: ${state} · GitLab: opened → closed`,
     ...(note === '' ? [] : ['  닫기 전 댓글:', ...noteLines]),
   ];

@@ -9,7 +9,7 @@ export const description = [
     'predecessor_revision the current one, revision_kind "amendment" (a new Issue: "baseline"), ' +
     'contract_metadata.status "effective" (a new Issue: "candidate").',
   "The keys of the fields document are exactly the field names of the pack's template for the issue type; " +
-    '`oru workflow show templates <type> --toc` lists them. Each value is one Markdown string (a list is lines that ' +
+    'WorkflowShow lists them (mode "show", kind "template", the type as id, toc:true). Each value is one Markdown string (a list is lines that ' +
     'begin with "- "), never a JSON array or object.',
   '"plan" drafts the body from the contract JSON and the fields document that you wrote, runs the validators and ' +
     'every check of a publish, and returns title, preview and body without writing: show them to the user. ' +
@@ -18,7 +18,7 @@ export const description = [
   '"publish" (the inputs of the plan and confirm:true) writes and reads back; "close" (issue, confirm:true, and a ' +
     'message if wanted) closes. Call them only after the user has seen the plan and said yes.',
   'Not available: a plan that needs a lifecycle audit record comment (a change to blocked), resuming a blocked Issue, ' +
-    'and completion-reconciliation. Say so and give the user the `oru workflow issue` command.',
+    'and completion-reconciliation. Say so: nothing else here does it. Keep the state and leave a note for whoever goes on.',
 ].join('\n');
 
 const text = (description: string) => ({ type: 'string', description });
@@ -35,7 +35,7 @@ export const parameters = {
     },
     contract: text('path of the Issue Contract JSON the model wrote (plan, publish)'),
     fields: text(
-      'path of the authoring document {"issue_type": ..., "fields": {...}} (plan, publish): the keys are exactly the template\'s field names (oru workflow show templates <type> --toc) and every value is one Markdown string, not an array',
+      'path of the authoring document {"issue_type": ..., "fields": {...}} (plan, publish): the keys are exactly the template\'s field names (WorkflowShow with toc lists them) and every value is one Markdown string, not an array',
     ),
     issue: {
       type: 'integer',

@@ -42,8 +42,6 @@ export type IssuePublishPlan = {
   sources: ContractSources;
   /** The agent ID. */
   session: string;
-  /** The change would need an audit record, which this system does not write. */
-  audit: boolean;
 };
 
 export type PublishRequest = {
@@ -95,7 +93,6 @@ export async function planIssuePublish(
     bodyChanged: false,
     sources,
     session: agentId,
-    audit: false,
   };
   const planning = { client, plan, add };
   await (mode === 'edit' ? planEdit(planning, request.actor) : planCreate(planning));
@@ -187,13 +184,12 @@ async function planEdit({ client, plan, add }: Planning, actor: string): Promise
   const before = contractOf(current.body);
   if (before && workflowText(before, 'state') === 'blocked') {
     const message =
-      'blocked인 Issue의 수정(resume은 block 감사 기록 댓글을 읽어야 한다)은 이 판에 아직 없다 — CLI로 한다: oru workflow issue publish --issue N';
+      'blocked인 Issue는 이 앱에서 고치지 못한다(되돌리려면 감사 기록 댓글이 필요하다) — 할 말은 댓글(mode:note)로 남긴다';
     add(refusal('issue-lifecycle', 'blocked_issue_not_in_build', message));
     return;
   }
   const { labels, updatedAt, body: previousBody } = current;
   const verdict = evaluateIssueEvent({ action: '', iid, labels, updatedAt, previousBody, body, actor });
-  plan.audit = verdict.record !== null;
   add(
     lifecycleCheck('issue-lifecycle', verdict),
     revisionCheck(checkRevision(contract, before, semanticRevision(before))),

@@ -1,4 +1,3 @@
-import { redact } from '../../gitlab/redact.ts';
 import { lineDiff } from '../line-diff.ts';
 import type { IssuePublishPlan } from './publish-plan.ts';
 
@@ -12,7 +11,7 @@ export function planTarget({ mode, iid }: IssuePublishPlan): string {
 
 const listed = (labels: string[]) => labels.join(', ') || '(없음)';
 
-/** What a publish would change, for the user; every line has its end. */
+/** What a publish would change, for the user, word for word; every line has its end. */
 export function publishPreview(plan: IssuePublishPlan): string {
   const lines = [
     `미리보기 — ${planTarget(plan)}`,
@@ -25,9 +24,9 @@ export function publishPreview(plan: IssuePublishPlan): string {
 }
 
 function titleLines({ current, title, titleChanged }: IssuePublishPlan): string[] {
-  if (!current) return [`  제목: ${redact(title)}`];
-  if (!titleChanged) return [`  제목: 같음 — ${redact(title)}`];
-  return [`  제목: ${redact(current.title)}`, `     → ${redact(title)}`];
+  if (!current) return [`  제목: ${title}`];
+  if (!titleChanged) return [`  제목: 같음 — ${title}`];
+  return [`  제목: ${current.title}`, `     → ${title}`];
 }
 
 function bodyLines({ current, body, bodyChanged }: IssuePublishPlan): string[] {
@@ -39,7 +38,7 @@ function bodyLines({ current, body, bodyChanged }: IssuePublishPlan): string[] {
   const places = sections.length > 0 ? ` (바뀐 절: ${sections.join(', ')})` : '';
   return [
     `  본문: +${added} -${removed}줄${places}`,
-    ...lines.map(line => `    ${redact(line)}`),
+    ...lines.map(line => `    ${line}`),
     ...(more > 0 ? [`    … 바뀐 줄 ${more}개 더`] : []),
   ];
 }

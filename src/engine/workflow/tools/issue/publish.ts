@@ -1,5 +1,5 @@
 import type { IssueCommandReport } from '../../checks/compose/index.ts';
-import { blockedResult, checkResult, failedResult, passedResult } from '../../checks/results.ts';
+import { checkResult, failedResult, passedResult } from '../../checks/results.ts';
 import type { IssueRecord } from '../../gitlab/records.ts';
 import { addResults } from '../results.ts';
 import { validationLabel } from './checks.ts';
@@ -32,16 +32,11 @@ async function write(
   report: IssueCommandReport,
   shown: SeenIssue | null,
 ): Promise<void> {
-  const { current, titleChanged, bodyChanged, labelsBefore, audit } = plan;
+  const { current, titleChanged, bodyChanged, labelsBefore } = plan;
   if (current && !titleChanged && !bodyChanged && labelsBefore.includes(validationLabel)) {
     const message = '제목·본문이 같고 validation:passed가 이미 있어 쓰지 않았다';
     addResults(report, checkResult(platformWrite, 'passed', [{ code: 'no_change', message }]));
     return;
-  }
-  if (audit) {
-    const message =
-      '이 계약 변경은 게시 뒤 lifecycle 감사 기록 댓글을 남겨야 하는데 이 판은 그 기록을 쓰지 않는다. 아무것도 쓰지 않았다 — CLI로 한다: oru workflow issue publish';
-    throw new Stopped(blockedResult(platformWrite, { code: 'audit_record_not_in_build', message }));
   }
   if (current) await edit(client, plan, report, [shown, seenIssue(current)]);
   else await create(client, plan, report);

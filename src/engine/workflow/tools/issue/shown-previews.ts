@@ -7,6 +7,7 @@ export type SeenIssue = {
   title: string;
   /** Of body, labels and state. */
   token: string;
+  body: string;
 };
 
 type Write = 'edit' | 'close';
@@ -14,6 +15,7 @@ type Write = 'edit' | 'close';
 export const seenIssue = (issue: IssueRecord): SeenIssue => ({
   title: issue.title,
   token: freshnessToken(issue),
+  body: issue.body,
 });
 
 /** What is no longer as it was seen, for the user; null when all is. */

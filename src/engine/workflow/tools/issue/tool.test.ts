@@ -11,6 +11,7 @@ import type { GlabRunner } from '../../gitlab/glab.ts';
 import { makePackRecord } from '../../pack/seal.ts';
 import { buildFirstIssueContract } from '../new-project/first-issue.ts';
 import { buildSeal } from '../seals/index.ts';
+import { askedChanges } from './asked-changes.ts';
 import { ShownPreviews } from './shown-previews.ts';
 import { workflowIssueTool } from './tool.ts';
 
@@ -73,7 +74,8 @@ function sealedProject(before: Before = () => {}) {
     'fields.json': documents.fields,
   };
   const project = testProject(files);
-  const tool = workflowIssueTool(pack, () => new GitLabClient(runner(before)), new ShownPreviews());
+  const previews = new ShownPreviews();
+  const tool = workflowIssueTool(pack, () => new GitLabClient(runner(before)), previews);
   const call = (input: object) => project.call(tool, { ...input });
 
   let contract = JSON.parse(documents.contract);
@@ -97,6 +99,7 @@ function sealedProject(before: Before = () => {}) {
   const documentsOf = { contract: 'contract.json', fields: 'fields.json' };
   return {
     ...project,
+    previews,
     call,
     revise,
     first: () => {
@@ -107,6 +110,19 @@ function sealedProject(before: Before = () => {}) {
     publish: (issue = 0) => call({ mode: 'publish', issue, confirm: true, ...documentsOf }),
   };
 }
+
+test('the question about an edit begins with what changes; that about a new Issue has only the whole', async () => {
+  const project = sealedProject();
+  await project.first();
+  project.revise('triage');
+  const documents = { contract: project.read('contract.json'), fields: project.read('fields.json') };
+  const asked = (issue: number) =>
+    askedChanges(project.cwd, { mode: 'publish', issue }, documents, project.previews, () => pack);
+  expect(asked(1)).toBeNull();
+  await project.plan(1);
+  expect(asked(1)).toMatch(/^본문: \+\d+ -\d+줄\n[\s\S]*\+ +"state": "triage"/);
+  expect(asked(0)).toBeNull();
+});
 
 type Shown = { title: string; description: string; state: string; labels: string[] };
 const issueNow = async (iid = 1) => (await gitlab.ask('GET', `${issuePath}/${iid}`)) as Shown;
@@ -211,7 +227,7 @@ test('an edit that is refused half-way leaves the Issue unvalidated, and a secon
   expect((await issueNow()).labels).toContain('validation:passed');
 });
 
-test('a move to blocked can be planned, but is not published', async () => {
+test('a move to blocked is refused before anybody says yes to it', async () => {
   const project = sealedProject();
   await project.first();
   for (const state of ['triage', 'ready', 'planned', 'in-progress']) {
@@ -221,7 +237,7 @@ test('a move to blocked can be planned, but is not published', async () => {
   const before = await issueNow();
   project.revise('blocked', undefined, '서버를 기다린다');
   expect(await project.plan(1)).toMatch(
-    /lifecycle_audit_record_planned: .*in-progress → blocked.* {2}검사: passed/s,
+    /audit_record_not_in_build: .*in-progress → blocked.* {2}검사: blocked/s,
   );
   expect(await project.publish(1)).toMatch(/audit_record_not_in_build: .*GitLab에 쓰지 않았다/s);
   expect(await issueNow()).toEqual(before);

@@ -43,8 +43,8 @@ export const workflowIssueTool = (
     }
     if ((numberArg(input, 'completion_mr') ?? 0) > 0) {
       throw new ToolError(
-        'workflowissue: completion-reconciliation (completion_mr) is not in this build yet. Tell the user and give ' +
-          'the `oru workflow issue publish --completion-mr` command.',
+        'workflowissue: completion-reconciliation (completion_mr) is not in this application. Publish the states up to ' +
+          'done one after the other instead.',
       );
     }
     const { contract, fields } = given;

@@ -1,5 +1,6 @@
 import { goJsonQuote } from '../../checks/json/index.ts';
 import { blockedResult, type CheckResult, passedResult } from '../../checks/results.ts';
+import { mayNotMerge } from '../../gitlab/client.ts';
 import type { MergeRequestRecord } from '../../gitlab/records.ts';
 import { checkHeadPipeline, isPipelineRunning, shortSha } from '../pipelines/states.ts';
 
@@ -13,7 +14,7 @@ export function mergeChecks(
   const mayStillRun =
     whenPipelineSucceeds && isPipelineRunning(headPipeline) && headPipeline?.sha === request.sha;
   const mergeable = checkMergeable(request);
-  const onlyWaits = mayStillRun && autoMergeAcceptable(request);
+  const onlyWaits = mayStillRun && request.mayMerge && autoMergeAcceptable(request);
   return [
     checkOpen(request),
     checkSha(sha, request.sha),
@@ -36,12 +37,12 @@ function checkSha(sha: string, head: string): CheckResult {
   if (!/^[0-9a-f]{40}$/.test(sha)) {
     return block(
       'mr_sha_format',
-      `--sha ${goJsonQuote(shortSha(sha))}는 40자리 16진수 커밋 SHA가 아니다(${sha.length}자) — 확인한 head SHA 전체를 준다`,
+      `sha ${goJsonQuote(shortSha(sha))}는 40자리 16진수 커밋 SHA가 아니다(${sha.length}자) — 확인한 head SHA 전체를 준다`,
     );
   }
   return block(
     'mr_sha_mismatch',
-    `--sha ${shortSha(sha)}와 head ${shortSha(head)}가 다르다 — 확인한 커밋이 아니다`,
+    `sha ${shortSha(sha)}와 head ${shortSha(head)}가 다르다 — 확인한 커밋이 아니다`,
   );
 }
 
@@ -59,6 +60,7 @@ const stillChecking = new Set([
 
 function checkMergeable(request: MergeRequestRecord): CheckResult {
   const block = (code: string, message: string) => blockedResult('mr-mergeable', { code, message });
+  if (!request.mayMerge) return block('mr_merge_forbidden', mayNotMerge);
   if (request.hasConflicts) return block('mr_conflicts', '충돌이 있다 — 먼저 푼다');
   const blocker = mergeBlocker(request);
   if (blocker === '') return passedResult('mr-mergeable');

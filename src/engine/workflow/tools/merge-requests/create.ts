@@ -54,7 +54,7 @@ export function runCreate(client: CreateClient, request: CreateRequest): Promise
     report.target = target;
     report.targetReason = reason;
     report.preview =
-      `미리보기 — Merge Request 새로 만들기\n  제목: ${redact(request.title)}\n  가지: ${source} → ${target}\n` +
+      `미리보기 — Merge Request 새로 만들기\n  제목: ${request.title}\n  가지: ${source} → ${target}\n` +
       `${reason && `  대상: ${target} (${reason})\n`}  본문: ${body.split('\n').length - 1}줄\n`;
     if (request.plan) {
       report.results.push(passedResult('mr-write'));
@@ -97,7 +97,7 @@ export async function chooseTarget(
   if (source === defaultBranch || source === integrationBranch) return { target: defaultBranch, reason: '' };
   try {
     return (await client.branchExists(integrationBranch))
-      ? { target: integrationBranch, reason: '기능 가지는 통합 가지로 올린다; --target으로 바꾼다' }
+      ? { target: integrationBranch, reason: '기능 가지는 통합 가지로 올린다; target으로 바꾼다' }
       : { target: defaultBranch, reason: '' };
   } catch (error) {
     const reason = `${integrationBranch} 가지를 확인하지 못해 기본 가지를 쓴다: ${summaryOf(error)}`;

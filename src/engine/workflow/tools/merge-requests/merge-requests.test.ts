@@ -62,7 +62,7 @@ test('a change goes from its branch through a failing and a passing pipeline int
   await git('checkout', '-q', '-b', 'feature/a');
   expect(await mr({ mode: 'plan', ...change })).toBe(
     '미리보기 — Merge Request 새로 만들기\n  제목: 검색\n  가지: feature/a → develop\n' +
-      '  대상: develop (기능 가지는 통합 가지로 올린다; --target으로 바꾼다)\n  본문: 3줄\n  검사: passed\n' +
+      '  대상: develop (기능 가지는 통합 가지로 올린다; target으로 바꾼다)\n  본문: 3줄\n  검사: passed\n' +
       '  다음: 미리보기를 사용자에게 보여 주고 분명한 확인을 받은 뒤 confirm:true로 실행한다.',
   );
   await expect(mr({ mode: 'create', ...change, confirm: true })).rejects.toThrow(
@@ -93,4 +93,22 @@ test('a change goes from its branch through a failing and a passing pipeline int
   expect(await mr({ mode: 'status' })).toBe(
     '{\n  "mode": "list"\n}\n  다음: 결과를 사용자에게 알린다(읽기만 했다).',
   );
+});
+
+test('a pipeline may run on what the merge would give; whoever may not merge is told by the plan', async () => {
+  await gitlab.ask('PUT', 'projects/kim%2Fapp', { merge_pipelines_enabled: true });
+  writeFileSync(join(folder, 'body.txt'), 'why\n');
+  await push('feature/a', 'mended');
+  await mr({ mode: 'create', title: 'a', body_file: 'body.txt', target: 'main', confirm: true });
+  time += 9_000;
+  expect(await pipeline({ mode: 'status' })).toMatch(/"status": "success".*refs\/merge-requests\/1\/merge/s);
+  const merge = { mode: 'merge', iid: 1, confirm: true };
+  gitlab.setAccess('kim/app', 30);
+  for (const when_pipeline_succeeds of [false, true]) {
+    const plan = await mr({ mode: 'plan', iid: 1, when_pipeline_succeeds });
+    expect(plan).toMatch(/mr_merge_forbidden: .*Maintainer.*검사: blocked/s);
+  }
+  await expect(client.mergeMergeRequest(1, '', false)).rejects.toThrow('병합할 권한이 없다');
+  gitlab.setAccess('kim/app', 40);
+  expect(await mr(merge)).toContain('Merge Request !1를 병합했다');
 });

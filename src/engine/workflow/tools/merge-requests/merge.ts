@@ -3,12 +3,13 @@ import { goJsonQuote } from '../../checks/json/index.ts';
 import { blockedResult, failedResult, overallStatus, passedResult } from '../../checks/results.ts';
 import type { GitLabClient } from '../../gitlab/client.ts';
 import { glabSummary } from '../../gitlab/errors.ts';
+import type { MergeRequestRecord } from '../../gitlab/records.ts';
 import { isPipelineRunning } from '../pipelines/states.ts';
 import { endAction, runSteps, step } from '../steps.ts';
 import { mergeChecks } from './checks.ts';
 import { type MergeRequestReport, newReport } from './report.ts';
 
-export type MergeClient = Pick<GitLabClient, 'mergeRequest' | 'mergeMergeRequest'>;
+export type MergeClient = Pick<GitLabClient, 'mergeRequest' | 'mergeMergeRequest' | 'commitParents'>;
 
 export type MergeRequest = {
   iid: number;
@@ -23,7 +24,7 @@ export function runMerge(client: MergeClient, request: MergeRequest): Promise<Me
   const { iid, whenPipelineSucceeds } = request;
   return runSteps(newReport('merge', iid), async report => {
     const found = await step(
-      () => client.mergeRequest(iid),
+      async () => ofHead(client, await client.mergeRequest(iid)),
       error => blockedResult('mr-state', { code: 'read_failed', message: summaryOf(error) }),
     );
     report.mergeRequest = found;
@@ -55,6 +56,21 @@ export function runMerge(client: MergeClient, request: MergeRequest): Promise<Me
     }
     report.results.push(passedResult('mr-write'));
   });
+}
+
+/**
+ * A pipeline may have run on what the merge would give: a commit of its own, with the newest one of the branch as a
+ * parent. Then it counts as that one's.
+ */
+async function ofHead(
+  client: Pick<MergeClient, 'commitParents'>,
+  request: MergeRequestRecord,
+): Promise<MergeRequestRecord> {
+  const { sha, headPipeline } = request;
+  const ofMerge = /^refs\/merge-requests\/\d+\/(?:merge|train)$/.test(headPipeline?.ref ?? '');
+  if (!headPipeline || !ofMerge || headPipeline.sha === sha) return request;
+  const isOfHead = (await client.commitParents(headPipeline.sha)).includes(sha);
+  return isOfHead ? { ...request, headPipeline: { ...headPipeline, sha } } : request;
 }
 
 const summaryOf = (error: unknown) => glabSummary(messageOf(error));

@@ -1,12 +1,11 @@
 import type { GitLabClient } from '../../gitlab/client.ts';
 import type { MergeRequestRecord } from '../../gitlab/records.ts';
-import { redact } from '../../gitlab/redact.ts';
 import { pipelineView } from '../pipelines/view.ts';
 
 /** What the model reads as JSON. What is undefined is not written. */
 const mergeRequestView = (request: MergeRequestRecord) => ({
   iid: request.iid,
-  title: redact(request.title),
+  title: request.title,
   state: request.state,
   source_branch: request.sourceBranch,
   target_branch: request.targetBranch,

@@ -67,7 +67,7 @@ export async function checkNewProject(
   const agent = await requireIdentity(env, request.agent);
   passed('git-identity');
 
-  const place = await chooseNamespace(client, user, request.choice);
+  const place = await chooseNamespace(client, user, request.choice, host);
   if ('validator' in place) throw new Stopped(place);
   passed('gitlab-namespace');
 
@@ -75,7 +75,7 @@ export async function checkNewProject(
   if (await fromGitLab('gitlab-path', client.exists('projects', result.project))) {
     const message = `${redactUnlessPlainName(result.project)}가 이미 있다 — 다른 이름을 준다`;
     const next =
-      '앞선 new가 도중에 멈춰 남은 프로젝트면 그 폴더에서(없으면 git clone한 폴더에서) oru workflow doctor가 ' +
+      '앞선 new가 도중에 멈춰 남은 프로젝트면 그 폴더에서(없으면 git clone한 폴더에서) /workflow doctor가 ' +
       '남은 일을 보여 준다. 아니면 다른 이름을 준다';
     throw blocked('gitlab-path', 'path_taken', message, next);
   }
@@ -111,7 +111,7 @@ function requireEmptyFolder(target: string, subdir: boolean, shown: string): voi
     ? `${shown}가 이미 있고 비어 있지 않다`
     : '현재 폴더가 비어 있지 않다 — 새 폴더에 만들려면 subdir로 한다';
   const next = existsSync(join(target, '.git'))
-    ? `앞선 new가 도중에 멈춘 폴더면 폴더 ${shown}에서 oru workflow doctor가 남은 일을 보여 준다. 아니면 다른 이름이나 빈 폴더를 준다`
+    ? `앞선 new가 도중에 멈춘 폴더면 폴더 ${shown}에서 /workflow doctor가 남은 일을 보여 준다. 아니면 다른 이름이나 빈 폴더를 준다`
     : '';
   throw blocked('folder', 'folder_not_empty', message, next);
 }

@@ -95,7 +95,7 @@ async function outcomeOf(action: () => Promise<CheckResult[]>): Promise<StepOutc
 export function folderAgentId(folder: string): string {
   for (const name of ['config.local.json', 'config.json']) {
     try {
-      const settings = parseRecord(readFileSync(join(folder, '.oru', name), 'utf8'));
+      const settings = parseRecord(readFileSync(join(folder, '.oru', name), 'utf8').replace(/^\ufeff/, ''));
       const { agent_id: id } = recordIn(settings ?? {}, 'workflow');
       if (typeof id === 'string') return id;
     } catch {

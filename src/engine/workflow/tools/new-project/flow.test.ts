@@ -19,13 +19,18 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(cwd, { recursive: true }));
 
-const group = (id: number, fullPath: string, canCreateProject: boolean, canCreateSubgroup: boolean) => ({
-  id,
-  fullPath,
-  canCreateProject,
-  canCreateSubgroup,
-});
-const groups: GitLabGroup[] = [group(3, 'team', true, true), group(4, 'team/open', true, false)];
+const group = (
+  id: number,
+  fullPath: string,
+  canCreateProject: boolean,
+  canCreateSubgroup: boolean,
+  isMaintainer = true,
+) => ({ id, fullPath, canCreateProject, canCreateSubgroup, isMaintainer });
+const groups: GitLabGroup[] = [
+  group(3, 'team', true, true),
+  group(4, 'team/open', true, false),
+  group(6, 'team/guests', true, false, false),
+];
 const user = { username: 'kim', namespaceId: 2, canCreateProject: true, canCreateGroup: true };
 const done = { status: 'passed' as const, why: '' };
 
@@ -95,7 +100,7 @@ test.each<[string, Changes, Partial<NewProjectRequest>, RegExp]>([
     'what an earlier run has left',
     {},
     { name: 'left' },
-    /folder_not_empty .*\| .*폴더 \.\/left에서 oru workflow doctor/,
+    /folder_not_empty .*\| .*폴더 \.\/left에서 \/workflow doctor/,
   ],
   ['no glab', { glabFound: async () => false }, {}, /^2 glab glab_not_installed/],
   ['no sign-in', { hosts: () => Promise.reject(new Error()) }, {}, /^3 gitlab-host glab_not_logged_in/],
@@ -123,13 +128,25 @@ test.each<[string, Changes, Partial<NewProjectRequest>, RegExp]>([
     inGroup('team/open/x', 'new-group'),
     /group_not_allowed 그룹 team\/open 아래에/,
   ],
+  [
+    'a group that only lets Developers make one',
+    {},
+    inGroup('team/guests'),
+    /maintainer_required .*Maintainer/,
+  ],
+  [
+    'a group at the top of gitlab.com',
+    {},
+    { ...inGroup('x', 'new-group'), host: 'gitlab.com' },
+    /group_not_allowed gitlab\.com의 최상위 그룹은 브라우저에서만/,
+  ],
   ['no groups at the top', { user: { canCreateGroup: false } }, inGroup('x', 'new-group'), /최상위 그룹을/],
   ['a bad name for a group', {}, inGroup('team/-x', 'new-group'), /bad_name .*: -x/],
   [
     'a path that is taken',
     { client: { exists: async kind => kind === 'projects' } },
     {},
-    /^7 gitlab-path path_taken kim\/app가 이미 있다 .*\| .*oru workflow doctor/,
+    /^7 gitlab-path path_taken kim\/app가 이미 있다 .*\| .*\/workflow doctor/,
   ],
   ['no address to install from', { installBase: '' }, { plan: true }, /^8 ci-variable variable_failed/],
   ['a bad name for the seal', {}, { projectId: 'Shop' }, /^8 init project_id_invalid project_id "Shop"가/],
@@ -284,7 +301,7 @@ test('the form is offered what this user may do', async () => {
     user: 'kim',
     canPersonal: true,
     canGroup: true,
-    creatable: ['team', 'team/open'],
+    creatable: ['team', 'team/open', 'team/guests'],
     parents: ['team'],
     problem: '',
   });

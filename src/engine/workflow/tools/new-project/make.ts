@@ -55,6 +55,7 @@ export async function makeProject(
     mkdirSync(target, { recursive: true });
     await git('init', '-q', '-b', 'main');
     await git('remote', 'add', 'origin', address);
+    await useGlabPassword(address, git);
     await git('commit', '-q', '--allow-empty', '-m', startCommit);
   });
   passed('git-setup');
@@ -127,9 +128,22 @@ export async function makeProject(
 
   if (goal === '' || !env.goalIssue || !init.agentId) return;
   const number = (init.issue ?? 0) + 1;
-  const issueAdvice = '목표를 나누는 첫 Issue를 직접 연다(WorkflowIssue plan·publish)';
+  const issueAdvice =
+    `첫 Issue(#${number})가 GitLab에 생겼으면 새로 만들지 말고 그 다음 revision의 계약을 게시한다(issue: ${number}). 없으면 ` +
+    '목표를 나누는 첫 Issue를 연다(WorkflowIssue plan·publish)';
   require(await env.goalIssue(target, goal, init.agentId, number), 'first-issue', 'first_issue', issueAdvice);
   result.firstIssue = number;
+}
+
+/**
+ * Whoever is signed in to glab may never have given git a password. For this host alone: glab would give a token from
+ * its environment to any. Other helpers of the user are left out, as they would keep what glab gives beyond its time.
+ */
+async function useGlabPassword(address: string, git: (...args: string[]) => Promise<void>): Promise<void> {
+  if (!/^https?:/.test(address)) return;
+  const helper = `credential.${new URL(address).origin}.helper`;
+  await git('config', helper, '');
+  await git('config', '--add', helper, '!glab auth git-credential');
 }
 
 /** Its group first, when it is to get a new one. */

@@ -18,7 +18,7 @@ let base: string;
 let engine: TestEngine;
 
 beforeEach(async () => {
-  gitlab = await startGitLab();
+  gitlab = await startGitLab({ web: true });
   base = mkdtempSync(join(tmpdir(), 'oru-new-project-'));
   const gitSettings = join(base, 'gitconfig');
   writeFileSync(gitSettings, '[user]\n\tname = Kim\n\temail = kim@example.com\n');
@@ -57,12 +57,12 @@ async function create(approved: boolean) {
 test('the form makes a project: shown first, then whole, and never twice', async () => {
   const ask = { type: 'workflow.options', requestId: 'o', cwd: engine.folder, host: '' } as const;
   const { options } = await engine.ask(ask, 'workflow.formOptions');
-  expect(options).toMatchObject({ host: 'gitlab.test', user: 'kim', creatable: ['team'], problem: '' });
+  expect(options).toMatchObject({ host: gitlab.host, user: 'kim', creatable: ['team'], problem: '' });
 
   const folder = join(engine.folder, 'shop');
   const shown = await create(false);
   expect(shown).toMatchObject({ status: 'passed', created: false, project: 'team/shop' });
-  expect(shown.preview).toHaveLength(7);
+  expect(shown.preview).toHaveLength(8);
   expect([existsSync(folder), gitlab.calls.some(call => call.includes('POST'))]).toEqual([false, false]);
 
   expect(await create(true)).toMatchObject({ status: 'passed', created: true, firstIssue: 2, next: '' });
@@ -78,8 +78,8 @@ test('the form makes a project: shown first, then whole, and never twice', async
   expect(await create(true)).toMatchObject({
     status: 'blocked',
     created: false,
-    next: expect.stringContaining('폴더 ./shop에서 oru workflow doctor'),
+    next: expect.stringContaining('폴더 ./shop에서 /workflow doctor'),
   });
   rmSync(folder, { recursive: true });
-  expect((await create(true)).next).toContain('git clone한 폴더에서) oru workflow doctor');
+  expect((await create(true)).next).toContain('git clone한 폴더에서) /workflow doctor');
 });

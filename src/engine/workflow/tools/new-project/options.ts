@@ -1,5 +1,5 @@
 import { messageOf } from '../../../../shared/errors.ts';
-import type { GitLabGroup } from '../../gitlab/projects.ts';
+import { type GitLabGroup, makesTopGroups } from '../../gitlab/projects.ts';
 import { glabStepFailure } from './stop.ts';
 import type { NewProjectEnv, NewProjectOptions } from './types.ts';
 
@@ -37,7 +37,7 @@ export async function readWizardOptions(env: NewProjectEnv, given = ''): Promise
     const { username, canCreateProject, canCreateGroup, namespaceId } = await client.me();
     options.user = username;
     options.canPersonal = canCreateProject && namespaceId !== 0;
-    options.canGroup = canCreateGroup;
+    options.canGroup = canCreateGroup && makesTopGroups(host);
     const groups = await client.groups();
     const pathsOf = (chosen: GitLabGroup[]) => chosen.slice(0, mostGroups).map(group => group.fullPath);
     options.creatable = pathsOf(groups.filter(group => group.canCreateProject));

@@ -1,6 +1,6 @@
 import { isProjectName } from '../../../../shared/workflow/names.ts';
 import { blockedResult, type CheckResult } from '../../checks/results.ts';
-import type { GitLabAccount } from '../../gitlab/projects.ts';
+import { type GitLabAccount, makesTopGroups } from '../../gitlab/projects.ts';
 import { blocked, fromGitLab, Stopped } from './stop.ts';
 import type { NamespaceChoice, NamespacePlace, NewProjectEnv } from './types.ts';
 
@@ -15,6 +15,7 @@ export async function chooseNamespace(
   client: Client,
   user: GitLabAccount,
   choice: NamespaceChoice | undefined,
+  host: string,
 ): Promise<NamespacePlace | CheckResult> {
   try {
     if (!choice) {
@@ -24,7 +25,7 @@ export async function chooseNamespace(
     }
     if (choice.kind === 'personal') return personalPlace(user);
     const path = withoutOuterSlashes(choice.path);
-    return await (choice.kind === 'group' ? existingGroup(client, path) : newGroup(client, user, path));
+    return await (choice.kind === 'group' ? existingGroup(client, path) : newGroup(client, user, path, host));
   } catch (error) {
     if (error instanceof Stopped) return error.result;
     throw error;
@@ -51,6 +52,11 @@ async function groupsOf(client: Client) {
 async function existingGroup(client: Client, path: string): Promise<NamespacePlace> {
   const { creatable, parent } = await groupsOf(client);
   const group = creatable(path);
+  if (group && !group.isMaintainer) {
+    const why = 'Developer도 프로젝트를 만들 수 있지만, 첫 push와 브랜치 보호는 Maintainer만 한다';
+    const next = '이 그룹의 Maintainer 권한을 받거나 Maintainer가 만든다';
+    throw blocked(step, 'maintainer_required', `그룹 ${path}에서는 ${why} — ${next}`);
+  }
   if (group) return { personal: false, group, newPath: '', nsPath: group.fullPath };
   const slash = path.lastIndexOf('/');
   const couldBeMade = slash > 0 && parent(path.slice(0, slash));
@@ -59,7 +65,12 @@ async function existingGroup(client: Client, path: string): Promise<NamespacePla
   throw blocked(step, 'group_not_allowed', message);
 }
 
-async function newGroup(client: Client, user: GitLabAccount, path: string): Promise<NamespacePlace> {
+async function newGroup(
+  client: Client,
+  user: GitLabAccount,
+  path: string,
+  host: string,
+): Promise<NamespacePlace> {
   const { parent } = await groupsOf(client);
   const slash = path.lastIndexOf('/');
   const above = path.slice(0, Math.max(0, slash));
@@ -67,6 +78,10 @@ async function newGroup(client: Client, user: GitLabAccount, path: string): Prom
   if (slash >= 0 && !newParent) {
     const message = `그룹 ${above} 아래에 새 그룹을 만들 권한이 없다(또는 그룹이 없다)`;
     throw blocked(step, 'group_not_allowed', message);
+  }
+  if (slash < 0 && !makesTopGroups(host)) {
+    const how = '브라우저에서 만든 뒤 기존 그룹(group)으로 주거나, 상위그룹/이름으로 하위 그룹을 만든다';
+    throw blocked(step, 'group_not_allowed', `gitlab.com의 최상위 그룹은 브라우저에서만 만든다 — ${how}`);
   }
   if (slash < 0 && !user.canCreateGroup) {
     const message = '최상위 그룹을 만들 수 없는 계정이다 — 상위그룹/이름으로 하위 그룹을 만든다';

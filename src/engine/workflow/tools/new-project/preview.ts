@@ -1,5 +1,6 @@
 import { firstCodePoints } from '../../../../shared/text/code-points.ts';
 import { redactUnlessPlainName } from '../../gitlab/redact.ts';
+import { tokenAdvice } from '../ci/job.ts';
 import type { NamespacePlace } from './types.ts';
 
 const longestGoal = 60;
@@ -24,6 +25,7 @@ export const newProjectPreview = (
     'develop → main·develop 보호(Maintainers만 push·merge, force push 금지)',
   `  GitLab 설정: 첫 커밋에 CI 검사 잡(.gitlab/ci/workflow.yml) → 라벨 → CI 변수 ${variable}` +
     '(oru 업데이트 주소, protected 끔) → 병합 조건(파이프라인 성공·토론 해결)',
+  `  만든 뒤 사람이 할 일: ${tokenAdvice}`,
 ];
 
 export function readmeSummary(goal: string): string {

@@ -44,9 +44,14 @@ function madeLines(result: NewProjectResult): string[] {
     `  GitLab 프로젝트: ${redactUnlessPlainName(project)}(private)${group}`,
     `  폴더: ${folder} · 보호한 브랜치: ${result.protected.join(', ')}${ci}`,
     ...(firstIssue > 0 ? [`  첫 Issue: #${firstIssue}`] : []),
-    '  다음: 결과를 사용자에게 알린다. 작업은 develop에서 브랜치를 만들어 MR로 한다.',
+    `  다음: 결과를 사용자에게 알린다. ${firstWords(folder)} 작업은 develop에서 브랜치를 만들어 MR로 한다.`,
   ];
 }
+
+const firstWords = (folder: string): string =>
+  folder === '.'
+    ? '여기서 먼저 /workflow doctor를 입력하면 남은 일이 보인다.'
+    : `이 세션은 바깥 폴더에 있다: 사용자가 새 폴더 ${folder}에서 세션을 열고 먼저 /workflow doctor를 입력한다.`;
 
 /** What the page is told. Why the initialization did not pass stands behind the steps, of which it was the last. */
 export const newProjectReport = (result: NewProjectResult): NewProjectReport => {

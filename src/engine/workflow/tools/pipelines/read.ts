@@ -94,11 +94,17 @@ async function ofMergeRequest(
     () => client.mergeRequestHeadRef(read.ref),
     error => blockedBy('pipeline', 'mr_lookup_failed', problem, error),
   );
-  const pipeline = head && (await latest(head.ref));
-  if (!pipeline) return null;
-  read.mergeRequest = head.iid;
-  read.mergeRequestRef = head.ref;
-  return pipeline;
+  if (!head) return null;
+  // Those that run on what the merge would give have a ref of their own.
+  let newest: PipelineRecord | null = null;
+  for (const ref of [head.ref, head.ref.replace(/head$/, 'merge')]) {
+    const pipeline = await latest(ref);
+    if (!pipeline || (newest && newest.id > pipeline.id)) continue;
+    newest = pipeline;
+    read.mergeRequest = head.iid;
+    read.mergeRequestRef = ref;
+  }
+  return newest;
 }
 
 const blockedBy = (validator: string, code: string, text: string, error: unknown) =>

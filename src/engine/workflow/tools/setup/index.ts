@@ -42,23 +42,36 @@ const environments = {
   doctor: makeDoctorEnv,
 };
 
-type Call = { input: ToolInput; signal: AbortSignal; dir: string; mode: SetupMode; pack: WorkflowPack };
+type Call = {
+  input: ToolInput;
+  signal: AbortSignal;
+  dir: string;
+  mode: SetupMode;
+  pack: WorkflowPack;
+  /** Where CI installs the application from; empty when nobody offers it. */
+  installBase: string;
+};
 type Environments = typeof environments;
 
 /** Sets up and maintains a workflow project; a test may hand in environments of its own. */
-export const workflowSetupTool = (pack: WorkflowPack, made: Partial<Environments> = {}): ToolDefinition => ({
+export const workflowSetupTool = (
+  pack: WorkflowPack,
+  made: Partial<Environments> = {},
+  installBase: (context: ToolContext) => string = () => '',
+): ToolDefinition => ({
   name: 'WorkflowSetup',
   description: setupDescription,
   parameters: setupParameters,
   parallelSafe: false,
   summary: input => `WorkflowSetup ${textIn(input, 'action')} ${textIn(input, 'mode')}`.trimEnd(),
-  run: (input, context) => run(input, context, pack, { ...environments, ...made }),
+  run: (input, context) =>
+    run(input, context, { pack, installBase: installBase(context) }, { ...environments, ...made }),
 });
 
 async function run(
   input: ToolInput,
   { cwd, signal }: ToolContext,
-  pack: WorkflowPack,
+  build: Pick<Call, 'pack' | 'installBase'>,
   make: Environments,
 ): Promise<string> {
   const named = stringArg(input, 'action') ?? '';
@@ -73,7 +86,7 @@ async function run(
   if (action === 'status' || action === 'doctor') {
     if (mode !== '' && mode !== 'plan') throw refusal(`${action} only reads — leave mode out (or use plan)`);
     const dir = folder();
-    return read(action, { input, signal, dir, mode: 'plan', pack }, make).catch(error => {
+    return read(action, { input, signal, dir, mode: 'plan', ...build }, make).catch(error => {
       throw refusal(`${action}: ${problemOf(error)}`);
     });
   }
@@ -86,7 +99,7 @@ async function run(
     );
   }
   const dir = folder();
-  return actions[action]({ input, signal, dir, mode, pack }, make).catch(error => {
+  return actions[action]({ input, signal, dir, mode, ...build }, make).catch(error => {
     throw error instanceof ToolError ? error : refusal(`${action} ${mode}: ${problemOf(error)}`);
   });
 }
@@ -98,11 +111,11 @@ const problemOf = (error: unknown) =>
 
 async function read(
   action: 'status' | 'doctor',
-  { input, signal, dir, pack }: Call,
+  { input, signal, dir, pack, installBase }: Call,
   make: Environments,
 ): Promise<string> {
   if (action === 'doctor') {
-    const report = await runDoctor(make.doctor(dir, signal, pack), dir);
+    const report = await runDoctor({ ...make.doctor(dir, signal, pack), installBase }, dir);
     return `doctor: ${report.status}\n${doctorText(report)}`;
   }
   const verbose = booleanArg(input, 'verbose') === true;
@@ -138,9 +151,9 @@ const actions: Record<Exclude<SetupAction, 'status' | 'doctor'>, Action> = {
     return initReportText(mode, report);
   },
 
-  async ci({ dir, mode, pack }) {
+  async ci({ dir, mode, pack, installBase }) {
     const env = { inputs: () => bootstrapInputs(pack) };
-    return ciReportText(mode, await runSetupCi(env, { dir, apply: mode === 'apply' }));
+    return ciReportText(mode, await runSetupCi(env, { dir, apply: mode === 'apply' }), installBase);
   },
 
   async labels({ input, signal, dir, mode, pack }, make) {
@@ -149,11 +162,12 @@ const actions: Record<Exclude<SetupAction, 'status' | 'doctor'>, Action> = {
     return labelsReportText(mode, await runSetupLabels(env, { dir, session, apply: mode === 'apply' }));
   },
 
-  async protect({ input, signal, dir, mode, pack }, make) {
+  async protect({ input, signal, dir, mode, pack, installBase }, make) {
     const named: unknown[] = Array.isArray(input.branches) ? input.branches : [];
     const branches = named.filter(name => typeof name === 'string' && name !== '') as string[];
     const env = make.protect(dir, signal, pack);
-    return protectReportText(mode, await runSetupProtect(env, { dir, branches, apply: mode === 'apply' }));
+    const report = await runSetupProtect(env, { dir, branches, apply: mode === 'apply' });
+    return protectReportText(mode, report, installBase);
   },
 
   async bootstrap({ input, dir, mode, pack }, make) {

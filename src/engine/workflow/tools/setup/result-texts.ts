@@ -1,6 +1,7 @@
 import { ToolError } from '../../../../shared/errors.ts';
 import type { CheckResult, CheckStatus } from '../../checks/results.ts';
 import type { BootstrapReport } from '../bootstrap/index.ts';
+import { installBaseText } from '../ci/job.ts';
 import type { CiSetupReport } from '../ci/setup.ts';
 import type { InitReport } from '../init/index.ts';
 import type { LabelsSetupReport } from '../labels/setup.ts';
@@ -58,14 +59,15 @@ export function initReportText(mode: SetupMode, report: InitReport): string {
   });
 }
 
-export function ciReportText(mode: SetupMode, report: CiSetupReport): string {
+export function ciReportText(mode: SetupMode, report: CiSetupReport, installBase: string): string {
   return reportText(mode, report, {
     title: `ci ${mode}`,
     failed: [],
     applied: [
       `  쓴 것: ${listOr(report.written, '(없음)')}`,
       ...undoLine(report),
-      '  다음: 결과를 사용자에게 알린다. 커밋과 푸시는 사람이 한다. 이 CI 잡은 프로젝트 CI 변수 ORU_INSTALL_BASE_URL가 있어야 돈다.',
+      '  다음: 결과를 사용자에게 알린다. 커밋과 푸시는 사람이 한다. 이 CI 잡은 프로젝트 ' +
+        `CI 변수 ORU_INSTALL_BASE_URL가 있어야 돈다(${installBaseText(installBase)}).`,
     ],
   });
 }
@@ -82,7 +84,7 @@ export function labelsReportText(mode: SetupMode, report: LabelsSetupReport): st
   });
 }
 
-export function protectReportText(mode: SetupMode, report: ProtectReport): string {
+export function protectReportText(mode: SetupMode, report: ProtectReport, installBase: string): string {
   const { applied } = report;
   return reportText(mode, report, {
     title: `protect ${mode}`,
@@ -90,7 +92,8 @@ export function protectReportText(mode: SetupMode, report: ProtectReport): strin
     applied: [
       `  바꾼 것 ${applied.length}개: ${listOr(applied, '(없음)')}`,
       ...undoLine(report),
-      '  다음: 결과를 사용자에게 알린다. 삭제한 것은 없고 승인 규칙은 건드리지 않았다.',
+      '  다음: 결과를 사용자에게 알린다. 삭제한 것은 없고 승인 규칙은 건드리지 않았다. 이제 CI 검사 잡이 성공해야 ' +
+        `병합된다: 프로젝트 CI 변수 ORU_INSTALL_BASE_URL가 있어야 한다(${installBaseText(installBase)}).`,
     ],
   });
 }

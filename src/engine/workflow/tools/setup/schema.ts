@@ -13,14 +13,14 @@ export type SetupAction = (typeof setupActions)[number];
 /** For the model: what each action promises, and that nothing is written before the user has said yes. */
 export const setupDescription = [
   'Set up and maintain a GitLab workflow project.',
-  'init ("oru workflow init") makes the folder a workflow project as PROJECT-INITIALIZATION.md says: the pack\'s project files, the workflow record, the initialization Issue on GitLab and the seal (BOOTSTRAP.md); apply creates the Issue first, then writes and checks the project files, writes the seal and comments the result on the Issue, which a human closes.',
-  'ci ("oru workflow setup ci") adds the CI validation job: ".gitlab/ci/workflow.yml" and one include line in ".gitlab-ci.yml"; it needs a bootstrap-complete project.',
-  'labels ("oru workflow setup labels") creates the taxonomy labels, one agent::<ID> label for each registered agent and validation:passed; it needs a session_agent that the current glab user has registered, and never changes existing labels.',
-  'protect ("oru workflow setup protect") protects the default branch and develop (Maintainers push and merge, no force push) and allows merges only after a succeeded pipeline and with resolved discussions; nothing is deleted, and the previous state is recorded under ".git/oru/".',
-  'bootstrap ("oru workflow bootstrap") writes the two seal files, never over an existing file; rebootstrap:true with the human\'s reason replaces them and records the reason.',
-  'upgrade ("oru workflow upgrade") moves the project to this build\'s pack: only files the user did not change are replaced, new pack files are created, the seal stays, and nothing is committed; it needs a session_agent registered in the record.',
-  'doctor ("oru workflow doctor") only reads: it checks the project and its GitLab project, without mode or confirmation, and says what is missing and which action fills it.',
-  'status ("oru workflow status") only reads: the pack, whether the folder is initialized, and the Bootstrap Gate state; verbose:true adds the pack\'s digests.',
+  'init ("/workflow init") makes the folder a workflow project as PROJECT-INITIALIZATION.md says: the pack\'s project files, the workflow record, the initialization Issue on GitLab and the seal (BOOTSTRAP.md); apply creates the Issue first, then writes and checks the project files, writes the seal and comments the result on the Issue, which a human closes.',
+  'ci ("/workflow setup ci") adds the CI validation job: ".gitlab/ci/workflow.yml" and one include line in ".gitlab-ci.yml"; it needs a bootstrap-complete project.',
+  'labels ("/workflow setup labels") creates the taxonomy labels, one agent::<ID> label for each registered agent and validation:passed; it needs a session_agent that the current glab user has registered, and never changes existing labels.',
+  'protect ("/workflow setup protect") protects the default branch and develop (Maintainers push and merge, no force push) and allows merges only after a succeeded pipeline and with resolved discussions; nothing is deleted, and the previous state is recorded under ".git/oru/".',
+  'bootstrap ("/workflow bootstrap") writes the two seal files, never over an existing file; rebootstrap:true with the human\'s reason replaces them and records the reason.',
+  'upgrade ("/workflow upgrade") moves the project to this build\'s pack: only files the user did not change are replaced, new pack files are created, the seal stays, and nothing is committed; it needs a session_agent registered in the record.',
+  'doctor ("/workflow doctor") only reads: it checks the project and its GitLab project, without mode or confirmation, and says what is missing and which action fills it.',
+  'status ("/workflow status") only reads: the pack, whether the folder is initialized, and the Bootstrap Gate state; verbose:true adds the pack\'s digests.',
   'The folder must be the top of a git work tree with a GitLab remote in which the glab login may develop, with at least one commit and no uncommitted change of a tracked file.',
   'Mode "plan" previews and writes nothing: show the plan to the user and ask. Only after the user\'s explicit yes call mode "apply" with confirm:true, and never otherwise.',
 ].join(' ');

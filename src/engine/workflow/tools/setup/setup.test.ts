@@ -112,6 +112,14 @@ test('a project is planned, initialized after a yes, and left alone from then on
   expect(note!.body).toContain('| read-back | passed |');
 
   const before = await git('status', '--porcelain', '-uall');
+  put('.gitlab-ci.yml', 'test:\n  script: [make]\n');
+  const ci = { action: 'ci', mode: 'plan' };
+  expect(await call(ci)).toMatch(/주의: .*workflow: rules가 없다.*사람이 할 일: CI 변수 GITLAB_TOKEN: /s);
+  const told = workflowSetupTool(pack, {}, () => 'https://repo.test/bin');
+  expect(await call({ ...ci, ...apply }, told)).toContain(
+    'ORU_INSTALL_BASE_URL가 있어야 돈다(값 https://repo.test/bin)',
+  );
+  remove('.gitlab-ci.yml', '.gitlab/ci/workflow.yml');
   expect(await call(init)).toContain('바꿀 것이 없다');
   expect(await call({ action: 'bootstrap', ...apply })).toContain('두 파일을 그대로 둔다');
   expect(await git('status', '--porcelain', '-uall')).toBe(before);
@@ -207,7 +215,7 @@ test('whoever finds the seal completes the record; half a seal waits for a human
 
   unrecorded();
   remove(lockPath);
-  await expect(call(init)).rejects.toThrow('oru workflow bootstrap --rebootstrap --reason <사유>');
+  await expect(call(init)).rejects.toThrow('/workflow bootstrap rebootstrap <사유>');
   await expect(call({ action: 'bootstrap', ...apply })).rejects.toThrow('seal_exists');
   const again = { action: 'bootstrap', rebootstrap: true, reason: '중단된 봉인' };
   expect(await call({ ...again, mode: 'plan' })).toContain('lock.yaml project_id: (없음) → app');

@@ -49,7 +49,7 @@ export const planPackUpgrade = (
   try {
     ({ bytes } = readRepoFile(dir, recordPath));
     if (bytes === null) {
-      const message = 'init한 저장소가 아니다 — oru workflow init을 먼저 한다';
+      const message = 'init한 저장소가 아니다 — /workflow init을 먼저 한다';
       return refused({ code: 'workflow_not_initialized', path: recordPath, message });
     }
     old = parseProjectRecord(Buffer.from(bytes).toString('utf8'));

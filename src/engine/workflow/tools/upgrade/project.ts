@@ -54,7 +54,7 @@ export const openProject = async (
     return refuse('pack', 'workflow_record_unreadable', messageOf(error));
   }
   if (!record) {
-    const message = 'init한 저장소가 아니다(설치 기록이 없다) — oru workflow init';
+    const message = 'init한 저장소가 아니다(설치 기록이 없다) — /workflow init';
     return refuse('pack', 'workflow_not_initialized', message);
   }
   report.from = record.pack.version;
@@ -78,7 +78,7 @@ export const openProject = async (
   if (!registered) {
     // An initialization, too, refuses a project of another build.
     const first = samePackSource(record.pack, view.source) ? '' : '이미 등록된 사람이 upgrade한 뒤 ';
-    const message = `에이전트 ID ${agent.id}가 .oru/workflow.json의 목록에 없다 — ${first}oru workflow init으로 등록한다`;
+    const message = `에이전트 ID ${agent.id}가 .oru/workflow.json의 목록에 없다 — ${first}/workflow init으로 등록한다`;
     return refuse('agent-id', 'agent_id_not_registered', message);
   }
   report.results.push(passedResult('agent-id'));

@@ -72,6 +72,11 @@ test.each<[Setup, Call, string]>([
 
   [{ mode: 'auto', ownCommands: ['cd tools && ./Check.sh "$1"'] }, write('tools\\check.sh'), 'ask plant'],
   [{ mode: 'auto', ownCommands: ['eslint.js --fix; lint.json'] }, write('lint.js'), 'allow mode'],
+  [{ mode: 'auto', ownCommands: ['node C:\\opt\\lint.js'] }, write('lint.js'), 'allow mode'],
+  [{ mode: 'auto', ownCommands: ['{"args":["C:/proj/src/../Lint.js"]}'] }, write('lint.js'), 'ask plant'],
+  [{ mode: 'auto', ownCommands: ['node "$PWD"/lint.js'] }, write('lint.js'), 'ask plant'],
+  [{ mode: 'auto', ownCommands: ['docker run -i x'] }, write('Dockerfile'), 'allow mode'],
+  [{ mode: 'auto', ownCommands: ['docker build .'] }, write('Dockerfile'), 'ask plant'],
   [{ mode: 'auto', ownCommands: ['npx eslint --fix .'] }, write('eslint.config.mjs'), 'ask plant'],
   [{ mode: 'auto', ownCommands: ['npx eslint --fix .'] }, write('vite.config.ts'), 'allow mode'],
 
@@ -245,6 +250,8 @@ test.each([
   ['[include]\n path = ../out/../above', 'ask'],
   ['[include]\n path = ../.gitconfig', 'allow'],
   ['[diff] external', 'ask'],
+  ['[core] worktree = ../../other', 'ask'],
+  ['[core] worktree = ..', 'allow'],
   ['[diff] external = "x', 'ask'],
   ['[core] sshCommand = x\n[gpg] program = x', 'allow'],
   ['[remote "a"]\n promisor = true\n url = https://a.example/x\n[core] sshCommand = x', 'ask'],
@@ -292,6 +299,11 @@ test('git is asked about when a repository inside brings programs', () => {
   expect(status()).toBe('ask');
   git(inner, 'config', '--unset', 'filter.x.clean');
   expect(status()).toBe('allow');
+  // It may show what is new in there, each commit with its signature.
+  git(inner, 'config', 'gpg.program', 'x');
+  expect(status()).toBe('allow');
+  git(inner, 'config', 'log.showSignature', 'true');
+  expect(status()).toBe('ask');
   // To git an empty one is none, and it looks above.
   git(outer, 'config', 'filter.x.clean', 'x');
   mkdirSync(join(outer, 'src', '.git'), { recursive: true });

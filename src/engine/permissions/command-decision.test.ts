@@ -35,6 +35,9 @@ node --version → node --version
 npm --version; node --version → npm --version
 npm install → npm install:*
 npm install --save-dev vitest@4 → runs
+npm install @types/node → runs
+npx @biomejs/biome check . → npx @biomejs/biome:*
+pnpm --filter @app/web build → pnpm --filter @app/web build
 npm test → npm test:*
 npm test 2>&1 → runs
 npm test 2>&1 | Select-Object -Last 40 → runs
@@ -78,6 +81,9 @@ git add -A; git commit -m "two⏎⏎a & b: /c" → runs
 git add .; git commit -m "three"; git push → git push:*
 git push -u origin feature → runs
 git push https://a.example/x.git → git push https://a.example/x.git
+git commit -m 'don''t' → runs
+git commit -m @'⏎don't⏎'@ → runs
+mvn test -Dtest=Foo#bar → mvn test:*
 git fetch; git pull --rebase → git fetch:* + git pull:*
 git checkout -b feature → git checkout:*
 git stash; git checkout main; git stash pop → git stash:*
@@ -99,6 +105,7 @@ test('A day of commands: what a yes covers runs from then on, and nothing else d
 });
 
 const bothAllowed = ['PowerShell(git add:*)', 'PowerShell(git commit:*)'];
+const gradleAllowed = ['PowerShell(.\\gradlew.bat test:*)'];
 const testGranted = { grants: ['PowerShell(npm test:*)'] };
 
 test.each<[Setup, command: string, directory: string | undefined, outcome: string]>([
@@ -108,6 +115,20 @@ test.each<[Setup, command: string, directory: string | undefined, outcome: strin
   [{ allow: bothAllowed }, 'cd sub; git add -A', undefined, 'asks'],
   [{ allow: bothAllowed }, 'git add -A; type ..\\x', undefined, 'asks'],
   [{ allow: ['PowerShell'] }, 'echo y | npm test > x', undefined, 'runs'],
+  // A batch file would start "calc".
+  [{ allow: gradleAllowed }, '.\\gradlew.bat test "x&calc"', undefined, '.\\gradlew.bat test "x&calc"'],
+  [
+    { allow: gradleAllowed },
+    `.\\gradlew.bat test 'x" &calc "y'`,
+    undefined,
+    `.\\gradlew.bat test 'x" &calc "y'`,
+  ],
+  [{ allow: gradleAllowed }, '.\\gradlew.bat test "x & y"', undefined, 'runs'],
+  [{ allow: ['PowerShell(ts-node:*)'] }, 'ts-node a "x|calc"', undefined, 'ts-node a "x|calc"'],
+  [{ allow: ['PowerShell(ts-node a "x|calc")'] }, 'ts-node a "x|calc"', undefined, 'runs'],
+  [{ allow: bothAllowed }, 'git commit -m "x&y"', undefined, 'runs'],
+  [{ allow: ['PowerShell(node.exe:*)'] }, 'node.exe -e "1>0"', undefined, 'runs'],
+  [{ allow: ['PowerShell(Set-Content:*)'] }, 'Set-Content a "x&y"', undefined, 'runs'],
   [testGranted, 'npm test', 'c:/PROJ/', 'runs'],
   [testGranted, 'npm test', '..\\proj', 'runs'],
   [testGranted, 'npm test', 'sub', 'asks'],
@@ -152,6 +173,8 @@ Remove-Item \??\C:\other
 Remove-Item FileSystem::C:\other
 Remove-Item HKCU:\Software\x
 Remove-Item -Path:C:\other
+Remove-Item -Force..\other
+Remove-Item -Force:$true.y\other
 Remove-Item . -Recurse
 Remove-Item .git. -Recurse
 Remove-Item GIT~1 -Recurse
@@ -239,6 +262,7 @@ for (const folder of ['proj/src', 'proj/.git/hooks', 'other'])
 writeFileSync(join(root, 'other', 'secret'), '');
 symlinkSync(join(root, 'other'), join(cwd, 'link'));
 symlinkSync(join(root, 'other', 'secret'), join(cwd, 'file'));
+symlinkSync(root, join(cwd, 'src', 'up'));
 const here = { cwd, home: root, platform: 'posix' } as const;
 
 test('Nor does it to /bin/sh, or through a link', () => {
@@ -262,6 +286,8 @@ cat link/../secret
 cat lin[k]/secret
 cat f*e
 cat .?/other/secret
+cat [l-]ink/secret
+cd s*c; cat up/other/secret
 alias ls=rm; ls a.txt
 PATH=x; npm test
 PATH=x npm test

@@ -18,7 +18,8 @@ export type CommandRules = {
   hooks: (folder: string) => string | null;
 };
 
-const programsText = "git would start programs, or reach machines, that this repository's own settings name";
+const programsText =
+  "git would start programs, or reach machines or folders, that this repository's own settings name";
 
 /**
  * A command runs when each of its parts would run alone. Null when all it does is read and nothing speaks against it.

@@ -185,7 +185,9 @@ export class SessionFolder {
     return (
       isPlantName(real.slice(this.realFolder.length)) ||
       isHardLinkedFile(real) ||
-      isRunBy(this.#context.ownCommands ?? [], real) ||
+      isRunBy(this.#context.ownCommands ?? [], real, this.platform, named =>
+        this.same(this.realPath(this.abs(named)) ?? real, real),
+      ) ||
       (hooks !== null && isInside(hooks, real, this.platform))
     );
   }

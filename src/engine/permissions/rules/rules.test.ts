@@ -71,12 +71,51 @@ test.each<[string, RuleList, string, boolean]>([
   ['git push:*', 'deny', 'if true\nthen git push\nfi', true],
   ['git push:*', 'deny', '$text = "git push"', false],
   ['git push:*', 'deny', 'cmd /c echo git push', false],
+  ['git push:*', 'deny', 'git -C "a b" --no-pager -c a=b push', true],
+  ['git push:*', 'deny', 'git -C push status', false],
+  ['git push:*', 'deny', "Start-Process git '-C', 'x', 'push'", true],
+  ['git push:*', 'deny', 'git 2>x <# push #> push', true],
+  ['git push:*', 'deny', '>x git push', true],
+  ['git push:*', 'deny', "iex @'\na\ngit push\n'@", true],
+  ['git push:*', 'deny', "$x = @'\ngit push\n'@; iex $x", true],
+  ['git push:*', 'deny', "git commit -m @'\ngit push\n'@", false],
+  ['git push', 'deny', 'git push # a', true],
+  ['del:*', 'deny', 'exit rm a', true],
+  ['del:*', 'deny', "throw .'rm' a", true],
+  ['del:*', 'deny', 'foreach ($f in rm a) { }', true],
+  ['del:*', 'deny', "@{ 'a b' = rm a }", true],
+  ['del:*', 'deny', 'rm\u0085a', true],
+  ['del:*', 'deny', 'rm\0a', true],
   ['del:*', 'deny', 'Get-Item x | Remove-Item', true],
   ['Remove-Item:*', 'ask', 'rm -r x', true],
   ['rm:*', 'allow', 'del x', false],
   ['del:*', 'deny', 'model x', false],
 ])('PowerShell(%s) as %s rule on %j: %s', (spec, list, command, expected) => {
   expect(matches(`PowerShell(${spec})`, list, 'PowerShell', { command })).toBe(expected);
+});
+
+test('A deny rule reaches what an assignment runs', () => {
+  const targets = [
+    '$x =',
+    '[string]$x =',
+    '$a, $b =',
+    '$\u007bx} =',
+    "$x['a=b'] =",
+    '$x.y -=',
+    '$x = $y[0] ??=',
+    'exit $x =',
+  ];
+  const runs = (target: string, value: string) =>
+    matches('PowerShell(rm:*)', 'deny', 'PowerShell', { command: `${target} ${value}` });
+  expect(targets.filter(target => !runs(target, 'rm a --b=c') || runs(target, '"rm a"'))).toEqual([]);
+});
+
+test('A long command costs no more than its length', () => {
+  const parts = ['$a = ', 'git -C x ', "'a''b' ", '<# ', "@'\n", '[', '-b.', '>x ', '@a/'];
+  const started = performance.now();
+  for (const part of parts)
+    matches('PowerShell(rm:*)', 'deny', 'PowerShell', { command: part.repeat(20_000) });
+  expect(performance.now() - started).toBeLessThan(20_000);
 });
 
 test.each<[string, RuleList, string, string, boolean]>([

@@ -13,8 +13,8 @@ export type Cmdlet = {
   options: ReadonlyMap<string, WordKind | 'switch'>;
   /** What the words without an option stand for, in their order. */
   order: string[];
-  /** Takes text that comes through a pipe for paths. */
-  pathsFromPipe: boolean;
+  /** What comes through a pipe and names files to it: any text, or only things that have a path. */
+  takes: 'text' | 'things' | null;
 };
 
 /** A program of its own. */
@@ -32,7 +32,7 @@ type Spelling = {
   name?: string;
   switches?: string;
   order?: string;
-  pipe?: 'text';
+  takes?: Cmdlet['takes'];
 };
 
 const cmdlets = new Map<string, Cmdlet>();
@@ -40,7 +40,14 @@ const cmdlets = new Map<string, Cmdlet>();
 function cmdlet(
   names: string,
   use: Use,
-  { path = '', text = '', name = '', switches = '', order = '', pipe }: Spelling,
+  {
+    path = '',
+    text = '',
+    name = '',
+    switches = '',
+    order = '',
+    takes = path + name === '' ? null : 'text',
+  }: Spelling,
 ) {
   const options = new Map<string, WordKind | 'switch'>([
     ['erroraction', 'text'],
@@ -50,8 +57,7 @@ function cmdlet(
   for (const [kind, list] of Object.entries(kinds) as [WordKind | 'switch', string][]) {
     for (const option of wordsOf(list)) options.set(option, kind);
   }
-  const pathsFromPipe = path + name !== '' && pipe !== 'text';
-  const command = { use, options, order: wordsOf(order), pathsFromPipe };
+  const command: Cmdlet = { use, options, order: wordsOf(order), takes };
   for (const alias of wordsOf(names)) cmdlets.set(alias, command);
 }
 
@@ -60,10 +66,12 @@ const wordsOf = (list: string) => list.toLowerCase().split(' ').filter(Boolean);
 // Only options that change nothing but what is read or shown: none that stores a variable, opens a window, waits,
 // signs in elsewhere or loads a module.
 const pick = 'Include Exclude';
+/** Options of the program "ls". PowerShell only says that it knows none of them, or shows the folder all the same. */
+const habits = 'l a la al lh lah alh ltr';
 cmdlet('get-childitem gci ls dir', 'contents', {
   path: 'Path LiteralPath Filter',
   text: `${pick} Depth Attributes`,
-  switches: 'Recurse r rec s Force File af Directory ad Name Hidden ah ReadOnly System',
+  switches: `Recurse r rec s Force File af Directory ad Name Hidden ah ReadOnly System ${habits}`,
   order: 'Path Filter',
 });
 cmdlet('get-content gc cat type', 'contents', {
@@ -71,14 +79,14 @@ cmdlet('get-content gc cat type', 'contents', {
   text: `${pick} TotalCount First Head Tail Last ReadCount Encoding`,
   switches: 'Raw Force',
   order: 'Path',
-  pipe: 'text',
+  takes: 'things',
 });
 cmdlet('select-string sls', 'contents', {
   path: 'Path LiteralPath',
   text: 'Pattern Include Exclude Encoding Context',
   switches: 'SimpleMatch CaseSensitive Quiet List AllMatches NotMatch',
   order: 'Pattern Path',
-  pipe: 'text',
+  takes: null,
 });
 cmdlet('get-item gi', 'facts', {
   path: 'Path LiteralPath Filter',

@@ -35,7 +35,9 @@ export function placesOf(path: string, from: string, lookup: Lookup): string[] |
     const plain = windows && name !== '..' ? stripSegmentSuffix(name) : name;
     if (plain === '') return null;
     places = places.flatMap(place => {
-      const children = /[*?[]/.test(plain) ? matchesOf(plain, place, isLast, lookup) : [plain];
+      const children = (windows ? /[*?[`]/ : /[*?[]/).test(plain)
+        ? matchesOf(plain, place, isLast, lookup)
+        : [plain];
       return children.map(child => resolvePath(place, `./${child}`, platform));
     });
     if (places.length > mostPlaces) return null;
@@ -47,7 +49,10 @@ export function placesOf(path: string, from: string, lookup: Lookup): string[] |
 function matchesOf(name: string, folder: string, isLast: boolean, lookup: Lookup): string[] {
   const { platform, mayLookUp, linksOnly } = lookup;
   const lower = (text: string) => (platform === 'win32' ? text.toLowerCase() : text);
-  const pattern = lower(name.replace(/\[[^\]]*\]/g, '?'));
+  // In a string PowerShell takes a sign behind a backtick for a letter.
+  const plain = platform === 'win32' ? name.replace(/`(.)/gs, '$1') : name;
+  // What is no simple choice of letters may stand for anything.
+  const pattern = lower(plain.replace(/\[[\w.-]+\]/g, '?').replace(/\[.*/s, '*'));
   const matches = (text: string) => wildcardMatches(pattern, lower(text));
   const found = (mayLookUp(folder) ? entriesOf(folder) : [])
     .filter(entry => entry.isSymbolicLink() || (isLast ? !linksOnly : entry.isDirectory()))
@@ -55,7 +60,7 @@ function matchesOf(name: string, folder: string, isLast: boolean, lookup: Lookup
     .filter(matches);
   // To some shells ".*" is also the folder above.
   if (platform === 'posix' && name.startsWith('.') && matches('..')) found.push('..');
-  return [...found, name.replace(/[*?]/g, 'x')];
+  return [...found, ...new Set([name, plain].map(each => each.replace(/[*?]/g, 'x')))];
 }
 
 function entriesOf(folder: string) {

@@ -24,10 +24,16 @@ export function maskNonCode(command: string): string {
   return command.replace(nonCode, part => part.replace(/[^\n]/g, ' '));
 }
 
-const separators = /&&|\|\||[;|\r\n]/g;
+/** With a blank for every comment. */
+export const withoutComments = (command: string): string =>
+  command.replace(nonCode, part => (/^<?#/.test(part) ? ' ' : part));
+
+const usualSeparators = /&&|\|\||[;|\r\n]/g;
+/** With the "&" that starts one command beside the next. */
+export const everySeparator = /&&|\|\||(?<!>)[;|&\r\n]/g;
 
 /** The sub-commands between the separators of a command text. */
-export function splitShellCommand(command: string): string[] {
+export function splitShellCommand(command: string, separators = usualSeparators): string[] {
   const code = command.replace(nonCode, part => ' '.repeat(part.length));
   const pieces: string[] = [];
   let start = 0;
@@ -58,16 +64,28 @@ export type PlainStep = {
   fed: boolean;
 };
 
-const plainString = String.raw`'[^'‘’‚‛\0]*'`;
+const plainString = String.raw`'[^'‘’‚‛\0]*(?:''[^'‘’‚‛\0]*)*'`;
 // "$" alone only inserts a variable; "$(" and "${" run code.
 const plainText = String.raw`[^"“”„\x60$\0]*`;
 const expandingString = String.raw`"${plainText}(?:\$(?![({])${plainText})*"`;
-const bare = String.raw`[\p{L}\p{M}\p{N}$_.\/\\:*?=+~^%!\-\[\]][\p{L}\p{M}\p{N}$_.\/\\:*?=+~^%!\-\[\]@]*`;
+const hereStrings = [
+  String.raw`@'[ \t]*\r?\n(?:(?!${single}@)[^\r\n\0]*\r?\n)*'@`,
+  String.raw`@"[ \t]*\r?\n(?:(?!${double}@)(?:[^\r\n\0\x60$]|\$(?![({]))*\r?\n)*"@`,
+].join('|');
+const inOption = String.raw`\p{L}\p{M}\p{N}$_\/\\*?=+~^%!\-\]@#`;
+// With a "/" a name behind "@" is one of a package; else it stands for a variable.
+const bare = String.raw`(?:[\p{L}\p{M}\p{N}$_.\/\\:*?=+~^%!\-\[]|@\w[\w\-]*\/)[${inOption}.:\[]*`;
 const wordEnd = String.raw`(?=[ \t\r\n;|&,]|$)`;
 const word = new RegExp(
-  `(?:(?<bare>${bare})(?:(?<=[=:])(?<value>${plainString}|${expandingString}))?|(?<string>${plainString}|${expandingString}))${wordEnd}`,
+  `(?:(?<bare>${bare})(?:(?<=[=:]|[ \\t]-[a-zA-Z])(?<value>${plainString}|${expandingString}))?|(?<string>${plainString}|${expandingString}|${hereStrings}))${wordEnd}`,
   'uy',
 );
+/** PowerShell ends an option at one of these signs and takes what follows for a word of its own. */
+const option = String.raw`-[\p{L}_?][${inOption}]*`;
+const cutOption = new RegExp(String.raw`${option}(?=[.\[])`, 'uy');
+const cutListedOption = new RegExp(String.raw`${option}(?::|(?=[.\[]))`, 'uy');
+/** A "$" before anything else is a letter, but a word of its own behind a lone dot. */
+const insertsVariable = /^\.\$|\$[\p{L}\p{N}_$?^:@*#!-]/u;
 /** Errors go where the output goes: nothing is written anywhere. */
 const merge = /2>&1(?=[ \t\r\n;|&]|$)/y;
 const gap = /[ \t]*(?:(?<comma>,)[ \t]*|(?<separator>&&|\|\||[;|\r\n])|$)?/y;
@@ -81,70 +99,97 @@ export function readPlainCommand(command: string, platform = platformKind()): Pl
   if (platform === 'posix' && command.includes('\r')) return null;
   const steps: PlainStep[] = [];
   let words: ShellWord[] = [];
-  let text = '';
-  let start = 0;
+  let written: string[] = [];
+  let between = '';
   let at = 0;
   let listed = false;
   let fed = false;
 
-  const endStep = (end: number, separator = '') => {
+  const endStep = (separator = '') => {
     // A line may end behind a "|": what comes next is still fed.
     const piped = separator === '|' || (fed && words.length === 0);
-    if (words.length > 0) steps.push({ text: singleBlanks(text + command.slice(start, end)), words, fed });
+    if (words.length > 0) steps.push({ text: written.join(''), words, fed });
     words = [];
-    text = '';
+    written = [];
     fed = piped;
   };
 
   for (;;) {
     gap.lastIndex = at;
-    const { comma, separator } = gap.exec(command)?.groups ?? {};
+    const { 0: space, groups = {} } = gap.exec(command)!;
+    const { comma, separator } = groups;
+    at = gap.lastIndex;
     if (comma) {
       if (words.length === 0 || listed) return null;
       listed = true;
-    } else if (listed && (separator || gap.lastIndex === command.length)) return null;
-    if (separator) endStep(at, separator);
-    at = gap.lastIndex;
-    if (separator) start = at;
-    if (comma || separator) continue;
+      between = space.replace(/[ \t]+/g, ' ');
+      continue;
+    }
+    if (listed && (separator || at === command.length)) return null;
+    if (separator) {
+      endStep(separator);
+      continue;
+    }
     if (at === command.length) break;
     merge.lastIndex = at;
     if (words.length > 0 && !listed && merge.test(command)) {
-      text += command.slice(start, at);
       at = merge.lastIndex;
-      start = at;
       continue;
     }
-    word.lastIndex = at;
-    const found = word.exec(command);
-    const next = found && shellWord(found, listed, platform);
-    if (!next || (words.length === 0 && startsNoCommand(next))) return null;
-    words.push(next);
+    if (!listed) between = words.length > 0 && /[ \t]/.test(command[at - 1]!) ? ' ' : '';
+    const next = wordAt(command, at, { listed, first: words.length === 0, platform });
+    if (!next) return null;
+    words.push(next.word);
+    written.push(between, command.slice(at, next.end));
     listed = false;
-    at = word.lastIndex;
+    at = next.end;
   }
-  endStep(at);
+  endStep();
   return steps;
 }
 
-const singleBlanks = (text: string) =>
-  text.trim().replace(/'[^']*'|"[^"]*"|[ \t]+/g, part => (part.trim() === '' ? ' ' : part));
+type Position = { listed: boolean; first: boolean; platform: PlatformKind };
+
+function wordAt(command: string, at: number, { listed, first, platform }: Position) {
+  if (platform === 'win32' && !first) {
+    const cut = listed ? cutListedOption : cutOption;
+    cut.lastIndex = at;
+    const [text] = cut.exec(command) ?? [];
+    if (text !== undefined) {
+      const word = { text, quoted: false, variable: insertsVariable.test(text), listed };
+      return { word, end: cut.lastIndex };
+    }
+  }
+  word.lastIndex = at;
+  const found = word.exec(command);
+  const next = found && shellWord(found, listed, platform);
+  return next && !(first && startsNoCommand(next)) ? { word: next, end: word.lastIndex } : null;
+}
 
 function shellWord(found: RegExpExecArray, listed: boolean, platform: PlatformKind): ShellWord | null {
   const { bare = '', value = '', string = '' } = found.groups!;
   const literal = value + string;
   // What follows "--%" is passed on as it stands, separators and quotes included.
   if (bare.startsWith('--%')) return null;
-  // To /bin/sh a backslash escapes, also the quote that ends a string.
-  const escapes = platform === 'posix' && (bare + (literal.startsWith("'") ? '' : literal)).includes('\\');
-  if (escapes) return null;
+  const expands = /^@?"/.test(literal);
+  // To /bin/sh a backslash escapes, also the quote that ends a string, and "@" is a letter.
+  if (platform === 'posix' && ((bare + (expands ? literal : '')).includes('\\') || literal.startsWith('@'))) {
+    return null;
+  }
   return {
-    text: bare + literal.slice(1, -1),
+    text: bare + textOf(literal, platform),
     quoted: string !== '',
-    variable: bare.includes('$') || (literal.startsWith('"') && literal.includes('$')),
+    variable: insertsVariable.test(bare) || (expands && insertsVariable.test(literal)),
     listed,
   };
 }
 
+function textOf(literal: string, platform: PlatformKind): string {
+  if (literal.startsWith('@')) return literal.slice(literal.indexOf('\n') + 1, -2).replace(/\r?\n$/, '');
+  const text = literal.slice(1, -1);
+  // /bin/sh takes them for the end of one string and the beginning of the next.
+  return literal.startsWith("'") ? text.replaceAll("''", platform === 'posix' ? '' : "'") : text;
+}
+
 /** A string is a value, and a lone dot runs a script in place. */
-const startsNoCommand = ({ text, quoted }: ShellWord) => quoted || text === '.' || text.startsWith('[');
+const startsNoCommand = ({ text, quoted }: ShellWord) => quoted || text === '.' || /^[[@]/.test(text);

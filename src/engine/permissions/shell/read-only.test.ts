@@ -34,7 +34,15 @@ findstr /s /i /c:"foo bar" *.ts
 hostname && whoami
 git status 2>&1 | Select-String foo 2>&1
 Get-ChildItem -Recurse *.ts | Sort-Object Name | Resolve-Path -Relative
-Get-ChildItem | Out-Null`;
+Get-ChildItem | Out-Null
+Select-String -Pattern "(a|b)$" a.ts
+echo --- 'don''t' ---
+Write-Output @'⏎'; Remove-Item x; '⏎'@
+git log --pretty=format:"%h|%s" -S"a b"
+ls -la
+dir | sort -desc Length | select -exp Name
+type src\\app\\[id]\\page.tsx
+Select-String -List foo *.ts | Get-Content`;
 
 // One line each; "⏎" is a line feed, "␍" a carriage return, "·" a no-break space.
 const notReading = `
@@ -47,7 +55,10 @@ Write-Output $env:TOKEN
 Write-Output "$env:TOKEN"
 Write-Output “a”; Remove-Item x; “b”
 Write-Output 'a’; Remove-Item x; ‘b'
-Write-Output @'⏎'; Remove-Item x; '⏎'@
+Write-Output @'⏎a⏎'@; Remove-Item x; '⏎'@
+Write-Output @"⏎$(Remove-Item x)⏎"@
+Write-Output @'⏎a⏎‘@; Remove-Item x; ‘⏎'@
+Write-Output @x
 Get-ChildItem # don't recurse⏎Remove-Item x # isn't
 Get-ChildItem <# ' #>; Remove-Item x; <# ' #>
 Get-ChildItem --% 'a⏎Remove-Item x #'
@@ -95,6 +106,12 @@ Get-Content '/\\host\\share'
 Get-Content ' \\\\host\\share'
 Get-Content a,\\\\host\\share\\x
 Get-Content -Path \\\\host\\share\\x
+Select-String a,-b:\\\\host\\share\\x
+Select-String a,-b.\\..\\x,\\\\host\\share\\x
+Select-String a ]\\\\host\\share\\x
+Get-Command x | Get-Content
+Get-Command x | sort | Get-Content
+Import-Csv x | Get-Content
 Get-Content -Path:\\\\host\\share\\x
 Get-Content \\\\?\\UNC\\host\\share\\x
 Get-Content FileSystem::\\\\host\\share\\x

@@ -21,36 +21,45 @@ export type CommandPart = PlainStep & { reading: ReadingStep | null };
  */
 export function commandParts(command: string, platform = platformKind()): CommandPart[] | null {
   const steps = readPlainCommand(command, platform) ?? [];
-  let files = false;
+  let source: Source = 'anything';
   const parts = steps.map(step => {
-    const reading = readingStep(step, platform, files);
-    files = reading !== null && givesFiles(step, files);
+    const reading = readingStep(step, platform, source);
+    source = reading ? sourceAfter(step, source) : 'anything';
     return { ...step, reading };
   });
   return parts.length === 0 ? null : parts;
 }
 
-/** Puts out files that it found where it was told to look, not text that may name others. */
-function givesFiles({ words, fed }: PlainStep, files: boolean): boolean {
+/**
+ * What a command is fed with: files found where it was told to look, something that names no others ("known"), or
+ * what may have the path of any file.
+ */
+type Source = 'files' | 'known' | 'anything';
+
+function sourceAfter({ words, fed }: PlainStep, source: Source): Source {
   const [name, ...options] = words.map(word => word.text.toLowerCase()) as [string, ...string[]];
-  if (/^(?:where|sort)(?:-object)?$/.test(name)) return fed && files;
-  return /^(?:get-childitem|gci|ls|dir|get-item|gi)$/.test(name) && !options.includes('-name');
+  if (/^(?:where|sort)(?:-object)?$/.test(name)) return fed ? source : 'known';
+  if (/^(?:get-childitem|gci|ls|dir|get-item|gi)$/.test(name) && !options.includes('-name')) return 'files';
+  // Programs lie anywhere.
+  return /^(?:get-command|gcm)$/.test(name) || (fed && source === 'anything') ? 'anything' : 'known';
 }
 
-/** `files`: what it is fed with is no text. */
-function readingStep({ words, fed }: PlainStep, platform: PlatformKind, files: boolean): ReadingStep | null {
+function readingStep({ words, fed }: PlainStep, platform: PlatformKind, source: Source): ReadingStep | null {
   if (words.some(word => word.variable)) return null;
   const [{ text: name }] = words as [ShellWord];
   if (name === 'git' || (platform === 'win32' && /^git(?:\.exe)?$/i.test(name))) {
-    const known = arriveUnchanged(words, platform) ? gitReading(words, platform) : null;
+    const known = reachGitUnchanged(words, platform) ? gitReading(words, platform) : null;
     return known && { use: 'facts', follows: known.follows, paths: known.targets };
   }
   const command = readOnlyCommand(name, platform);
-  if (!command || (fed && !files && 'order' in command && command.pathsFromPipe)) return null;
+  if (!command || (fed && 'order' in command && namesOthers(command, source))) return null;
   const args = words.slice(1);
   const paths = 'order' in command ? cmdletPaths(command, args) : programPaths(command, args, platform);
   return paths?.every(path => isPlainPath(path, platform)) ? { use: command.use, paths } : null;
 }
+
+const namesOthers = ({ takes }: Cmdlet, source: Source) =>
+  takes === 'text' ? source !== 'files' : takes === 'things' && source === 'anything';
 
 /** The paths among the words of a PowerShell command, found the way PowerShell gives words to options. */
 function cmdletPaths({ options, order }: Cmdlet, words: ShellWord[]): string[] | null {
@@ -68,7 +77,7 @@ function cmdletPaths({ options, order }: Cmdlet, words: ShellWord[]): string[] |
       free.push(list);
       continue;
     }
-    const name = list[0]!.text.slice(1).toLowerCase();
+    const name = optionNamed(list[0]!.text.slice(1).toLowerCase(), options);
     const kind = options.get(name);
     if (!kind || list.length > 1 || given.has(name)) return null;
     if (kind === 'switch') continue;
@@ -85,7 +94,15 @@ function cmdletPaths({ options, order }: Cmdlet, words: ShellWord[]): string[] |
   return pathsIn(values.flatMap(({ kind, list }) => list.map(word => ({ kind, text: word.text }))));
 }
 
-const isOption = ([first]: ShellWord[]) => !first!.quoted && first!.text.startsWith('-');
+/** "-5" and "---" are values. */
+const isOption = ([first]: ShellWord[]) => !first!.quoted && /^-(?:[\p{L}_?]|-?$)/u.test(first!.text);
+
+/** The beginning of a name is enough when no other begins like that. */
+function optionNamed(written: string, options: Cmdlet['options']): string {
+  if (options.has(written)) return written;
+  const [name, ...others] = [...options.keys()].filter(each => each.startsWith(written));
+  return name !== undefined && others.length === 0 ? name : written;
+}
 
 function programPaths({ options, first, rest }: Program, words: ShellWord[], platform: PlatformKind) {
   if (!arriveUnchanged(words, platform)) return null;
@@ -111,9 +128,14 @@ function pathsIn(values: { kind: WordKind; text: string }[]): string[] | null {
  * Whether a program gets its words as they are written: Windows PowerShell joins them to one line without care for
  * quotes inside them, and a list loses its form.
  */
-export function arriveUnchanged(words: ShellWord[], platform: PlatformKind): boolean {
+export const arriveUnchanged = (words: ShellWord[], platform: PlatformKind): boolean =>
+  platform === 'posix' ||
+  (reachGitUnchanged(words, platform) && !words.some(({ text }) => /[&|<>]/.test(text)));
+
+/** Git is no batch file, to which some signs mean something. */
+function reachGitUnchanged(words: ShellWord[], platform: PlatformKind): boolean {
   if (platform === 'posix') return true;
-  const isPlain = (text: string) => /^[\x20-\x7e\p{L}\p{M}\p{N}]+$/u.test(text) && !looksLikeSign.test(text);
+  const isPlain = (text: string) => /^[\x20-\x7e\p{L}\p{M}\p{N}]+$/u.test(text) && !looksLikeQuote.test(text);
   return keepApart(words, platform) && words.every(({ text, listed }) => isPlain(text) && !listed);
 }
 
@@ -122,7 +144,7 @@ export const keepApart = (words: ShellWord[], platform: PlatformKind): boolean =
   platform === 'posix' || !words.some(({ text }) => text.includes('"') || /\s.*\\$/s.test(text));
 
 /** Programs that know no Unicode get a plain quote for some of these letters. */
-const looksLikeSign = /["&|<>\u02b0-\u02ff]|\u030e/;
+const looksLikeQuote = /["\u02b0-\u02ff]|\u030e/;
 
 /** No other machine, no registry, no environment ("env:"), no name that Windows would read in another way. */
 function isPlainPath(path: string, platform: PlatformKind): boolean {
@@ -130,7 +152,7 @@ function isPlainPath(path: string, platform: PlatformKind): boolean {
   // \??\ leads to devices and other machines, as two slashes do.
   if (path.trim() !== path || path === '' || /^[\\/][\\/?]/.test(path)) return false;
   const names = path.replace(/^[a-z]:/i, '').split(/[\\/]/);
-  return !names.some(name => /[:[\]"<>|\x00-\x1f]/.test(name) || /^(?!\.{1,2}$)[. ]+$/.test(name));
+  return !names.some(name => /[:"<>|\x00-\x1f]/.test(name) || /^(?!\.{1,2}$)[. ]+$/.test(name));
 }
 
 /** Whether a command lists files or shows what they hold: the agent has better tools for that. */

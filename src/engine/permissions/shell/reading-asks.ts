@@ -31,7 +31,8 @@ export function readingAsks(
   if (changes.length === 1 && (!newFolder || newFolder.startsWith('~'))) return { source: 'default' };
   if (newFolder && steps.some(step => step.follows)) return { source: 'default' };
 
-  const bases = newFolder ? [start, resolvePath(start, newFolder, folder.platform)] : [start];
+  // A pattern may stand for any of several folders. One that cannot be told is asked about for its own path.
+  const bases = newFolder ? [start, ...(folder.placesOf(newFolder, start) ?? [])] : [start];
   for (const path of steps.flatMap(step => step.paths)) {
     for (const from of bases) {
       const place = folder.wayOut(path, from);

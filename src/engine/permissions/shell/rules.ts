@@ -1,9 +1,16 @@
 import type { PlatformKind } from '../../../shared/paths.ts';
 import { wildcardMatches } from '../../places/globs.ts';
-import { readPlainCommand, splitShellCommand } from './powershell-scanner.ts';
-import { byCmdletName, spellingsOf, startedCommands } from './started-commands.ts';
+import {
+  everySeparator,
+  type PlainStep,
+  readPlainCommand,
+  splitShellCommand,
+  withoutComments,
+} from './powershell-scanner.ts';
+import { assignedCommand, byCmdletName, isCmdlet, spellingsOf, startedCommands } from './started-commands.ts';
 
-const collapseSpaces = (text: string) => text.trim().replace(/\s+/g, ' ');
+/** Single blanks stay untouched: a text may hold very many. */
+const collapseSpaces = (text: string) => text.trim().replace(/[^\S ]\s*| \s+/g, ' ');
 
 /**
  * A specifier "git:*" covers "git" and everything that starts with "git "; any other is a pattern for the whole
@@ -31,7 +38,19 @@ export function shellRuleCovers(
     return platform === 'win32' && variants.some(text => shellRuleMatches(named, byCmdletName(text)));
   }
   const steps = readPlainCommand(command, platform) ?? [];
-  return steps.length > 0 && steps.every(step => shellRuleMatches(spec, step.text));
+  // Who allowed one text as it stands has seen all of it.
+  const isOpen = /[*?]/.test(spec);
+  const covers = (step: PlainStep) =>
+    shellRuleMatches(spec, step.text) && !(isOpen && platform === 'win32' && mayStartMore(step));
+  return steps.length > 0 && steps.every(covers);
+}
+
+/** Whether a program may be a batch file and take a part of its words for another command. */
+function mayStartMore({ words: [program, ...args] }: PlainStep): boolean {
+  const name = program!.text;
+  if (/^git$|\.exe$/i.test(name) || isCmdlet(name)) return false;
+  // PowerShell puts quotes around words with blanks, and none that hold for a word with quotes of its own.
+  return args.some(({ text }) => /[&|<>%]/.test(text) && (!/\s/.test(text) || text.includes('"')));
 }
 
 let lastCall = { command: '', platform: 'win32' as PlatformKind, variants: [] as string[] };
@@ -47,26 +66,53 @@ function variantsOfCall(command: string, platform: PlatformKind): string[] {
 /** Shells in shells; deeper ones are no longer looked into. */
 const deepest = 3;
 
+/** Without comments, and without the files it reads and writes. */
+const commandAlone = (text: string) => withoutComments(text).replace(redirection, ' ');
+const redirection = /[\d*]?(?:>>?|<)(?:&\d|\s*(?:"[^"]*"|'[^']*'|[^\s"';|&]+))/g;
+
 /** Every text in which a deny or ask rule looks for its command. */
-function shellRuleVariants(command: string, platform?: PlatformKind, depth = 0): string[] {
-  const plain = readPlainCommand(command, platform) !== null;
-  const found = new Set([command, ...splitShellCommand(command)]);
-  // A backtick in a name, "de`l", changes nothing for PowerShell.
-  for (const form of new Set([command, command.replace(/`\r?\n/g, ' ').replaceAll('`', '')])) {
-    for (const part of form.split(/\$\(|@\(|[{}()]/)) {
-      // Where the text is not understood, a quote may hide a separator that counts.
-      const pieces = [...splitShellCommand(part), ...(plain ? [] : part.split(/[;|&\r\n]/))];
-      for (const piece of pieces) found.add(piece);
+function shellRuleVariants(command: string, platform: PlatformKind): string[] {
+  const texts = new Set<string>();
+  const seen = new Set([command]);
+  let waiting = [command];
+  for (let depth = 0; depth <= deepest; depth += 1) {
+    const spelled = new Set(waiting.flatMap(each => commandsIn(each, platform)).flatMap(spellingsOf));
+    for (const text of new Set([...spelled].map(collapseSpaces))) {
+      texts.add(text).add(text.replace(/ ?[\d*]?>.*$/s, ''));
     }
-  }
-  const texts = new Set([...found].flatMap(spellingsOf).map(collapseSpaces));
-  for (const text of [...texts]) {
-    texts.add(text.replace(/ ?[\d*]?>.*$/s, ''));
-    if (depth === deepest) continue;
-    for (const started of startedCommands(text)) {
-      for (const variant of shellRuleVariants(started, platform, depth + 1)) texts.add(variant);
-    }
+    const started = new Set([...spelled].flatMap(startedCommands).map(text => text.trim()));
+    waiting = [...started].filter(text => !seen.has(text));
+    for (const text of waiting) seen.add(text);
   }
   texts.delete('');
   return [...texts];
+}
+
+/** The whole text, and every part of it that may be a command. */
+function commandsIn(written: string, platform: PlatformKind): string[] {
+  // PowerShell takes both for blanks.
+  const command = written.replace(/[\u0085\0]/g, ' ');
+  const steps = readPlainCommand(command, platform);
+  const holdsVariable = steps?.some(({ words }) => words.some(({ variable }) => variable));
+  // Many lines that a variable keeps may be run later.
+  const plain = steps !== null && !(holdsVariable && /@["'][ \t]*\r?\n/.test(command));
+  const found = new Set<string>();
+  // Another shell may be given several lines.
+  const add = (text: string) => found.add(text.trim().replace(/[^\S \n][^\S\n]*| [^\S\n]+/g, ' '));
+  // A backtick in a name, "de`l", changes nothing for PowerShell.
+  const forms = [command, command.replace(/`\r?\n/g, ' ').replaceAll('`', '')];
+  for (const form of new Set([...forms, ...forms.map(commandAlone)])) {
+    for (const part of new Set([form, ...form.split(/\$\(|@\(|[{}()]/)])) {
+      add(part);
+      const pieces = [...splitShellCommand(part), ...splitShellCommand(part, everySeparator)];
+      // Where the text is not understood, a quote may hide a separator that counts.
+      if (!plain) pieces.push(...part.split(/[;|&\r\n]/));
+      for (const piece of new Set(pieces)) {
+        add(piece);
+        add(commandAlone(piece));
+      }
+    }
+  }
+  for (const text of [...found]) add(assignedCommand(text));
+  return [...found];
 }

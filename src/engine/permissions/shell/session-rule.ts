@@ -54,8 +54,9 @@ export function sessionRule(
   };
 }
 
+/** What stands behind one, "$true.x\y", may be another word. */
 const holdsVariable = ({ text, variable }: ShellWord) =>
-  variable && text.replace(/\$(?:true|false|null)\b/gi, '').includes('$');
+  variable && text.replace(/\$(?:true|false|null)$/i, '').includes('$');
 
 /** Also of "--out=..\x", "-Path:..\x" and "-o..\x". */
 function pathsIn(text: string): string[] {

@@ -1,3 +1,5 @@
+import { maskNonCode } from './powershell-scanner.ts';
+
 /** What runs the command that its own words hold. */
 export const shellLaunchers = new Set(
   `powershell pwsh cmd invoke-expression iex invoke-command icm start-process saps start start-job sajb bash sh wsl
@@ -9,28 +11,63 @@ const quotes = /["'“”„‘’‚‛]/g;
 
 /** The ways to write a command that a rule has to see through: `& "C:\Git\git.exe" "push"` is `git push`. */
 export function spellingsOf(text: string): string[] {
-  const command = text.replace(beforeCommand, '');
+  const command = text
+    .replace(/[‘’‚‛]/g, "'")
+    .replace(/[“”„]/g, '"')
+    .replace(beforeCommand, '');
   const [, quoted, bare = quoted ?? '', rest = ''] =
     /^\s*(?:["']([^"']*)["']|([^\s"']+))(.*)$/s.exec(command) ?? [];
   const name = bare.replace(/^.*[\\/]/s, '').replace(/\.(?:exe|com|cmd|bat|ps1)$/i, '');
   const plain = name === '' ? command : name + rest;
-  return [text, command, plain, plain.replace(quotes, '')];
+  return [
+    text,
+    command,
+    plain,
+    plain.replace(quotes, ''),
+    plain.replace(gitOptions, '$1').replace(quotes, ''),
+  ];
 }
 
-/** A value that is only a string is no command. */
-const beforeCommand =
-  /^\s*(?:&\s*|\.\s+|(?:return|if|then|elif|else|while|until|do|!)\s+|\w+=\S*\s+|\$[\w:]+\s*\+?=\s*(?!["'\s]))+/i;
+const opening = String.raw`&\s*|\.(?:\s+|(?=["']))|(?:return|exit|throw|in|if|then|elif|else|while|until|do|!)\s+|\$\S+\s+in\s+`;
+const beforeCommand = new RegExp(String.raw`^\s*(?:${opening}|\w+=\S*\s+)+`, 'i');
+const beforeAssignment = new RegExp(String.raw`^\s*(?:${opening})+`, 'i');
+
+const gitValues = '-(?:[Cc]|-(?:git-dir|work-tree|namespace|super-prefix|config-env|attr-source))\\s';
+const gitWord = String.raw`(?:"[^"]*"|'[^']*'|[^\s"'])`;
+/** What stands between "git" and its subcommand. */
+const gitOptions = new RegExp(
+  String.raw`(?<![\w.-])(git)(?:\s+(?:${gitValues}\s*${gitWord}+|(?!${gitValues})-${gitWord}*))+(?=\s)`,
+  'gi',
+);
+
+/** The command whose output a text like `$x = $y = git push` keeps. */
+export function assignedCommand(written: string): string {
+  const text = written.replace(beforeAssignment, '');
+  if (!assignment.test(text)) return '';
+  const code = maskNonCode(text);
+  const [targets = ''] = /^[^=]*=(?:\s*[$[][^=]*=)*/.exec(code.includes('=') ? code : text) ?? [];
+  const value = text.slice(targets.length);
+  // A value that is only a string is no command.
+  return /^\s*["'“”„‘’‚‛]/.test(value) ? '' : value;
+}
+
+/** Begins with a variable, a type or the rest of one, or with a key. */
+const assignment = /^\s*(?:[$[\]"'.,]|[^\s=]*["'\]]|[^\s=]*\s*(?:[-+*/%]|\?\?)?=)/;
 
 /** The commands inside `cmd /c "git push"` and the like, each as a command text of its own. */
 export function startedCommands(text: string): string[] {
-  const [, name = '', rest = ''] = /^\s*(\S+)(.*)$/s.exec(text.replace(quotes, '')) ?? [];
+  const [, name = '', rest = ''] =
+    /^\s*(\S+)(.*)$/s.exec(text.replace(gitOptions, '$1').replace(quotes, '')) ?? [];
   if (!shellLaunchers.has(name.toLowerCase())) return [];
   // To cmd a "^" only escapes.
   const words = rest.replaceAll('^', '');
   const encoded = /\s[-/]e(?:c|nc\w*)?\s+([\w+/]+=*)/i.exec(words)?.[1] ?? '';
   return [
     words.replace(/^.*?\s(?:\/[ck]\s*|-(?:l?c|co\w*)\s+)/is, ''),
-    words.replace(/(?<!\S)(?:[-/]\S*|\d+\w?(?!\S))/g, ' ').replaceAll(',', ' '),
+    words
+      .replaceAll(',', ' ')
+      .replace(gitOptions, '$1')
+      .replace(/(?<!\S)(?:[-/]\S*|\d+\w?(?!\S))/g, ' '),
     Buffer.from(encoded, 'base64').toString('utf16le'),
   ];
 }
@@ -60,3 +97,10 @@ const cmdlets = new Map(
 export function byCmdletName(text: string): string {
   return text.replace(/^[a-z]+(?![^\s:])/i, name => cmdlets.get(name.toLowerCase()) ?? name);
 }
+
+/** Programs may have such names, too ("ts-node"), but not with these verbs and nouns. */
+const cmdletName =
+  /^(?:add|clear|compress|convertfrom|convertto|copy|expand|export|get|import|invoke|move|new|out|read|remove|rename|select|set|sort|start|stop|tee|test|wait|where|write)-(?:acl|archive|childitem|clixml|content|csv|date|expression|file|host|item|itemproperty|job|json|location|object|output|path|process|restmethod|service|sleep|string|variable|webrequest)$/i;
+
+/** PowerShell carries it out by itself. */
+export const isCmdlet = (name: string): boolean => cmdletName.test(name) || cmdlets.has(name.toLowerCase());

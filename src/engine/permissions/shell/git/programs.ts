@@ -1,11 +1,15 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { resolvePath } from '../../../../shared/paths.ts';
-import { findRepository } from './repository.ts';
+import { findRepository, showsOtherFolder } from './repository.ts';
 import { type GitPlaces, type GitSetting, readGitSettings, readPlainFile } from './settings.ts';
 import { submodulePaths } from './submodules.ts';
 
-/** The settings that name a program git starts when it only shows something, by what it does for that. */
+/**
+ * The settings that name what git starts, or where it looks, when it only shows something, by what it does for that.
+ */
 export const programSettings = {
+  /** Looks into the folder. */
+  folder: ['core.worktree'],
   /** Looks for changes in the files of the folder. */
   files: ['filter.clean', 'filter.process'],
   /** Shows how files differ. */
@@ -64,6 +68,7 @@ export function repositoryReaches(
   if (!settings || (!around.settled && settings.some(({ name }) => name.startsWith('include')))) {
     return 'programs';
   }
+  if (follows.includes('core.worktree') && showsOtherFolder(found, settings, around)) return 'programs';
   const fetches = settings.some(({ name }) => fetchesUnasked.test(name));
   // The remote is told the id of what is missing, and an id can be any twenty bytes; a pattern may stand for a file
   // that is named like one.
@@ -92,10 +97,12 @@ export function repositoryReaches(
   if (!looksAtFiles && !showsPatch) return null;
   const inner = submodulePaths(git)?.map(path => at(root, `./${path}`));
   if (!inner) return 'programs';
+  // "git status" may show the log of what is new in one.
+  const followedInside = [...follows, ...programSettings.signer];
   for (const path of inner) {
     if (isElsewhere(at(path, '.git'))) return 'programs';
     if (!existsSync(at(path, '.git'))) continue;
-    const reached = repositoryReaches(path, showsPatch ? everySetting : follows, around, seen);
+    const reached = repositoryReaches(path, showsPatch ? everySetting : followedInside, around, seen);
     if (reached) return reached;
   }
   return null;
@@ -110,7 +117,7 @@ function holdsFiles(folder: string): boolean {
 }
 
 function startsProgram({ name, value }: GitSetting, follows: string[], fetches: boolean): boolean {
-  if (name === 'gpg.program') return false;
+  if (name === 'gpg.program' || name === 'core.worktree') return false;
   if (follows.includes(name)) return !largeFiles.test(value);
   if (fetches && (remoteProgram.test(name) || (name === 'remote.url' && !plainRemote.test(value))))
     return true;

@@ -59,7 +59,7 @@ export function gitReading([, ...words]: ShellWord[], platform: PlatformKind): G
   const expands = ({ text, quoted }: ShellWord) => !quoted && /^[*?[]/.test(text);
   if (platform === 'posix' && rest.some(expands)) return null;
   const known = (text: string) =>
-    options.has(text.replace(/^(--[a-z-]+)=.*$/s, '$1')) || /^-(?:[nU]?\d+|-)$/.test(text);
+    options.has(text.replace(/^(--[a-z-]+)=.*$|^(-[SG]).+$/s, '$1$2')) || /^-(?:[nU]?\d+|-)$/.test(text);
   // Also behind "--", in case it gets lost on the way.
   const [dashed, targets] = [true, false].map(dash =>
     rest.map(({ text }) => text).filter(text => text.startsWith('-') === dash),
@@ -71,9 +71,10 @@ export function gitReading([, ...words]: ShellWord[], platform: PlatformKind): G
 }
 
 function followedSettings(subcommand: string, options: string[]): string[] {
-  const names = options.map(option => option.replace(/^(-[a-zA-Z])\d+$|=.*$/s, '$1'));
+  const names = options.map(option => option.replace(/^(-[a-zA-Z])\d+$|^(-[SG]).+$|=.*$/s, '$1$2'));
   const has = (...wanted: string[]) => names.some(name => wanted.includes(name));
-  const { files, patch, diff, signer } = programSettings;
+  const { folder, patch, diff, signer } = programSettings;
+  const files = [...folder, ...programSettings.files];
   const inside = names.some(name => looksInside.test(name));
   const shows = inside || !names.some(name => summaries.has(name));
   if (subcommand === 'status') return has('-v', '--verbose') ? [...files, ...patch] : files;
@@ -82,5 +83,6 @@ function followedSettings(subcommand: string, options: string[]): string[] {
   }
   if (subcommand === 'log') return inside ? [...patch, ...signer] : signer;
   if (subcommand === 'show') return shows ? [...patch, ...signer] : signer;
-  return has('-m', '--modified', '--dirty') ? files : [];
+  if (has('-m', '--modified', '--dirty')) return files;
+  return has('-o', '--others', '-d', '--deleted', '--killed') ? folder : [];
 }

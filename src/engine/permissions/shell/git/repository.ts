@@ -1,6 +1,6 @@
 import { existsSync, realpathSync } from 'node:fs';
-import { resolvePath } from '../../../../shared/paths.ts';
-import { type GitPlaces, pathFrom, readPlainFile } from './settings.ts';
+import { isInside, resolvePath } from '../../../../shared/paths.ts';
+import { type GitPlaces, type GitSetting, pathFrom, readPlainFile } from './settings.ts';
 
 export type Repository = {
   root: string;
@@ -30,6 +30,22 @@ export function findRepository(folder: string, places: GitPlaces): Repository | 
     if (parent === root) return null;
     root = parent;
   }
+}
+
+/** Whether git takes another folder's files for those of the repository. */
+export function showsOtherFolder(
+  { root, git, common }: Repository,
+  settings: GitSetting[],
+  places: GitPlaces,
+): boolean {
+  // In a linked worktree only its own settings say that.
+  if (git !== common && !settings.some(({ name }) => name === 'extensions.worktreeconfig')) return false;
+  const own = realFolder(root, places);
+  return settings.some(({ name, value }) => {
+    if (name !== 'core.worktree') return false;
+    const folder = realFolder(pathFrom(git, value, places.platform), places);
+    return !own || !folder || !isInside(own, folder, places.platform);
+  });
 }
 
 function commonFolder(git: string, places: GitPlaces): string | null {

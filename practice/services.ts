@@ -24,7 +24,7 @@ export async function startServices(folder: string): Promise<Services> {
   mkdirSync(folder, { recursive: true });
   const addressFile = join(folder, 'model-server.txt');
   const before = readAddress(addressFile);
-  const models = await startModelServer({ port: Number(before?.port ?? 0) });
+  const models = await startModelServer({ port: Number(before?.port ?? 0), listAll: true });
   if (models.url !== before?.origin) {
     // An account keeps the address of its models for hours: whoever has one signs in again, at a new address too.
     rmSync(join(folder, 'account-service.json'), { force: true });

@@ -1,3 +1,5 @@
+import type { Service } from './services/services.ts';
+
 export type PracticeModel = {
   id: string;
   title: string;
@@ -6,6 +8,8 @@ export type PracticeModel = {
   vision: boolean;
   /** A model that does not reason refuses every reasoning setting. */
   reasons: boolean;
+  /** The public service that it is as strict as. */
+  service?: Service;
 };
 
 export const maxOutputTokens = 64_000;

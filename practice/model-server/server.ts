@@ -17,6 +17,7 @@ import type { Protocol } from './protocols/protocol.ts';
 import { questionTokens, Refusal } from './question.ts';
 import { type QuestionKind, questionKind } from './says/answers.ts';
 import { type ScriptedPlot, Scripts } from './scripts.ts';
+import { strictModels } from './services/services.ts';
 
 export type ModelServerOptions = {
   /** Another one when it is taken. */
@@ -27,6 +28,8 @@ export type ModelServerOptions = {
   window?: number;
   /** The only key that is accepted; without it any will do. */
   key?: string;
+  /** Its lists of models name those, too, that are as strict as a public service. They answer in any case. */
+  listAll?: boolean;
 };
 
 export type ReceivedRequest = {
@@ -57,8 +60,12 @@ function protocolOf(path: string, headers: IncomingHttpHeaders): Protocol {
 }
 
 export async function startModelServer(options: ModelServerOptions = {}): Promise<ModelServer> {
-  const { port = 0, instant = false, window, key } = options;
-  const models = practiceModels.map(model => ({ ...model, window: window ?? model.window }));
+  const { port = 0, instant = false, window, key, listAll = false } = options;
+  const models = [...practiceModels, ...strictModels].map(model => ({
+    ...model,
+    window: window ?? model.window,
+  }));
+  const listed = listAll ? models : models.filter(({ service }) => !service);
   const requests: ReceivedRequest[] = [];
   const scripts = new Scripts();
   const loaded = new Map<string, PracticeModel>();
@@ -84,24 +91,35 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
     checkKey(protocol, came.headers);
     const body = isRecord(came.body) ? came.body : {};
     if (came.method !== 'POST' || !protocol.calls.includes(came.path)) {
-      const list = protocol.models(`${came.method} ${came.path}`, body, models, [...loaded.values()]);
+      const offered = came.method === 'GET' ? listed : models;
+      const list = protocol.models(`${came.method} ${came.path}`, body, offered, loaded);
       if (list === undefined) throw new Refusal(404, `${came.method} ${came.path} is not served here`);
       return sendJson(response, 200, list);
     }
-    const question = protocol.read(body, models, came.headers);
+    let question = protocol.read(body, models, came.headers);
+    const { model } = question;
     came.kind = questionKind(question);
-    loaded.set(question.model.id, question.model);
+    for (const check of model.service?.refuses ?? []) check(body);
+    loaded.set(model.id, model);
     const tokens = questionTokens(question);
-    if (tokens > question.model.window) throw protocol.tooLong(tokens, question.model.window);
+    if (tokens > model.window) {
+      if (!model.service?.cuts) throw protocol.tooLong(tokens, model.window);
+      question = { model, system: '', tools: [], messages: question.messages.slice(-1) };
+    }
+    if (model.service?.countsAnswer && tokens + Number(body.max_tokens) > model.window) {
+      const sum = `${tokens} + ${body.max_tokens} > ${model.window}`;
+      throw new Refusal(400, `input length and \`max_tokens\` exceed context limit: ${sum}`);
+    }
     const chosen = scripts.answer(question, came.kind, text);
     await play(chosen, protocol.wire(question, body, tokens), new Outlet(response, instant), tokens);
   }
 
   async function handle(request: IncomingMessage, response: ServerResponse) {
     const { method = 'GET', headers } = request;
-    const [path = '/'] = (request.url ?? '/').split('?');
+    const [path = '/', query = ''] = (request.url ?? '/').split('?');
     const text = await readBody(request);
-    const came: ReceivedRequest = { method, path, headers, body: parseJson(text), kind: null };
+    const asked = method === 'GET' ? Object.fromEntries(new URLSearchParams(query)) : parseJson(text);
+    const came: ReceivedRequest = { method, path, headers, body: asked, kind: null };
     remember(came, text.length);
     if (path === '/') return sendJson(response, 200, { service: 'practice model server' });
     const protocol = protocolOf(path, headers);
@@ -112,7 +130,10 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
       const refusal = error instanceof Refusal ? error : new Refusal(500, String(error));
       const wait =
         refusal.retryAfter === undefined ? undefined : { 'retry-after': String(refusal.retryAfter) };
-      sendJson(response, refusal.status, protocol.error(refusal), wait);
+      const usual = protocol.error(refusal);
+      const model = isRecord(came.body) && strictModels.find(({ id }) => id === came.body.model);
+      const { error: formed } = (model || undefined)?.service ?? {};
+      sendJson(response, refusal.status, formed ? formed(refusal, usual) : usual, wait);
     }
   }
 

@@ -24,6 +24,7 @@ import { mentionAnswers } from './mentions/answers.ts';
 import { modelAsker } from './models/ask.ts';
 import type { ModelCatalog } from './models/catalog/model-catalog.ts';
 import type { ModelList } from './models/catalog/model-list.ts';
+import { ollamaWindowPart } from './models/catalog/ollama-window.ts';
 import { makeModels } from './models/model-services.ts';
 import type { CodingPrograms } from './models/programs/switches/coding-programs.ts';
 import { permissionAnswers } from './permissions/answers.ts';
@@ -233,6 +234,7 @@ export class EngineController {
       mcpPart(mcp, headers),
       promptHooks(fireHook),
       contextPart(dataDir, memory, runs.emit),
+      ollamaWindowPart(models, runs.emit),
       subagents.part,
       diagnosticsPart(diagnostics),
       goals.part,

@@ -1,5 +1,6 @@
 import type { ContentBlock, ModelMessage, ToolSchema } from '../../../src/engine/models/types.ts';
 import { isRecord, type PlainRecord } from '../../../src/shared/checks.ts';
+import { recordsIn } from '../../../src/shared/loose-json.ts';
 import { maxOutputTokens, type PracticeModel } from '../models.ts';
 import { type Question, Refusal } from '../question.ts';
 import { signThinking } from './anthropic-wire.ts';
@@ -30,10 +31,21 @@ export function readAnthropicRequest(body: PlainRecord, models: PracticeModel[])
     refuse('temperature: range: 0..1');
   }
   if (body.stream !== true) refuse('stream: the practice service only streams; send true');
-  const messages = readMessages(body.messages);
+  const messages = readMessages(body.messages, at => conversationOf(model, body, at));
   const fault = findToolFault(messages);
   if (fault) refuse(toolFaultText(fault));
   return { model, system: readSystem(body.system), messages, tools: readTools(body.tools) };
+}
+
+/** What came before a message, for a model whose thinking is good for nothing else; else the empty text. */
+export function conversationOf({ service }: PracticeModel, body: PlainRecord, at?: number): string {
+  if (!service?.bindsThinking) return '';
+  const messages = recordsIn(body, 'messages').slice(0, at);
+  const before = messages.map(({ role, content }) => [
+    role,
+    Array.isArray(content) ? content.filter(block => !/thinking/.test(block?.type)) : content,
+  ]);
+  return JSON.stringify([body.system, body.tools, before]);
 }
 
 function readSystem(system: unknown): string {
@@ -61,7 +73,7 @@ function readTools(tools: unknown): ToolSchema[] {
   });
 }
 
-function readMessages(messages: unknown): ModelMessage[] {
+function readMessages(messages: unknown, before: (at: number) => string): ModelMessage[] {
   if (!Array.isArray(messages)) return refuse('messages: Field required');
   if (messages.length === 0) refuse('messages: at least one message is required');
   const read = messages.map((message, at): ModelMessage => {
@@ -74,7 +86,9 @@ function readMessages(messages: unknown): ModelMessage[] {
     if (!Array.isArray(blocks) || blocks.length === 0) {
       return refuse(`messages.${at}: all messages must have non-empty content`);
     }
-    const read = blocks.map((block, b) => readBlock(block, role, `messages.${at}.content.${b}`));
+    const read = blocks.map((block, b) =>
+      readBlock(block, role, `messages.${at}.content.${b}`, () => before(at)),
+    );
     const last = read.at(-1)!.type;
     if (last === 'thinking' || last === 'redacted_thinking') {
       refuse(`messages.${at}: The final block in an assistant message cannot be \`${last}\`.`);
@@ -98,7 +112,12 @@ function readText(block: unknown, where: string): string {
   return text;
 }
 
-function readBlock(block: unknown, role: ModelMessage['role'], where: string): ContentBlock {
+function readBlock(
+  block: unknown,
+  role: ModelMessage['role'],
+  where: string,
+  before: () => string,
+): ContentBlock {
   const fields = isRecord(block) ? block : {};
   const text = (name: string): string => {
     const value = fields[name];
@@ -114,8 +133,10 @@ function readBlock(block: unknown, role: ModelMessage['role'], where: string): C
       only('assistant');
       const thinking = fields.thinking === '' ? '' : text('thinking');
       const signature = text('signature');
-      if (signature !== signThinking(thinking)) {
-        refuse(`${where}: Invalid \`signature\` in \`thinking\` block`);
+      const conversation = before();
+      if (signature !== signThinking(thinking, conversation)) {
+        const bound = conversation ? '. The block is bound to a different conversation.' : '';
+        refuse(`${where}: Invalid \`signature\` in \`thinking\` block${bound}`);
       }
       return { type: 'thinking', text: thinking, signature };
     }

@@ -4,9 +4,12 @@ import type { ContentStep } from '../steps.ts';
 
 export const newId = (prefix: string) => `${prefix}_${randomBytes(12).toString('hex')}`;
 
-/** Thinking comes back with the next request, and only as it was given out. */
-export const signThinking = (thinking: string) =>
-  createHash('sha256').update(`practice thinking\n${thinking}`).digest('base64');
+/**
+ * Thinking comes back with the next request, and only as it was given out; with some models also only in the
+ * `conversation` in which it was thought.
+ */
+export const signThinking = (thinking: string, conversation: string) =>
+  createHash('sha256').update(`practice thinking\n${conversation}\n${thinking}`).digest('base64');
 
 type Open = { kind: 'text' | 'thinking' | 'tool_use'; thinking: string };
 
@@ -14,13 +17,15 @@ export class AnthropicWire implements Wire {
   readonly contentType = 'text/event-stream; charset=utf-8';
   private readonly model: string;
   private readonly cached: number;
+  private readonly conversation: string;
   private index = -1;
   private open: Open | null = null;
 
   /** `cached`: tokens of the request that an earlier one had left in the prompt cache. */
-  constructor(model: string, cached: number) {
+  constructor(model: string, cached: number, conversation: string) {
     this.model = model;
     this.cached = cached;
+    this.conversation = conversation;
   }
 
   begin(input: number): string[] {
@@ -77,7 +82,10 @@ export class AnthropicWire implements Wire {
   }
 
   end({ stop, usedTools, output }: Ending): string[] {
-    const delta = { stop_reason: stop ?? (usedTools ? 'tool_use' : 'end_turn'), stop_sequence: null };
+    const reason = stop ?? (usedTools ? 'tool_use' : 'end_turn');
+    const explanation = 'asked for by the script';
+    const details = reason === 'refusal' ? { stop_details: { type: 'refusal', explanation } } : {};
+    const delta = { stop_reason: reason, stop_sequence: null, ...details };
     return [
       ...this.close(),
       event('message_delta', { delta, usage: { output_tokens: output } }),
@@ -101,7 +109,7 @@ export class AnthropicWire implements Wire {
   private close(): string[] {
     const { open, index } = this;
     if (!open) return [];
-    const signature = { type: 'signature_delta', signature: signThinking(open.thinking) };
+    const signature = { type: 'signature_delta', signature: signThinking(open.thinking, this.conversation) };
     const signed = open.kind === 'thinking' ? [this.delta(signature)] : [];
     this.open = null;
     return [...signed, event('content_block_stop', { index })];

@@ -1,7 +1,8 @@
 import type { ModelMessage } from '../../../src/engine/models/types.ts';
+import type { PlainRecord } from '../../../src/shared/checks.ts';
 import type { PracticeModel } from '../models.ts';
 import { messageTokens, Refusal } from '../question.ts';
-import { readAnthropicRequest } from './anthropic-request.ts';
+import { conversationOf, readAnthropicRequest } from './anthropic-request.ts';
 import { AnthropicWire, newId } from './anthropic-wire.ts';
 import type { Protocol } from './protocol.ts';
 
@@ -15,19 +16,21 @@ const statusCodes: { [status: number]: string } = {
   529: 'overloaded_error',
 };
 
-const modelList = (models: PracticeModel[]) => ({
-  data: models.map(model => ({
+/** A page has 20, unless more are asked for. */
+function modelList(all: PracticeModel[], { limit = 20, after_id: after }: PlainRecord) {
+  const from = all.findIndex(({ id }) => id === after) + 1;
+  const models = all.slice(from, from + Math.min(Number(limit), 1_000));
+  const data = models.map(model => ({
     type: 'model',
     id: model.id,
     display_name: model.title,
     created_at: '2025-01-01T00:00:00Z',
     max_input_tokens: model.window,
     supports_vision: model.vision,
-  })),
-  has_more: false,
-  first_id: models[0]?.id ?? null,
-  last_id: models.at(-1)?.id ?? null,
-});
+  }));
+  const has_more = from + models.length < all.length;
+  return { data, has_more, first_id: models[0]?.id ?? null, last_id: models.at(-1)?.id ?? null };
+}
 
 /** With caching on, all that an earlier turn of the conversation already sent is read from the cache. */
 export function cachedTokens(messages: ModelMessage[], total: number): number {
@@ -39,14 +42,18 @@ export const anthropic: Protocol = {
   calls: ['/v1/messages'],
   key: headers => String(headers['x-api-key'] ?? '') || null,
   keyNeeded: true,
-  models: (route, _body, models) => (route === 'GET /v1/models' ? modelList(models) : undefined),
+  models: (route, query, models) => (route === 'GET /v1/models' ? modelList(models, query) : undefined),
   read(body, models, headers) {
     if (!headers['anthropic-version']) throw new Refusal(400, 'anthropic-version: header is required');
     return readAnthropicRequest(body, models);
   },
   tooLong: (tokens, window) => new Refusal(400, `prompt is too long: ${tokens} tokens > ${window} maximum`),
   wire: ({ model, messages }, body, tokens) =>
-    new AnthropicWire(model.id, body.cache_control ? cachedTokens(messages, tokens) : 0),
+    new AnthropicWire(
+      model.id,
+      body.cache_control ? cachedTokens(messages, tokens) : 0,
+      conversationOf(model, body),
+    ),
   error: ({ status, message, code }) => ({
     type: 'error',
     error: { type: code ?? statusCodes[status] ?? 'api_error', message },

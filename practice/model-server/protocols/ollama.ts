@@ -3,6 +3,7 @@ import { isRecord, type PlainRecord } from '../../../src/shared/checks.ts';
 import type { PracticeModel } from '../models.ts';
 import { type Ending, pieces, type Wire } from '../play.ts';
 import { type Question, Refusal } from '../question.ts';
+import { noTools } from '../services/checks.ts';
 import type { ContentStep } from '../steps.ts';
 import { newId } from './anthropic-wire.ts';
 import { bearer, type Protocol } from './protocol.ts';
@@ -47,7 +48,7 @@ class OllamaWire implements Wire {
 
 const line = (value: object) => `${JSON.stringify(value)}\n`;
 
-const fullName = ({ id }: PracticeModel) => `${id}:latest`;
+const fullName = ({ id }: PracticeModel) => (id.includes(':') ? id : `${id}:latest`);
 
 function findModel(name: unknown, models: PracticeModel[]): PracticeModel {
   const wanted = String(name ?? '')
@@ -101,14 +102,15 @@ function readMessages(list: unknown[]): ModelMessage[] {
 const readTools = (tools: unknown): ToolSchema[] =>
   (Array.isArray(tools) ? tools : []).map(tool => tool?.function).filter(isRecord) as ToolSchema[];
 
-function details({ window, vision, reasons }: PracticeModel) {
+function details({ window, vision, reasons, service }: PracticeModel) {
   const capabilities = [
     'completion',
-    'tools',
+    ...(service?.refuses.includes(noTools) ? [] : ['tools']),
     ...(vision ? ['vision'] : []),
     ...(reasons ? ['thinking'] : []),
   ];
-  const parameters = `num_ctx                        ${window}\nstop                           "</s>"`;
+  const size = service ? '' : `num_ctx                        ${window}\n`;
+  const parameters = `${size}stop                           "</s>"`;
   return { capabilities, parameters, model_info: { 'practice.context_length': window } };
 }
 
@@ -122,7 +124,15 @@ export const ollama: Protocol = {
       case 'GET /api/tags':
         return { models: models.map(entry) };
       case 'GET /api/ps':
-        return { models: loaded.map(model => ({ ...entry(model), context_length: model.window })) };
+        return {
+          models: [...loaded.values()].map(model => ({ ...entry(model), context_length: model.window })),
+        };
+      // Without a prompt it only loads the model.
+      case 'POST /api/generate': {
+        const model = findModel(body.model, models);
+        loaded.set(model.id, model);
+        return { model: body.model, response: '', done: true, done_reason: 'load' };
+      }
       case 'POST /api/show':
         return details(findModel(body.model, models));
       default:

@@ -1,5 +1,6 @@
 import type { ContentBlock, ModelMessage, ToolSchema } from '../../../src/engine/models/types.ts';
 import { isRecord, type PlainRecord } from '../../../src/shared/checks.ts';
+import { recordsIn } from '../../../src/shared/loose-json.ts';
 import type { PracticeModel } from '../models.ts';
 import { type Question, Refusal } from '../question.ts';
 import { findToolFault, type ToolFault } from './tool-pairs.ts';
@@ -97,8 +98,16 @@ function readParts(content: unknown, where: string): ContentBlock[] {
   });
 }
 
+/** Some services give an answer out in parts, thinking among them, and take it back so. */
+function readAnswer(content: unknown, where: string): string {
+  if (!Array.isArray(content)) return readText(content, where);
+  return recordsIn({ content }, 'content')
+    .map(part => (part.type === 'thinking' ? '' : readText(part.text, where)))
+    .join('');
+}
+
 function readAssistant({ content, tool_calls: calls }: PlainRecord, where: string): ContentBlock[] {
-  const text = content === null || content === undefined ? '' : readText(content, where);
+  const text = readAnswer(content ?? '', where);
   const said: ContentBlock[] = text === '' ? [] : [{ type: 'text', text }];
   if (calls === undefined) return said;
   if (!Array.isArray(calls) || calls.length === 0)

@@ -1,6 +1,9 @@
 import { isRecord, type PlainRecord } from '../../../src/shared/checks.ts';
+import type { PracticeModel } from '../models.ts';
 import { argumentsText, type Ending, pieces, type Wire } from '../play.ts';
 import { Refusal } from '../question.ts';
+import { sealOf } from '../services/checks.ts';
+import type { Service } from '../services/services.ts';
 import type { ContentStep } from '../steps.ts';
 import { newId } from './anthropic-wire.ts';
 import { readOpenAiRequest } from './openai-request.ts';
@@ -16,12 +19,15 @@ class OpenAiWire implements Wire {
   readonly contentType = 'text/event-stream; charset=utf-8';
   private readonly head: object;
   private readonly countsTokens: boolean;
+  private readonly service: Service;
   private calls = 0;
+  private thought = '';
 
-  constructor(model: string, countsTokens: boolean) {
+  constructor({ id: model, service = { refuses: [] } }: PracticeModel, countsTokens: boolean) {
     const created = Math.floor(Date.now() / 1000);
     this.head = { id: newId('chatcmpl'), object: 'chat.completion.chunk', created, model };
     this.countsTokens = countsTokens;
+    this.service = service;
   }
 
   begin(): string[] {
@@ -31,18 +37,40 @@ class OpenAiWire implements Wire {
   content(step: ContentStep): string[] {
     if ('text' in step) return pieces(step.text).map(content => this.delta({ content }));
     if ('thinking' in step) {
-      return pieces(step.thinking).map(text => this.delta({ reasoning_content: text }));
+      this.thought += step.thinking;
+      return pieces(step.thinking).map(text => this.delta(this.thinking(text)));
     }
     if ('redacted' in step) return [];
-    const index = this.calls++;
+    const { oneIndex, sealsCalls, thinking, callId = () => newId('call') } = this.service;
+    const first = this.calls === 0;
+    const id = step.id ?? callId();
+    const index = oneIndex ? 0 : this.calls;
+    this.calls += 1;
     const call = (fields: object) => this.delta({ tool_calls: [{ index, ...fields }] });
+    const seal = { extra_content: { google: { thought_signature: sealOf(id) } } };
     const start = {
-      id: step.id ?? newId('call'),
+      id,
       type: 'function',
       function: { name: step.tool, arguments: '' },
+      ...(sealsCalls && first ? seal : {}),
     };
     const rest = pieces(argumentsText(step.input)).map(text => call({ function: { arguments: text } }));
-    return [call(start), ...rest];
+    if (thinking !== 'reasoning_details' || !first) return [call(start), ...rest];
+    const detail = { type: 'reasoning.encrypted', data: sealOf(this.thought), id, index: 0 };
+    return [this.delta({ reasoning_details: [detail] }), call(start), ...rest];
+  }
+
+  private thinking(text: string): object {
+    switch (this.service.thinking) {
+      case 'reasoning':
+        return { reasoning: text };
+      case 'reasoning_details':
+        return { reasoning: text, reasoning_details: [{ type: 'reasoning.text', text, index: 0 }] };
+      case 'content':
+        return { content: [{ type: 'thinking', thinking: [{ type: 'text', text }] }] };
+      default:
+        return { reasoning_content: text };
+    }
   }
 
   end({ stop, usedTools, input, output }: Ending): string[] {
@@ -95,7 +123,7 @@ export const openAi: Protocol = {
       `This model's maximum context length is ${window} tokens. However, your messages resulted in ${tokens} tokens.`,
       { code: 'context_length_exceeded' },
     ),
-  wire: ({ model }, body) => new OpenAiWire(model.id, countsTokens(body)),
+  wire: ({ model }, body) => new OpenAiWire(model, countsTokens(body)),
   error({ status, message, code }) {
     const [type, usual] = statusCodes[status] ?? [
       status < 500 ? 'invalid_request_error' : 'server_error',

@@ -12,7 +12,12 @@ export type Protocol = {
   key(headers: IncomingHttpHeaders): string | null;
   keyNeeded: boolean;
   /** What a request for models gets, `loaded` being those called before; undefined for an unknown path. */
-  models(route: string, body: PlainRecord, models: PracticeModel[], loaded: PracticeModel[]): unknown;
+  models(
+    route: string,
+    body: PlainRecord,
+    models: PracticeModel[],
+    loaded: Map<string, PracticeModel>,
+  ): unknown;
   /** Reads a model call and checks it; throws a `Refusal`. */
   read(body: PlainRecord, models: PracticeModel[], headers: IncomingHttpHeaders): Question;
   tooLong(tokens: number, window: number): Refusal;

@@ -1,4 +1,5 @@
-import type { ModelMessage, TextBlock } from '../../../src/engine/models/types.ts';
+import type { ModelMessage } from '../../../src/engine/models/types.ts';
+import { orchestratorTurnTitle } from '../../../src/shared/text/request-fence.ts';
 import type { Question } from '../question.ts';
 
 export type ToolOutcome = {
@@ -39,19 +40,23 @@ const notTyped = [
   'The conversation before this point was compacted.',
 ];
 
-/** Some protocols join the context of the first message and the prompt into one text. */
+/** Prompts that an application writes; they may be the first of a session. */
+const written = ['<dispatch-request ', orchestratorTurnTitle, 'A Goal is now active'];
+
+const starts = [...notTyped, ...written].map(start => start.replace(/[[\]*]/g, '\\$&'));
+const joints = new RegExp(`\\n+(?=${starts.join('|')})`);
+
+/** Some protocols join what comes after one another into one text. */
+const textsOf = ({ content }: ModelMessage): string[] =>
+  content.flatMap(block => (block.type === 'text' ? block.text.split(joints) : []));
+
 function typedTexts(message: ModelMessage): string[] {
-  const texts = message.content.filter((block): block is TextBlock => block.type === 'text');
-  const typed = texts
-    .map(block => block.text)
-    .filter(text => !notTyped.some(start => text.startsWith(start)));
-  if (typed.length > 0 || texts.length !== 1 || !texts[0]!.text.startsWith('<env>')) return typed;
-  const lines = texts[0]!.text
-    .replace(/\n<referenced-[\s\S]*$/, '')
-    .trimEnd()
-    .split('\n');
-  const last = lines.at(-1)!;
-  return last.startsWith('</') ? [] : [last];
+  const texts = textsOf(message);
+  const typed = texts.filter(text => !notTyped.some(start => text.startsWith(start)));
+  if (typed.length > 0 || !texts[0]?.startsWith('<env>')) return typed;
+  // The prompt is all that follows the last blank line of its context.
+  const last = texts[0].trimEnd().split(/\n\n/).at(-1)!;
+  return last.startsWith('<') ? [] : [last];
 }
 
 export function talkOf({ messages, tools }: Question, attempt: number): Talk {
@@ -75,8 +80,8 @@ export function talkOf({ messages, tools }: Question, attempt: number): Talk {
       .flatMap(block => (block.type === 'tool_use' ? [block.name] : [])),
     notices: messages
       .slice(asked)
-      .flatMap(message => message.content)
-      .flatMap(block => (block.type === 'text' && block.text.startsWith(taskNotice) ? [block.text] : [])),
+      .flatMap(textsOf)
+      .filter(text => text.startsWith(taskNotice)),
     attempt,
     say: (ko, en) => (korean ? ko : en),
   };

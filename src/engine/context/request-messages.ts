@@ -1,5 +1,5 @@
-import { imageOmittedText } from '../../shared/images.ts';
-import type { ContentBlock, ModelInfo, ModelMessage } from '../models/types.ts';
+import { withoutImages } from '../models/refusals/heed.ts';
+import type { ModelInfo, ModelMessage } from '../models/types.ts';
 import type { SessionState } from '../sessions/state.ts';
 import { countInSlices, countMessagesTokens } from './tokens.ts';
 
@@ -19,14 +19,6 @@ export function requestMessages(
     messages[first] = { role: 'user', content: [{ type: 'text', text: context }, ...content] };
   }
   return model?.vision === false ? messages.map(withoutImages) : messages;
-}
-
-function withoutImages(message: ModelMessage): ModelMessage {
-  if (!message.content.some(block => block.type === 'image')) return message;
-  const content = message.content.map(
-    (block): ContentBlock => (block.type === 'image' ? { type: 'text', text: imageOmittedText } : block),
-  );
-  return { ...message, content };
 }
 
 /** What the conversation weighs: the last call's own count, and an estimate of all that came since. */

@@ -177,3 +177,105 @@ test('calls without tools of a command-line model go to its side model', async (
     message: 'claude wrapper: start: spawn x ENOENT',
   });
 });
+
+const said = (text: string): ModelMessage => ({ role: 'user', content: [{ type: 'text', text }] });
+const tool = (name: string, properties?: object, more: object = {}) => ({
+  name,
+  description: name,
+  parameters: { type: 'object', ...(properties ? { properties } : {}), ...more },
+});
+const aside: Partial<ModelRequest> = {
+  maxTokens: 99,
+  temperature: 0,
+  reasoning: { off: true, effort: null },
+};
+const many = [...[...Array(129)].map((_, at) => tool(`mcp__a__${at}`, {})), tool('Agent', {})];
+
+test.each<[string, Partial<ModelRequest>, requests: number, body: object]>([
+  ['gpt-5', aside, 4, { max_completion_tokens: 99, temperature: undefined, reasoning_effort: 'minimal' }],
+  ['gpt-5.6', { ...aside, tools: many.slice(0, 1) }, 3, { reasoning_effort: 'none', tools: [{}] }],
+  ['gpt-4.1', aside, 1, { max_tokens: 99, temperature: 0, reasoning_effort: 'none' }],
+  ['gpt-4.1', { tools: many }, 2, { tools: { length: 128, 127: { function: { name: 'Agent' } } } }],
+  ['claude-haiku-4.5', { temperature: 0 }, 2, { max_tokens: 32_000, temperature: 0 }],
+  ['claude-opus-4.7', aside, 2, { max_tokens: 99, temperature: undefined }],
+  ['mistral-large', aside, 2, { stream_options: undefined, max_tokens: 99, temperature: 0 }],
+  ['kimi-k2.5', aside, 2, { temperature: undefined }],
+])('%s: what it refuses of %j is put right once and for all', async (id, more, count, body) => {
+  const service = await startModelServer({ instant: true });
+  try {
+    const protocol = id.startsWith('claude') ? 'anthropic' : 'openai';
+    const model = row({ id, baseUrl: service.url, protocol });
+    const ask = () => callModel(model, { system: '', messages: [said('a')], ...more });
+    await ask();
+    expect(service.requests.splice(0)).toHaveLength(count);
+    await ask();
+    expect(service.requests).toHaveLength(1);
+    const sent = Object.keys(body).map(name => [name, service.requests[0]!.body[name]]);
+    expect(Object.fromEntries(sent)).toMatchObject(body);
+  } finally {
+    await service.close();
+  }
+});
+
+test('a limit that went into thinking is no limit any more', async () => {
+  const service = await startModelServer({ instant: true });
+  try {
+    service.script([[{ thinking: 'hm' }, { stop: 'length' }], { text: 'allow|fine' }]);
+    const model = row({ id: 'deepseek-v4', baseUrl: service.url });
+    const { blocks } = await callModel(model, { system: '', messages: [said('a')], maxTokens: 9 });
+    expect(blocks).toEqual([{ type: 'text', text: 'allow|fine' }]);
+    expect(service.requests.map(({ body }) => body.max_tokens)).toEqual([9, undefined]);
+  } finally {
+    await service.close();
+  }
+});
+
+test.each([
+  ['anthropic', 'claude-haiku-4.5'],
+  ['openai', 'gpt-4.1'],
+] as const)(
+  'in the protocol "%s" odd schemas of tools are sent as services take them',
+  async (protocol, id) => {
+    const service = await startModelServer({ instant: true });
+    try {
+      const list = { type: 'array' };
+      const find = tool('Find', { 'filter[id]': list, filter_id_: {} }, { required: ['filter[id]'] });
+      service.script([{ tool: 'Find', input: { filter_id__2: [1], filter_id_: 2 } }]);
+      const model = row({ id, baseUrl: service.url, protocol });
+      const messages = [said('a')];
+      const ask = () => callModel(model, { system: '', messages, tools: [tool('Bare'), find], maxTokens: 9 });
+      const { blocks } = await ask();
+      expect(blocks).toMatchObject([{ input: { 'filter[id]': [1], filter_id_: 2 } }]);
+      const [call] = blocks;
+      const answer = { type: 'tool_result', tool_use_id: (call as { id: string }).id, content: 'x' } as const;
+      messages.push({ role: 'assistant', content: blocks }, { role: 'user', content: [answer] });
+      await ask();
+      expect(service.requests).toHaveLength(2);
+      expect(JSON.stringify(service.requests[1]!.body.messages)).toContain('filter_id__2');
+      expect(JSON.stringify(service.requests[1]!.body.tools)).toContain('"required":["filter_id__2"]');
+    } finally {
+      await service.close();
+    }
+  },
+);
+
+test.each([
+  ['by its number', 'tools.1.custom.input_schema: JSON schema is invalid'],
+  [
+    'by its number among others',
+    '* GenerateContentRequest.tools[0].function_declarations[1].parameters: odd',
+  ],
+  ['by its name', "Invalid schema for function 'Odd': no."],
+])('a tool that is refused %s stays out, and the user is told', async (how, text) => {
+  const { requests, fetchImpl } = server(({ body }) =>
+    JSON.stringify(body.tools).includes('Odd') ? [400, text] : null,
+  );
+  const told: string[] = [];
+  const tools = ['Read', 'Odd', 'Glob'].map(name => tool(name, {}));
+  const options = { fetchImpl, onNotice: (notice: string) => told.push(notice) };
+  await callModel(row({ id: how }), { system: '', messages: [], tools }, options);
+  expect(requests.map(({ body }) => (body.tools as []).length)).toEqual([3, 2]);
+  expect(told).toEqual(['이 모델이 받지 않는 도구는 빼고 보냈습니다: Odd']);
+  const only = { system: '', messages: [], tools: tools.slice(1, 2) };
+  await expect(callModel(row({ id: `${how} alone` }), only, { fetchImpl })).rejects.toThrow('HTTP 400');
+});

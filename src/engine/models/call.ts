@@ -1,24 +1,29 @@
 import type { ModelProtocol } from '../../shared/messages/fields.ts';
 import { ProviderError } from './errors.ts';
-import { isContextOverflow } from './failures.ts';
 import { postModelStream } from './http/transport.ts';
 import { callClaudeCli, warmClaude } from './programs/claude/back-end.ts';
 import { callWrappedCli, warmWrapperCli } from './programs/wrapper-calls.ts';
-import {
-  anthropicRequest,
-  namedAnswerLimit,
-  withAnswerLimit,
-  withoutThinking,
-} from './protocols/anthropic.ts';
+import { anthropicRequest, isThinking, withAnswerLimit } from './protocols/anthropic.ts';
 import { ollamaRequest } from './protocols/ollama.ts';
 import { openAiRequest } from './protocols/openai.ts';
-import { claudeCliEffort, sendsReasoning, wrapperEffort } from './reasoning.ts';
-import type { ModelCallOptions, ModelCallResult, ModelInfo, ModelRequest, ProviderRequest } from './types.ts';
+import { claudeCliEffort, wrapperEffort } from './reasoning.ts';
+import { heeded, leftOut } from './refusals/heed.ts';
+import { type Lessons, lessonOf } from './refusals/lessons.ts';
+import { servicePlace } from './refusals/place.ts';
+import { PropertyNames } from './refusals/tool-schemas.ts';
+import type {
+  ContentBlock,
+  ModelCallOptions,
+  ModelCallResult,
+  ModelInfo,
+  ModelRequest,
+  ProviderRequest,
+} from './types.ts';
 
-/** Addresses and models that refused the reasoning field, for as long as the engine lives. */
-const rejectedReasoning = new Set<string>();
-/** The longest answers that addresses and models have said they allow, for just as long. */
-const answerLimits = new Map<string, number>();
+/** What the services at each place have refused, for as long as the engine lives. */
+const learnt = new Map<string, Lessons>();
+/** Thinking that a service did not sign for the conversation that holds it. */
+const strangeThinking = new Map<string, WeakSet<ContentBlock>>();
 
 /** The one way to a model. It fails with a `ProviderError`, or with the error of the model's `getKey`. */
 export async function callModel(
@@ -34,30 +39,70 @@ export async function callModel(
     return callWrappedCli({ launch: wrapper, effort: wrapperEffort(request.reasoning) }, request, options);
   }
 
-  const { reasoning, ...plain } = request;
-  if (model.protocol === 'anthropic') return callAnthropic(model, plain, options);
-  if (!sendsReasoning(reasoning)) return callWithKey(model, plain, options);
-  const place = placeOf(model);
-  if (rejectedReasoning.has(place)) return callWithKey(model, plain, options);
-  try {
-    return await callWithKey(model, request, options);
-  } catch (error) {
-    if (!reasoningRejected(error)) throw error;
-  }
-  rejectedReasoning.add(place);
-  try {
-    return await callWithKey(model, plain, options);
-  } catch (error) {
-    // The same refusal without the field: it was about something else, such as a model named "thinking".
-    if (reasoningRejected(error)) rejectedReasoning.delete(place);
-    throw error;
+  return callService(model, request, options);
+}
+
+/** Calls a model over HTTP. What it refuses and the request can do without, or differently, is sent again so. */
+async function callService(
+  model: ModelInfo,
+  request: ModelRequest,
+  options: ModelCallOptions,
+): Promise<ModelCallResult> {
+  const { protocol } = model;
+  const place = servicePlace(model);
+  const names = new PropertyNames(request.tools ?? []);
+  const whole = { ...request, messages: names.out(request.messages) };
+  let added: Lessons = {};
+  for (;;) {
+    const lessons = { ...learnt.get(place), ...added };
+    const sent = heeded(withoutStrange(whole, place), lessons);
+    const limited = protocol === 'anthropic' ? withAnswerLimit(sent, lessons.longestAnswer) : sent;
+    for (const text of leftOut(request, lessons)) options.onNotice?.(text);
+    try {
+      const result = await callWithKey(model, limited, options, lessons);
+      if (protocol !== 'anthropic' && limited.maxTokens && isUsedUp(result)) {
+        added = { ...added, noLimit: true };
+        continue;
+      }
+      if (Object.keys(added).length > 0) learnt.set(place, { ...learnt.get(place), ...added });
+      return { ...result, blocks: names.back(result.blocks) };
+    } catch (error) {
+      if (isStrange(error, model) && markStrange(limited, place)) continue;
+      const lesson = lessonOf(error, { request: limited, protocol, lessons });
+      if (!lesson) throw error;
+      added = { ...added, ...lesson };
+    }
   }
 }
 
-/** The model where it is served: the same one may be served differently elsewhere. */
-function placeOf(model: ModelInfo): string {
-  const { url } = buildProviderRequest(model, null, { system: '', messages: [] });
-  return `${url}\0${model.remote ?? model.id}`;
+/** The answer's limit went into thinking, which some models do unasked. */
+const isUsedUp = ({ blocks, finishReason }: ModelCallResult) =>
+  finishReason === 'length' && blocks.every(({ type }) => type === 'thinking');
+
+/** Such thinking would end a conversation that has changed its model, or what came before. */
+const isStrange = (error: unknown, { protocol }: ModelInfo) =>
+  protocol === 'anthropic' &&
+  error instanceof ProviderError &&
+  error.status === 400 &&
+  /signature/i.test(error.message);
+
+function withoutStrange(request: ModelRequest, place: string): ModelRequest {
+  const strange = strangeThinking.get(place);
+  if (!strange) return request;
+  const messages = request.messages.map(({ role, content }) => ({
+    role,
+    content: content.filter(block => !strange.has(block)),
+  }));
+  return { ...request, messages };
+}
+
+/** False when the request held no thinking. */
+function markStrange({ messages }: ModelRequest, place: string): boolean {
+  const thinking = messages.flatMap(({ content }) => content).filter(({ type }) => isThinking(type));
+  const strange = strangeThinking.get(place) ?? new WeakSet();
+  for (const block of thinking) strange.add(block);
+  strangeThinking.set(place, strange);
+  return thinking.length > 0;
 }
 
 /** Starts a command-line model's program ahead of its first call. False: there was nothing to start. */
@@ -68,67 +113,31 @@ export function warmModel({ cli, wrapper }: ModelInfo, request: ModelRequest): b
   return !!(cli || wrapper);
 }
 
-/** Thinking that another service signed would end a conversation that has changed its model. */
-async function callAnthropic(
-  model: ModelInfo,
-  request: ModelRequest,
-  options: ModelCallOptions,
-): Promise<ModelCallResult> {
-  try {
-    return await callWithinLimit(model, request, options);
-  } catch (error) {
-    const refused =
-      error instanceof ProviderError && error.status === 400 && /signature/i.test(error.message);
-    const unsigned = refused ? withoutThinking(request) : null;
-    if (!unsigned) throw error;
-    return callWithinLimit(model, unsigned, options);
-  }
-}
-
-/** This protocol wants a limit with every request, and each model allows another. */
-async function callWithinLimit(
-  model: ModelInfo,
-  request: ModelRequest,
-  options: ModelCallOptions,
-): Promise<ModelCallResult> {
-  const place = placeOf(model);
-  const known = withAnswerLimit(request, answerLimits.get(place));
-  try {
-    return await callWithKey(model, known, options);
-  } catch (error) {
-    const refused = error instanceof ProviderError && error.status === 400 && !isContextOverflow(error);
-    const allowed = refused ? namedAnswerLimit(error.message, known) : undefined;
-    if (allowed === undefined) throw error;
-    answerLimits.set(place, allowed);
-    return callWithKey(model, withAnswerLimit(request, allowed), options);
-  }
-}
-
-function reasoningRejected(error: unknown): boolean {
-  if (!(error instanceof ProviderError) || error.streamed) return false;
-  if (error.status !== 400 && error.status !== 422) return false;
-  return /think|reasoning/i.test(error.message);
-}
-
 /** Calls the model with its key, and once more with a new one when the server refuses that key. */
 async function callWithKey(
   model: ModelInfo,
   request: ModelRequest,
   options: ModelCallOptions,
+  lessons: Lessons,
 ): Promise<ModelCallResult> {
   const key = model.getKey ? await model.getKey() : model.key;
   try {
-    return await postModelStream(buildProviderRequest(model, key, request), options);
+    return await postModelStream(buildProviderRequest(model, key, request, lessons), options);
   } catch (error) {
     if (!(error instanceof ProviderError) || error.status !== 401 || error.streamed) throw error;
     const renewed = await model.renewKey?.(key).catch(() => null);
     if (!renewed || renewed === key) throw error;
     if (!model.getKey) model.key = renewed;
-    return postModelStream(buildProviderRequest(model, renewed, request), options);
+    return postModelStream(buildProviderRequest(model, renewed, request, lessons), options);
   }
 }
 
-type BuildRequest = (model: ModelInfo, key: string | null, request: ModelRequest) => ProviderRequest;
+type BuildRequest = (
+  model: ModelInfo,
+  key: string | null,
+  request: ModelRequest,
+  lessons: Lessons,
+) => ProviderRequest;
 
 const requests: { [protocol in ModelProtocol]: BuildRequest } = {
   openai: openAiRequest,
@@ -136,5 +145,5 @@ const requests: { [protocol in ModelProtocol]: BuildRequest } = {
   ollama: ollamaRequest,
 };
 
-const buildProviderRequest: BuildRequest = (model, key, request) =>
-  requests[model.protocol ?? 'openai'](model, key, request);
+const buildProviderRequest: BuildRequest = (model, key, request, lessons) =>
+  requests[model.protocol ?? 'openai'](model, key, request, lessons);

@@ -38,6 +38,16 @@ export class ProviderError extends Error {
   }
 }
 
+const refusedText =
+  '모델이 답하기를 거절했습니다. 같은 대화는 다시 거절될 수 있으니 새 세션이나 다른 모델에서 요청하세요';
+
+/** The model, or a filter of its service, would not answer: it has come to its end, and would end so again. */
+export function refusedAnswer(explanation: string, partial: ContentBlock[]): ProviderError {
+  const reason = explanation.trim();
+  const message = reason ? `${refusedText}: ${reason}` : refusedText;
+  return new ProviderError(message, { status: 200, streamed: true, partial });
+}
+
 /** Any failure of a coding command-line program. It leaves a model call as a `ProviderError`. */
 export class WrapperError extends Error {
   override readonly name: string = 'WrapperError';

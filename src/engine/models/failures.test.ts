@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { ProviderError } from './errors.ts';
-import { classifyModelError, retryDelay } from './failures.ts';
+import { classifyModelError, isBusy, retryDelay } from './failures.ts';
 
 const http = (status: number, body = '') => new ProviderError(`HTTP ${status}: ${body}`, { status, body });
 const failed = (message: string, cause?: unknown) =>
@@ -36,6 +36,20 @@ test.each([
   [failed('x', coded('EACCES')), 'other'],
 ])('%s is classed "%s"', (error, expected) => {
   expect(classifyModelError(error)).toBe(expected);
+});
+
+test.each([
+  [http(529), true],
+  [http(503), true],
+  [http(500), false],
+  [http(429), true],
+  [http(400, '[{"error":{"type":"rate_limit_error"}}]'), true],
+  [new ProviderError('x', { status: null, body: '{"error":{"type":"overloaded_error"}}' }), true],
+  [new ProviderError('x', { status: null, body: '{"error":{"code":503}}' }), true],
+  [new ProviderError('x', { status: null, body: '{"error":{"code":502}}' }), false],
+  [new ProviderError('interrupted', { status: null, aborted: true }), false],
+])('%s (%#) may be answered later: %s', (error, expected) => {
+  expect(isBusy(error)).toBe(expected);
 });
 
 const now = Date.parse('2026-01-01T00:00:00Z');

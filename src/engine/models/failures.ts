@@ -105,25 +105,45 @@ export function isRateLimited(error: unknown): boolean {
   return errorBodyCodes(error.body).some(code => code === 'throttling_error' || code === 'rate_limit_error');
 }
 
+/** In a stream a service can only say so in words. */
+const busyCodes = new Set(['overloaded_error', 'rate_limit_error', 'throttling_error', '429', '503', '529']);
+
+/** The service has too much to do just now, and may answer the same request a little later. */
+export function isBusy(error: unknown): error is ProviderError {
+  if (!(error instanceof ProviderError)) return false;
+  const { status, body } = error;
+  if (status === 503 || status === 529 || isRateLimited(error)) return true;
+  return status === null && errorBodyCodes(body).some(code => busyCodes.has(code));
+}
+
 export function isToolsNotSupported(status: number | null, body: string): boolean {
   return status === 400 && errorBodyCodes(body).includes('tools_not_supported');
 }
 
+/** A model that was trained without tools; a gateway names the services behind it that have none. */
+export function takesNoTools(error: unknown): boolean {
+  return (
+    error instanceof ProviderError &&
+    /does not support tools|support tool use|'tools' is not supported/i.test(error.message)
+  );
+}
+
 export function isContextOverflow(error: unknown): boolean {
   if (!(error instanceof ProviderError)) return false;
-  const message = error.message.toLowerCase();
+  const message = `${error.message}\n${error.body}`.toLowerCase();
   return contextOverflowFragments.some(fragment => message.includes(fragment));
 }
 
 /** The codes and types a server's error body names, in small letters. */
 function errorBodyCodes(body: string): string[] {
-  const answer = parseRecord(body);
+  // Some send a list of one error.
+  const answer = parseRecord(body.trim().replace(/^\[(.*)\]$/s, '$1'));
   if (!answer) return [];
   const { error } = answer;
   const named = isRecord(error) ? [error.code, error.type] : [error];
   return [answer.code, answer.type, ...named]
-    .filter(value => typeof value === 'string')
-    .map(value => value.trim().toLowerCase());
+    .filter(value => typeof value === 'string' || typeof value === 'number')
+    .map(value => String(value).trim().toLowerCase());
 }
 
 /** Whether a failed request certainly never reached a server. */

@@ -1,13 +1,32 @@
+import type { PlainRecord } from '../../shared/checks.ts';
 import type { ModelProtocol } from '../../shared/messages/fields.ts';
 import type { WindowSource } from '../../shared/messages/views.ts';
 import { type Effort, effortLevels } from '../../shared/settings/effort.ts';
 
 export type TextBlock = { type: 'text'; text: string };
-/** Only signed thinking may go back to the model that thought it. */
-export type ThinkingBlock = { type: 'thinking'; text: string; signature?: string };
+/** The names under which services send thinking, and want it back. */
+export type ThinkingField = 'reasoning_content' | 'reasoning' | 'reasoning_details' | 'content';
+/** Thinking may only go back to the model that thought it: it is signed, or says from where it came. */
+export type ThinkingBlock = {
+  type: 'thinking';
+  text: string;
+  signature?: string;
+  /** The mark of address and model, see `servicePlace`. */
+  from?: string;
+  field?: ThinkingField;
+  details?: PlainRecord[];
+};
 export type RedactedThinkingBlock = { type: 'redacted_thinking'; data: string };
 /** `input` holds only `_raw_arguments` when the model's arguments were not a JSON object. */
-export type ToolUseBlock = { type: 'tool_use'; id: string; name: string; input: { [key: string]: unknown } };
+export type ToolUseBlock = {
+  type: 'tool_use';
+  id: string;
+  name: string;
+  input: { [key: string]: unknown };
+  /** The mark of address and model, where only they may have the id and `extra` back as they were. */
+  from?: string;
+  extra?: PlainRecord;
+};
 export type ToolResultBlock = {
   type: 'tool_result';
   tool_use_id: string;
@@ -52,8 +71,11 @@ export type ModelCallOptions = {
   fetchImpl?: typeof fetch;
   onText?: (piece: string) => void;
   onThinking?: (piece: string) => void;
+  /** What the user has to know of the request: what had to be left out of it. */
+  onNotice?: (text: string) => void;
 };
 
+/** `input` includes what was read from a cache. */
 export type ModelUsage = { input: number; output: number; cacheRead?: number; cost?: number };
 
 export type ModelCallResult = {

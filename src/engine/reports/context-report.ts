@@ -3,8 +3,8 @@ import type { PlatformKind } from '../../shared/paths.ts';
 import { compactionPlan } from '../context/compaction-plan.ts';
 import { contextTokensInSlices } from '../context/request-messages.ts';
 import type { ModelCatalog } from '../models/catalog/model-catalog.ts';
-import { modelCost } from '../models/table/model-table.ts';
 import type { ModelInfo } from '../models/types.ts';
+import { modelCost } from '../models/usage.ts';
 import type { SessionState, SessionTotals } from '../sessions/state.ts';
 import { pickModel } from '../settings/engine-settings.ts';
 import { folderFacts } from './folder-facts.ts';
@@ -35,11 +35,8 @@ export async function contextReport(deps: ContextSources, session: SessionState)
   };
 }
 
-function costOf(
-  model: ModelInfo | null,
-  { input, output, reported }: SessionTotals,
-): Pick<ContextReport, 'cost' | 'reported'> {
-  if (model?.cli) return { cost: reported, reported: true };
+function costOf(model: ModelInfo | null, total: SessionTotals): Pick<ContextReport, 'cost' | 'reported'> {
+  if (model?.cli) return { cost: total.reported, reported: true };
   const priced = model?.priceIn || model?.priceOut;
-  return { cost: model && priced ? modelCost(model, { input, output }) : null, reported: false };
+  return { cost: model && priced ? modelCost(model, total) : null, reported: false };
 }

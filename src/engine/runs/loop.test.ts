@@ -34,6 +34,19 @@ const tooLong: Answer = [{ status: 400, message: 'prompt is too long' }];
 
 test.each<[string, Answer[], turns: number, end: object]>([
   ['is busy three times in one run', [busy, call, busy, call, busy], 3, { error: /사용량 한도/ }],
+  [
+    'has too much to do, and says so in its stream',
+    [[{ status: 529 }], [{ error: 'overloaded_error' }], [{ text: 'ok' }]],
+    1,
+    { reason: /success/ },
+  ],
+  [
+    'is overloaded for long',
+    Array(3).fill([{ status: 503 }]),
+    1,
+    { error: /서비스가 지금 바쁩니다.*: HTTP 503/ },
+  ],
+  ['fails', [[{ status: 500, message: 'no template' }]], 1, { error: /^HTTP 500: no template$/ }],
   ['finds the conversation too long once', [call, tooLong, [{ text: 'ok' }]], 2, { reason: /success/ }],
   ['finds it too long again', [tooLong, call, tooLong], 2, { error: /^컨텍스트 한도.*prompt is too long/ }],
   ['calls tools without end', [call, call, call, [{ text: 'late' }]], 3, { error: /^stopped after 3 turns/ }],
@@ -61,6 +74,22 @@ test('a service that is asked too often may speak of tokens: the conversation st
   const run = engine.run(id, 'go');
   expect(await run.done()).toMatchObject({ reason: 'success' });
   expect(run.all('compact')).toEqual([]);
+});
+
+test('an answer that the window had no room for is told, and makes room before the next', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession();
+  await engine.run(id, 'long '.repeat(500)).done();
+  engine.models.script([[{ text: 'half' }, { stop: 'model_context_window_exceeded' }], { text: 'all' }]);
+  const cut = engine.run(id, 'go');
+  expect(await cut.done()).toMatchObject({ reason: 'success' });
+  expect(cut.all('notice')).toMatchObject([{ text: expect.stringContaining('응답이 잘렸습니다') }]);
+  const next = engine.run(id, 'go on');
+  expect(await next.done()).toMatchObject({ reason: 'success' });
+  expect(next.events.findIndex(({ kind }) => kind === 'compact')).toBeLessThan(
+    next.events.findIndex(({ kind }) => kind === 'text'),
+  );
+  expect(next.all('compact')).toHaveLength(1);
 });
 
 test.each(['the call', 'its result'])(

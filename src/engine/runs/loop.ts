@@ -9,10 +9,12 @@ import { withFreshCallIds, withPlainNames } from '../models/call-ids.ts';
 import { ProviderError } from '../models/errors.ts';
 import {
   classifyModelError,
+  isBusy,
   isContextOverflow,
   isRateLimited,
   isToolsNotSupported,
   retryDelay,
+  takesNoTools,
 } from '../models/failures.ts';
 import type {
   ContentBlock,
@@ -35,8 +37,12 @@ const overflowPrefix =
   '컨텍스트 한도에 도달했습니다 — /compact로 대화를 줄이거나 /clear로 새 세션에서 다시 요청하세요';
 const maxTokensNotice =
   '응답이 출력 한도에 걸려 잘렸습니다 — 이어서 쓰라고 하거나 /compact 뒤 다시 요청하세요';
+const windowFullNotice = '대화가 모델의 컨텍스트를 가득 채워 응답이 잘렸습니다';
+const busyPrefix = '모델 서비스가 지금 바쁩니다. 잠시 뒤 다시 시도하거나 다른 모델을 골라 주세요';
+const toollessText = '이 모델은 도구를 쓰지 못해 답할 수 없습니다. 다른 모델을 골라 주세요';
 const compactedNotice = '모델이 대화가 너무 길다고 해서 압축하고 다시 보냈습니다';
 const cutAnswerText = 'stream failed: the answer broke off before its end';
+const windowFull = 'model_context_window_exceeded';
 const maxRateLimitRetries = 2;
 
 export type LoopOutcome = {
@@ -112,7 +118,8 @@ class Loop {
       await deps.takeQueued(run);
       for await (const said of run.parts.beforeTurn()) this.hear(said);
       const limit = this.compactLimit();
-      if (limit !== null) await autoCompact(deps, run, model, limit, false);
+      const isFull = run.session.lastCall?.full === true;
+      if (limit !== null) await autoCompact(deps, run, model, limit, isFull);
       this.turns += 1;
       run.turn = this.turns;
       await contextTokensInSlices(run.session, model);
@@ -176,6 +183,8 @@ class Loop {
       this.keepAnswer(blocks.filter(block => block.type !== 'tool_use'));
       return this.end('error', cutAnswerText, { errorKind: 'http_200' });
     }
+    const { lastCall } = run.session;
+    if (finishReason === windowFull && lastCall) lastCall.full = true;
     const taken = withFreshCallIds(withPlainNames(blocks), run.session.messages);
     this.keepAnswer(taken);
     const calls = taken.filter(block => block.type === 'tool_use');
@@ -209,8 +218,11 @@ class Loop {
       this.hear(more);
       return null;
     }
-    if (finishReason !== 'length' && finishReason !== 'max_tokens') return this.end('success');
-    deps.emit(run.id, { kind: 'notice', text: maxTokensNotice });
+    const isFull = finishReason === windowFull;
+    if (!isFull && finishReason !== 'length' && finishReason !== 'max_tokens') return this.end('success');
+    const next = this.compactLimit() === null ? '/compact로 줄이세요' : '다음 요청 전에 압축합니다';
+    const notice = isFull ? `${windowFullNotice} — ${next}` : maxTokensNotice;
+    deps.emit(run.id, { kind: 'notice', text: notice });
     return this.end('success', null, { stopReason: 'max_tokens' });
   }
 
@@ -233,15 +245,19 @@ class Loop {
       return this.end('error', catalogText('desktop.chat.rateLimited'), { errorKind: 'rate_limited' });
     }
     if (failure && isToolsNotSupported(failure.status, failure.body)) return this.toolsRefused();
+    if (takesNoTools(error)) {
+      return this.end('error', `${toollessText}: ${this.model.id}`, { errorKind: 'tools_not_supported' });
+    }
     run.unsent = this.turns === 1 && failure !== null && failure.unsent && !failure.streamed;
-    const message = isContextOverflow(error) ? `${overflowPrefix}: ${messageOf(error)}` : messageOf(error);
+    const prefix = isBusy(error) ? busyPrefix : isContextOverflow(error) ? overflowPrefix : null;
+    const message = prefix ? `${prefix}: ${messageOf(error)}` : messageOf(error);
     return this.end('error', message, { errorKind: classifyModelError(error) });
   }
 
   /** Waits, or makes the conversation shorter, so that the same turn can be sent again. */
   private async remedy(error: unknown): Promise<'again' | 'none' | 'vetoed'> {
     // A service that is asked too often may say "too many tokens", too: shortening would not help there.
-    if (error instanceof ProviderError && isRateLimited(error)) return this.waitForLimit(error);
+    if (isBusy(error)) return this.waitForLimit(error);
     const limit = this.compactLimit();
     if (!isContextOverflow(error) || limit === null || this.forcedCompaction) return 'none';
     this.forcedCompaction = true;

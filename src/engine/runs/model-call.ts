@@ -3,14 +3,18 @@ import type { RunEvent } from '../../shared/messages/run-events.ts';
 import { compactionPlan } from '../context/compaction-plan.ts';
 import { contextTokens } from '../context/request-messages.ts';
 import type { AskModel } from '../models/ask.ts';
-import { modelCost } from '../models/table/model-table.ts';
 import type { ModelCallResult, ModelInfo, ModelRequest } from '../models/types.ts';
+import { addTokens, modelCost } from '../models/usage.ts';
+import type { SessionState } from '../sessions/state.ts';
 import type { RunState } from './run-state.ts';
 
 export type ModelCallDeps = {
   ask: AskModel;
   emit: (runId: string, event: RunEvent) => void;
 };
+
+/** What users were told of a session: the same is left out of each of its requests. */
+const told = new WeakMap<SessionState, Set<string>>();
 
 /** One model call of a run, its answer streamed to the page and its tokens counted into the run. */
 export async function callForRun(
@@ -26,11 +30,18 @@ export async function callForRun(
     firstPiece ??= Date.now();
     deps.emit(run.id, { kind, delta });
   };
+  const onNotice = (text: string) => {
+    const before = told.get(run.session) ?? new Set();
+    if (before.has(text)) return;
+    told.set(run.session, before.add(text));
+    deps.emit(run.id, { kind: 'notice', text });
+  };
   const called = (answer: ModelCallResult | { error: string }) =>
     run.parts.tell('modelCalled', { model, started, firstPiece, answer });
   const result = await deps
     .ask(model, request, {
       signal: run.abort.signal,
+      onNotice,
       ...(streaming ? { onText: stream('text'), onThinking: stream('thinking') } : {}),
     })
     .catch(error => {
@@ -40,8 +51,7 @@ export async function callForRun(
   called(result);
   const { usage } = result;
   const tokens = usage.input + usage.output;
-  run.usage.input += usage.input;
-  run.usage.output += usage.output;
+  addTokens(run.usage, usage);
   run.cost += modelCost(model, usage);
   run.reported += usage.cost ?? 0;
   if (streaming && tokens > 0) {

@@ -25,6 +25,7 @@ export function recordResult(run: RunState, outcome: LoopOutcome): void {
       usage: {
         input_tokens: run.usage.input,
         output_tokens: run.usage.output,
+        ...(run.usage.cacheRead ? { cached_tokens: run.usage.cacheRead } : {}),
         ...(run.reported > 0 ? { cost_usd: run.reported } : {}),
       },
       ...(error ? { error_message: error } : {}),

@@ -1,7 +1,8 @@
 import type { RunEvent } from '../../shared/messages/run-events.ts';
 import type { RunHints } from '../context/run-hints.ts';
 import type { HookRunner } from '../hooks/runner.ts';
-import type { ModelInfo, ModelUsage } from '../models/types.ts';
+import type { ModelInfo } from '../models/types.ts';
+import { addTokens, type TokenCounts } from '../models/usage.ts';
 import type { PermissionChecker } from '../permissions/checker.ts';
 import type { SessionState } from '../sessions/state.ts';
 import type { EngineSettings } from '../settings/engine-settings.ts';
@@ -10,7 +11,7 @@ import type { JoinedParts } from './parts.ts';
 
 /** What a run has used. */
 export type RunCosts = {
-  usage: Pick<ModelUsage, 'input' | 'output'>;
+  usage: TokenCounts;
   /** USD, from the model's prices. */
   cost: number;
   /** USD, as the back-end itself reported it. */
@@ -55,8 +56,7 @@ export type RunState = RunCosts & {
 
 /** What others have used for a run counts as its own. */
 export function addCosts(run: RunCosts, { usage, cost, reported }: RunCosts): void {
-  run.usage.input += usage.input;
-  run.usage.output += usage.output;
+  addTokens(run.usage, usage);
   run.cost += cost;
   run.reported += reported;
 }

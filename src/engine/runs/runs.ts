@@ -6,6 +6,7 @@ import type { RunEvent } from '../../shared/messages/run-events.ts';
 import { managedPolicyTexts } from '../../shared/settings/managed-policy.ts';
 import { ownWords } from '../../shared/text/request-fence.ts';
 import { warmModel } from '../models/call.ts';
+import { addTokens } from '../models/usage.ts';
 import type { PermissionChecker } from '../permissions/checker.ts';
 import { push } from '../sessions/push.ts';
 import type { SessionState } from '../sessions/state.ts';
@@ -217,8 +218,7 @@ export class Runs {
   /** The order matters to whoever reads along: record, parts, result, what is still queued, done. */
   private async finish(run: RunState, request: RunRequest, outcome: LoopOutcome): Promise<void> {
     const { session, usage } = run;
-    session.total.input += usage.input;
-    session.total.output += usage.output;
+    addTokens(session.total, usage);
     session.total.reported += run.reported;
     this.deps.dropApprovals(run.id);
     this.deps.detectWindow(run.model.id, true);
@@ -229,7 +229,7 @@ export class Runs {
     // Not before: the run still writes, and a prompt that was queued meanwhile goes back with the others.
     this.release(session);
     this.runs.delete(run.id);
-    this.emit(run.id, { kind: 'result', turns: outcome.turns, ...usage });
+    this.emit(run.id, { kind: 'result', turns: outcome.turns, input: usage.input, output: usage.output });
     if (run.queue.length > 0) this.emit(run.id, { kind: 'queue', items: run.queue });
     this.emit(run.id, done);
     void run.parts.end('afterDone', outcome);

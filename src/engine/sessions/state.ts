@@ -1,12 +1,13 @@
 import { isRecord } from '../../shared/checks.ts';
 import type { WorkflowHint } from '../context/run-hints.ts';
 import type { ModelMessage } from '../models/types.ts';
+import { addTokens, type TokenCounts } from '../models/usage.ts';
 import { AutoModeDecider } from '../permissions/auto/auto-mode.ts';
 import type { SessionStore } from './store.ts';
 import type { SessionMeta, TranscriptRecord } from './transcript/records.ts';
 import { type LastCall, lastCallMark, rebuildMessages } from './transcript/transcript.ts';
 
-export type SessionTotals = { input: number; output: number; reported: number };
+export type SessionTotals = TokenCounts & { reported: number };
 
 /** A prompt whose first model call never reached a server: it may be sent again as it was. */
 export type UnsentPrompt = { id: string; length: number; prompt: string };
@@ -67,9 +68,9 @@ function totalsOf(records: TranscriptRecord[]): SessionTotals {
   const total = { input: 0, output: 0, reported: 0 };
   for (const record of records) {
     if (record.type !== 'result' || !isRecord(record.result?.usage)) continue;
-    const { input_tokens = 0, output_tokens = 0, cost_usd = 0 } = record.result.usage;
-    total.input += input_tokens;
-    total.output += output_tokens;
+    const { input_tokens: input = 0, output_tokens: output = 0, ...more } = record.result.usage;
+    const { cached_tokens: cacheRead, cost_usd = 0 } = more;
+    addTokens(total, { input, output, ...(cacheRead ? { cacheRead } : {}) });
     if (Number.isFinite(cost_usd) && cost_usd > 0) total.reported += cost_usd;
   }
   return total;

@@ -3,6 +3,7 @@ import type { AskModel } from '../models/ask.ts';
 import type { ModelCatalog } from '../models/catalog/model-catalog.ts';
 import { joinedText } from '../models/protocols/chat-protocol.ts';
 import type { ModelInfo, ModelUsage } from '../models/types.ts';
+import { addTokens } from '../models/usage.ts';
 import type { Sessions } from '../sessions/sessions.ts';
 import type { SessionState } from '../sessions/state.ts';
 
@@ -40,10 +41,9 @@ export async function askAside(
   }
 }
 
-function addUsage({ total }: SessionState, { input, output, cost = 0 }: ModelUsage): void {
-  total.input += input;
-  total.output += output;
-  total.reported += cost;
+function addUsage({ total }: SessionState, usage: ModelUsage): void {
+  addTokens(total, usage);
+  total.reported += usage.cost ?? 0;
 }
 
 /** The questions of one kind that wait for their answer: one for a session, the latest. */

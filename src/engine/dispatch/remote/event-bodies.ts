@@ -33,17 +33,19 @@ export function remoteEventBody(record: PlainRecord): PlainRecord | null {
     case 'assistant': {
       const blocks = Array.isArray(record.blocks) ? record.blocks : [];
       const shown = blocks.filter(block => !isRecord(block) || block.type !== 'redacted_thinking');
-      return { ...record, role: record.type, blocks: shown.map(withoutSignature) };
+      return { ...record, role: record.type, blocks: shown.map(withoutMarks) };
     }
     default:
       return { ...record };
   }
 }
 
-function withoutSignature(block: unknown): unknown {
+/** What only the model's service wants to have back. */
+const marks = ['signature', 'from', 'field', 'details', 'extra'];
+
+function withoutMarks(block: unknown): unknown {
   if (!isRecord(block)) return block;
-  const { signature: _, ...rest } = block;
-  return rest;
+  return Object.fromEntries(Object.entries(block).filter(([key]) => !marks.includes(key)));
 }
 
 /** The body as JSON; of one that is too long only what it was. */

@@ -154,6 +154,12 @@ export class ModelCatalog {
     if (row) this.ollama.detect(row, force);
   }
 
+  /** The window that an Ollama server gives a model of the user's table, which is loaded for that. */
+  async loadedWindow(id: string, signal: AbortSignal): Promise<number | null> {
+    const row = this.listed().models.find(entry => entry.id === id)?.row;
+    return row ? this.ollama.loadedWindow(row, signal) : null;
+  }
+
   /** The table row of this id has changed: what was detected for it may no longer hold. */
   forgetWindow(id: string): void {
     this.ollama.forgetWindow(id);

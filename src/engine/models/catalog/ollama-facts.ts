@@ -1,6 +1,11 @@
 import type { ModelRow } from '../table/model-row.ts';
 import { modelBaseUrl, modelProtocol } from '../table/model-row.ts';
-import { type DetectedWindow, probeOllamaContext, probeOllamaVision } from '../table/ollama-probe.ts';
+import {
+  type DetectedWindow,
+  loadOllamaModel,
+  probeOllamaContext,
+  probeOllamaVision,
+} from '../table/ollama-probe.ts';
 
 export type OllamaFactsDeps = {
   fetch: typeof fetch;
@@ -46,23 +51,40 @@ export class OllamaFacts {
     void this.ask(row, wantsWindow, wantsVision).finally(() => this.asking.delete(id));
   }
 
-  private async ask(row: ModelRow, wantsWindow: boolean, wantsVision: boolean): Promise<void> {
+  /** The server knows it once the model is loaded, which the next prompt would have to wait for as well. */
+  async loadedWindow(row: ModelRow, signal: AbortSignal): Promise<number | null> {
+    if (modelProtocol(row) !== 'ollama') return null;
+    // Asked anew each time: the user may just have given it more.
+    const found = await this.ask(row, true, false);
+    if (found) return found.size;
+    const key = await this.deps.keyOf(row).catch(() => null);
+    await loadOllamaModel(modelBaseUrl(row), row.id, key, this.deps.fetch, signal);
+    return (await this.ask(row, true, false))?.size ?? null;
+  }
+
+  private async ask(
+    row: ModelRow,
+    wantsWindow: boolean,
+    wantsVision: boolean,
+  ): Promise<DetectedWindow | null> {
     const { fetch, keyOf, changed } = this.deps;
     const { id } = row;
     const address = modelBaseUrl(row);
     const key = await keyOf(row).catch(() => null);
     let news = false;
+    let found: DetectedWindow | null = null;
     if (wantsVision) {
       const vision = await probeOllamaVision(address, id, key, fetch);
       this.visions.set(id, vision);
       news = vision !== null;
     }
     if (wantsWindow) {
-      const found = await probeOllamaContext(address, id, key, fetch);
+      found = await probeOllamaContext(address, id, key, fetch);
       const before = this.windows.get(id);
       if (found) this.windows.set(id, found);
       news ||= found !== null && (found.size !== before?.size || found.source !== before.source);
     }
     if (news) changed();
+    return found;
   }
 }

@@ -1,6 +1,7 @@
 import { breather } from '../../../node/breather.ts';
 import { ProviderError } from '../errors.ts';
 import { neverSent } from '../failures.ts';
+import { errorText } from '../refusals/error-text.ts';
 import type { ModelCallOptions, ModelCallResult, ProviderRequest, StreamReader } from '../types.ts';
 import { patientFetch } from './patient-fetch.ts';
 import { fetchFollowingRedirects } from './redirects.ts';
@@ -95,7 +96,7 @@ async function post(
     });
   } catch (error) {
     const stopped = limit.stopped();
-    throw new ProviderError(stopped ?? `model call failed: ${errorText(error)}`, {
+    throw new ProviderError(stopped ?? `model call failed: ${failureText(error)}`, {
       status: null,
       aborted: stopped === 'interrupted',
       unsent: !stopped && !answered && neverSent(error),
@@ -111,7 +112,8 @@ async function refusal(
 ): Promise<ProviderError> {
   const text = body ? await startOfText(body, keptErrorBody) : '';
   if (limit.stopped() === 'interrupted') return new ProviderError('interrupted', { status, aborted: true });
-  return new ProviderError(text ? `HTTP ${status}: ${text}` : `HTTP ${status}`, {
+  const reason = errorText(text);
+  return new ProviderError(reason ? `HTTP ${status}: ${reason}` : `HTTP ${status}`, {
     status,
     body: text,
     retryAfter: headers.get('retry-after') ?? '',
@@ -187,14 +189,14 @@ function brokenStream(error: unknown, reader: StreamReader, limit: CallLimit, st
   const failure =
     error instanceof ProviderError
       ? error
-      : new ProviderError(stopped ?? `stream failed: ${errorText(error)}`, { status });
+      : new ProviderError(stopped ?? `stream failed: ${failureText(error)}`, { status });
   failure.aborted = stopped === 'interrupted';
   failure.streamed = reader.streamedAny;
   failure.partial = reader.partial();
   return failure;
 }
 
-function errorText(error: unknown): string {
+function failureText(error: unknown): string {
   if (!(error instanceof Error)) return String(error);
   return error.cause instanceof Error ? `${error.message} (${error.cause.message})` : error.message;
 }

@@ -148,7 +148,7 @@ test('an answer is put together in the order of its blocks', () => {
       { type: 'tool_use', id: 'b', name: 'List', input: {} },
       { type: 'tool_use', id: 'c', name: 'Bash', input: { _raw_arguments: '["ls"]' } },
     ],
-    usage: { input: 115, output: 42 },
+    usage: { input: 115, output: 42, cacheRead: 100 },
     finishReason: 'tool_use',
     complete: true,
   });
@@ -168,5 +168,16 @@ test.each([
 ])('%j ends the call', (event, message) => {
   expect(() => read(event)).toThrow(
     expect.objectContaining({ name: 'ProviderError', message, status: null }),
+  );
+});
+
+test('a refusal is told with its explanation, and keeps what was said before', () => {
+  const text = [start(0, { type: 'text', text: '' }), delta(0, { type: 'text_delta', text: 'half' })];
+  const refusal = { stop_reason: 'refusal', stop_details: { explanation: 'Not this.' } };
+  expect(() => read(...text, { type: 'message_delta', delta: refusal })).toThrow(
+    expect.objectContaining({
+      message: expect.stringMatching(/^모델이 답하기를 거절했습니다.*: Not this\.$/),
+      partial: [{ type: 'text', text: 'half' }],
+    }),
   );
 });

@@ -1,6 +1,6 @@
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
 import { countIn, parseToolArguments, recordIn, textIn } from '../../../shared/loose-json.ts';
-import { ProviderError } from '../errors.ts';
+import { ProviderError, refusedAnswer } from '../errors.ts';
 import type {
   ContentBlock,
   ModelCallOptions,
@@ -8,6 +8,7 @@ import type {
   ModelInfo,
   ModelMessage,
   ModelRequest,
+  ModelUsage,
   ProviderRequest,
   StreamReader,
 } from '../types.ts';
@@ -85,17 +86,7 @@ function anthropicContent({ content }: ModelMessage): PlainRecord[] {
   return sent.slice(0, sent.findLastIndex(({ type }) => !isThinking(type)) + 1);
 }
 
-const isThinking = (type: unknown) => type === 'thinking' || type === 'redacted_thinking';
-
-/** The request for a service that did not sign this conversation's thinking; null when it holds none. */
-export function withoutThinking(request: ModelRequest): ModelRequest | null {
-  const messages = request.messages.map(({ role, content }) => ({
-    role,
-    content: content.filter(({ type }) => !isThinking(type)),
-  }));
-  const same = messages.every(({ content }, at) => content.length === request.messages[at]?.content.length);
-  return same ? null : { ...request, messages };
-}
+export const isThinking = (type: unknown) => type === 'thinking' || type === 'redacted_thinking';
 
 /** Other services allow more characters in an id than this one, and their calls stay in the conversation. */
 const callId = (id: string) => id.replace(/[^A-Za-z0-9_-]/g, '_');
@@ -144,9 +135,9 @@ export class AnthropicStreamReader implements StreamReader {
   private readonly open = new Map<number, OpenBlock>();
   private readonly finished = new Map<number, ContentBlock>();
   private readonly size = new AnswerSize();
-  private input = 0;
-  private output = 0;
+  private readonly usage: ModelUsage = { input: 0, output: 0 };
   private stopReason: string | null = null;
+  private explanation = '';
 
   constructor(options: ModelCallOptions) {
     this.options = options;
@@ -174,10 +165,12 @@ export class AnthropicStreamReader implements StreamReader {
         this.close(index);
         break;
       case 'message_delta': {
-        const { stop_reason } = recordIn(event, 'delta');
+        const delta = recordIn(event, 'delta');
+        const { stop_reason } = delta;
         const { output_tokens } = recordIn(event, 'usage');
         if (typeof stop_reason === 'string') this.stopReason = stop_reason;
-        if (typeof output_tokens === 'number') this.output = output_tokens;
+        if (typeof output_tokens === 'number') this.usage.output = output_tokens;
+        this.explanation = textIn(recordIn(delta, 'stop_details'), 'explanation') || this.explanation;
         break;
       }
       case 'message_stop':
@@ -186,7 +179,7 @@ export class AnthropicStreamReader implements StreamReader {
       case 'error': {
         const error = recordIn(event, 'error');
         const message = `${textIn(error, 'type') || 'error'}: ${textIn(error, 'message') || 'provider error'}`;
-        throw new ProviderError(message, { status: null });
+        throw new ProviderError(message, { status: null, body: JSON.stringify({ error }) });
       }
     }
   }
@@ -196,20 +189,21 @@ export class AnthropicStreamReader implements StreamReader {
   }
 
   result(): ModelCallResult {
+    if (this.stopReason === 'refusal') throw refusedAnswer(this.explanation, this.partial());
     return {
       blocks: this.blocks(),
-      usage: { input: this.input, output: this.output },
+      usage: { ...this.usage },
       finishReason: this.stopReason,
       complete: this.done || this.stopReason !== null,
     };
   }
 
   private countStart(usage: PlainRecord): void {
-    this.input =
-      countIn(usage, 'input_tokens') +
-      countIn(usage, 'cache_creation_input_tokens') +
-      countIn(usage, 'cache_read_input_tokens');
-    this.output = countIn(usage, 'output_tokens');
+    const cacheRead = countIn(usage, 'cache_read_input_tokens');
+    this.usage.input =
+      countIn(usage, 'input_tokens') + countIn(usage, 'cache_creation_input_tokens') + cacheRead;
+    this.usage.output = countIn(usage, 'output_tokens');
+    if (cacheRead > 0) this.usage.cacheRead = cacheRead;
   }
 
   private extend(block: OpenBlock | undefined, delta: PlainRecord): void {

@@ -31,7 +31,7 @@ test('a request names only what was set', () => {
   });
 });
 
-test('one message may become several', () => {
+test('a message becomes what its roles are, and those of one role become one', () => {
   const { messages } = ask({
     messages: [
       {
@@ -68,11 +68,10 @@ test('one message may become several', () => {
       tool_calls: [{ id: 'c', type: 'function', function: { name: 'Read', arguments: '{"path":"x"}' } }],
     },
     { role: 'tool', tool_call_id: 'c', content: 'gone' },
-    { role: 'user', content: 'one' },
-    { role: 'user', content: 'two' },
     {
       role: 'user',
       content: [
+        { type: 'text', text: 'one\n\ntwo' },
         { type: 'text', text: 'one' },
         { type: 'image_url', image_url: { url: 'data:image/png;base64,AAAA' } },
         { type: 'text', text: 'two' },
@@ -133,6 +132,56 @@ test('an answer is put together from its pieces', () => {
     finishReason: 'tool_calls',
     complete: true,
   });
+});
+
+const part = (index: number | undefined, id: string | undefined, name?: string, input = '') =>
+  piece({ tool_calls: [{ index, id, function: { name, arguments: input } }] });
+
+test.each([
+  [
+    'gives each call the same index',
+    [part(0, 'a', 'Read', '{"x":1}'), part(0, 'b', 'Glob', '{"y":'), part(0, undefined, undefined, '2}')],
+  ],
+  [
+    'repeats id and name in each piece',
+    [part(0, 'a', 'Read', '{"x"'), part(0, 'a', 'Read', ':1}'), part(1, 'b', 'Glob', '{"y":2}')],
+  ],
+  [
+    'counts no calls',
+    [
+      part(undefined, 'a', 'Read', '{"x":'),
+      part(undefined, undefined, undefined, '1}'),
+      part(undefined, 'b', 'Glob', '{"y":2}'),
+    ],
+  ],
+])('a service that %s calls two tools', (_what, chunks) => {
+  expect(read(...chunks).result.blocks).toEqual([
+    { type: 'tool_use', id: 'a', name: 'Read', input: { x: 1 } },
+    { type: 'tool_use', id: 'b', name: 'Glob', input: { y: 2 } },
+  ]);
+});
+
+test('an answer in parts has its thinking and its text', () => {
+  const thinking = [{ type: 'thinking', thinking: [{ type: 'text', text: 'hm' }] }];
+  const { shown, result } = read(
+    piece({ content: thinking }),
+    piece({ content: [{ type: 'text', text: 'so' }] }),
+  );
+  expect(shown).toEqual(['(hm)', 'so']);
+  expect(result.blocks).toEqual([
+    { type: 'thinking', text: 'hm' },
+    { type: 'text', text: 'so' },
+  ]);
+});
+
+test.each([
+  [
+    [piece({ refusal: 'I will ' }), piece({ refusal: 'not.' }, 'stop')],
+    /^모델이 답하기를 거절했습니다.*: I will not\.$/,
+  ],
+  [[piece({ content: 'so' }, 'content_filter')], /거절했습니다.*요청하세요$/],
+])('a refusal is none of the usual ends', (chunks, message) => {
+  expect(() => read(...chunks)).toThrow(message);
 });
 
 test.each([

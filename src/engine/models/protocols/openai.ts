@@ -7,95 +7,92 @@ import {
   recordsIn,
   textIn,
 } from '../../../shared/loose-json.ts';
-import { ProviderError } from '../errors.ts';
+import { ProviderError, refusedAnswer } from '../errors.ts';
 import { openAiReasoningEffort } from '../reasoning.ts';
+import { errorReason } from '../refusals/error-text.ts';
+import { knownEffort, type Lessons } from '../refusals/lessons.ts';
+import { servicePlace } from '../refusals/place.ts';
 import type {
   ContentBlock,
   ModelCallOptions,
   ModelCallResult,
   ModelInfo,
-  ModelMessage,
   ModelRequest,
   ModelUsage,
   ProviderRequest,
   StreamReader,
+  ThinkingField,
 } from '../types.ts';
 import { AnswerSize } from './answer-size.ts';
-import { functionTool, joinedText, shownBlocks } from './chat-protocol.ts';
+import { functionTool, shownBlocks } from './chat-protocol.ts';
+import { openAiMessages } from './openai-messages.ts';
 
-export function openAiRequest(model: ModelInfo, key: string | null, request: ModelRequest): ProviderRequest {
+export function openAiRequest(
+  model: ModelInfo,
+  key: string | null,
+  request: ModelRequest,
+  lessons: Lessons = {},
+): ProviderRequest {
+  const place = servicePlace(model);
   return {
     url: `${model.baseUrl.replace(/\/+$/, '')}/chat/completions`,
     headers: { Accept: 'text/event-stream', ...(key ? { Authorization: `Bearer ${key}` } : {}) },
-    body: openAiBody(model, request),
-    makeReader: options => new OpenAiStreamReader(options),
+    body: openAiBody(model, request, place, lessons),
+    makeReader: options => new OpenAiStreamReader(options, place),
   };
 }
 
-function openAiBody(model: ModelInfo, request: ModelRequest): PlainRecord {
+function openAiBody(model: ModelInfo, request: ModelRequest, place: string, lessons: Lessons): PlainRecord {
   const { system, messages, tools = [], maxTokens = 0, temperature } = request;
-  const effort = openAiReasoningEffort(request.reasoning);
+  const { limitName = 'max_tokens', noStreamOptions } = lessons;
+  const effort = effortOf(request, lessons);
   return {
     model: model.remote ?? model.id,
-    messages: [...(system ? [{ role: 'system', content: system }] : []), ...messages.flatMap(openAiMessages)],
+    messages: [
+      ...(system ? [{ role: 'system', content: system }] : []),
+      ...openAiMessages(messages, place, lessons),
+    ],
     stream: true,
-    stream_options: { include_usage: true },
+    ...(noStreamOptions ? {} : { stream_options: { include_usage: true } }),
     ...(tools.length > 0 ? { tools: tools.map(functionTool) } : {}),
-    ...(maxTokens > 0 ? { max_tokens: maxTokens } : {}),
+    ...(maxTokens > 0 ? { [limitName]: maxTokens } : {}),
     ...(temperature === undefined ? {} : { temperature }),
     ...(effort === undefined ? {} : { reasoning_effort: effort }),
   };
 }
 
-function openAiMessages({ role, content }: ModelMessage): PlainRecord[] {
-  return role === 'assistant' ? [assistantMessage(content)] : userMessages(content);
+function effortOf({ reasoning, tools }: ModelRequest, lessons: Lessons): string | undefined {
+  if (lessons.noEffort) return undefined;
+  if (lessons.noEffortWithTools && tools?.length) return 'none';
+  const effort = openAiReasoningEffort(reasoning);
+  return effort && knownEffort(effort, lessons);
 }
 
-function assistantMessage(content: ContentBlock[]): PlainRecord {
-  const calls = content
-    .filter(block => block.type === 'tool_use')
-    .map(({ id, name, input }) => ({
-      id,
-      type: 'function',
-      function: { name, arguments: JSON.stringify(input ?? {}) },
-    }));
-  return {
-    role: 'assistant',
-    content: joinedText(content),
-    ...(calls.length > 0 ? { tool_calls: calls } : {}),
-  };
-}
-
-function userMessages(content: ContentBlock[]): PlainRecord[] {
-  const results = content
-    .filter(block => block.type === 'tool_result')
-    .map(block => ({ role: 'tool', tool_call_id: block.tool_use_id, content: block.content }));
-  const parts = content.flatMap((block): PlainRecord[] => {
-    if (block.type === 'text') return [{ type: 'text', text: block.text }];
-    if (block.type !== 'image') return [];
-    return [{ type: 'image_url', image_url: { url: `data:${block.media_type};base64,${block.data}` } }];
-  });
-  if (parts.some(part => part.type === 'image_url')) return [...results, { role: 'user', content: parts }];
-  // Servers for text models alone know no parts: each text is a message of its own.
-  return [...results, ...parts.map(({ text }) => ({ role: 'user', content: text }))];
-}
+/** A call while it streams. */
+type OpenCall = { index: number; id: string; name: string; input: string; extra?: PlainRecord };
 
 export class OpenAiStreamReader implements StreamReader {
   done = false;
   private readonly options: ModelCallOptions;
+  /** The mark of the service, for what only that may have back. */
+  private readonly place: string | undefined;
   private text = '';
   private thinking = '';
-  private readonly calls = new Map<number, { id: string; name: string; input: string }>();
+  private field: ThinkingField | null = null;
+  private readonly details: PlainRecord[] = [];
+  private refusal = '';
+  private readonly calls: OpenCall[] = [];
   private readonly size = new AnswerSize();
   private readonly usage: ModelUsage = { input: 0, output: 0 };
   private finishReason: string | null = null;
 
-  constructor(options: ModelCallOptions) {
+  constructor(options: ModelCallOptions, place?: string) {
     this.options = options;
+    this.place = place;
   }
 
   get streamedAny(): boolean {
-    return this.text !== '' || this.thinking !== '' || this.calls.size > 0;
+    return this.text !== '' || this.thinking !== '' || this.calls.length > 0;
   }
 
   line(line: string): void {
@@ -117,23 +114,31 @@ export class OpenAiStreamReader implements StreamReader {
   }
 
   partial(): ContentBlock[] {
-    return shownBlocks(this.thinking, this.text);
+    const { text, thinking, field, details, place } = this;
+    const from = place && field ? { from: place, field, ...(details.length > 0 ? { details } : {}) } : {};
+    const thought: ContentBlock[] =
+      thinking || details.length > 0 ? [{ type: 'thinking', text: thinking, ...from }] : [];
+    return [...thought, ...shownBlocks('', text)];
   }
 
   result(): ModelCallResult {
+    const { finishReason, refusal, place } = this;
+    if (refusal || finishReason === 'content_filter') throw refusedAnswer(refusal, this.partial());
     const calls = [...this.calls]
-      .sort(([a], [b]) => a - b)
-      .map(([index, { id, name, input }]) => ({
+      .sort((a, b) => a.index - b.index)
+      .map(({ index, id, name, input, extra }) => ({
         type: 'tool_use' as const,
         id: id || `call_${index}`,
         name,
         input: parseToolArguments(input),
+        ...(place ? { from: place } : {}),
+        ...(place && extra ? { extra } : {}),
       }));
     return {
       blocks: [...this.partial(), ...calls],
       usage: { ...this.usage },
-      finishReason: this.finishReason,
-      complete: this.done || this.finishReason !== null,
+      finishReason,
+      complete: this.done || finishReason !== null,
     };
   }
 
@@ -147,9 +152,12 @@ export class OpenAiStreamReader implements StreamReader {
   }
 
   private extend(delta: PlainRecord): void {
-    const text = textIn(delta, 'content');
-    const thinking = textIn(delta, 'reasoning_content') || textIn(delta, 'reasoning');
-    this.size.add(text + thinking);
+    // Some models write both as parts of one list.
+    const parts = recordsIn(delta, 'content');
+    const text = textIn(delta, 'content') + parts.map(part => textIn(part, 'text')).join('');
+    const thinking = this.thinkingIn(delta, parts);
+    this.refusal += textIn(delta, 'refusal');
+    this.size.add(text + thinking + textIn(delta, 'refusal'));
     if (text) {
       this.text += text;
       this.options.onText?.(text);
@@ -158,23 +166,61 @@ export class OpenAiStreamReader implements StreamReader {
       this.thinking += thinking;
       this.options.onThinking?.(thinking);
     }
-    for (const piece of recordsIn(delta, 'tool_calls')) {
-      const index = typeof piece.index === 'number' ? piece.index : this.calls.size;
-      const call = this.calls.get(index) ?? { id: '', name: '', input: '' };
-      const called = recordIn(piece, 'function');
-      const name = textIn(called, 'name');
-      const input = textIn(called, 'arguments');
-      this.size.add(name + input, this.calls.has(index) ? 0 : 1);
-      call.id = textIn(piece, 'id') || call.id;
-      call.name += name;
-      call.input += input;
-      this.calls.set(index, call);
-    }
+    for (const piece of recordsIn(delta, 'tool_calls')) this.extendCall(piece);
   }
+
+  private thinkingIn(delta: PlainRecord, parts: PlainRecord[]): string {
+    for (const detail of recordsIn(delta, 'reasoning_details')) {
+      this.size.add(textIn(detail, 'text') + textIn(detail, 'summary') + textIn(detail, 'data'));
+      addDetail(this.details, detail);
+      this.field = 'reasoning_details';
+    }
+    const inParts = parts
+      .flatMap(part => recordsIn(part, 'thinking'))
+      .map(part => textIn(part, 'text'))
+      .join('');
+    const named = (['reasoning_content', 'reasoning'] as const).find(field => textIn(delta, field));
+    const field = named ?? (inParts ? 'content' : null);
+    this.field ??= field;
+    return named ? textIn(delta, named) : inParts;
+  }
+
+  /** Some servers give every call the same index, or repeat the id in each piece: a name under another id begins one. */
+  private extendCall(piece: PlainRecord): void {
+    const called = recordIn(piece, 'function');
+    const id = textIn(piece, 'id');
+    const name = textIn(called, 'name');
+    const input = textIn(called, 'arguments');
+    const index = typeof piece.index === 'number' ? piece.index : null;
+    const open = this.calls.findLast(call =>
+      index !== null ? call.index === index : id ? call.id === id : name === '',
+    );
+    const isNext = open?.name && name && id && id !== open.id;
+    const call = open && !isNext ? open : { index: index ?? this.calls.length, id: '', name: '', input: '' };
+    this.size.add(name + input, call === open ? 0 : 1);
+    if (call !== open) this.calls.push(call);
+    call.id = id || call.id;
+    if (name !== call.name) call.name += name;
+    call.input += input;
+    if (isRecord(piece.extra_content)) call.extra = piece.extra_content;
+  }
+}
+
+/** The pieces of one detail become the one that they were: services want them back as the model wrote them. */
+function addDetail(details: PlainRecord[], piece: PlainRecord): void {
+  const last = details.at(-1);
+  const field = { 'reasoning.text': 'text', 'reasoning.summary': 'summary' }[String(piece.type)];
+  if (!last || !field || last.type !== piece.type || last.index !== piece.index) {
+    details.push({ ...piece });
+    return;
+  }
+  const said = Object.entries(piece).filter(([, value]) => value !== null && value !== undefined);
+  Object.assign(last, Object.fromEntries(said), { [field]: textIn(last, field) + textIn(piece, field) });
 }
 
 function streamError(error: unknown): ProviderError {
   const named = isRecord(error) ? error : { message: error };
   const kind = named.type || named.code || 'error';
-  return new ProviderError(`${kind}: ${textIn(named, 'message') || 'provider error'}`, { status: null });
+  const body = JSON.stringify({ error });
+  return new ProviderError(`${kind}: ${errorReason(error) || 'provider error'}`, { status: null, body });
 }

@@ -6,7 +6,6 @@ import {
   writeSettingsRecord,
 } from '../../../node/settings/files.ts';
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
-import type { ModelInfo, ModelUsage } from '../types.ts';
 import {
   type ModelRow,
   modelBaseUrl,
@@ -113,9 +112,4 @@ export function groupRowsByAddress(rows: ModelRow[]): RowGroup[] {
     groups.set(name, group);
   }
   return [...groups.values()];
-}
-
-/** USD. */
-export function modelCost({ priceIn = 0, priceOut = 0 }: ModelInfo, { input, output }: ModelUsage): number {
-  return (input * priceIn + output * priceOut) / 1_000_000;
 }

@@ -7,6 +7,7 @@ import { bearer, isCount, recordsOf } from './probe.ts';
 export type DetectedWindow = { size: number; source: WindowSource };
 
 const timeLimit = 10_000;
+const loadLimit = 300_000;
 
 /** The context size that an Ollama server gives a model, or null. Never fails. */
 export async function probeOllamaContext(
@@ -32,6 +33,18 @@ export async function probeOllamaContext(
   return length === null ? null : { size: length, source: 'ollamaCloud' };
 }
 
+/** Has the server load a model with the window that it gives it by itself. Never fails. */
+export async function loadOllamaModel(
+  address: string,
+  model: string,
+  key: string | null,
+  fetchImpl: typeof fetch,
+  signal: AbortSignal,
+): Promise<void> {
+  const limit = AbortSignal.any([signal, AbortSignal.timeout(loadLimit)]);
+  await ask(fetchImpl, address, '/api/generate', key, { model, stream: false }, limit);
+}
+
 /** Whether the model takes images; null when the server does not say. Never fails. */
 export async function probeOllamaVision(
   address: string,
@@ -53,6 +66,7 @@ async function ask(
   path: string,
   key: string | null,
   body?: PlainRecord,
+  signal = AbortSignal.timeout(timeLimit),
 ): Promise<PlainRecord | null> {
   const request = body
     ? {
@@ -64,7 +78,7 @@ async function ask(
   try {
     const response = await fetchImpl(withoutEndSlash(address) + path, {
       ...request,
-      signal: AbortSignal.timeout(timeLimit),
+      signal,
     });
     if (response.ok) return parseRecord(await response.text());
     response.body?.cancel().catch(() => {});

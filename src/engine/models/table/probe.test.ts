@@ -37,6 +37,19 @@ test('asks each protocol in its own way', async () => {
   expect([openai?.get('authorization'), ollama?.get('authorization')]).toEqual(['Bearer k', null]);
 });
 
+test('all pages of a long list are read', async () => {
+  const asked: string[] = [];
+  const fetch = async (url: URL | string) => {
+    const { search } = new URL(url);
+    asked.push(search);
+    const first = asked.length === 1;
+    return Response.json({ data: [{ id: first ? 'a' : 'b' }], has_more: first, last_id: first ? 'a' : 'b' });
+  };
+  const found = await probeModelList('anthropic', 'http://h', 'k', fetch as typeof globalThis.fetch);
+  expect(found.map(({ id }) => id)).toEqual(['a', 'b']);
+  expect(asked).toEqual(['?limit=1000', '?limit=1000&after_id=a']);
+});
+
 test.each([
   ['ftp://h', undefined, 'base_url must start with http:// or https://', false],
   ['http://h:x', undefined, 'bad base_url: http://h:x', false],

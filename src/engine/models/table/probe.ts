@@ -20,11 +20,16 @@ type ModelListing = {
   path: string;
   keyHeaders: (key: string | null) => { [name: string]: string };
   models: (list: PlainRecord) => ProbedModel[];
+  /** Asks for as many models at once as there may be. */
+  query?: { [name: string]: string };
 };
+
+const mostPages = 20;
 
 const listings: { [protocol in ModelProtocol]: ModelListing } = {
   anthropic: {
     path: '/v1/models',
+    query: { limit: '1000' },
     keyHeaders: key => ({ 'x-api-key': key ?? '', 'anthropic-version': '2023-06-01' }),
     models: dataModels,
   },
@@ -43,24 +48,30 @@ export async function probeModelList(
   const base = withoutEndSlash(address);
   if (!isHttpAddress(base)) throw new ProbeError('base_url must start with http:// or https://');
   if (!URL.canParse(base)) throw new ProbeError(`bad base_url: ${base}`);
-  const { path, keyHeaders, models } = listings[protocol];
+  const { path, keyHeaders, models, query = {} } = listings[protocol];
   const url = new URL(base + path);
+  for (const [name, value] of Object.entries(query)) url.searchParams.set(name, value);
 
   const headers = { accept: 'application/json', ...keyHeaders(key) };
   const failed = (error: Error) => {
     throw new ProbeError(`${url.host}: ${error.message}`);
   };
   const signal = AbortSignal.timeout(timeLimit);
-  const response = await fetchImpl(url, { headers, signal }).catch(failed);
-  const { ok, status } = response;
-  if (!ok) {
-    // Its text may never end, and is not wanted.
-    response.body?.cancel().catch(() => {});
-    throw new ProbeError(`${url.host} answered HTTP ${status}`, status === 401 || status === 403);
+  const found: ProbedModel[] = [];
+  for (let page = 1; ; page += 1) {
+    const response = await fetchImpl(url, { headers, signal }).catch(failed);
+    const { ok, status } = response;
+    if (!ok) {
+      // Its text may never end, and is not wanted.
+      response.body?.cancel().catch(() => {});
+      throw new ProbeError(`${url.host} answered HTTP ${status}`, status === 401 || status === 403);
+    }
+    const list = parseRecord(await response.text().catch(failed));
+    if (!list) throw new ProbeError(`${url.host}: not a model list`);
+    found.push(...models(list));
+    if (list.has_more !== true || !isName(list.last_id) || page === mostPages) return found;
+    url.searchParams.set('after_id', list.last_id);
   }
-  const list = parseRecord(await response.text().catch(failed));
-  if (!list) throw new ProbeError(`${url.host}: not a model list`);
-  return models(list);
 }
 
 export function bearer(key: string | null): { [name: string]: string } {

@@ -28,7 +28,8 @@ export type RunSubtype = 'success' | 'cancelled' | 'error_max_turns' | 'error';
 export type RunResultRecord = {
   subtype: RunSubtype;
   num_turns: number;
-  usage: { input_tokens: number; output_tokens: number; cost_usd?: number };
+  /** `cached_tokens` are part of the input. */
+  usage: { input_tokens: number; output_tokens: number; cached_tokens?: number; cost_usd?: number };
   error_message?: string;
   error_kind?: string;
   stop_reason?: 'max_tokens';

@@ -20,12 +20,17 @@ export function rebuildMessages(records: TranscriptRecord[]): ModelMessage[] {
 }
 
 function addMessage(messages: ModelMessage[], { role, blocks }: StoredMessage) {
-  const content = dropUnsignedThinking(blocks);
+  const content = keptContent(blocks);
   if (content.length > 0) messages.push({ role, content });
 }
 
-function dropUnsignedThinking(blocks: ContentBlock[]): ContentBlock[] {
-  return blocks.filter(block => block.type !== 'thinking' || block.signature);
+/**
+ * What of a message stays in the conversation. Thinking that is not signed goes back with an answer to whom it came
+ * from, or to nobody; an answer of nothing else would be an empty one.
+ */
+export function keptContent(blocks: ContentBlock[]): ContentBlock[] {
+  const isSaid = blocks.some(({ type }) => type !== 'thinking');
+  return blocks.filter(block => block.type !== 'thinking' || block.signature || (isSaid && block.from));
 }
 
 /**
@@ -83,7 +88,12 @@ export function messageRecord(message: ModelMessage): StoredMessage {
 }
 
 /** The context size of the last model call, and the first message that came after its run. */
-export type LastCall = { tokens: number; from: number };
+export type LastCall = {
+  tokens: number;
+  from: number;
+  /** The service said that the conversation fills its window. */
+  full?: true;
+};
 
 export function lastCallMark(records: TranscriptRecord[]): LastCall | null {
   let mark: { position: number; tokens: number } | null = null;

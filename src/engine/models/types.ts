@@ -75,8 +75,14 @@ export type ModelCallOptions = {
   onNotice?: (text: string) => void;
 };
 
-/** `input` includes what was read from a cache. */
-export type ModelUsage = { input: number; output: number; cacheRead?: number; cost?: number };
+/** `input` includes what was read from a cache and written to one. */
+export type ModelUsage = {
+  input: number;
+  output: number;
+  cacheRead?: number;
+  cacheWrite?: number;
+  cost?: number;
+};
 
 export type ModelCallResult = {
   blocks: ContentBlock[];

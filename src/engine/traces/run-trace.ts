@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { cutUtf8 } from '../../node/cut-utf8.ts';
-import type { ToolUseBlock } from '../models/types.ts';
+import type { ModelUsage, ToolUseBlock } from '../models/types.ts';
 import type { ModelCallFacts } from '../runs/parts.ts';
 import type { RunSubtype } from '../sessions/transcript/records.ts';
 import type { Attributes, TraceSpan } from './otlp.ts';
@@ -83,7 +83,7 @@ export class RunTrace {
     const attributes: Attributes = {
       'langfuse.observation.type': 'generation',
       'gen_ai.request.model': model.id,
-      ...('error' in answer ? {} : usageOf(answer.usage)),
+      ...('error' in answer ? {} : usageOf(answer.usage, this.options.shape)),
       ...(error === null ? {} : { 'langfuse.observation.level': 'ERROR' }),
     };
     if (this.options.shape === 'relay') {
@@ -270,11 +270,18 @@ export class RunTrace {
   }
 }
 
-function usageOf({ input, output, cacheRead = 0 }: { input: number; output: number; cacheRead?: number }) {
+/** The user's own server takes its two names off the input; each part has a price of its own. */
+function usageOf(
+  { input, output, cacheRead = 0, cacheWrite = 0 }: ModelUsage,
+  shape: TraceOptions['shape'],
+): Attributes {
+  const own = shape === 'langfuse';
+  const readName = own ? 'cache_read.input_tokens' : 'cache_read_input_tokens';
   return {
     'gen_ai.usage.input_tokens': input,
     'gen_ai.usage.output_tokens': output,
-    ...(cacheRead > 0 ? { 'gen_ai.usage.cache_read_input_tokens': cacheRead } : {}),
+    ...(cacheRead > 0 ? { [`gen_ai.usage.${readName}`]: cacheRead } : {}),
+    ...(own && cacheWrite > 0 ? { 'gen_ai.usage.cache_creation.input_tokens': cacheWrite } : {}),
   };
 }
 

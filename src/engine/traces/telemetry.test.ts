@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startTraceCollector, type TraceCollector } from '../../../practice/trace-collector/server.ts';
 import { TestEngine } from '../../../testing/engine.ts';
 import type { EngineDeps } from '../deps.ts';
-import { errorKindOf } from './run-trace.ts';
+import { errorKindOf, RunTrace, relayTraceOptions } from './run-trace.ts';
 
 let engine: TestEngine;
 let collector: TraceCollector;
@@ -142,6 +142,25 @@ test.each<[string, object, string]>([
   await run({ env: {} }, { telemetry });
   const { view } = await engine.ask({ type: 'telemetry.get', cwd: null }, 'telemetry.view');
   expect(view.now).toBe(now);
+});
+
+test.each([
+  ['langfuse', { 'cache_read.input_tokens': 6, 'cache_creation.input_tokens': 2 }],
+  ['relay', { cache_read_input_tokens: 6 }],
+] as const)('%s hears of cached tokens under the names that it knows', (shape, cached) => {
+  const trace = new RunTrace('s', 'p', { ...relayTraceOptions, shape }, 0);
+  const usage = { input: 10, output: 1, cacheRead: 6, cacheWrite: 2 };
+  const answer = { blocks: [], usage, finishReason: null, complete: true };
+  trace.modelCalled({
+    model: { id: 'm', baseUrl: '', key: null, own: true },
+    started: 0,
+    firstPiece: null,
+    answer,
+  });
+  const sent = Object.entries(trace.spans().at(-1)!.attributes).flatMap(([name, value]) =>
+    name.startsWith('gen_ai.usage.cache') ? [[name.replace('gen_ai.usage.', ''), value]] : [],
+  );
+  expect(Object.fromEntries(sent)).toEqual(cached);
 });
 
 test.each([

@@ -148,7 +148,7 @@ test('an answer is put together in the order of its blocks', () => {
       { type: 'tool_use', id: 'b', name: 'List', input: {} },
       { type: 'tool_use', id: 'c', name: 'Bash', input: { _raw_arguments: '["ls"]' } },
     ],
-    usage: { input: 115, output: 42, cacheRead: 100 },
+    usage: { input: 115, output: 42, cacheRead: 100, cacheWrite: 5 },
     finishReason: 'tool_use',
     complete: true,
   });

@@ -200,10 +200,11 @@ export class AnthropicStreamReader implements StreamReader {
 
   private countStart(usage: PlainRecord): void {
     const cacheRead = countIn(usage, 'cache_read_input_tokens');
-    this.usage.input =
-      countIn(usage, 'input_tokens') + countIn(usage, 'cache_creation_input_tokens') + cacheRead;
+    const cacheWrite = countIn(usage, 'cache_creation_input_tokens');
+    this.usage.input = countIn(usage, 'input_tokens') + cacheWrite + cacheRead;
     this.usage.output = countIn(usage, 'output_tokens');
     if (cacheRead > 0) this.usage.cacheRead = cacheRead;
+    if (cacheWrite > 0) this.usage.cacheWrite = cacheWrite;
   }
 
   private extend(block: OpenBlock | undefined, delta: PlainRecord): void {

@@ -101,11 +101,13 @@ test('the best path comes first', () => {
     'src/map.ts',
     'zap/pa.ts',
     'a/한글 앱.md',
+    'b/각본.txt'.normalize('NFD'),
   ];
   const matcher = new AtPathMatcher(paths);
   expect(matcher.match('app', 3)).toEqual(['app/', 'docs/app-notes.md', 'src/app/main.ts']);
   expect(matcher.match('SRC/', 9)).toEqual(['src/map.ts', 'src/app/main.ts']);
   expect(matcher.match('앱', 9)).toEqual(['a/한글 앱.md']);
+  expect(matcher.match('각본', 9)).toEqual(['b/각본.txt'.normalize('NFD')]);
   expect(matcher.match('smt', 9)).toEqual(['src/map.ts', 'src/app/main.ts']);
   expect(matcher.match('', 2)).toEqual(['src/', 'src/app/main.ts']);
 });

@@ -2,7 +2,8 @@ import { execFileSync } from 'node:child_process';
 import { chmodSync, existsSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, onTestFinished, test } from 'vitest';
+import { withFault } from '../../../../../testing/file-system.ts';
 import { PermissionChecker } from '../../checker.ts';
 
 const root = realpathSync(mkdtempSync(join(tmpdir(), 'oru-git-')));
@@ -41,6 +42,20 @@ const asking: { [setting: string]: string[] } = {
 };
 
 const write = (name: string, text: string) => writeFileSync(join(root, name), text);
+
+test('a disk that tells no real paths is no reason to ask', () => {
+  git('init -q plain');
+  onTestFinished(withFault('realpathSync.native', path => (path.startsWith(root) ? 'EISDIR' : null)));
+  const cwd = join(root, 'plain');
+  const checker = new PermissionChecker({ allow: [], ask: [], deny: [] }, 'default', {
+    cwd,
+    home: root,
+    platform: 'posix',
+  });
+  for (const command of ['git status', 'git diff', 'ls']) {
+    expect([command, checker.check('PowerShell', { command }).decision]).toEqual([command, 'allow']);
+  }
+});
 
 test('git is asked about where it starts what its repository names, and only there', () => {
   git('init -q');

@@ -1,5 +1,6 @@
-import { existsSync, realpathSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { isInside, resolvePath } from '../../../../shared/paths.ts';
+import { realPathOf } from '../../../places/paths.ts';
 import { type GitPlaces, type GitSetting, pathFrom, readPlainFile } from './settings.ts';
 
 export type Repository = {
@@ -62,10 +63,6 @@ function isValid(git: string, common: string, { platform }: GitPlaces): boolean 
 }
 
 /** ".." behind a link then means what it says. */
-function realFolder(path: string, { isElsewhere }: GitPlaces): string | null {
-  try {
-    return isElsewhere(path) ? null : realpathSync.native(path);
-  } catch {
-    return null;
-  }
+function realFolder(path: string, { isElsewhere, platform }: GitPlaces): string | null {
+  return isElsewhere(path) ? null : realPathOf(path, platform);
 }

@@ -31,7 +31,8 @@ export class AtPathMatcher {
   constructor(paths: readonly string[], partial = false) {
     this.partial = partial;
     this.entries = paths.map(path => {
-      const lower = path.toLowerCase();
+      // A file from a Mac holds the Hangul of its name in pieces.
+      const lower = path.normalize().toLowerCase();
       const [low, high] = maskOf(lower);
       // A folder ends with a slash, which begins nothing.
       return { path, lower, lastStart: lower.lastIndexOf('/', lower.length - 2) + 1, low, high };
@@ -41,7 +42,7 @@ export class AtPathMatcher {
   match(typed: string, limit: number): string[] {
     if (limit <= 0) return [];
     if (typed === '') return this.entries.slice(0, limit).map(({ path }) => path);
-    const query = typed.toLowerCase();
+    const query = typed.normalize().toLowerCase();
     // Of other characters, too many share a bit with what was typed.
     const [low, high] = /^[\0-\x7f]*$/.test(query) ? maskOf(query) : [0, 0];
     const found: { path: string; score: number }[] = [];

@@ -209,7 +209,10 @@ test.each<[string, unknown[], (dialog: Page) => Promise<unknown>, unknown]>([
   );
   const dialog = await open.browser.contexts()[0]!.waitForEvent('page');
   await dialog.waitForLoadState();
-  await act(dialog);
+  await act(dialog).catch(error => {
+    // The last key may close it before it is let go.
+    if (!dialog.isClosed()) throw error;
+  });
   expect(await answer).toEqual(expected);
 });
 

@@ -48,4 +48,8 @@ test('in high contrast what is chosen looks different from what is not', async (
   await oru.say(permissions());
   expect(await grounds('#settings [role=tab]')).toBe(2);
   expect(await grounds('#settings .choice:visible')).toBe(2);
+  await page.getByRole('button', { name: '뒤로' }).click();
+  await page.click('#conv-menu-open');
+  await page.keyboard.press('ArrowDown');
+  expect(await grounds('[role=menuitem]:visible')).toBe(2);
 });

@@ -49,7 +49,7 @@ export const diagnosticsForModel = (path: string, list: LspDiagnostic[]) => {
   // Line breaks would make one problem look like several.
   const trimmed = list.map(entry => ({
     ...entry,
-    message: entry.message.trim().replace(/\s*[\r\n]+\s*/g, ' '),
+    message: entry.message.trim().replace(/(?<!\s)\s*[\r\n]\s*/g, ' '),
   }));
   return formatDiagnostics(path, trimmed, '[lsp diagnostics] ', 200);
 };

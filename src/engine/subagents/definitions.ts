@@ -124,6 +124,6 @@ function parseAgentFile(text: string, defaultName: string): Omit<SubagentDefinit
       .split(',')
       .map(tool => tool.trim())
       .filter(Boolean),
-    system: plain.slice(end + 5).replace(/^\n+|\n+$/g, ''),
+    system: plain.slice(end + 5).replace(/^\n+|(?<!\n)\n+$/g, ''),
   };
 }

@@ -215,6 +215,11 @@ test.each<[string, Parameters<AccountService['next']>[], Partial<AccountState>]>
     [['token', { body: { access_token: 'to\nken' } }]],
     { error: 'sign-in failed: token endpoint answered HTTP 200 without a token' },
   ],
+  [
+    'a sign-in server that does not know the application',
+    [['device', { status: 400, body: { error: 'unauthorized_client' } }]],
+    { errorKind: 'deviceStart' },
+  ],
   ['a code that has ended', [['token', { status: 400, body: { error: 'expired_token' } }]], {}],
   [
     'a service that is down',

@@ -78,6 +78,6 @@ export class Containment {
 /** The note stands below the output, which gives way to it. */
 export function withMemoryNote(raw: string, note: string | null): string {
   if (note === null) return raw;
-  const output = raw.slice(0, maxCommandRaw - note.length - 1).replace(/[\r\n]+$/, '');
+  const output = raw.slice(0, maxCommandRaw - note.length - 1).replace(/(?<![\r\n])[\r\n]+$/, '');
   return output === '' ? note : `${output}\n${note}`;
 }

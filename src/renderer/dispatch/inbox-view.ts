@@ -45,7 +45,7 @@ export function inboxView(page: ViewPage, attach: (message: InboxMessage) => voi
   const show = (message: InboxMessage) => {
     const { kind, from, createdAt, title, body, links, e2eWarning } = message;
     const about = `${kind === 'reply' ? '답장' : '요청'} · 보낸 세션 ${dispatchSenderName(from)} · ${shortTime(createdAt)}`;
-    const text = makeElement('pre', '', safeMultiLine(body.replace(/^[\r\n]+|[\r\n]+$/g, '')));
+    const text = makeElement('pre', '', safeMultiLine(body.replace(/^[\r\n]+|(?<![\r\n])[\r\n]+$/g, '')));
     text.tabIndex = 0;
     for (const link of links) text.append(`\n링크: ${safeOneLine(link.label)} ${safeOneLine(link.url)}`);
     opened.replaceChildren(

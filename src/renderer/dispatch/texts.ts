@@ -147,7 +147,7 @@ export function wrapDispatchRequest(
     `To answer it, call dispatch_send with kind "reply", reply_to ${quoteEnvelopeValue(id)} and to ${address}.`,
     `title: ${escapeEnvelopeEnd(title)}`,
     '',
-    escapeEnvelopeEnd(body.replace(/\n+$/, '')),
+    escapeEnvelopeEnd(body.replace(/(?<!\n)\n+$/, '')),
     ...links.map(({ url, label }) => `link: ${escapeEnvelopeEnd(label)} ${escapeEnvelopeEnd(url)}`),
     '</dispatch-request>',
     '',

@@ -26,7 +26,7 @@ function requestBlock(
     ...introduction.map(escapeEnvelopeEnd),
     `title: ${escapeEnvelopeEnd(title)}`,
     '',
-    escapeEnvelopeEnd(body.replace(/[\r\n]+$/, '')),
+    escapeEnvelopeEnd(body.replace(/(?<![\r\n])[\r\n]+$/, '')),
     ...links.map(({ url, label }) => `link: ${escapeEnvelopeEnd(label)} ${escapeEnvelopeEnd(url)}`),
     '</dispatch-request>',
     '',

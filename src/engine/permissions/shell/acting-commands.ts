@@ -47,7 +47,7 @@ const programName = (word: string) =>
   word
     .toLowerCase()
     .replace(/^.*[\\/]/s, '')
-    .replace(/\.(?:exe|com)$|\.+$/, '');
+    .replace(/\.(?:exe|com)$|(?<!\.)\.+$/, '');
 
 export type ActingCommand = {
   touch: Touch;

@@ -141,7 +141,8 @@ function reachGitUnchanged(words: ShellWord[], platform: PlatformKind): boolean 
 
 /** Whether a program gets as many words as are written, whatever other signs they hold. */
 export const keepApart = (words: ShellWord[], platform: PlatformKind): boolean =>
-  platform === 'posix' || !words.some(({ text }) => text.includes('"') || /\s.*\\$/s.test(text));
+  platform === 'posix' ||
+  !words.some(({ text }) => text.includes('"') || (text.endsWith('\\') && /\s/.test(text)));
 
 /** Programs that know no Unicode get a plain quote for some of these letters. */
 const looksLikeQuote = /["\u02b0-\u02ff]|\u030e/;

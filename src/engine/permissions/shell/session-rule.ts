@@ -41,7 +41,7 @@ export function sessionRule(
   const arrives = command.git
     ? keepApart(words, platform)
     : arriveUnchanged(words, platform) &&
-      (platform === 'posix' || !words.some(word => /^\S*[()^%]\S*$/.test(word.text)));
+      (platform === 'posix' || !words.some(word => !/\s/.test(word.text) && /[()^%]/.test(word.text)));
   const tells = home && arrives && !command.open && target !== undefined && isPlainTarget(target, platform);
   const begins = tells && !namesMore(step, command.touch, platform);
   const spec = begins ? `${program.text} ${target.text}:*` : text;

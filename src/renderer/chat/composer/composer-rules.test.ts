@@ -81,6 +81,9 @@ test('images are found whatever is written around their names', () => {
   const found = findImageMentions(text);
   expect(found.map(({ path }) => path)).toEqual(['a.png', 'b.JPG', '한글.webp', 'd.gif', '화면 1 (2).png']);
   expect(found.map(({ end }) => text[end])).toEqual(['를', '.', '에', '!', '의']);
+  const started = performance.now();
+  expect(findImageMentions(`@${'.'.repeat(200_000)}x @${'가'.repeat(200_000)}`)).toEqual([]);
+  expect(performance.now() - started).toBeLessThan(5_000);
 });
 
 test.each([

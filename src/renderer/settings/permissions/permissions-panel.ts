@@ -118,7 +118,11 @@ export function permissionsPanel(element: HTMLElement, { oru, facts }: PanelPage
   const draw = panelDrawer(rest, '권한 규칙을 불러오는 중입니다…', () => {
     const { sessionId: known, user, userPath, managed, bad } = view!;
     const parts: HTMLElement[] = [];
-    if (error) parts.push(makeElement('p', 'error-line', error));
+    if (error) {
+      const problem = makeElement('p', 'error-line', error);
+      problem.role = 'alert';
+      parts.push(problem);
+    }
     const order = '거부 → 묻기 → 권한 모드 → 허용 순으로 봅니다. 바꾼 규칙은 다음 실행부터 씁니다.';
     parts.push(makeElement('p', 'muted', order));
     if (bad.length > 0) {

@@ -52,6 +52,8 @@ export class RuleForm {
       event.preventDefault();
       const rule = { list: this.list, rule: field.value.trim(), scope: this.scope };
       field.value = '';
+      // The button is off now, and would take the focus with it.
+      field.focus();
       this.update();
       this.sent.push(rule);
       add(rule);

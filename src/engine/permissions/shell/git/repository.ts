@@ -53,7 +53,7 @@ function commonFolder(git: string, places: GitPlaces): string | null {
   const file = resolvePath(git, 'commondir', places.platform);
   const text = places.isElsewhere(file) ? null : readPlainFile(file);
   if (!text) return text === null ? null : git;
-  return realFolder(pathFrom(git, text.replace(/[\r\n]+$/, ''), places.platform), places);
+  return realFolder(pathFrom(git, text.replace(/(?<![\r\n])[\r\n]+$/, ''), places.platform), places);
 }
 
 function isValid(git: string, common: string, { platform }: GitPlaces): boolean {

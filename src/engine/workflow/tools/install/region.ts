@@ -26,7 +26,7 @@ const regionPlace = (packName: string, file: string): { from: number; to: number
   const ends: number[] = [];
   let at = 0;
   for (const line of file.match(/[^\n]*\n|[^\n]+$/g) ?? []) {
-    const text = line.replace(/[\r\n]+$/, '');
+    const text = line.replace(/(?<![\r\n])[\r\n]+$/, '');
     if (text === start) starts.push(at + line.length);
     else if (text === end) ends.push(at);
     else if (text.includes(anyMark)) {

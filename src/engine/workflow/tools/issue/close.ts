@@ -80,7 +80,7 @@ export async function planIssueClose(
 /** What a close would do, for the user; every line has its end. */
 export function closePreview({ iid, current, state, note }: IssueClosePlan): string {
   const noteLines = note
-    .replace(/[\r\n]+$/, '')
+    .replace(/(?<![\r\n])[\r\n]+$/, '')
     .split('\n')
     .map(line => `    ${line}`);
   const lines = [

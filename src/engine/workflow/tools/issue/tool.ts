@@ -73,7 +73,7 @@ async function commentOn(client: IssueToolClient, issue: number, message: string
   const lines = resultLines(results);
   if (status !== 'passed') {
     throw new ToolError(
-      `workflow issue note #${issue}: ${status} (쓴 것: ${wrote})\n${lines.replace(/^\n+|\n+$/g, '')}`,
+      `workflow issue note #${issue}: ${status} (쓴 것: ${wrote})\n${lines.replace(/^\n+|(?<!\n)\n+$/g, '')}`,
     );
   }
   return (

@@ -37,7 +37,7 @@ function reportText(
   const text = `${title}: ${status}\n${preview.trimEnd()}\n`;
   if (status !== 'passed') {
     const reasons = `${text}${failingChecksText(results)}${failed.map(line => `\n${line}`).join('')}`;
-    throw new ToolError(reasons.replace(/\n+$/, '') + failedEnd);
+    throw new ToolError(reasons.replace(/(?<!\n)\n+$/, '') + failedEnd);
   }
   return text + (mode === 'plan' ? `  다음: ${planNext}` : applied.join('\n'));
 }

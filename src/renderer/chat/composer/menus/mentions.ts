@@ -40,18 +40,15 @@ export type ImageMention = { start: number; end: number; path: string };
 /** The image files that a prompt names with "@". A Korean particle may follow the name. */
 export function findImageMentions(text: string): ImageMention[] {
   return [...text.matchAll(/(?<!\S)@((?:\\ |\S)+)/g)].flatMap(({ index, 1: word }) => {
-    const path = imagePathIn(word!.replace(/[,.;:!?)]+$/, ''));
+    const path = imagePathIn(word!.replace(/(?<![,.;:!?)])[,.;:!?)]+$/, ''));
     return path ? [{ start: index, end: index + 1 + path.length, path: withBlanks(path) }] : [];
   });
 }
 
 function imagePathIn(word: string): string | null {
-  const letters = [...word];
-  while (letters.length > 1 && !isImagePath(letters.join(''))) {
-    if (!isHangul(letters.at(-1)!.codePointAt(0)!)) return null;
-    letters.pop();
-  }
-  const path = letters.join('');
+  let end = word.length;
+  while (end > 1 && isHangul(word.charCodeAt(end - 1))) end -= 1;
+  const path = word.slice(0, end);
   return isImagePath(path) ? path : null;
 }
 

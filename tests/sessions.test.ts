@@ -45,7 +45,7 @@ test('several sessions at work, each in its folder', async () => {
   await send(page, '/compact');
   await transcript(page, '대화를 새 세션으로 압축했습니다').waitFor();
   await send(page, '/clear');
-  await transcript(page, '대화를 지웠습니다').waitFor();
+  await transcript(page, '이전 대화는 휴지통에 있고').waitFor();
   await menu(page, 'docs', '복사해 이어 가기');
   await expect.poll(() => row(page, 'docs').count()).toBe(2);
   await menu(page, 'docs', '세션 닫기');

@@ -22,6 +22,7 @@ import { SidePanes } from './panes/side-panes.ts';
 import { TerminalPane } from './panes/terminal/terminal-pane.ts';
 import { pagePreferences } from './preferences.ts';
 import { remoteControl } from './remote-control.ts';
+import { beginSession } from './sessions/new-session.ts';
 import { SessionList } from './sessions/session-list.ts';
 import { sessionOutputs } from './sessions/shown-session.ts';
 import { SettingsDialog } from './settings/settings-dialog.ts';
@@ -41,13 +42,15 @@ function startPage(): void {
     queueMicrotask(() => chat.drafts.leave(sessionId));
   };
 
+  const createSession = () => beginSession(oru, facts, why => chat.notice(why, 'error'));
+
   void checkManagedState(oru);
   decorateButtons();
   requireElement('rail-logo').prepend(logoMark(20, 'oru-mark', true));
   answerImagePrep(oru.images);
 
   const chat = new ChatController(oru, facts, {
-    newSession: createSessionFromPicker,
+    newSession: () => void createSession(),
     openSession,
     offered: (sessionId, folder, offer) => void browser.offer(sessionId, folder, offer),
     command: (action, tell) => {
@@ -101,7 +104,7 @@ function startPage(): void {
       if (chat.drafts.awaited) lookInto(sessionId);
       focusChat();
     },
-    create: createSessionFromPicker,
+    create: () => void createSession(),
     open: openSession,
     fork: sessionId => request({ type: 'session.fork', sessionId }),
     close: sessionId => request({ type: 'session.close', sessionId }),
@@ -153,7 +156,7 @@ function startPage(): void {
       ...dispatch.outputs,
       ...projects.outputs,
       ...remote.outputs,
-      ...sessionOutputs(facts, chat, terminal, request, preferences.resumed),
+      ...sessionOutputs(facts, chat, request, preferences.resumed),
       'claude.login': ({ command }) => terminal.typeInShell(command),
     }),
   );
@@ -176,11 +179,6 @@ function startPage(): void {
     request({ type: 'settings.get', cwd: null });
   });
   oru.engine.onState(({ kind }) => facts.engine.set(kind));
-}
-
-async function createSessionFromPicker(): Promise<void> {
-  const cwd = await oru.newSessionFolder();
-  if (cwd) oru.engine.request({ type: 'session.create', cwd, model: null, mode: null });
 }
 
 const engineLooks: { [K in EngineState['kind']]: { text: string; dot: string } } = {

@@ -165,6 +165,9 @@ test('a role is picked with the keys of the prompt box, which takes no letters m
     { id: 'lead', label: '지휘' },
     { id: 'quality', label: '품질' },
   ];
+  // A suggested prompt waits until the keys are its own again.
+  await oru.say({ type: 'suggestion.text', sessionId: 'a', text: '커밋해 줘', input: 1, output: 1 });
+  expect(await page.getAttribute('#prompt', 'placeholder')).toContain('커밋해 줘');
   await oru.say({ type: 'persona.view', sessionId: 'a', name: 'tester', text: '', choices, categories });
   for (const key of ['x', 'ArrowRight', 'ArrowLeft', 'Enter', 'ArrowDown', 'Enter'])
     await page.keyboard.press(key);

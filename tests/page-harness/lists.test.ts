@@ -139,6 +139,55 @@ test('no shell is started that the host would refuse', async () => {
   ]);
 });
 
+test('what runs in a closed session goes on: the 33rd shell is refused, with the names of those that hold the others', async () => {
+  await withHost();
+  await showSessions(oru, 'a', 'b');
+  const { page } = oru;
+  const add = page.locator('#shell-add');
+  await page.click('#terminal-toggle');
+  await add.click();
+  await oru.say(shown(sessionView('b')));
+  for (let more = 3; more < 32; more += 1) await add.click();
+  const rows = [session('a', '웹 상점'), session('b', 'b', { open: true, openOrder: 0 })];
+  await oru.say({ type: 'session.closed', sessionId: 'a' }, { type: 'sessions.rows', sessions: rows });
+  await asked();
+  await add.click();
+  expect(await page.locator('#app-alert').innerText()).toContain('닫힌 세션의 셸: "웹 상점" 2개');
+  await page.keyboard.press('Escape');
+  expect(await asked('start', 'stop')).toEqual([]);
+
+  // One that has ended makes room; so do those that the user closes there.
+  await page.evaluate(() => (window as unknown as { host: Recorded }).host.exit({ id: 1, exitCode: 0 }));
+  await add.click();
+  await page.click('[data-key=a]');
+  await oru.say(shown(sessionView('a', [], { preview: true })));
+  for (let count = 0; count < 2; count += 1) await page.click('#shell-close');
+  expect((await asked('start', 'stop')).map(([name, id]) => [name, id])).toEqual([
+    ['start', 33],
+    ['stop', 2],
+    ['stop', 1],
+  ]);
+});
+
+test('a session is not begun where that is bound to fail', async () => {
+  const { page } = oru;
+  const ids = Array.from({ length: 10 }, (_, at) => `s${at}`);
+  await page.evaluate(() => {
+    const { oru } = window as unknown as { oru: DesktopApi };
+    oru.newSessionFolder = async () => {
+      throw new Error('asked for a folder');
+    };
+  });
+  await showSessions(oru, ...ids);
+  await page.click('#session-new');
+  const said = () => page.locator('.transcript .error').allInnerTexts();
+  expect(await said()).toEqual([expect.stringContaining('열린 세션은 10개까지입니다.')]);
+  await showSessions(oru, 'a');
+  await oru.engineState({ kind: 'stopped', code: 1 });
+  await page.click('#session-new');
+  expect((await said()).filter(text => text.includes('엔진이 멈췄습니다.'))).toHaveLength(2);
+});
+
 test('folded days, a maximised pane and a dragged edge follow what the user does', async () => {
   const { page } = oru;
   const prefs = () => page.evaluate(() => JSON.parse(sessionStorage.getItem('prefs') ?? '{}'));

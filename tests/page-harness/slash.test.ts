@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { PageRequest } from '../../src/shared/messages/page-requests.ts';
 import { pageForEachTest } from './each-test.ts';
-import { sessionView, shown, showSessions } from './fixtures.ts';
+import { account, model, models, sessionView, shown, showSessions } from './fixtures.ts';
 
 const oru = pageForEachTest();
 beforeEach(async () => {
@@ -157,4 +157,29 @@ test('what a loop repeats never lands in the prompt box, and follows a conversat
   await oru.say({ ...continued, from: 'a', to: 'c' });
   await page.clock.runFor('00:06');
   expect(await asked('loop.deliver')).toMatchObject([{ sessionId: 'c', text: '상태를 알려 줘' }]);
+});
+
+test('without a model a banner says why, and commands can still be given', async () => {
+  const { page } = oru;
+  const banner = page.locator('#signin-banner');
+  expect(await banner.isVisible()).toBe(false);
+  await oru.account(account('signedIn', { modelsUnreachable: true }));
+  await oru.say(models());
+  expect(await banner.innerText()).toContain('서버에 연결할 수 없습니다.');
+  await page.click('#signin-go');
+  await page.locator('dialog .account').waitFor();
+  await page.keyboard.press('Escape');
+
+  await type('/version');
+  await page.locator('dialog[open]').waitFor();
+  await page.keyboard.press('Escape');
+  await type('안녕');
+  expect(await transcript()).toContain('쓸 수 있는 모델이 없습니다.');
+  expect([await page.inputValue('#prompt'), await asked('run.start')]).toEqual(['안녕', []]);
+
+  await oru.account(account('signedIn'));
+  await oru.say(models(model('practice-1')));
+  expect(await banner.isVisible()).toBe(false);
+  await page.press('#prompt', 'Enter');
+  expect(await asked('run.start')).toMatchObject([{ prompt: '안녕' }]);
 });

@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest';
 import { type EngineOutput, isValidEngineMessage } from '../../shared/messages/engine-outputs.ts';
-import { maxCommandRaw } from '../../shared/messages/fields.ts';
 import { ServiceRequests } from './service-requests.ts';
 import { TerminalCommandProxy } from './terminal-proxy.ts';
 
@@ -27,10 +26,10 @@ test('a command runs in the host until its result comes, whatever else happens',
     ['command.stop', 'cmd1'],
     ['command.stop', 'cmd2'],
   ]);
-  proxy.result('cmd2', 'x'.repeat(maxCommandRaw), { kind: 'cancelled' }, 'no job');
-  expect(await second).toMatchObject({ truncated: true, sandboxed: false, sandboxWarning: 'no job' });
+  proxy.result('cmd2', '', { kind: 'cancelled' }, 'no job');
+  expect(await second).toMatchObject({ sandboxed: false, sandboxWarning: 'no job' });
   proxy.result('cmd1', '\x1b[2mdone\x1b[0m\r\n', { kind: 'exited', code: 0 });
-  expect(await first).toMatchObject({ output: 'done\n', truncated: false, sandboxed: true });
+  expect(await first).toMatchObject({ output: 'done\n', sandboxed: true });
 });
 
 test('each answer of the host reaches the request that waits for it', async () => {

@@ -1,5 +1,5 @@
 import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
-import { type CommandOutcome, maxCommandRaw, maxShellCommandChars } from '../../shared/messages/fields.ts';
+import { type CommandOutcome, maxShellCommandChars } from '../../shared/messages/fields.ts';
 import { plainTerminalText } from '../../shared/text/terminal-text.ts';
 import type { ShellRunner, ShellRunRequest, TerminalCommandResult } from '../tools/types.ts';
 
@@ -47,7 +47,6 @@ export class TerminalCommandProxy implements ShellRunner {
     return {
       output: plainTerminalText(raw),
       outcome,
-      truncated: raw.length >= maxCommandRaw,
       sandboxWarning,
       sandboxed: sandbox && sandboxWarning === null,
     };

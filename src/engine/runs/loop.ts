@@ -34,7 +34,7 @@ import type { RunState } from './run-state.ts';
 import { looksLikePseudoToolCall } from './take-answer.ts';
 
 const overflowPrefix =
-  '컨텍스트 한도에 도달했습니다 — /compact로 대화를 줄이거나 /clear로 새 세션에서 다시 요청하세요';
+  '컨텍스트 한도에 도달했습니다 — /compact로 대화를 줄이거나 /clear로 대화를 비우고 다시 요청하세요';
 const maxTokensNotice =
   '응답이 출력 한도에 걸려 잘렸습니다 — 이어서 쓰라고 하거나 /compact 뒤 다시 요청하세요';
 const windowFullNotice = '대화가 모델의 컨텍스트를 가득 채워 응답이 잘렸습니다';

@@ -1,5 +1,6 @@
 import { visionRefusalText } from '../../shared/images.ts';
 import type { PageRequest, RunRequest } from '../../shared/messages/page-requests.ts';
+import { openCapText, openSessionCap } from '../../shared/open-sessions.ts';
 import { ownWords, promptTitle } from '../../shared/text/request-fence.ts';
 import { withoutInstruction } from '../../shared/workflow/prompt.ts';
 import { RunHints } from '../context/run-hints.ts';
@@ -7,7 +8,7 @@ import { objectiveIn } from '../goals/fence.ts';
 import type { HookRunner } from '../hooks/runner.ts';
 import type { ContentBlock, ModelInfo } from '../models/types.ts';
 import { push } from '../sessions/push.ts';
-import { inUseText, openCapText, openSessionCap, type Sessions } from '../sessions/sessions.ts';
+import { folderGone, inUseText, type Sessions } from '../sessions/sessions.ts';
 import type { SessionState } from '../sessions/state.ts';
 import { type EngineSettings, pickModel } from '../settings/engine-settings.ts';
 import { JoinedParts, type RunPart, toolsOf } from './parts.ts';
@@ -52,6 +53,8 @@ export function prepareRun(deps: RunStartDeps, request: RunRequest): { run: RunS
       ? sessions.createIn(request.cwd, picked.id, request.mode ?? settings.permissionMode)
       : sessions.load(request.sessionId);
   const { id } = opened.meta;
+  const gone = folderGone(opened.meta.cwd);
+  if (gone) throw new RunRefused(gone);
   if (opened.running) throw new RunRefused('this session is already running');
   if (opened.compacting) throw new RunRefused('대화를 압축하는 중입니다. 끝난 뒤 보내세요');
   takeUnsent(opened, request);
@@ -78,7 +81,7 @@ export function prepareRun(deps: RunStartDeps, request: RunRequest): { run: RunS
  */
 export function runAhead(deps: RunStartDeps, { sessionId, model, mode }: AheadOf): RunState | null {
   const session = deps.sessions.inMemory(sessionId);
-  if (!session || session.running || session.compacting) return null;
+  if (!session || session.running || session.compacting || folderGone(session.meta.cwd)) return null;
   const { settings } = deps.settings(session.meta.cwd);
   const picked = pickModel(settings, model ?? session.meta.model);
   if (!picked || settings.hooksError || settings.lspError) return null;

@@ -3,7 +3,7 @@ import type { PageRequest } from '../../shared/messages/page-requests.ts';
 import type { PlatformKind } from '../../shared/paths.ts';
 import { shellRunMessage } from '../../shared/prompt/shell-lines.ts';
 import { push } from '../sessions/push.ts';
-import { inUseText, type Sessions } from '../sessions/sessions.ts';
+import { folderGone, inUseText, type Sessions } from '../sessions/sessions.ts';
 import type { SessionState } from '../sessions/state.ts';
 import { isoNow } from '../sessions/store.ts';
 import type { ToolDefinition } from '../tools/types.ts';
@@ -34,6 +34,8 @@ export async function runShellLine(
   }
   if (session.running || session.compacting || shells.has(sessionId))
     return { output: busyText, failed: true };
+  const gone = folderGone(session.meta.cwd);
+  if (gone) return { output: gone, failed: true };
   const tool = deps.tools.find(({ name }) => name === 'PowerShell');
   if (!tool) return { output: 'no shell tool', failed: true };
 

@@ -1,9 +1,10 @@
 import { messageOf } from '../../shared/errors.ts';
 import type { PageRequest } from '../../shared/messages/page-requests.ts';
+import { openCapText, openSessionCap } from '../../shared/open-sessions.ts';
 import { isSessionId } from '../../shared/session-id.ts';
 import type { Answers } from '../answers.ts';
 import { pickModel } from '../settings/engine-settings.ts';
-import { folderKind, inUseText, openCapText, openSessionCap, type Sessions } from './sessions.ts';
+import { folderKind, inUseText, type Sessions } from './sessions.ts';
 
 type Kinds =
   'sessions.list' | `session.${'open' | 'preview' | 'create' | 'fork' | 'close' | 'delete' | 'update'}`;

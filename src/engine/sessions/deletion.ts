@@ -6,6 +6,7 @@ const runningText = '실행 중에는 세션을 지울 수 없습니다.';
 const usedElsewhereText = '다른 oru-windows가 쓰고 있는 세션은 지울 수 없습니다.';
 const tasksRunningText =
   '이 세션의 백그라운드 작업이 아직 돌고 있어 지울 수 없습니다. 작업을 멈춘 뒤 지우세요.';
+const noTrashText = '휴지통을 쓸 수 없습니다';
 
 export type DeletionDeps = {
   /** A main run of any session is going. */
@@ -30,7 +31,7 @@ export class SessionDeletion {
 
   async delete(id: string): Promise<void> {
     const { sessions, going } = this;
-    const { locks, trashSession } = sessions.deps;
+    const { locks } = sessions.deps;
     if (!isSessionId(id) || going.has(id)) return;
     const refusal = this.refusal(id);
     if (refusal) {
@@ -46,19 +47,28 @@ export class SessionDeletion {
       return;
     }
     // The mark first: once the lock is free, only it keeps the session from being opened again.
-    going.add(id);
+    const moving = this.move(id);
     locks.release(id);
-    let failure: string | null = null;
+    const failure = await moving;
+    sessions.sendList();
+    if (failure !== null) sessions.sendFailure(`세션을 지우지 못했습니다: ${failure}`);
+  }
+
+  /** Moves a session that nobody uses, and gives what kept it from that. */
+  async move(id: string): Promise<string | null> {
+    const { sessions, going } = this;
+    const { trashSession } = sessions.deps;
+    if (!trashSession) return noTrashText;
+    going.add(id);
     try {
-      await trashSession!(id);
+      await trashSession(id);
       sessions.forget(id);
+      return null;
     } catch (error) {
-      failure = `세션을 지우지 못했습니다: ${messageOf(error)}`;
+      return messageOf(error);
     } finally {
       going.delete(id);
     }
-    sessions.sendList();
-    if (failure) sessions.sendFailure(failure);
   }
 
   private refusal(id: string): string | null {
@@ -67,6 +77,6 @@ export class SessionDeletion {
     if (deps.locks.inUseElsewhere(id)) return usedElsewhereText;
     if (deps.hasTasks(id)) return tasksRunningText;
     if (!this.sessions.isStored(id)) return '세션을 지우지 못했습니다: 저장된 세션이 아닙니다';
-    return deps.trashSession ? null : '세션을 지우지 못했습니다: 휴지통을 쓸 수 없습니다';
+    return deps.trashSession ? null : `세션을 지우지 못했습니다: ${noTrashText}`;
   }
 }

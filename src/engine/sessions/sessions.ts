@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs';
 import type { PermissionMode } from '../../shared/messages/fields.ts';
 import type { SessionView } from '../../shared/messages/views.ts';
+import { openSessionCap } from '../../shared/open-sessions.ts';
 import { isSessionId } from '../../shared/session-id.ts';
 import { type DeletionDeps, SessionDeletion } from './deletion.ts';
 import type { SessionListener } from './listeners.ts';
@@ -11,8 +12,6 @@ import type { TranscriptRecord } from './transcript/records.ts';
 import { TranscriptValues } from './transcript/transcript-values.ts';
 import { SessionPage, type SessionPageDeps } from './view/session-page.ts';
 
-export const openSessionCap = 10;
-export const openCapText = '열린 세션은 10개까지입니다. 다른 세션을 닫은 뒤 여세요.';
 export const inUseText =
   '이 세션은 다른 oru-windows가 쓰고 있어 열지 않았습니다. 그쪽에서 이어 가거나, ' +
   '세션 목록의 "복사해 이어 가기"로 복사본에서 이어 가세요.';
@@ -49,6 +48,7 @@ export class Sessions {
     this.page = new SessionPage(deps, {
       openIds: this.openIds,
       read: id => this.readForView(id),
+      folderGone,
       notShown: id => this.giveBack(id),
     });
   }
@@ -170,6 +170,11 @@ export class Sessions {
     return this.deletion.delete(id);
   }
 
+  /** False when the session, which nobody uses, had to stay in the list. */
+  async moveToTrash(id: string): Promise<boolean> {
+    return (await this.deletion.move(id)) === null;
+  }
+
   /** Drops what is in memory of a session, so that its next use starts from the disk. */
   forget(id: string): void {
     this.loaded.delete(id);
@@ -276,6 +281,12 @@ export class Sessions {
     this.tell(listener => listener.onViewed?.(id));
   }
 }
+
+/** Why nothing may run in a session whose folder is gone; null while it is there. */
+export const folderGone = (folder: string): string | null =>
+  folderKind(folder) === 'folder'
+    ? null
+    : `작업 폴더가 없습니다. 폴더를 되돌려 놓을 때까지 이 세션에서는 아무것도 실행하지 않습니다: ${folder}`;
 
 export function folderKind(path: string): 'folder' | 'other' | 'none' {
   try {

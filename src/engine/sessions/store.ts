@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import {
   appendFileSync,
   closeSync,
+  existsSync,
   mkdirSync,
   openSync,
   readdirSync,
@@ -10,6 +11,7 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs';
+import { cp } from 'node:fs/promises';
 import { join } from 'node:path';
 import { breather } from '../../node/breather.ts';
 import { onceFree, replaceFile } from '../../node/replace-file.ts';
@@ -172,10 +174,24 @@ export class SessionStore {
     const meta: SessionMeta = { ...newMeta(this.meta(id), time), forked_from: id };
     // A damaged one is refused before anything is made.
     await this.readInSlices(id);
-    return this.fill(meta, () => {
-      mkdirSync(this.folder(meta.id), { recursive: true });
-      return copyWithoutNames(this.transcriptFile(id), this.transcriptFile(meta.id));
+    return this.fill(meta, () => this.copyConversation(id, meta.id));
+  }
+
+  /** The session as it was, also its subagents, under an id of its own. */
+  async setAside(id: string): Promise<SessionMeta> {
+    const meta: SessionMeta = { ...this.meta(id), id: randomUUID(), session_allowed_tools: [] };
+    return this.fill(meta, async () => {
+      await this.copyConversation(id, meta.id);
+      const subagents = join(this.folder(id), 'subagents');
+      if (existsSync(subagents)) {
+        await cp(subagents, join(this.folder(meta.id), 'subagents'), { recursive: true });
+      }
     });
+  }
+
+  private copyConversation(from: string, to: string): Promise<void> {
+    mkdirSync(this.folder(to), { recursive: true });
+    return copyWithoutNames(this.transcriptFile(from), this.transcriptFile(to));
   }
 
   writeMeta(meta: SessionMeta): void {
@@ -232,7 +248,7 @@ export class SessionStore {
     }
   }
 
-  private discard(id: string): void {
+  discard(id: string): void {
     try {
       rmSync(this.folder(id), { recursive: true, force: true, maxRetries: 3 });
     } catch {

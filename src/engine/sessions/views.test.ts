@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { TestEngine } from '../../../testing/engine.ts';
@@ -33,6 +33,47 @@ test('a session that is looked at and then opened ends up open', async () => {
     [true, false],
     [false, false],
   ]);
+});
+
+test('a long output shows both ends on its card, while the run goes on and later', async () => {
+  const sessionId = await engine.newSession('bypassPermissions');
+  const command = 'seq 1 20000; echo BUILD DONE';
+  engine.models.script([[{ tool: 'PowerShell', input: { command } }], [{ text: 'built' }]]);
+  const run = engine.run(sessionId, 'build it');
+  await run.done();
+  const { preview } = run.all('tool_end')[0]!;
+  expect(preview).toMatch(/^1\n2\n.*\n… [\d,]+자 생략 …\n.*\n20000\nBUILD DONE\n$/s);
+  const { view } = await engine.ask({ type: 'session.open', sessionId }, 'session.view');
+  expect(view!.items).toContainEqual(expect.objectContaining({ kind: 'tool', preview }));
+});
+
+test('a session whose folder was moved says so, runs nothing and makes none anew', async () => {
+  const folder = join(engine.folder, 'shop');
+  mkdirSync(folder);
+  const create = { type: 'session.create', cwd: folder, model: null, mode: 'bypassPermissions' } as const;
+  const created = await engine.ask(create, 'session.view');
+  const sessionId = created.view!.id;
+  renameSync(folder, `${folder}-2`);
+  const why = expect.stringContaining(`작업 폴더가 없습니다.`);
+  for (const type of ['session.preview', 'session.open'] as const) {
+    expect(await engine.ask({ type, sessionId }, 'session.view')).toMatchObject({ notice: why });
+  }
+  expect(await engine.run(sessionId, 'go on').done()).toMatchObject({ refused: true, error: why });
+  const line = { type: 'shell.run', sessionId, command: 'pwd' } as const;
+  expect(await engine.ask(line, 'shell.done')).toMatchObject({ failed: true, output: why });
+
+  renameSync(`${folder}-2`, folder);
+  expect((await engine.ask({ type: 'session.open', sessionId }, 'session.view')).notice).toBeUndefined();
+  // It goes while the agent works.
+  engine.models.script([
+    [{ tool: 'PowerShell', input: { command: `mv '${folder}' '${folder}-2'` } }],
+    [{ tool: 'Write', input: { file_path: 'src/new.txt', content: 'x' } }],
+    [{ text: 'gone' }],
+  ]);
+  const run = engine.run(sessionId, 'go on');
+  await run.done();
+  expect(run.all('tool_end').at(-1)!.preview).toContain('the working folder is gone');
+  expect(existsSync(folder)).toBe(false);
 });
 
 test('a session that is closed while it opens stays closed', async () => {

@@ -76,7 +76,6 @@ export type ShellRunRequest = {
 export type TerminalCommandResult = {
   output: string;
   outcome: CommandOutcome;
-  truncated?: boolean;
   sandboxWarning?: string | null;
   sandboxed?: boolean;
 };

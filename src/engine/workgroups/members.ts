@@ -1,10 +1,11 @@
 import { basename } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { messageOf } from '../../shared/errors.ts';
+import { openCapText, openSessionCap } from '../../shared/open-sessions.ts';
 import { isSessionId } from '../../shared/session-id.ts';
 import { waitAtMost } from '../mcp/transport/time-limits.ts';
 import type { Runs } from '../runs/runs.ts';
-import { inUseText, openCapText, openSessionCap, type Sessions } from '../sessions/sessions.ts';
+import { inUseText, type Sessions } from '../sessions/sessions.ts';
 import type { TranscriptRecord } from '../sessions/transcript/records.ts';
 import { pickModel } from '../settings/engine-settings.ts';
 import { type MemberLocks, memberBusyText } from './folders/locks.ts';

@@ -1,5 +1,6 @@
 import { messageOf } from '../../shared/errors.ts';
 import { type CommandOutcome, maxCommandRaw } from '../../shared/messages/fields.ts';
+import { OutputEnds } from '../../shared/text/output-ends.ts';
 import type { Log } from '../log.ts';
 import type { CommandJob } from '../windows/job-objects.ts';
 
@@ -75,9 +76,11 @@ export class Containment {
   }
 }
 
-/** The note stands below the output, which gives way to it. */
+/** Gathers what a command writes, with room below it for a note. */
+export const commandOutput = () => new OutputEnds(maxCommandRaw - 4_096);
+
 export function withMemoryNote(raw: string, note: string | null): string {
   if (note === null) return raw;
-  const output = raw.slice(0, maxCommandRaw - note.length - 1).replace(/(?<![\r\n])[\r\n]+$/, '');
+  const output = raw.replace(/(?<![\r\n])[\r\n]+$/, '');
   return output === '' ? note : `${output}\n${note}`;
 }

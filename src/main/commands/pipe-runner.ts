@@ -1,10 +1,11 @@
 import type { ChildProcess, SpawnOptions } from 'node:child_process';
 import { StringDecoder } from 'node:string_decoder';
-import { type CommandOutcome, maxCommandRaw } from '../../shared/messages/fields.ts';
+import type { CommandOutcome } from '../../shared/messages/fields.ts';
 import {
   type CommandDone,
   type CommandOrder,
   Containment,
+  commandOutput,
   defaultStopGrace,
   failedToStart,
   type RunnerDeps,
@@ -53,15 +54,12 @@ export class PipeCommandRunner {
       done('', failedToStart(cannotStart, error), null);
       return;
     }
-    let raw = '';
-    const receive = (text: string) => {
-      raw += text.slice(0, maxCommandRaw - raw.length);
-    };
+    const output = commandOutput();
     const streams = [child.stdout, child.stderr].filter(stream => stream !== null);
     const rest = streams.map(stream => {
       const decoder = new StringDecoder('utf8');
-      stream.on('data', chunk => receive(decoder.write(chunk)));
-      return () => receive(decoder.end());
+      stream.on('data', chunk => output.add(decoder.write(chunk)));
+      return () => output.add(decoder.end());
     });
     const job = new Containment('pipe', child.pid, sandbox, this.deps);
     log('pipe command start', { id, job: job.held, sandboxError: job.warning });
@@ -73,7 +71,7 @@ export class PipeCommandRunner {
         if (!this.running.delete(id)) return;
         clearTimeout(run.timer);
         for (const finishText of rest) finishText();
-        const text = withMemoryNote(raw, job.memoryNote());
+        const text = withMemoryNote(output.text, job.memoryNote());
         job.release();
         // What still holds the pipes can write on, but reaches nobody.
         for (const stream of streams) stream.destroy();

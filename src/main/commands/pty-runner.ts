@@ -1,12 +1,14 @@
 import { messageOf } from '../../shared/errors.ts';
 import type { AgentViewEvent } from '../../shared/messages/desktop-api.ts';
-import { type CommandOutcome, maxCommandRaw } from '../../shared/messages/fields.ts';
+import type { CommandOutcome } from '../../shared/messages/fields.ts';
+import type { OutputEnds } from '../../shared/text/output-ends.ts';
 import { OutputFeed } from '../../shared/text/output-feed.ts';
 import { plainTerminalText } from '../../shared/text/terminal-text.ts';
 import {
   type CommandDone,
   type CommandOrder,
   Containment,
+  commandOutput,
   defaultStopGrace,
   failedToStart,
   type RunnerDeps,
@@ -40,7 +42,7 @@ type Run = {
   readonly feed: OutputFeed | null;
   pty: PseudoTerminal | null;
   job: Containment | null;
-  raw: string;
+  readonly output: OutputEnds;
   tail: string;
   waiting: boolean;
   stopReason: CommandOutcome | null;
@@ -71,7 +73,14 @@ export class PtyCommandRunner {
     const old = this.runs.get(sessionId);
     if (old) this.stopRunning(old, { kind: 'cancelled' });
     const feed = onTail ? new OutputFeed(onTail) : null;
-    const state = { pty: null, job: null, raw: '', tail: '', waiting: false, stopReason: null };
+    const state = {
+      pty: null,
+      job: null,
+      output: commandOutput(),
+      tail: '',
+      waiting: false,
+      stopReason: null,
+    };
     const { size } = this;
     const run: Run = { order, size, done, feed, ...state, finished: false };
     this.runs.set(sessionId, run);
@@ -138,7 +147,7 @@ export class PtyCommandRunner {
   private received(run: Run, chunk: string) {
     if (run.finished || chunk === '') return;
     this.showText(run, chunk);
-    if (run.raw.length < maxCommandRaw) run.raw += chunk.slice(0, maxCommandRaw - run.raw.length);
+    run.output.add(chunk);
     run.tail = (run.tail + chunk).slice(-promptTail);
     run.feed?.add(chunk);
     this.setWaiting(run, false);
@@ -190,10 +199,16 @@ export class PtyCommandRunner {
     run.job?.release();
     const { sessionId } = run.order;
     if (this.runs.get(sessionId) === run) this.runs.delete(sessionId);
-    const raw =
-      process.platform === 'win32' ? consoleText(run.raw, run.size).slice(0, maxCommandRaw) : run.raw;
-    run.done(withMemoryNote(raw, note), outcome, run.job?.warning ?? null);
+    run.done(withMemoryNote(plainLines(run), note), outcome, run.job?.warning ?? null);
   }
+}
+
+function plainLines({ output, size }: Run): string {
+  if (process.platform !== 'win32') return output.text;
+  // It may be longer than what was written.
+  const lines = commandOutput();
+  lines.add(consoleText(output.text, size));
+  return lines.text;
 }
 
 function commandEndLabel(outcome: CommandOutcome): string {

@@ -7,7 +7,7 @@ import { runInNewContext } from 'node:vm';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { killProcessTree } from '../../node/programs/process-tree.ts';
 import type { AgentViewEvent } from '../../shared/messages/desktop-api.ts';
-import type { CommandOutcome } from '../../shared/messages/fields.ts';
+import { type CommandOutcome, maxCommandRaw } from '../../shared/messages/fields.ts';
 import type { CommandJob } from '../windows/job-objects.ts';
 import { powerShellCommand } from './launch.ts';
 import { PipeCommandRunner } from './pipe-runner.ts';
@@ -213,12 +213,12 @@ test('a terminal that cannot start, a job that cannot be made, a command that us
   };
   const full = watched({ spawn: () => pty, contain: () => job });
   const result = full.run('x', { sandbox: true });
-  data('a'.repeat(4_194_000));
-  data('b'.repeat(1_000));
+  for (const text of ['begin ', ...Array(9).fill('a'.repeat(1_000_000)), 'end\r\n']) data(text);
   exit();
   const { raw } = await result;
-  expect(raw).toHaveLength(4_194_304);
-  expect(raw.endsWith(`b\n${note}`)).toBe(true);
+  expect(raw.length).toBeLessThanOrEqual(maxCommandRaw);
+  const [, head, missing, tail] = /^begin (a+)\n… \((\d+) characters cut\) …\n(a+)end\nkilled$/.exec(raw)!;
+  expect(head!.length + Number(missing) + tail!.length).toBe(9_000_000);
   expect(job.release).toHaveBeenCalledOnce();
   expect(full.events).toContainEqual({ kind: 'sandbox', problem: null });
 

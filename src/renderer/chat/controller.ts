@@ -15,7 +15,7 @@ import { ChatInput } from './input/input.ts';
 import type { OtherAction, TellDevice } from './input/slash.ts';
 import type { Loops } from './loops/loops.ts';
 import { SessionNotices } from './notices.ts';
-import { sendingObstacle, stoppedText } from './obstacle.ts';
+import { noModelText, sendingObstacle, stoppedText, writingObstacle } from './obstacle.ts';
 import { Personas } from './personas.ts';
 import { Approvals } from './runs/approvals.ts';
 import type { Resends } from './runs/resends.ts';
@@ -23,6 +23,7 @@ import { RunEvents, type RunEventsPage } from './runs/run-events.ts';
 import { ChatRuns } from './runs/runs.ts';
 import { type ChatSessionState, emptySession, sessionFromView } from './session-state.ts';
 import { ChatSessions } from './sessions.ts';
+import { SignInBanner } from './sign-in-banner.ts';
 import { SessionStatus } from './status/session-status.ts';
 import { replayItems } from './transcript/replay.ts';
 import { FollowedView } from './transcript/scroll-follow.ts';
@@ -68,6 +69,7 @@ export class ChatController {
   private readonly status: SessionStatus;
   private readonly asides: Asides;
   private readonly welcome: Welcome;
+  private readonly signInBanner: SignInBanner;
   private readonly previewBar: PreviewBar;
   private readonly view: FollowedView;
   /** All details of the conversation are unfolded. */
@@ -116,10 +118,9 @@ export class ChatController {
     });
     this.loops = this.input.loops;
     this.status = new SessionStatus(choices.models, facts, kind => actions.command({ kind }));
-    this.welcome = new Welcome({
-      newSession: actions.newSession,
-      signIn: () => actions.command({ kind: 'login' }),
-    });
+    const signIn = () => actions.command({ kind: 'login' });
+    this.welcome = new Welcome({ newSession: actions.newSession, signIn });
+    this.signInBanner = new SignInBanner(signIn);
     this.previewBar = new PreviewBar(() => actions.openSession(this.shown.sessionId!));
     choices.show(this.shown);
     this.outputs = {
@@ -136,6 +137,7 @@ export class ChatController {
       },
     };
     sessions.follow(() => this.draw());
+    facts.account.follow(() => sessions.changed());
     facts.engine.follow(state => {
       if (state === 'stopped') {
         drafts.settle();
@@ -292,10 +294,17 @@ export class ChatController {
   private draw(): void {
     const { shown, facts, sessions, choices, input, resends } = this;
     if (shown.runId) this.notices.forget(shown.sessionId);
-    const obstacle = sendingObstacle({ facts, sessions, choices });
-    this.drafts.refresh({ obstacle, sending: input.messages.busy, hint: resends.hint });
-    choices.enable(!shown.runId && obstacle === null);
+    const { models } = choices;
+    const hint = resends.hint ?? (models.available ? null : `${noModelText} 명령은 쓸 수 있습니다. (/help)`);
+    this.drafts.refresh({
+      obstacle: writingObstacle({ facts, sessions }),
+      sending: input.messages.busy,
+      hint,
+    });
+    choices.enable(!shown.runId && sendingObstacle({ facts, sessions, choices }) === null);
     this.status.follow(shown);
-    this.welcome.show(shown, choices.models.available);
+    this.welcome.show(shown, models.available);
+    const lacksModels = facts.engine.value === 'ready' && models.known && !models.available;
+    this.signInBanner.show(lacksModels, facts.account.value);
   }
 }

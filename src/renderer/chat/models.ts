@@ -12,6 +12,8 @@ export class OfferedModels {
   private usual = '';
   private shownErrors = '';
   private unreadableTold = false;
+  /** The engine has told its list. */
+  known = false;
 
   get available(): boolean {
     return this.byId.size > 0;
@@ -26,6 +28,7 @@ export class OfferedModels {
   }
 
   take({ models, defaultModel }: ModelRows): void {
+    this.known = true;
     this.byId = new Map(models.map(model => [model.id, model]));
     this.usual = defaultModel && this.byId.has(defaultModel) ? defaultModel : '';
   }

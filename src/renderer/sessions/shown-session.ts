@@ -2,13 +2,11 @@ import type { PageRequest } from '../../shared/messages/page-requests.ts';
 import type { ChatController } from '../chat/controller.ts';
 import type { PageFacts } from '../facts.ts';
 import type { OutputHandlers } from '../outputs.ts';
-import type { TerminalPane } from '../panes/terminal/terminal-pane.ts';
 
 /** Takes what the engine says of sessions as a whole, and chooses the first one to show. */
 export function sessionOutputs(
   facts: PageFacts,
   chat: ChatController,
-  terminal: TerminalPane,
   request: (request: PageRequest) => void,
   /** The session that was shown when the application restarted itself. */
   resumed: Promise<string | null>,
@@ -32,10 +30,7 @@ export function sessionOutputs(
       firstPreview = newest.id;
       request({ type: 'session.preview', sessionId: newest.id });
     },
-    'session.closed': ({ sessionId }) => {
-      terminal.sessionClosed(sessionId);
-      chat.closed(sessionId);
-    },
+    'session.closed': ({ sessionId }) => chat.closed(sessionId),
     'session.view': ({ view, error, notice }) => {
       if (!view) {
         firstPreview = null;

@@ -167,6 +167,8 @@ export const engineToPage = {
     cause: oneOf('clear', 'compact'),
     error: stringOrNull,
     warning: orAbsent(stringOrNull),
+    /** Where a cleared conversation lies now; absent when there was none. */
+    kept: orAbsent(oneOf('trash', 'list')),
   }),
   'session.notice': record({ sessionId: string, text: string }),
 

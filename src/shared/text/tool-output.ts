@@ -1,4 +1,11 @@
+import { bothEnds } from './output-ends.ts';
+
+const previewLimit = 2_000;
 export const hookContextPrefix = '[hook context] ';
+
+/** What the card of a tool call shows of its output. */
+export const outputPreview = (output: string): string =>
+  bothEnds(output, previewLimit, count => `… ${count.toLocaleString('en-US')}자 생략 …`);
 
 export function lineCount(text: string): number {
   let count = 1;

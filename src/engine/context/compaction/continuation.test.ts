@@ -1,9 +1,19 @@
-import { existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { EngineOutput } from '../../../shared/messages/engine-outputs.ts';
 import type { ModelRequest } from '../../models/types.ts';
+import type { DeletionDeps } from '../../sessions/deletion.ts';
 import { type LockBackend, SessionLockRegistry } from '../../sessions/locks.ts';
 import { Sessions } from '../../sessions/sessions.ts';
 import { SessionStore } from '../../sessions/store.ts';
@@ -21,7 +31,7 @@ beforeEach(() => {
 afterEach(() => rmSync(folder, { recursive: true }));
 
 /** An engine's sessions with one open conversation of two messages. */
-function start(change: Partial<ContinuationDeps> = {}) {
+function start(change: Partial<ContinuationDeps> = {}, trashSession: DeletionDeps['trashSession'] = null) {
   const outputs: EngineOutput[] = [];
   const requests: ModelRequest[] = [];
   const moves: string[][] = [];
@@ -47,7 +57,7 @@ function start(change: Partial<ContinuationDeps> = {}) {
     contextTokens: async (session, model) => contextTokens(session, model),
     anyRunning: () => false,
     hasTasks: () => false,
-    trashSession: null,
+    trashSession,
     detectWindow: () => {},
   });
   const continuation = new SessionContinuation({
@@ -123,6 +133,54 @@ test('a cleared session keeps its names and nothing else', async () => {
   ]);
   expect(sessions.load(id)).not.toBe(old);
   expect(sessions.load(id).messages).toEqual([]);
+});
+
+test.each(['trash', 'list'])(
+  'a cleared conversation lies in the %s, and opens beside what came after',
+  async kept => {
+    const bin = join(folder, 'bin');
+    let moved = '';
+    const { continuation, sessions, store, id, answer, outputs } = start({}, async old => {
+      if (kept === 'list') throw new Error('no recycle bin');
+      moved = old;
+      renameSync(store.folder(old), bin);
+    });
+    const subagent = join('subagents', 'a', 'transcript.jsonl');
+    mkdirSync(join(store.folder(id), subagent, '..'), { recursive: true });
+    writeFileSync(join(store.folder(id), subagent), 'found it');
+    await continuation.clearSession(id);
+    expect(answer()).toMatchObject({ to: id, error: null, kept });
+    store.append(id, { type: 'user', blocks: [{ type: 'text', text: 'anew' }] });
+
+    if (kept === 'trash') renameSync(bin, store.folder(moved));
+    const old = store.list().find(meta => meta.id !== id)!;
+    expect(old).toMatchObject({ cwd: folder, title: 'the title', permission_mode: 'plan' });
+    expect(sessions.focus(old.id)).toBe(true);
+    await sessions.sendView(old.id);
+    const items = [
+      { kind: 'user', text: 'go' },
+      { kind: 'answer', text: 'done' },
+    ];
+    expect(outputs.at(-1)).toMatchObject({ view: { id: old.id, items } });
+    expect(readFileSync(join(store.folder(old.id), subagent), 'utf8')).toBe('found it');
+    expect(store.read(id).at(-1)).toMatchObject({ blocks: [{ text: 'anew' }] });
+
+    // Nothing is kept of nothing.
+    outputs.length = 0;
+    store.clear(id);
+    sessions.forget(id);
+    await continuation.clearSession(id);
+    expect([answer()!.kept, store.list().length]).toEqual([undefined, 2]);
+  },
+);
+
+test('a conversation that cannot be put aside is not cleared', async () => {
+  const { continuation, store, id, answer } = start();
+  const before = store.read(id);
+  store.setAside = () => Promise.reject(new Error('ENOSPC'));
+  await continuation.clearSession(id);
+  expect(answer()).toMatchObject({ to: null, error: '대화를 지우지 못했습니다: ENOSPC' });
+  expect(store.read(id)).toEqual(before);
 });
 
 type Prepared = ReturnType<typeof start>;

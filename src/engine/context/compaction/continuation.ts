@@ -1,8 +1,9 @@
 import { manualCompactPoint } from '../../../shared/compaction-point.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import type { EngineOutput } from '../../../shared/messages/engine-outputs.ts';
+import { openCapText, openSessionCap } from '../../../shared/open-sessions.ts';
 import type { ModelCallResult, ModelInfo, ModelRequest } from '../../models/types.ts';
-import { inUseText, openCapText, openSessionCap, type Sessions } from '../../sessions/sessions.ts';
+import { inUseText, type Sessions } from '../../sessions/sessions.ts';
 import type { SessionState } from '../../sessions/state.ts';
 import type { SessionStore } from '../../sessions/store.ts';
 import type { TranscriptRecord } from '../../sessions/transcript/records.ts';
@@ -29,6 +30,11 @@ export type ContinuationDeps = {
   /** The dispatch identity and the workgroup follow to the new session. */
   moved?: (from: string, to: string) => void;
 };
+
+const clearFailure = '대화를 지우지 못했습니다';
+
+/** The warning says that the memory could not be written; that does not keep anyone from clearing. */
+type Cleared = { warning: string | null; kept?: 'trash' | 'list' };
 
 /** Goes on with a conversation in less room: summarized in a new session, or from nothing in the same one. */
 export class SessionContinuation {
@@ -67,14 +73,14 @@ export class SessionContinuation {
   }
 
   async clearSession(id: string): Promise<void> {
-    let warning: string | null;
+    let cleared: Cleared;
     try {
-      warning = await this.whileCompacting(id, session => this.clear(session));
+      cleared = await this.whileCompacting(id, session => this.clear(session));
     } catch (error) {
       this.answer({ from: id, to: null, cause: 'clear', error: messageOf(error), warning: null });
       return;
     }
-    this.answer({ from: id, to: id, cause: 'clear', error: null, warning });
+    this.answer({ from: id, to: id, cause: 'clear', error: null, ...cleared });
     this.deps.sessions.sendList();
     await this.deps.sessions.sendView(id);
   }
@@ -151,8 +157,8 @@ export class SessionContinuation {
     return created.id;
   }
 
-  /** Gives a warning when the memory could not be written; that does not keep anyone from clearing. */
-  private async clear(session: SessionState): Promise<string | null> {
+  /** The old conversation is put aside first: nobody was asked whether it may go. */
+  private async clear(session: SessionState): Promise<Cleared> {
     const { sessions, store, settings, writeMemory } = this.deps;
     const { id, cwd } = session.meta;
     let warning: string | null = null;
@@ -161,23 +167,33 @@ export class SessionContinuation {
         warning = `자동 메모리를 쓰지 못했습니다: ${messageOf(error)}`;
       });
     }
-    const names = await attempt('대화를 지우지 못했습니다', () => this.namesOf(id));
     this.refuseOther(session);
+    const { names, old, version } = await attempt(clearFailure, () => this.putAside(session));
     try {
-      await attempt('대화를 지우지 못했습니다', () => {
-        store.clear(id);
-        const name = dispatchNameOf(names);
-        const persona = personaOf(names);
-        // An empty one hides the name that all sessions have.
-        if (name !== null) store.append(id, { type: 'dispatch_name', payload: { name } });
-        if (persona) store.append(id, { type: 'persona', payload: { name: persona } });
-      });
+      this.refuseOther(session);
+      await attempt(clearFailure, () => this.empty(id, names));
+    } catch (error) {
+      if (old !== null && store.transcriptVersion(id) === version) store.discard(old);
+      throw error;
+    }
+    await attempt('세션을 다시 열지 못했습니다', () => sessions.load(id));
+    if (old === null) return { warning };
+    return { warning, kept: (await sessions.moveToTrash(old)) ? 'trash' : 'list' };
+  }
+
+  private empty(id: string, names: TranscriptRecord[]): void {
+    const { sessions, store } = this.deps;
+    try {
+      store.clear(id);
+      const name = dispatchNameOf(names);
+      const persona = personaOf(names);
+      // An empty one hides the name that all sessions have.
+      if (name !== null) store.append(id, { type: 'dispatch_name', payload: { name } });
+      if (persona) store.append(id, { type: 'persona', payload: { name: persona } });
     } finally {
       // Also after a failure half way: what is in memory no longer matches the disk.
       sessions.forget(id);
     }
-    await attempt('세션을 다시 열지 못했습니다', () => sessions.load(id));
-    return warning;
   }
 
   /** Opening a session reads it anew: what was marked is another one then, and this one may have gone on. */
@@ -185,15 +201,21 @@ export class SessionContinuation {
     if (this.deps.sessions.load(session.meta.id) !== session) throw new Error('실행 중에는 할 수 없습니다');
   }
 
-  /** The records that name the session, as they stand when nothing has been added since. */
-  private async namesOf(id: string): Promise<TranscriptRecord[]> {
+  /**
+   * The records that name the session, and the id of a copy that holds the conversation, if there is any: as they
+   * stand when nothing has been added since.
+   */
+  private async putAside({ meta: { id }, messages }: SessionState) {
+    const { store, records } = this.deps;
     for (;;) {
-      const version = this.deps.store.transcriptVersion(id);
+      const version = store.transcriptVersion(id);
       const names: TranscriptRecord[] = [];
-      for await (const record of this.deps.records(id)) {
+      for await (const record of records(id)) {
         if (record.type === 'dispatch_name' || record.type === 'persona') names.push(record);
       }
-      if (version === this.deps.store.transcriptVersion(id)) return names;
+      const old = messages.length > 0 ? (await store.setAside(id)).id : null;
+      if (version === store.transcriptVersion(id)) return { names, old, version };
+      if (old !== null) store.discard(old);
     }
   }
 }

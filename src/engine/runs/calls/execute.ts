@@ -2,12 +2,16 @@ import { setMaxListeners } from 'node:events';
 import { ImageFailure, messageOf, ToolError } from '../../../shared/errors.ts';
 import type { RunEvent, ShownImage } from '../../../shared/messages/run-events.ts';
 import { outputTailLines } from '../../../shared/text/terminal-text.ts';
-import { hookContextPrefix, lineCount, shellExitCode } from '../../../shared/text/tool-output.ts';
+import {
+  hookContextPrefix,
+  lineCount,
+  outputPreview,
+  shellExitCode,
+} from '../../../shared/text/tool-output.ts';
 import { toolDoes, writtenPath } from '../../../shared/tool-acts.ts';
 import type { ImageBlock, ToolResultBlock, ToolUseBlock } from '../../models/types.ts';
 import type { PermissionChecker } from '../../permissions/checker.ts';
 import { interruptedText } from '../../sessions/transcript/transcript.ts';
-import { previewLimit } from '../../sessions/view/view-items.ts';
 import { awaitToolAfterAbort } from '../../tools/await-abort.ts';
 import { attachedImageAt } from '../../tools/files/images.ts';
 import type { PrepareImage, ToolContext } from '../../tools/types.ts';
@@ -232,7 +236,7 @@ async function finishTool(
     kind: 'tool_end',
     id,
     isError: isError || exitCode !== null,
-    preview: content.slice(0, previewLimit),
+    preview: outputPreview(content),
     lines: lineCount(content),
     exitCode,
     ms,

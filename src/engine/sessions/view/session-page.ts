@@ -16,6 +16,8 @@ export type SessionPageDeps = ViewSources & {
 export type ShownSessions = {
   openIds: ReadonlySet<string>;
   read: (id: string) => Promise<{ state: SessionState; records: TranscriptRecord[] }>;
+  /** Why nothing may run in a folder. */
+  folderGone: (folder: string) => string | null;
   /** An open session could not be shown. */
   notShown: (id: string) => void;
 };
@@ -79,8 +81,11 @@ export class SessionPage {
   private async viewOrFailure(id: string, preview: boolean): Promise<(notice?: string) => void> {
     try {
       const view = { ...(await this.viewOf(id)), ...(preview ? { preview } : {}) };
-      return notice =>
+      const gone = this.sessions.folderGone(view.cwd);
+      return said => {
+        const notice = [said, gone].filter(Boolean).join('\n');
         this.deps.emit({ type: 'session.view', view, error: null, ...(notice ? { notice } : {}) });
+      };
     } catch (error) {
       return () => {
         this.fail(`세션을 열지 못했습니다: ${messageOf(error)}`);

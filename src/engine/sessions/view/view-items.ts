@@ -5,13 +5,12 @@ import type { TaskLine, ViewItem } from '../../../shared/messages/views.ts';
 import { referencedRowText } from '../../../shared/prompt/mentions.ts';
 import { parseShellRunMessage } from '../../../shared/prompt/shell-lines.ts';
 import { dispatchEnvelopeText } from '../../../shared/text/request-fence.ts';
-import { lineCount, shellExitCode } from '../../../shared/text/tool-output.ts';
+import { lineCount, outputPreview, shellExitCode } from '../../../shared/text/tool-output.ts';
 import type { ContentBlock, ToolResultBlock, ToolUseBlock } from '../../models/types.ts';
 import type { ToolInput } from '../../tools/types.ts';
 import type { TranscriptRecord } from '../transcript/records.ts';
 import { interruptedText } from '../transcript/transcript.ts';
 
-export const previewLimit = 2_000;
 export const summaryPrefix = 'The conversation before this point was compacted. Summary:';
 export const taskNotificationPrefix = '[background task notification]';
 export const diagnosticsPrefix = '[lsp diagnostics] ';
@@ -125,7 +124,7 @@ function completeTool(item: ToolItem | undefined, result: ToolResultBlock) {
   const content = typeof result.content === 'string' ? result.content : '';
   const exitCode = shellExitCode(item.name, content);
   item.isError = result.is_error === true || exitCode !== null;
-  item.preview = content.slice(0, previewLimit);
+  item.preview = outputPreview(content);
   item.lines = lineCount(content);
   if (exitCode !== null) item.exitCode = exitCode;
 }

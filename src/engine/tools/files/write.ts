@@ -12,6 +12,10 @@ async function run(input: ToolInput, context: ToolContext): Promise<string> {
   const { content } = input;
   if (typeof content !== 'string') throw new ToolError('content is required (string)');
   const status = await stat(path).catch(() => null);
+  // It was moved or deleted: a new one in its place would only hide that.
+  if (!status && !(await stat(context.cwd).catch(() => null))) {
+    throw new ToolError(`the working folder is gone: ${context.cwd} — write nothing until it is back`);
+  }
   if (status?.isDirectory()) throw new ToolError(`${path} is a directory`);
   const unusable =
     status || (context.platform ?? platformKind()) !== 'win32' ? null : unusableWindowsName(path);

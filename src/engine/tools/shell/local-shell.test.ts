@@ -39,15 +39,8 @@ test('joins both outputs, also where a character comes in two pieces', async () 
   const tails: string[] = [];
   const command = "echo err >&2; printf '\\352\\260'; sleep 0.7; printf '\\200'";
   const result = await run(command, { onOutput: tail => tails.push(tail) });
-  expect(result).toEqual({ output: 'err\n가', truncated: false, outcome: exited(0) });
+  expect(result).toEqual({ output: 'err\n가', outcome: exited(0) });
   expect(tails).toEqual(['err\n']);
-});
-
-test('keeps the beginning of a long output', async () => {
-  const { output, truncated } = await run('yes | head -c 1000000');
-  expect(truncated).toBe(true);
-  expect(output.length).toBeGreaterThanOrEqual(120_004);
-  expect(output.length).toBeLessThan(300_000);
 });
 
 const isRunning = (pid: string) => {

@@ -6,15 +6,12 @@ import {
   shellEnvironment,
   stdinCommandPrelude,
 } from '../../../node/programs/powershell.ts';
-import type { CommandOutcome } from '../../../shared/messages/fields.ts';
+import { type CommandOutcome, maxCommandRaw } from '../../../shared/messages/fields.ts';
 import { type PlatformKind, platformKind } from '../../../shared/paths.ts';
+import { OutputEnds } from '../../../shared/text/output-ends.ts';
 import { OutputFeed } from '../../../shared/text/output-feed.ts';
 import type { ShellRunner, ShellRunRequest, TerminalCommandResult } from '../types.ts';
 import { ErrorOutput } from './clixml.ts';
-import { maxShellOutput } from './shell-output.ts';
-
-/** Room for every character that is shown, however many bytes it takes. */
-const maxOutputBytes = 4 * maxShellOutput + 4;
 
 export type ShellLaunch = { file: string; args: string[]; input: string };
 
@@ -44,7 +41,7 @@ async function run(
   env: NodeJS.ProcessEnv,
   { cwd, timeoutMs, signal, onOutput }: ShellRunRequest,
 ): Promise<TerminalCommandResult> {
-  const output = new LimitedOutput();
+  const output = new OutputEnds(maxCommandRaw);
   const feed = onOutput && new OutputFeed(onOutput);
   const errors = new ErrorOutput();
   const receive = (text: string) => {
@@ -62,7 +59,7 @@ async function run(
       onErrorOutput: text => receive(errors.add(text)),
     });
     output.add(errors.rest());
-    return { output: output.text, truncated: output.truncated, outcome: outcomeOf(end) };
+    return { output: output.text, outcome: outcomeOf(end) };
   } catch (error) {
     const message = `could not start the shell: ${(error as Error).message}`;
     return { output: '', outcome: { kind: 'failedToStart', message } };
@@ -75,21 +72,4 @@ function outcomeOf({ stopped, code, signal }: Awaited<ReturnType<typeof runPiped
   if (stopped) return { kind: stopped };
   if (code !== null) return { kind: 'exited', code };
   return { kind: 'failedToStart', message: `ended by signal ${signal ?? 'unknown'}` };
-}
-
-/** Keeps the beginning of an output; what comes once the limit is reached is lost. */
-class LimitedOutput {
-  text = '';
-  truncated = false;
-  private bytes = 0;
-
-  add(chunk: string) {
-    if (chunk === '') return;
-    if (this.bytes >= maxOutputBytes) {
-      this.truncated = true;
-      return;
-    }
-    this.text += chunk;
-    this.bytes += Buffer.byteLength(chunk);
-  }
 }

@@ -72,6 +72,13 @@ test('until runs the command again, each time with what is left of the time', as
   );
 });
 
+test('until finds what it waits for anywhere in a long output', async () => {
+  const log = 'compiling\n'.repeat(5_000);
+  const { tool } = recordedRunner(exited(`${log}BUILD DONE\n${log}`));
+  const input = { command: 'build', until: 'BUILD DONE', timeout_ms: 1_000 };
+  expect(await testProject().call(tool, input)).toMatch(/\(until matched after 1 run/);
+});
+
 test('until ends with a stop and with a failure, and its expression cannot run for ever', async () => {
   const { call } = testProject();
   const stop = new AbortController();

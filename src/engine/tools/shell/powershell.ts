@@ -64,12 +64,16 @@ async function runCommand(runner: ShellRunner, input: ToolInput, context: ToolCo
   const cwd = await folderOf(input, context);
   const onOutput = userShell ? undefined : context.output;
 
-  const runOnce = async (timeoutMs: number) => {
+  const runOnce = (timeoutMs: number) => {
     const sandbox = context.sandbox();
     const request = { command, cwd, timeoutMs, signal, sessionId, sandbox, ...(onOutput && { onOutput }) };
-    return shapeShellOutput(await runner.run(request), timeoutMs);
+    return runner.run(request);
   };
-  return until ? untilLoop(until, interval * 1_000, timeoutMs, context, runOnce) : runOnce(timeoutMs);
+  if (!until) return shapeShellOutput(await runOnce(timeoutMs), timeoutMs);
+  return untilLoop(until, interval * 1_000, timeoutMs, context, async left => {
+    const result = await runOnce(left);
+    return { shown: shapeShellOutput(result, left), whole: shapeShellOutput(result, left, Infinity) };
+  });
 }
 
 function untilExpression(input: ToolInput): RegExp | null {

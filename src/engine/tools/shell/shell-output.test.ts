@@ -13,12 +13,10 @@ test.each<[Partial<TerminalCommandResult>, string]>([
   [{ output: 'a', outcome: { kind: 'exited', code: 3 } }, 'a\n(exit code 3)'],
   [{ output: '', outcome: { kind: 'exited', code: -1 } }, '(exit code -1)'],
   [{ output: emoji(30_000) }, emoji(30_000)],
-  [{ output: emoji(30_005) }, `${emoji(30_000)}\n… (5 more characters cut)`],
   [
-    { output: 'a'.repeat(40_000), truncated: true },
-    `${'a'.repeat(30_000)}\n… (more than 10000 more characters cut)`,
+    { output: `${emoji(30_000)}BUILD DONE\n`, outcome: { kind: 'exited', code: 2 } },
+    `${emoji(15_000)}\n… (11 characters cut) …\n${emoji(14_989)}BUILD DONE\n\n(exit code 2)`,
   ],
-  [{ output: 'a', truncated: true }, 'a\n… (more than 1 more characters cut)'],
   [
     { output: 'a\n\n', sandboxWarning: 'no job' },
     'a\n(sandbox unavailable: no job — ran without OS isolation)',

@@ -1,17 +1,21 @@
 import { ToolError } from '../../../shared/errors.ts';
-import { firstCodePoints } from '../../../shared/text/code-points.ts';
+import { bothEnds } from '../../../shared/text/output-ends.ts';
 import type { TerminalCommandResult } from '../types.ts';
 
 /** In code points. */
-export const maxShellOutput = 30_000;
+const maxShellOutput = 30_000;
 
 const policyWords =
   /operation not permitted|read-only file system|read only file system|seccomp|landlock|sandbox-exec|bubblewrap/i;
 
 /** What the model reads of a command; a command that did not end by itself is a failure. */
-export function shapeShellOutput(result: TerminalCommandResult, timeoutMs: number): string {
+export function shapeShellOutput(
+  result: TerminalCommandResult,
+  timeoutMs: number,
+  most = maxShellOutput,
+): string {
   const { outcome, sandboxWarning, sandboxed } = result;
-  let text = shortened(result.output, result.truncated ?? false);
+  let text = bothEnds(result.output, most);
   if (sandboxWarning) {
     const note = `(sandbox unavailable: ${sandboxWarning} — ran without OS isolation)`;
     text = joined(withoutEndLines(text), note);
@@ -38,12 +42,3 @@ export function withoutEndLines(text: string): string {
 }
 
 const joined = (...lines: string[]) => lines.filter(line => line !== '').join('\n');
-
-function shortened(output: string, truncated: boolean): string {
-  const kept = firstCodePoints(output, maxShellOutput);
-  const cut = output.slice(kept.length);
-  if (cut === '' && !truncated) return output;
-  const pairs = cut.match(/[\ud800-\udbff][\udc00-\udfff]/g)?.length ?? 0;
-  const count = Math.max(1, cut.length - pairs);
-  return `${kept}\n… (${truncated ? 'more than ' : ''}${count} more characters cut)`;
-}

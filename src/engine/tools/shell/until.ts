@@ -10,6 +10,9 @@ export function untilInterval(seconds: number | null): number {
   return Math.min(300, Math.max(1, Math.trunc(seconds)));
 }
 
+/** What the model reads of a run, and all of it: what it waits for may stand in the middle. */
+export type UntilResult = { shown: string; whole: string };
+
 /**
  * Runs a command again and again until the expression matches its result. `runOnce` gets the time that is left and
  * fails as a single command does.
@@ -19,14 +22,14 @@ export async function untilLoop(
   intervalMs: number,
   timeoutMs: number,
   context: ToolContext,
-  runOnce: (timeoutMs: number) => Promise<string>,
+  runOnce: (timeoutMs: number) => Promise<UntilResult>,
 ): Promise<string> {
   const { signal } = context;
   const start = performance.now();
   const left = () => Math.ceil(start + timeoutMs - performance.now());
   const noted = (result: string, note: string) => `${withoutEndLines(result)}\n(${note})`;
   let runs = 0;
-  let last = '';
+  let last: UntilResult = { shown: '', whole: '' };
   while (left() > 0) {
     runs += 1;
     try {
@@ -37,14 +40,17 @@ export async function untilLoop(
       throw error;
     }
     if (signal.aborted) throw new ToolError('cancelled');
-    if (await textMatches(expression, last, context)) {
+    if (await textMatches(expression, last.whole, context)) {
       const elapsed = durationText(roundElapsed(performance.now() - start));
-      return noted(last, `until matched after ${runs} run(s), ${elapsed}`);
+      return noted(last.shown, `until matched after ${runs} run(s), ${elapsed}`);
     }
     await pause(Math.min(intervalMs, left()), signal);
   }
   const waited = durationText(timeoutMs);
-  return noted(last || '(no output)', `until: no match after ${runs} run(s), timed out after ${waited}`);
+  return noted(
+    last.shown || '(no output)',
+    `until: no match after ${runs} run(s), timed out after ${waited}`,
+  );
 }
 
 function pause(ms: number, signal: AbortSignal): Promise<void> {

@@ -165,12 +165,14 @@ export class Composer {
 
   private onKey(event: KeyboardEvent): void {
     const composing = isComposing(event);
-    if (composing || this.answersSuggestion(event)) return;
+    if (composing) return;
+    // An open menu comes first.
     if (this.actions.takesKey(event)) {
       event.preventDefault();
       event.stopPropagation();
       return;
     }
+    if (this.answersSuggestion(event)) return;
     if (event.key === 'ArrowUp' && !this.box.value && this.actions.takeBack()) {
       event.preventDefault();
       return;

@@ -84,7 +84,7 @@ export class Drafts implements BoxKeeper {
   refresh(state: Omit<ComposerState, 'running'>): void {
     const { runId, queued } = this.page.sessions.shown;
     this.composer.refresh({ ...state, running: runId !== null });
-    this.attachments.enable(state.obstacle === null);
+    this.attachments.enable(sendingObstacle(this.page) === null);
     this.queue.show(queued);
   }
 

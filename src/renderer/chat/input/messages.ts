@@ -3,6 +3,7 @@ import type { PendingImage } from '../../images/pending-images.ts';
 import { imageAttachTexts } from '../../images/texts.ts';
 import type { OutputHandlers } from '../../outputs.ts';
 import type { SessionChoices } from '../choices.ts';
+import { noModelText } from '../obstacle.ts';
 import type { ChatRuns } from '../runs/runs.ts';
 import type { ChatSessionState } from '../session-state.ts';
 import type { ChatBase } from '../sessions.ts';
@@ -42,7 +43,7 @@ export class Messages {
   send(text: string): boolean {
     const { sessions, runs, drafts, shellLines } = this.page;
     const { shown } = sessions;
-    if (text.trim() === '' || shellLines.holdsBack(shown)) return false;
+    if (text.trim() === '' || this.lacksModel() || shellLines.holdsBack(shown)) return false;
     if (collectAtPaths(text).length > 0 && shown.sessionId) {
       void this.sendWithFiles(shown, text);
       return false;
@@ -54,7 +55,7 @@ export class Messages {
   /** Interrupts the run with it. */
   sendNow(text: string): boolean {
     const { sessions, runs, drafts } = this.page;
-    const images = this.imagesFor(text);
+    const images = this.lacksModel() ? null : this.imagesFor(text);
     return images !== null && this.sent(text, runs.sendNow(sessions.shown, drafts.whole(text), { images }));
   }
 
@@ -83,6 +84,13 @@ export class Messages {
   private sent(text: string, sent: boolean): boolean {
     if (sent) this.page.drafts.sent(text);
     return sent;
+  }
+
+  private lacksModel(): boolean {
+    const { choices, sessions } = this.page;
+    const lacks = !choices.models.available;
+    if (lacks) sessions.shown.transcript.notice(noModelText, 'error');
+    return lacks;
   }
 
   /** The images whose marks stand in the text; null when they cannot go with it. */

@@ -9,6 +9,10 @@ const continuedSessionTexts = {
   compact: '대화를 새 세션으로 압축했습니다. 이전 세션은 목록에 그대로 있습니다.',
   clear: '대화를 지웠습니다. 지금 세션에서 빈 대화로 이어집니다.',
 };
+const keptTexts = {
+  trash: '이전 대화는 휴지통에 있고, 거기서 되살릴 수 있습니다.',
+  list: '이전 대화는 휴지통으로 옮기지 못해 세션 목록에 두었습니다.',
+};
 const failureTexts = { compact: '새 세션을 만들지 못했습니다', clear: '대화를 지우지 못했습니다' };
 export const mostDirective = 4_000;
 const tooLong = '압축 지시가 너무 깁니다. 4,000자까지 쓸 수 있습니다.';
@@ -76,7 +80,7 @@ export class Continuation {
     return this.late.delete(sessionId);
   }
 
-  onContinued({ from, to, cause, error, warning }: PageOutput<'session.continued'>): void {
+  onContinued({ from, to, cause, error, warning, kept }: PageOutput<'session.continued'>): void {
     const { stopped } = this;
     if (from === this.busy.value) this.busy.set(null);
     if (error || !to) {
@@ -84,7 +88,8 @@ export class Continuation {
       return;
     }
     this.page.tookOver(from, to);
-    this.continued.set(to, { from, text: [continuedSessionTexts[cause], warning].filter(Boolean).join(' ') });
+    const texts = [continuedSessionTexts[cause], kept && keptTexts[kept], warning];
+    this.continued.set(to, { from, text: texts.filter(Boolean).join(' ') });
     if (this.page.facts.shown.value.id !== from) this.late.add(to);
   }
 

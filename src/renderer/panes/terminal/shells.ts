@@ -1,10 +1,12 @@
 import type { DesktopApi } from '../../../shared/messages/desktop-api.ts';
+import type { SessionSummary } from '../../../shared/messages/views.ts';
+import { escapeUnsafe } from '../../../shared/text/safe-text.ts';
 import { makeElement } from '../../dom/elements.ts';
 import { ShellTabNumbers } from './shell-tab-numbers.ts';
 import { createTerminal, type TerminalView } from './terminal-view.ts';
 
 const maxShells = 32;
-const fullText = `[셸은 모든 세션을 합쳐 ${maxShells}개까지 열 수 있습니다. 다른 셸을 닫고 다시 시작하세요.]\r\n`;
+const fullText = `셸은 모든 세션을 합쳐 ${maxShells}개까지 열 수 있습니다. 다른 셸을 닫고 다시 시작하세요.`;
 
 export type ShellTab = {
   view: TerminalView;
@@ -23,18 +25,20 @@ export class Shells {
   private readonly area: HTMLElement;
   private readonly windowsBuild: () => number | null;
   private readonly sessions = new Map<string, SessionShells>();
-  private openSessions = new Set<string>();
+  private readonly listed: () => SessionSummary[];
   private nextPty = 1;
 
   constructor(
     api: DesktopApi['terminal'],
     area: HTMLElement,
     windowsBuild: () => number | null,
+    listed: () => SessionSummary[],
     changed: () => void,
   ) {
     this.api = api;
     this.area = area;
     this.windowsBuild = windowsBuild;
+    this.listed = listed;
     api.onData(({ id, data }) => this.byPty(id)?.view.write(data));
     api.onExit(({ id, exitCode }) => {
       const shell = this.byPty(id);
@@ -45,9 +49,24 @@ export class Shells {
     });
   }
 
-  /** No further shell can be opened in this session. */
-  full(session: string): boolean {
-    return this.all().length >= maxShells && this.spared(session) === undefined;
+  /** The host starts no further shell until one has ended. */
+  get full(): boolean {
+    return this.all().filter(({ ended }) => !ended).length >= maxShells;
+  }
+
+  /** What the user can do for another shell. He does not see those of closed sessions. */
+  get fullLines(): string[] {
+    const held = this.heldByClosed;
+    return held.length === 0 ? [fullText] : [fullText, `닫힌 세션의 셸: ${held.join(', ')}`];
+  }
+
+  /** The closed sessions in which shells run, with their number. */
+  get heldByClosed(): string[] {
+    return this.listed().flatMap(({ id, title, open }) => {
+      const shells = open ? [] : [...(this.sessions.get(id)?.shells.values() ?? [])];
+      const running = shells.filter(({ ended }) => !ended).length;
+      return running === 0 ? [] : [`"${escapeUnsafe(title || '새 세션')}" ${running}개`];
+    });
   }
 
   /** The shells of a session; those opened while no session is shown go by the empty key. */
@@ -67,8 +86,6 @@ export class Shells {
 
   open(session: string, folder: string | null, given?: number): ShellTab {
     const { tabs, shells } = this.of(session);
-    const full = this.full(session);
-    if (!full && this.all().length >= maxShells) this.drop(this.spared(session)!);
     const host = makeElement('div', 'term-host');
     this.area.append(host);
     const pty = this.nextPty;
@@ -81,8 +98,7 @@ export class Shells {
     const shell: ShellTab = { view, host, ended: true, pty };
     shells.set(given ?? tabs.add(), shell);
     view.fit();
-    if (full) view.write(fullText);
-    else this.start(shell, folder);
+    this.start(shell, folder);
     return shell;
   }
 
@@ -110,15 +126,9 @@ export class Shells {
     this.sessions.set(session, loose);
   }
 
-  /** Ends the shells of sessions that are gone; those of closed ones go when there is no room for another. */
-  keep(sessions: Set<string>, open: Set<string>): void {
-    this.openSessions = open;
+  /** Ends the shells of sessions that are gone. Those of closed ones run on. */
+  keep(sessions: Set<string>): void {
     for (const id of this.sessions.keys()) if (id !== '' && !sessions.has(id)) this.drop(id);
-  }
-
-  /** Its shells run on, but only as long as there is room. */
-  sessionClosed(id: string): void {
-    this.openSessions.delete(id);
   }
 
   /** Shows one shell, or none. */
@@ -135,8 +145,8 @@ export class Shells {
   private start(shell: ShellTab, folder: string | null) {
     const { pty, view } = shell;
     // The host would refuse it in silence.
-    shell.ended = this.all().filter(({ ended }) => !ended).length >= maxShells;
-    if (shell.ended) view.write(fullText);
+    shell.ended = this.full;
+    if (shell.ended) view.write(this.fullLines.map(line => `[${line}]\r\n`).join(''));
     else this.api.start(pty, view.terminal.cols, view.terminal.rows, folder);
   }
 
@@ -147,13 +157,7 @@ export class Shells {
     shell.host.remove();
   }
 
-  /** The closed session that has had its shells for the longest time. */
-  private spared(session: string): string | undefined {
-    const isSpared = (id: string) => id !== '' && id !== session && !this.openSessions.has(id);
-    return [...this.sessions].find(([id, { shells }]) => isSpared(id) && shells.size > 0)?.[0];
-  }
-
-  private drop(session: string) {
+  drop(session: string) {
     for (const shell of this.of(session).shells.values()) this.end(shell);
     this.sessions.delete(session);
   }

@@ -1,5 +1,6 @@
 import type { DesktopApi } from '../../../shared/messages/desktop-api.ts';
 import type { SessionSummary } from '../../../shared/messages/views.ts';
+import { showAlert } from '../../dom/alert.ts';
 import { moveWithArrows } from '../../dom/arrows.ts';
 import { makeButton, makeElement, requireElement } from '../../dom/elements.ts';
 import { isUserBusy } from '../../dom/focus.ts';
@@ -38,7 +39,8 @@ export class TerminalPane {
   constructor(api: DesktopApi, facts: PageFacts, actions: TerminalPaneActions) {
     this.actions = actions;
     const windowsBuild = () => facts.app.value?.windowsBuild ?? null;
-    this.shells = new Shells(api.terminal, this.area, windowsBuild, () => this.show(this.kind));
+    const listed = () => facts.sessions.value ?? [];
+    this.shells = new Shells(api.terminal, this.area, windowsBuild, listed, () => this.show(this.kind));
     this.agent = new AgentTab(api.agent, windowsBuild, {
       waits: () => this.commandWaits(),
       // What is typed next is no longer for it. A terminal that fills the window is being read.
@@ -47,7 +49,10 @@ export class TerminalPane {
     });
     const onClick = (id: string, action: () => void) => requireElement(id).addEventListener('click', action);
     onClick('shell-add', () => {
-      if (this.shells.full(this.session)) return;
+      if (this.shells.full) {
+        showAlert(this.shells.fullLines.join('\n\n'));
+        return;
+      }
       this.shells.open(this.session, this.shown.folder);
       this.enter('shell');
     });
@@ -83,10 +88,6 @@ export class TerminalPane {
     this.show('shell');
   }
 
-  sessionClosed(sessionId: string): void {
-    this.shells.sessionClosed(sessionId);
-  }
-
   /** Shells opened while no session is shown go by the empty key. */
   private get session(): string {
     return this.shown.id ?? '';
@@ -108,7 +109,7 @@ export class TerminalPane {
   /** Lets go of all sessions that are no longer listed. */
   private keepSessions(sessions: SessionSummary[]) {
     const kept = new Set([...sessions.map(({ id }) => id), this.session]);
-    this.shells.keep(kept, new Set(sessions.flatMap(({ id, open }) => (open ? [id] : []))));
+    this.shells.keep(kept);
     this.agent.keep(kept);
     this.show(this.kind);
     this.showWaiting();
@@ -142,6 +143,14 @@ export class TerminalPane {
   }
 
   private closeShell() {
+    // A closed session gets no other in place of its last one, which would hold its room again.
+    if (this.shown.preview && this.shells.of(this.session).tabs.list.length === 1) {
+      this.shells.drop(this.session);
+      this.asked = false;
+      this.show('shell');
+      this.actions.focusChat();
+      return;
+    }
     this.shells.closeCurrent(this.session, this.shown.folder);
     this.enter('shell');
   }
@@ -159,7 +168,9 @@ export class TerminalPane {
     this.area.hidden = !shown;
     requireElement('agent-view').hidden = shown;
     this.restart.hidden = !(shown && current?.ended);
-    requireElement<HTMLButtonElement>('shell-add').disabled = this.shells.full(this.session);
+    // Whoever can do nothing about it here is told where.
+    const { full, heldByClosed } = this.shells;
+    requireElement<HTMLButtonElement>('shell-add').disabled = full && heldByClosed.length === 0;
     this.drawTabs();
   }
 

@@ -1,7 +1,5 @@
-import { lineCount, shellExitCode } from '../../../../shared/text/tool-output.ts';
+import { lineCount, outputPreview, shellExitCode } from '../../../../shared/text/tool-output.ts';
 import type { Transcript } from '../transcript.ts';
-
-const previewChars = 2_000;
 
 /** A command of the user, drawn like one of the agent. */
 export function startShellCard(transcript: Transcript, id: string, command: string): void {
@@ -13,7 +11,7 @@ export function finishShellCard(transcript: Transcript, id: string, output: stri
   const exitCode = failed ? null : shellExitCode('PowerShell', output);
   transcript.finishTool(id, {
     isError: failed || exitCode !== null,
-    preview: output.slice(0, previewChars),
+    preview: outputPreview(output),
     lines: lineCount(output),
     exitCode,
   });

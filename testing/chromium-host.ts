@@ -40,6 +40,7 @@ async function main() {
     background: '#000000',
     pageFolder: join(folder, 'page'),
     page: 'page.html',
+    readPicture: async () => null,
     bridge: join(folder, 'bridge.js'),
   });
   for (const event of told) window.on(event, (...args: unknown[]) => say(event, ...args));

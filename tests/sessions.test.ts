@@ -99,3 +99,20 @@ test('2,000 sessions of one day hold up nobody', async () => {
   const pauses = await page.evaluate(() => (globalThis as unknown as { pauses: number[] }).pauses);
   expect(Math.max(...pauses)).toBeLessThan(200);
 });
+
+test('a session of 200 screenshots is shown at the start', async () => {
+  const folder = await newSession(app, 'web-shop');
+  const pixels = await app.page.screenshot();
+  const data = Buffer.concat([pixels, Buffer.alloc(700_000)]).toString('base64');
+  await app.close();
+  const store = new SessionStore(app.dataDir);
+  const later = new Date(Date.now() + 60_000);
+  const { id } = store.create(folder, 'practice-1', 'default', later);
+  for (let count = 0; count < 200; count += 1) {
+    store.append(id, { type: 'user', blocks: [{ type: 'image', media_type: 'image/png', data }] });
+  }
+  app = await app.reopen();
+  const last = app.page.locator('#messages img').last();
+  const width = () => last.evaluate(picture => (picture as HTMLImageElement).naturalWidth);
+  await expect.poll(width).toBe(1_280);
+});

@@ -3,6 +3,7 @@ import type { PageAnswers } from './bridge/page-answers.ts';
 import type { HostDeps } from './deps.ts';
 import { groundOf, pageColours } from './desktop/page-colours.ts';
 import type { PageSender, ShellWindow } from './desktop/shell.ts';
+import { StoredPictures } from './files/stored-pictures.ts';
 import type { Log } from './log.ts';
 
 /** The host's one window: none before it opens, and none after it has closed. */
@@ -63,7 +64,7 @@ export class MainWindow {
   }
 }
 
-type WindowDeps = Pick<HostDeps, 'shell' | 'programFolder' | 'log' | 'mark'>;
+type WindowDeps = Pick<HostDeps, 'shell' | 'programFolder' | 'dataDir' | 'log' | 'mark'>;
 
 export type MainWindowEvents = {
   /** The page has loaded; `again` when another one was there before it. */
@@ -77,7 +78,8 @@ const pageRest = 60_000;
 
 /** Makes the one window and begins to load its page. */
 function createMainWindow(deps: WindowDeps, events: MainWindowEvents): ShellWindow {
-  const { shell, programFolder, log, mark } = deps;
+  const { shell, programFolder, dataDir, log, mark } = deps;
+  const pictures = new StoredPictures(dataDir);
   const pageFolder = join(programFolder, 'page');
   const window = shell.createWindow({
     title: 'oru',
@@ -89,6 +91,7 @@ function createMainWindow(deps: WindowDeps, events: MainWindowEvents): ShellWind
     background: groundOf(pageColours(pageFolder)),
     pageFolder,
     page: 'page.html',
+    readPicture: name => pictures.read(name),
     bridge: join(programFolder, 'bridge.js'),
   });
   window.on('readyToShow', () => {

@@ -2,6 +2,7 @@ import type { AccountState } from '../../src/shared/messages/account.ts';
 import type { PageOutput } from '../../src/shared/messages/engine-outputs.ts';
 import type { RunEvent } from '../../src/shared/messages/run-events.ts';
 import type { OfferedModel, SessionSummary, SessionView, ViewItem } from '../../src/shared/messages/views.ts';
+import type { StoredPicture } from '../../src/shared/stored-pictures.ts';
 import type { PageUnderTest } from './harness.ts';
 
 const hour = 3_600_000;
@@ -74,6 +75,15 @@ export function sessionView(
     ...changes,
   };
 }
+
+export const storedPicture = (number: number, width: number, height: number): StoredPicture => ({
+  session: 'a',
+  number,
+  record: 'A',
+  mediaType: 'image/png',
+  width,
+  height,
+});
 
 export const shown = (view: SessionView): PageOutput => ({ type: 'session.view', view, error: null });
 

@@ -11,6 +11,9 @@ import type { RunEvent } from '../../src/shared/messages/run-events.ts';
 import type { UpdateView } from '../../src/shared/messages/update.ts';
 
 const origin = 'http://oru.localhost';
+/** For every picture of a stored conversation; it fills whatever place it is given. */
+const picture =
+  '<svg xmlns="http://www.w3.org/2000/svg"><rect width="100%" height="100%" fill="#7cb0ff"/></svg>';
 const types = { html: 'text/html; charset=utf-8', js: 'text/javascript', css: 'text/css' };
 
 /** The page alone in a browser, with a scripted engine behind it. */
@@ -82,6 +85,7 @@ async function openPage(
   });
   await page.route('**/*', route => {
     const path = new URL(route.request().url()).pathname;
+    if (path.startsWith('/picture/')) return route.fulfill({ body: picture, contentType: 'image/svg+xml' });
     const body = files.get(path);
     const ending = path.split('.').pop() as keyof typeof types;
     return body ? route.fulfill({ body, contentType: types[ending] }) : route.fulfill({ status: 404 });

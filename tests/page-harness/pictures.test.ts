@@ -1,6 +1,7 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import type { AttachedImage } from '../../src/shared/messages/fields.ts';
-import { model, models, session, sessionView, shown } from './fixtures.ts';
+import type { ViewItem } from '../../src/shared/messages/views.ts';
+import { model, models, session, sessionView, shown, showSessions, storedPicture } from './fixtures.ts';
 import { type Harness, startHarness } from './harness.ts';
 
 let harness: Harness;
@@ -66,4 +67,42 @@ test.each<[keyof typeof pictures, string, number, number]>([
   }, `data:${mediaType};base64,${data}`);
   if (which === 'on nothing') for (const part of corner) expect(part).toBeGreaterThan(245);
   await oru.close();
+});
+
+test('the pictures of a long conversation come as they are scrolled to, and move nothing', async () => {
+  const oru = await harness.open();
+  onTestFinished(() => oru.close());
+  const { page } = oru;
+  const asked = new Set<string>();
+  page.on('request', request => asked.add(request.url()));
+  const sizes = [
+    [1_600, 1_000, 238, 149],
+    [300, 2_000, 24, 158],
+    [20, 10, 20, 10],
+    [4_000, 10, 238, 1],
+  ] as const;
+  const count = 200;
+  const items = Array.from({ length: count }, (_, at): ViewItem[] => {
+    const [width, height] = sizes[at % sizes.length]!;
+    const images = [storedPicture(at + 1, width, height)];
+    return [
+      { kind: 'user', text: `${at}` },
+      { kind: 'images', shown: false, images },
+    ];
+  });
+  await showSessions(oru, 'a');
+  await oru.say(shown(sessionView('a', items.flat())));
+  const pictures = page.locator('.msg-images img');
+  await expect.poll(() => pictures.count()).toBe(count);
+  const places = () =>
+    pictures.evaluateAll(all => all.map(({ clientWidth, clientHeight }) => [clientWidth, clientHeight]));
+  const before = await places();
+  expect(before).toEqual(items.map((_, at) => sizes[at % sizes.length]!.slice(2)));
+  expect(asked.size).toBeLessThan(count / 2);
+  await pictures.first().scrollIntoViewIfNeeded();
+  await expect
+    .poll(() => pictures.first().evaluate(picture => (picture as HTMLImageElement).complete))
+    .toBe(true);
+  expect(await places()).toEqual(before);
+  expect([...asked].at(-1)).toMatch(/^http:\/\/oru\.localhost\/picture\/a\/\d+\?A$/);
 });

@@ -17,6 +17,7 @@ import {
   session,
   sessionView,
   shown,
+  storedPicture,
   usage,
 } from './fixtures.ts';
 import { type PageUnderTest, startHarness } from './harness.ts';
@@ -63,19 +64,6 @@ const overloaded =
   'HTTP 529: {"type":"error","error":{"type":"overloaded_error","message":"Overloaded"},"request_id":"req_011CSHoEeqs5C35K2UUqR7Fy"}';
 const longCommand =
   'Get-ChildItem -Path .\\packages -Recurse -Include *.ts,*.tsx | Select-String -Pattern "비밀번호가 맞지 않습니다" | Group-Object Path | Sort-Object Count -Descending | Format-Table -AutoSize';
-
-const pictures = (oru: PageUnderTest, ...sizes: [number, number][]) =>
-  oru.page.evaluate(
-    list =>
-      list.map(([width, height]) => {
-        const canvas = Object.assign(document.createElement('canvas'), { width, height });
-        const context = canvas.getContext('2d')!;
-        context.fillStyle = '#7cb0ff';
-        context.fillRect(0, 0, width, height);
-        return { mediaType: 'image/png' as const, data: canvas.toDataURL().split(',')[1]! };
-      }),
-    sizes,
-  );
 
 /** A question of a run, and the call it is about. */
 function asks(id: string, tool: string, summary: string, changes: Partial<Approval> = {}): RunEvent[] {
@@ -260,7 +248,7 @@ const scenes: { [name: string]: (oru: PageUnderTest) => Promise<void> } = {
   },
   attached: async oru => {
     await ready(oru);
-    const images = await pictures(oru, [1280, 800], [120, 200]);
+    const images = [storedPicture(1, 1280, 800), storedPicture(2, 120, 200)];
     await oru.say(
       shown(
         sessionView('login', [

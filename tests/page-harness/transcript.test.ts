@@ -4,7 +4,7 @@ import type { applyMarkdown } from '../../src/renderer/chat/markdown/apply.ts';
 import type { PageOutput } from '../../src/shared/messages/engine-outputs.ts';
 import type { RunEvent } from '../../src/shared/messages/run-events.ts';
 import type { TaskLine, ViewItem } from '../../src/shared/messages/views.ts';
-import { editDiff, longAnswer, sessionView, shown, showSessions } from './fixtures.ts';
+import { editDiff, longAnswer, sessionView, shown, showSessions, storedPicture } from './fixtures.ts';
 import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
 import { spilledTexts } from './spilled.ts';
 
@@ -130,9 +130,6 @@ test.each([
   expect(drawn).toBeLessThan(400);
 });
 
-const wide = btoa(
-  '<svg xmlns="http://www.w3.org/2000/svg" width="4000" height="300"><rect width="4000" height="300" fill="#478"/></svg>',
-);
 const cells = (text: string) => `| ${Array(12).fill(text).join(' | ')} |`;
 const wideTable = [
   cells('머리글'),
@@ -159,7 +156,7 @@ const question = (requestId: string, changes: Partial<Extract<RunEvent, { kind: 
 /** A row of a conversation of each kind, with as much in it as there may be. */
 const everything: ViewItem[] = [
   { kind: 'user', text: `${command}\n${word}` },
-  { kind: 'images', shown: false, images: Array(5).fill({ mediaType: 'image/svg+xml', data: wide }) },
+  { kind: 'images', shown: false, images: Array(5).fill(storedPicture(1, 4_000, 300)) },
   { kind: 'thinking', text: command },
   { kind: 'tool', id: 'r', name: 'Read', summary: word, isError: false, preview: command, lines: 120 },
   { kind: 'tool', id: 's', name: 'PowerShell', summary: command, isError: true, preview: command, lines: 9 },

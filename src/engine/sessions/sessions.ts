@@ -231,7 +231,14 @@ export class Sessions {
   private async readForView(id: string): Promise<{ state: SessionState; records: TranscriptRecord[] }> {
     if (!isSessionId(id)) throw new Error('unknown session');
     const { store } = this.deps;
-    const records = await store.readInSlices(id);
+    // Only who goes on with a session needs its pictures.
+    const isKept = () => this.openIds.has(id) && !this.inMemory(id);
+    let pictures: 'whole' | 'starts';
+    let records: TranscriptRecord[];
+    do {
+      pictures = isKept() ? 'whole' : 'starts';
+      records = await store.readInSlices(id, pictures);
+    } while (pictures === 'starts' && isKept());
     let state = this.inMemory(id);
     if (!state) {
       state = loadSessionState(store, id, records);

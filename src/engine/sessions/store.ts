@@ -20,7 +20,7 @@ import type { PermissionMode } from '../../shared/messages/fields.ts';
 import { isSessionId } from '../../shared/session-id.ts';
 import type { ModelMessage } from '../models/types.ts';
 import type { SessionMeta, TranscriptEntry, TranscriptRecord } from './transcript/records.ts';
-import { copyWithoutNames, linesIn, mendEnd } from './transcript/transcript-file.ts';
+import { copyWithoutNames, linesIn, linesWithoutPictures, mendEnd } from './transcript/transcript-file.ts';
 import { parseTranscript, TranscriptDamagedError, TranscriptReader } from './transcript/transcript-reader.ts';
 
 /** Without milliseconds: 2025-03-01T09:30:12Z. */
@@ -139,12 +139,16 @@ export class SessionStore {
     return parseTranscript(text);
   }
 
-  /** The same for a long transcript, without holding up anyone else. */
-  async readInSlices(id: string): Promise<TranscriptRecord[]> {
+  /**
+   * The same for a long transcript, without holding up anyone else. To be shown, it needs no more than the starts of its
+   * pictures.
+   */
+  async readInSlices(id: string, pictures: 'whole' | 'starts' = 'whole'): Promise<TranscriptRecord[]> {
     const reader = new TranscriptReader();
     const breathe = breather();
+    const file = this.transcriptFile(id);
     try {
-      for await (const line of linesIn(this.transcriptFile(id), 'utf8')) {
+      for await (const line of pictures === 'whole' ? linesIn(file, 'utf8') : linesWithoutPictures(file)) {
         reader.add(line);
         await breathe();
       }

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from '
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { TestEngine } from '../../../testing/engine.ts';
+import { SessionStore } from './store.ts';
 
 let engine: TestEngine;
 /** Lock files that another instance holds. */
@@ -74,6 +75,20 @@ test('a session whose folder was moved says so, runs nothing and makes none anew
   await run.done();
   expect(run.all('tool_end').at(-1)!.preview).toContain('the working folder is gone');
   expect(existsSync(folder)).toBe(false);
+});
+
+test('a model is sent the whole pictures of a session that was only looked at before', async () => {
+  const sessionId = await engine.newSession();
+  await engine.ask({ type: 'session.close', sessionId }, 'session.closed');
+  const data = Buffer.alloc(300_000, 'pixels').toString('base64');
+  const image = { type: 'image', media_type: 'image/png', data } as const;
+  new SessionStore(engine.dataDir).append(sessionId, { type: 'user', blocks: [image] });
+  await engine.ask({ type: 'session.preview', sessionId }, 'session.view');
+  engine.controller.handle({ type: 'session.preview', sessionId });
+  await engine.ask({ type: 'session.open', sessionId }, 'session.view');
+  await engine.ask({ type: 'session.open', sessionId }, 'session.view');
+  await engine.run(sessionId, 'what is it?').done();
+  expect(engine.models.requests.some(({ body }) => JSON.stringify(body).includes(data))).toBe(true);
 });
 
 test('a session that is closed while it opens stays closed', async () => {

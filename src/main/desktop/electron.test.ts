@@ -13,6 +13,7 @@ import {
   protocol,
   utilityProcess,
 } from '../../../testing/fake-electron.ts';
+import type { PictureName } from '../../shared/stored-pictures.ts';
 import { BrowserPaneManager } from '../browser/browser-pane-manager.ts';
 import { openHostLog } from '../log.ts';
 import { createElectronShell } from './electron.ts';
@@ -33,6 +34,8 @@ const options = {
   background: '#000000',
   pageFolder: join(import.meta.dirname, '..', '..', 'renderer'),
   page: 'page.html',
+  readPicture: async ({ number }: PictureName) =>
+    number === 2 ? { body: Buffer.from('pixels'), mediaType: 'image/png' } : null,
   bridge: '/program/bridge.js',
 };
 const window = shell.createWindow(options);
@@ -206,13 +209,25 @@ test('a box that closes by itself holds no window', async () => {
   expect(await holds({ signal: new AbortController().signal })).toBe(false);
 });
 
-test('the page comes from its folder alone, under a strict policy', async () => {
+test('the page comes from its folder, under a strict policy, and is given pictures by their number alone', async () => {
   const page = await protocol.serve({ url: 'oru://page/page.html' });
   expect(await page.text()).toMatch(
     /Content-Security-Policy" content="default-src 'none'; script-src 'self';/,
   );
-  for (const url of ['oru://page/..%2f..%2fpackage.json', 'oru://other/page.html']) {
-    expect((await protocol.serve({ url })).status).toBe(404);
+  const picture = 'picture/0f0e0d0c-0b0a-4908-8706-050403020100';
+  const served = await protocol.serve({ url: `oru://page/${picture}/2?A` });
+  expect([await served.text(), served.headers.get('content-type')]).toEqual(['pixels', 'image/png']);
+  for (const path of [
+    'page/..%2f..%2fpackage.json',
+    'other/page.html',
+    `other/${picture}/2`,
+    `page/${picture}/3`,
+    `page/${picture}/2/2`,
+    `page/${picture}/02`,
+    'page/picture/../2',
+    'page/picture/..%2f..%2fsessions/2',
+  ]) {
+    expect((await protocol.serve({ url: `oru://${path}` })).status, path).toBe(404);
   }
 });
 

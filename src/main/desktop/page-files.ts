@@ -1,5 +1,7 @@
 import { readFile, realpath } from 'node:fs/promises';
 import { extname, join, sep } from 'node:path';
+import { pictureAt } from '../../shared/stored-pictures.ts';
+import type { WindowOptions } from './shell.ts';
 
 const mediaTypes: { [extension: string]: string } = {
   '.css': 'text/css; charset=utf-8',
@@ -14,8 +16,17 @@ const mediaTypes: { [extension: string]: string } = {
 
 export type PageFile = { body: Buffer; mediaType: string };
 
-/** A file of the page by the path of its address. Null for whatever does not lie in the folder. */
-export async function readPageFile(folder: string, pathname: string): Promise<PageFile | null> {
+/** What the page is given by the path of its address: nothing but its own files, and pictures of conversations. */
+export function readForPage(
+  { pageFolder, readPicture }: Pick<WindowOptions, 'pageFolder' | 'readPicture'>,
+  pathname: string,
+): Promise<PageFile | null> {
+  const picture = pictureAt(pathname);
+  return picture ? readPicture(picture) : readPageFile(pageFolder, pathname);
+}
+
+/** Null for whatever does not lie in the folder. */
+async function readPageFile(folder: string, pathname: string): Promise<PageFile | null> {
   const mediaType = mediaTypes[extname(pathname)];
   if (!mediaType) return null;
   try {

@@ -1,4 +1,6 @@
 import type { Placement } from '../../shared/messages/browser.ts';
+import type { PictureName } from '../../shared/stored-pictures.ts';
+import type { PageFile } from './page-files.ts';
 
 /**
  * Everything the host wants from a desktop shell. The host knows only this file; which shell stands
@@ -71,6 +73,8 @@ export type WindowOptions = {
   /** Folder the page is served from, and the page in it. */
   pageFolder: string;
   page: string;
+  /** Reads a picture of a stored conversation, which the page shows from its own origin. */
+  readPicture(name: PictureName): Promise<PageFile | null>;
   /** Script that builds the page's API object before the page's own script runs. */
   bridge: string;
 };

@@ -10,11 +10,10 @@ export const imageAttachTexts = {
   shown: (kinds: string) => `↳ 모델에 이미지를 보여 줌 (${kinds})`,
 };
 
-type ImageData = Pick<AttachedImage, 'mediaType' | 'data'>;
+export const imageDataUrl = ({ mediaType, data }: Pick<AttachedImage, 'mediaType' | 'data'>) =>
+  `data:${mediaType};base64,${data}`;
 
-export const imageDataUrl = ({ mediaType, data }: ImageData) => `data:${mediaType};base64,${data}`;
-
-export const imageKinds = (images: readonly ImageData[]) =>
+export const imageKinds = (images: readonly Pick<AttachedImage, 'mediaType'>[]) =>
   [...new Set(images.map(({ mediaType }) => mediaType.replace('image/', '')))].join(', ');
 
 export function pendingImageLabel({ n, name, image }: PendingImage): string {

@@ -1,7 +1,8 @@
 import type { DiffPreview } from '../diff-preview.ts';
 import type { SettingsLayer } from '../settings/layers.ts';
+import type { StoredPicture } from '../stored-pictures.ts';
 import type { ModelProtocol, PermissionMode } from './fields.ts';
-import type { CompactionPlan, ShownImage } from './run-events.ts';
+import type { CompactionPlan } from './run-events.ts';
 
 /** One row of the session list. */
 export type SessionSummary = {
@@ -58,7 +59,7 @@ export type ViewItem =
       exitCode?: number;
       diff?: DiffPreview;
     }
-  | { kind: 'images'; shown: boolean; images: ShownImage[] };
+  | { kind: 'images'; shown: boolean; images: StoredPicture[] };
 
 /** A whole session as the page draws it. */
 export type SessionView = {

@@ -27,7 +27,7 @@ export async function sessionView(
   sources: ViewSources,
 ): Promise<SessionView> {
   const { meta, total } = state;
-  const drawn = new ViewItems(summarizer(sources.tools(meta.cwd)), meta.cwd);
+  const drawn = new ViewItems(summarizer(sources.tools(meta.cwd)), meta.cwd, meta.id);
   const breathe = breather();
   for (const record of records) {
     drawn.add(record);

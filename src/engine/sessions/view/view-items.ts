@@ -1,15 +1,17 @@
 import { isRecord } from '../../../shared/checks.ts';
 import { diffPreview } from '../../../shared/diff-preview.ts';
-import type { ShownImage } from '../../../shared/messages/run-events.ts';
+import { type ImageSize, sniffImageSize } from '../../../shared/images.ts';
 import type { TaskLine, ViewItem } from '../../../shared/messages/views.ts';
 import { referencedRowText } from '../../../shared/prompt/mentions.ts';
 import { parseShellRunMessage } from '../../../shared/prompt/shell-lines.ts';
+import type { StoredPicture } from '../../../shared/stored-pictures.ts';
 import { dispatchEnvelopeText } from '../../../shared/text/request-fence.ts';
 import { lineCount, outputPreview, shellExitCode } from '../../../shared/text/tool-output.ts';
-import type { ContentBlock, ToolResultBlock, ToolUseBlock } from '../../models/types.ts';
+import type { ContentBlock, ImageBlock, ToolResultBlock, ToolUseBlock } from '../../models/types.ts';
 import type { ToolInput } from '../../tools/types.ts';
 import type { TranscriptRecord } from '../transcript/records.ts';
 import { interruptedText } from '../transcript/transcript.ts';
+import { pictureHead } from '../transcript/transcript-file.ts';
 
 export const summaryPrefix = 'The conversation before this point was compacted. Summary:';
 export const taskNotificationPrefix = '[background task notification]';
@@ -31,13 +33,13 @@ export class ViewItems {
   readonly items: ViewItem[] = [];
   private readonly context: Context;
 
-  constructor(summarize: Summarize = toolSummary, folder: string | null = null) {
-    this.context = { tools: new Map(), summarize, folder };
+  constructor(summarize: Summarize = toolSummary, folder: string | null = null, session = '') {
+    this.context = { tools: new Map(), summarize, folder, session, pictures: 0 };
   }
 
   add(record: TranscriptRecord): void {
     if (record.type === 'user' || record.type === 'assistant') {
-      this.items.push(...messageItems(record.type, record.blocks, this.context));
+      this.items.push(...messageItems(record, this.context));
       return;
     }
     if (record.type === 'call_ended') {
@@ -75,12 +77,20 @@ function recordItem(record: TranscriptRecord): ViewItem | null {
   }
 }
 
-type Context = { tools: Map<string, ToolItem>; summarize: Summarize; folder: string | null };
+type Context = {
+  tools: Map<string, ToolItem>;
+  summarize: Summarize;
+  folder: string | null;
+  session: string;
+  /** How many there were so far. */
+  pictures: number;
+};
+type MessageRecord = Extract<TranscriptRecord, { blocks: ContentBlock[] }>;
 
-function messageItems(role: 'user' | 'assistant', blocks: ContentBlock[], context: Context): ViewItem[] {
+function messageItems({ type: role, blocks, uuid }: MessageRecord, context: Context): ViewItem[] {
   const items: ViewItem[] = [];
   const attached: ViewItem[] = [];
-  const images: ShownImage[] = [];
+  const images: StoredPicture[] = [];
   for (const block of blocks) {
     if (block.type === 'text' && block.text !== '') {
       const item: ViewItem =
@@ -94,14 +104,35 @@ function messageItems(role: 'user' | 'assistant', blocks: ContentBlock[], contex
       items.push(item);
     } else if (block.type === 'tool_result') {
       completeTool(context.tools.get(block.tool_use_id), block);
-    } else if (block.type === 'image') {
-      images.push({ mediaType: block.media_type as ShownImage['mediaType'], data: block.data });
+    } else if (block.type === 'image' && role === 'user') {
+      context.pictures += 1;
+      images.push(storedPicture(block, context, uuid));
     }
   }
   if (images.length > 0) {
     items.push({ kind: 'images', shown: blocks.some(block => block.type === 'tool_result'), images });
   }
   return [...items, ...attached];
+}
+
+/** By its name: a conversation may hold more pictures than any message can carry. */
+function storedPicture(block: ImageBlock, { session, pictures }: Context, record: string): StoredPicture {
+  const size = pictureSize(block.data);
+  return {
+    session,
+    number: pictures,
+    record,
+    mediaType: block.media_type as StoredPicture['mediaType'],
+    ...(size ? { width: size.width, height: size.height } : {}),
+  };
+}
+
+const usualHead = 1_024;
+
+/** Only a camera puts much before the size. */
+function pictureSize(data: string): ImageSize | null {
+  const sizeIn = (length: number) => sniffImageSize(Buffer.from(data.slice(0, length), 'base64'));
+  return sizeIn(usualHead) ?? sizeIn(pictureHead);
 }
 
 function toolItem({ id, name, input }: ToolUseBlock, { summarize, folder }: Context): ToolItem {

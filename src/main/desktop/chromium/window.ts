@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import type { BrowserContext, CDPSession, Frame, Page, Request, Route } from 'playwright-core';
 import type { Log } from '../../log.ts';
 import { pageColours } from '../page-colours.ts';
-import { readPageFile } from '../page-files.ts';
+import { readForPage } from '../page-files.ts';
 import type { PageSender, ShellWindow, WindowEvents, WindowOptions } from '../shell.ts';
 import { dialogPath } from './dialogs/dialogs.ts';
 import { Outbox } from './outbox.ts';
@@ -114,7 +114,7 @@ export class ChromiumWindow implements ShellWindow {
     const { pathname, origin: from } = new URL(route.request().url());
     // "aborted" leaves the page where it is; every other failure would show an error page.
     if (from !== origin) return route.abort('aborted');
-    const file = await readPageFile(this.options.pageFolder, pathname);
+    const file = await readForPage(this.options, pathname);
     if (!file) return route.fulfill({ status: 404 });
     await route.fulfill({
       body: file.body,

@@ -1,6 +1,6 @@
 import { BrowserWindow, type IpcMainEvent, type IpcMainInvokeEvent, protocol, session } from 'electron';
 import { hostLog } from '../../log.ts';
-import { readPageFile } from '../page-files.ts';
+import { readForPage } from '../page-files.ts';
 import type { PageSender, ShellWindow, WindowEvents, WindowOptions } from '../shell.ts';
 import { offerEditing } from './edit-menu.ts';
 
@@ -35,7 +35,7 @@ export class ElectronWindow implements ShellWindow {
         backgroundThrottling: false,
       },
     });
-    serve(options.pageFolder);
+    serve(options);
     this.restrict();
     offerEditing(this.browserWindow.webContents, this.browserWindow);
   }
@@ -131,12 +131,12 @@ export class ElectronWindow implements ShellWindow {
   }
 }
 
-function serve(folder: string): void {
+function serve(options: WindowOptions): void {
   if (protocol.isProtocolHandled(scheme)) protocol.unhandle(scheme);
   protocol.handle(scheme, async request => {
     // The scheme has no origin in Node's eyes.
     const own = request.url.startsWith(`${origin}/`);
-    const file = own ? await readPageFile(folder, new URL(request.url).pathname) : null;
+    const file = own ? await readForPage(options, new URL(request.url).pathname) : null;
     if (!file) {
       hostLog('page file unread', request.url);
       return new Response(missing, { status: 404, headers: { 'content-type': 'text/plain; charset=utf-8' } });

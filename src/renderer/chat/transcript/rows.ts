@@ -1,5 +1,6 @@
 import type { DoneReason, ShownImage } from '../../../shared/messages/run-events.ts';
 import type { TaskLine } from '../../../shared/messages/views.ts';
+import { pictureAddress, type StoredPicture } from '../../../shared/stored-pictures.ts';
 import { makeElement } from '../../dom/elements.ts';
 import { iconElement } from '../../dom/icons.ts';
 import { logoMark } from '../../dom/logo.ts';
@@ -65,17 +66,29 @@ export function runEndText(reason: DoneReason, error: string | null): string {
   return reason === 'error' ? `오류: ${error || '알 수 없는 오류'}` : '';
 }
 
-export function imageRow(images: ShownImage[], shown: boolean): HTMLElement {
+export function imageRow(images: (ShownImage | StoredPicture)[], shown: boolean): HTMLElement {
   const row = makeElement('div', shown ? 'msg-images shown' : 'msg-images');
   for (const image of images) {
     const picture = makeElement('img');
-    picture.src = imageDataUrl(image);
+    if ('data' in image) picture.src = imageDataUrl(image);
+    else showStored(picture, image);
     picture.alt = shown ? '모델에 보여 준 이미지' : '첨부한 이미지';
     row.append(picture);
   }
   const text = imageAttachTexts[shown ? 'shown' : 'attached'](imageKinds(images));
   row.append(makeElement('div', 'msg-images-line', text));
   return row;
+}
+
+/** It comes once it is near the view, and its place is as large before as after. */
+function showStored(picture: HTMLImageElement, stored: StoredPicture): void {
+  const { width, height } = stored;
+  if (width && height) {
+    picture.style.setProperty('--wide', `${width}px`);
+    picture.style.setProperty('--ratio', `${width / height}`);
+  }
+  picture.loading = 'lazy';
+  picture.src = pictureAddress(stored);
 }
 
 export function taskLine({ type, task }: TaskLine): { text: string; failed: boolean } {

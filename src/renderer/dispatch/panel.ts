@@ -18,7 +18,7 @@ import type { DispatchView, ViewPage } from './view.ts';
 import { workgroupsView } from './workgroups-view.ts';
 
 const id = 'dispatch-dialog';
-const tooLongText = '너무 깁니다. 줄여서 다시 하세요';
+const tooLongText = '적은 내용이 너무 깁니다. 줄여서 다시 하세요';
 const noEngineTexts = {
   starting: '엔진이 아직 시작하는 중입니다. 잠시 뒤 다시 하세요',
   stopped: '엔진이 멈췄습니다. oru를 다시 시작하세요',

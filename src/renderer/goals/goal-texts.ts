@@ -70,7 +70,7 @@ const lines: {
     note(
       field('status') === 'complete'
         ? '모델이 목표 완료를 제안했습니다. 검증기가 판단합니다'
-        : '모델이 목표 막힘를 제안했습니다. 검증기가 판단합니다',
+        : '모델이 목표 막힘을 제안했습니다. 검증기가 판단합니다',
     ),
   blocked: field => failure(`목표가 막혔습니다 (${field('blocker_kind')})`),
   checkpoint: (_, { claims }) =>

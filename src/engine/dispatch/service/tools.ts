@@ -75,7 +75,7 @@ function inboxMessage(message: PlainRecord): InboxMessage & { deviceId: string }
 export const isUnreached = (error: unknown): boolean =>
   error instanceof Error && error.message === 'fetch failed';
 const unreachedError = (error: unknown) =>
-  new Error(`oru-dispatch 서버에 닿지 못했습니다. 잠시 뒤 다시 하세요 (${mcpErrorText(error)})`);
+  new Error(`oru-dispatch 서버에 연결하지 못했습니다. 잠시 뒤 다시 하세요 (${mcpErrorText(error)})`);
 
 /** The tools of the dispatch service as one session calls them. */
 export class DispatchTools {

@@ -203,7 +203,7 @@ function httpAddress(given: string): string {
   const address = given.trim();
   if (!isHttpAddress(address)) throw new Error('base_url은 http:// 또는 https://로 시작해야 합니다.');
   if (normalizeBaseUrl(address).length > maxKeyName) {
-    throw new Error(`base_url이 너무 깁니다. 키를 저장할 수 있게 ${maxKeyName}자까지만 쓸 수 있습니다.`);
+    throw new Error(`base_url이 너무 깁니다. 키를 저장하려면 ${maxKeyName}자 이내여야 합니다.`);
   }
   return address;
 }

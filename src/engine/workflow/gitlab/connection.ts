@@ -95,7 +95,7 @@ export class GitLabConnection {
     }
     const problem = classifyGlabOutput(said);
     if (problem.code === 'gitlab_unreachable') throw problem;
-    throw notLoggedIn('이 GitLab 호스트에 로그인한 적이 없거나 로그인이 끝났다');
+    throw notLoggedIn('이 GitLab 호스트에 로그인한 적이 없거나 로그인이 만료됐다');
   }
 }
 

@@ -29,7 +29,7 @@ export async function checkAgentRegistry(
   if (!record) {
     return refuse(
       'workflow_not_initialized',
-      '이 저장소에 .oru/workflow.json가 없다(init 전). /workflow init으로 에이전트 ID를 등록한 뒤 쓴다',
+      '이 저장소에 .oru/workflow.json이 없다(init 전). /workflow init으로 에이전트 ID를 등록한 뒤 쓴다',
     );
   }
   if (!record.agents.has(agentId)) {

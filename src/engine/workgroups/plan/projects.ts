@@ -20,7 +20,7 @@ export function checkMemberFolder(folder: string): string | null {
   if (!isA('isDirectory', folder)) return `${folder}는 폴더가 아닙니다`;
   return isWorkflowProject(folder)
     ? null
-    : `${folder}는 워크플로우 프로젝트가 아닙니다(.oru/workflow.json가 없습니다 — 그 폴더에서 /workflow init을 하거나 다른 폴더를 고르세요)`;
+    : `${folder}는 워크플로우 프로젝트가 아닙니다(.oru/workflow.json이 없습니다 — 그 폴더에서 /workflow init을 하거나 다른 폴더를 고르세요)`;
 }
 
 /** The projects below a folder, two levels deep. One within another is that one's own business. */

@@ -1,9 +1,9 @@
 import { isValidRequest, type PageRequest } from '../../../shared/messages/page-requests.ts';
 
 const tooMuch = {
-  text: '메시지가 너무 깁니다. 접은 붙여 넣기까지 합쳐 1,000,000자까지 보낼 수 있습니다.',
+  text: '메시지가 너무 깁니다. 붙여 넣은 글을 포함해 1,000,000자까지 보낼 수 있습니다.',
   images: '이미지는 메시지 하나에 20장까지 보낼 수 있습니다.',
-  queued: '대기 메시지가 너무 많습니다. 100개까지 쌓을 수 있습니다.',
+  queued: '대기 중인 메시지가 너무 많습니다. 100개까지 둘 수 있습니다.',
   other: '메시지가 너무 커서 보내지 못했습니다. 붙인 파일을 줄여 보세요.',
 };
 

@@ -23,7 +23,7 @@ export class WaitingLine {
 
   show(list: HTMLElement): void {
     const waited = Date.now() - this.lastSign;
-    const text = `답을 기다리는 중${waited >= countedMs ? ` · ${durationText(waited / 1000)}` : ''}`;
+    const text = `모델의 답을 기다리는 중${waited >= countedMs ? ` · ${durationText(waited / 1000)}` : ''}`;
     if (this.text.textContent !== text) this.text.textContent = text;
     this.line.classList.remove('silent');
     if (this.line.parentElement !== list) list.append(this.line);

@@ -53,7 +53,7 @@ export function modelsPanel(element: HTMLElement, { oru, model }: ModelsPage): S
   const change = (edit: ModelsEdit, done: Change['done']) => {
     // Nobody would answer it, and the next ones would wait for that.
     if (!isValidModelsEdit(edit)) {
-      done('이 값은 저장할 수 없습니다.');
+      done('저장할 수 없는 값입니다. 고친 뒤 다시 저장하세요.');
       return;
     }
     changes.push({ edit, done });

@@ -94,7 +94,7 @@ async function checkRecord(dir: string, results: CheckResult[]): Promise<Workflo
   try {
     const record = await readProjectRecord(dir);
     if (record) results.push(passedResult('workflow-record'));
-    else fail('workflow_not_initialized', `.oru/workflow.json가 없다 — ${initHint}`);
+    else fail('workflow_not_initialized', `.oru/workflow.json이 없다 — ${initHint}`);
     return record;
   } catch (error) {
     fail('workflow_record_unreadable', redact(messageOf(error)));

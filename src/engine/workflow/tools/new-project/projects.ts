@@ -62,7 +62,7 @@ export class NewProjects {
       if (newProjectStatus(result) === 'passed') return null;
       if (limit.aborted) return [late, result.next].filter(Boolean).join(' — ');
       newProjectReportText(result, 'apply');
-      return 'workflow new이 통과하지 못했습니다';
+      return 'workflow new가 통과하지 못했습니다';
     } catch (error) {
       return limit.aborted ? late : messageOf(error).split('\n').slice(-shownLines).join('\n');
     }

@@ -67,7 +67,7 @@ export function ciReportText(mode: SetupMode, report: CiSetupReport, installBase
       `  쓴 것: ${listOr(report.written, '(없음)')}`,
       ...undoLine(report),
       '  다음: 결과를 사용자에게 알린다. 커밋과 푸시는 사람이 한다. 이 CI 잡은 프로젝트 ' +
-        `CI 변수 ORU_INSTALL_BASE_URL가 있어야 돈다(${installBaseText(installBase)}).`,
+        `CI 변수 ORU_INSTALL_BASE_URL이 있어야 돈다(${installBaseText(installBase)}).`,
     ],
   });
 }
@@ -93,7 +93,7 @@ export function protectReportText(mode: SetupMode, report: ProtectReport, instal
       `  바꾼 것 ${applied.length}개: ${listOr(applied, '(없음)')}`,
       ...undoLine(report),
       '  다음: 결과를 사용자에게 알린다. 삭제한 것은 없고 승인 규칙은 건드리지 않았다. 이제 CI 검사 잡이 성공해야 ' +
-        `병합된다: 프로젝트 CI 변수 ORU_INSTALL_BASE_URL가 있어야 한다(${installBaseText(installBase)}).`,
+        `병합된다: 프로젝트 CI 변수 ORU_INSTALL_BASE_URL이 있어야 한다(${installBaseText(installBase)}).`,
     ],
   });
 }

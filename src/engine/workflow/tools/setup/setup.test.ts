@@ -117,7 +117,7 @@ test('a project is planned, initialized after a yes, and left alone from then on
   expect(await call(ci)).toMatch(/주의: .*workflow: rules가 없다.*사람이 할 일: CI 변수 GITLAB_TOKEN: /s);
   const told = workflowSetupTool(pack, {}, () => 'https://repo.test/bin');
   expect(await call({ ...ci, ...apply }, told)).toContain(
-    'ORU_INSTALL_BASE_URL가 있어야 돈다(값 https://repo.test/bin)',
+    'ORU_INSTALL_BASE_URL이 있어야 돈다(값 https://repo.test/bin)',
   );
   remove('.gitlab-ci.yml', '.gitlab/ci/workflow.yml');
   expect(await call(init)).toContain('바꿀 것이 없다');

@@ -16,7 +16,7 @@ const answered: { [A in ApprovalAnswer]: string } = {
   once: '허용함',
   session: '이 세션 동안 허용함',
   'always-project': '이 프로젝트에서 항상 허용함',
-  'always-user': '항상 허용함',
+  'always-user': '모든 프로젝트에서 항상 허용함',
   deny: '거절함',
 };
 
@@ -100,7 +100,7 @@ function alwaysRow(rule: string, answer: (answer: ApprovalAnswer) => void): HTML
 
 /** The card keeps its place, but only says what was asked about and what the user answered. */
 export function closeApproval(card: HTMLElement, answer?: ApprovalAnswer): void {
-  const said = answer ? answered[answer] : '질문 닫힘';
+  const said = answer ? answered[answer] : '답 없이 닫힘';
   card.classList.add('closed');
   card.ariaLabel = `${card.dataset.tool} ${said}`;
   card.querySelector('.approval-question')!.textContent = card.dataset.tool!;

@@ -94,6 +94,7 @@ test.each([
   ['task result', ['no background tasks'], ['TaskControl', 'no background tasks']],
   ['목표', ['Goal proposal recorded.'], ['propose_goal .*파일', '승인하면']],
   [workflowPrompt('setup ci ./a')!, ['x'], ['WorkflowSetup .*"ci","mode":"plan","dir":"./a"', 'x']],
+  [workflowPrompt('init session_agent KM01')!, ['x'], ['"init","mode":"plan","session_agent":"KM01"', 'x']],
   [
     '워크플로우',
     ['new plan: passed', 'new apply: passed'],

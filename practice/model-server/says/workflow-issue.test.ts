@@ -6,6 +6,7 @@ import { gitOutput } from '../../../src/engine/workflow/gitlab/git.ts';
 import { makePackRecord } from '../../../src/engine/workflow/pack/seal.ts';
 import { workflowShowTool } from '../../../src/engine/workflow/pack/show-tool.ts';
 import { workflowIssueTool } from '../../../src/engine/workflow/tools/issue/index.ts';
+import { shownPreviews } from '../../../src/engine/workflow/tools/issue/shown-previews.ts';
 import { workflowMrTool } from '../../../src/engine/workflow/tools/merge-requests/index.ts';
 import { workflowPipelineTool } from '../../../src/engine/workflow/tools/pipelines/index.ts';
 import { makeInitEnv } from '../../../src/engine/workflow/tools/setup/env.ts';
@@ -66,6 +67,10 @@ test('an Issue is played from its draft through a merge to its end, beginning wi
       for (const { tool: name, input } of calls) {
         const id = `${messages.length}-${uses.content.length}`;
         const given = input as { [key: string]: unknown };
+        if (given.mode === 'publish' && typeof given.issue === 'number') {
+          // Only then the question about the edit can begin with what changes.
+          expect(shownPreviews.of(project.path('shop'), given.issue, 'edit')).not.toBeNull();
+        }
         const content = await project.call(tools.find(tool => tool.name === name)!, given);
         uses.content.push({ type: 'tool_use', id, name, input: given });
         results.content.push({

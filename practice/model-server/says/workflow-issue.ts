@@ -167,6 +167,8 @@ function* issuePlay(talk: Talk, words: string): Play {
       talk,
       say(`Issue를 ${state} 상태로 옮길게요.`, `Let me move the Issue to ${state}.`),
       contract(number, revision, state, evidence),
+      // The question about the edit begins with what this plan found to change.
+      use('WorkflowIssue', { mode: 'plan', issue, ...files }),
       use('WorkflowIssue', { mode: 'publish', issue, ...files, confirm: true }),
     );
   yield move(2, 'triage');
@@ -212,6 +214,7 @@ function* issuePlay(talk: Talk, words: string): Play {
   yield call(
     talk,
     say('끝났으니 Issue를 닫을게요.', 'It is finished, so let me close the Issue.'),
+    use('WorkflowIssue', { mode: 'close_plan', issue }),
     use('WorkflowIssue', { mode: 'close', issue, confirm: true }),
   );
   const text = say(

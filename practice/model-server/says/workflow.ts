@@ -13,6 +13,11 @@ export function lookAtWorkflow(talk: Talk): Answer | null {
   const [outcome] = talk.outcomes;
   if (outcome) return [{ text: `\`\`\`\n${outcome.content}\n\`\`\`` }];
   const dir = words.split(' ').find(word => word.startsWith('./'));
-  const input = { ...(action ? { action, mode: 'plan' } : { mode: 'status' }), ...(dir ? { dir } : {}) };
+  const agent = /\bsession_agent (\w+)/.exec(words)?.[1];
+  const input = {
+    ...(action ? { action, mode: 'plan' } : { mode: 'status' }),
+    ...(dir ? { dir } : {}),
+    ...(agent ? { session_agent: agent } : {}),
+  };
   return call(talk, talk.say('볼게요.', 'Let me look.'), { tool, input });
 }

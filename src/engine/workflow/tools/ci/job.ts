@@ -2,8 +2,8 @@
 export const tokenVariable = 'GITLAB_TOKEN';
 
 export const tokenValue =
-  '프로젝트 액세스 토큰(역할 Reporter, 범위 read_api)을 protected를 끄고 넣는다 — CI가 주는 job token으로는 가장 새로운 ' +
-  'GitLab에서만 Issue를 읽는다';
+  '프로젝트 액세스 토큰(GitLab 설정 > Access tokens, 역할 Reporter, 범위 read_api)을 설정 > CI/CD > Variables에 ' +
+  'protected를 끄고 넣는다 — CI가 주는 job token으로는 가장 새로운 GitLab에서만 Issue를 읽는다';
 
 export const tokenAdvice = `CI 변수 ${tokenVariable}: ${tokenValue}`;
 

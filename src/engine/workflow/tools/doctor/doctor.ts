@@ -161,5 +161,10 @@ export function doctorText({ status, project, agents, results, suggestions }: Do
     ...(suggestions.length > 0 ? ['제안(결과에 영향 없음):'] : []),
     ...suggestions.map(({ name, state, message }) => `  [${tags[state]}] ${name} — ${message}`),
     `결과: ${status}`,
+    ...(status === 'passed'
+      ? [
+          '  다음: /workflow issue draft 뒤에 할 일을 적는다. 내 라벨이 붙은 Issue가 있으면 그 번호를 말하고 맡긴다.',
+        ]
+      : []),
   ].join('\n');
 }

@@ -138,6 +138,7 @@ test('the setup actions fill what the doctor misses, and a second run changes no
   expect(doctorText(after)).toContain('  [제안] ci-variable — CI 변수가 없다: ORU_INSTALL_BASE_URL');
   expect(doctorText(after)).toContain('  [제안] ci-token — CI 변수가 없다: GITLAB_TOKEN');
   expect(doctorText(after)).not.toContain('ci-rules');
+  expect(doctorText({ ...after, status: 'passed' })).toMatch(/\n {2}다음: \/workflow issue draft .*$/);
   put('.gitlab-ci.yml', 'include:\n  - local: .gitlab/ci/workflow.yml\n');
   expect(doctorText(await runDoctor({ ...env, installBase: 'https://repo.test/bin' }, dir))).toMatch(
     /ci-rules — .*workflow: rules가 없다.*ORU_INSTALL_BASE_URL .*값 https:\/\/repo\.test\/bin,/s,

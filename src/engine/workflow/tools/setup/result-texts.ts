@@ -1,4 +1,5 @@
 import { ToolError } from '../../../../shared/errors.ts';
+import { recordPath } from '../../checks/gate/index.ts';
 import type { CheckResult, CheckStatus } from '../../checks/results.ts';
 import type { BootstrapReport } from '../bootstrap/index.ts';
 import { installBaseText } from '../ci/job.ts';
@@ -54,6 +55,10 @@ export function initReportText(mode: SetupMode, report: InitReport): string {
     applied: [
       `  쓴 것: ${listOr(written, '(없음)')}`,
       ...(issue === undefined ? [] : [`  초기화 Issue: #${issue}`]),
+      // Whoever joins later writes little else.
+      ...(issue === undefined && written.includes(recordPath)
+        ? [`  커밋할 것: ${recordPath} — 이 파일이 없는 가지에서는 oru가 이 에이전트 ID를 모른다`]
+        : []),
       '  다음: 결과를 사용자에게 알린다. 운영 자격·릴리스·배포는 별도 작업이고 초기화 Issue는 사람이 닫는다.',
     ],
   });

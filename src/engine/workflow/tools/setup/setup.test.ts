@@ -194,7 +194,7 @@ test('a project made from the template keeps its files as they came, also after 
   await commit();
   expect(await call(init)).toContain('  모드: template-derived-project\n');
   unrecorded();
-  expect(await call(init)).toContain(`  쓴 것: ${recordPath}\n`);
+  expect(await call(init)).toContain(`  쓴 것: ${recordPath}\n  커밋할 것: ${recordPath}`);
   expect(stored().record.state).toBe('bootstrap-complete');
   expect(await git('diff', '--name-only', 'HEAD')).toBe('.gitignore\n');
 });

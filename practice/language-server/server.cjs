@@ -1,6 +1,7 @@
 // A small language server: every line that holds "error" or "warning" is a problem, and "info" names the language. Words
-// in the command line make it awkward: silent, refuses, dies (at the first document), slow (500 ms), late (2 s), and
-// typescript (at each change it publishes every open document, but none that was and stays without problems).
+// in the command line make it awkward: asks (without reading the replies), silent, refuses, dies (at the first
+// document), slow (500 ms), late (2 s), and typescript (at each change it publishes every open document, but none that
+// was and stays without problems).
 const awkward = new Set(process.argv.slice(2));
 const severities = { error: 1, warning: 2, info: 3 };
 /** By address: language, text, and whether it had problems when they were published last. */
@@ -26,6 +27,12 @@ function problems({ languageId, text }) {
 
 function check(changed) {
   if (awkward.has('dies')) process.exit(3);
+  if (awkward.has('asks')) {
+    process.stdin.pause();
+    for (let number = 0; number < 100; number += 1)
+      send({ id: `${number}${'x'.repeat(100_000)}`, method: 'ask' });
+    setInterval(() => {}, 1_000);
+  }
   const wait = awkward.has('late') ? 2000 : awkward.has('slow') ? 500 : 0;
   for (const [uri, document] of open) {
     if (!awkward.has('typescript') && uri !== changed) continue;

@@ -12,6 +12,8 @@ const defaultStartupMs = 10_000;
 const brokenStartMs = 500;
 const shownErrorLength = 400;
 const shortestWaitMs = 500;
+/** Bytes of replies that a server may leave unread. */
+const unreadLimit = 4_194_304;
 
 class LspStartError extends Error {
   override readonly name = 'LspStartError';
@@ -24,7 +26,8 @@ export type DiagnosticNews = { mark: number; list: LspDiagnostic[] };
 export class LspClient {
   private readonly program: PipedProgram;
   private readonly windows: boolean;
-  private readonly latest = new Map<string, DiagnosticNews>();
+  /** The documents it was given, and its news of each. */
+  private readonly latest = new Map<string, DiagnosticNews | null>();
   private readonly waiters = new Map<string, Set<() => void>>();
   /** The document that was sent last, until the server answers it. */
   private question: { key: string; sent: number } | null = null;
@@ -32,6 +35,7 @@ export class LspClient {
   private answerMs: number | null = null;
   /** Counts what the server publishes, so that old news is told from new. */
   private published = 0;
+  private unread = 0;
   private initError: string | null = null;
   private answered = false;
   private ready = false;
@@ -85,6 +89,7 @@ export class LspClient {
   }
 
   didOpen(uri: string, languageId: string, text: string): Promise<void> {
+    this.latest.set(uriKey(uri, this.windows), null);
     this.question = { key: uriKey(uri, this.windows), sent: performance.now() };
     return this.notify('textDocument/didOpen', { textDocument: { uri, languageId, version: 1, text } });
   }
@@ -98,6 +103,7 @@ export class LspClient {
   }
 
   didClose(uri: string): Promise<void> {
+    this.latest.delete(uriKey(uri, this.windows));
     return this.notify('textDocument/didClose', { textDocument: { uri } });
   }
 
@@ -180,20 +186,33 @@ export class LspClient {
     if (!isRecord(message)) return;
     const { id, method, params, error } = message;
     if (id !== undefined && typeof method === 'string') {
-      this.send({ id, result: null }).catch(() => {});
+      this.reply(id);
     } else if (id !== undefined) {
       if (isRecord(error)) this.initError ??= typeof error.message === 'string' ? error.message : 'error';
       this.answered = true;
       this.wakeStart();
     } else if (method === 'textDocument/publishDiagnostics' && isRecord(params)) {
-      if (typeof params.uri === 'string') this.publish(params.uri, readDiagnostics(params.diagnostics));
+      if (typeof params.uri === 'string') this.publish(params.uri, params.diagnostics);
     }
   }
 
-  private publish(uri: string, list: LspDiagnostic[]) {
+  /** None is left out: a server may ask while a long text is on its way to it, and then wait for every reply. */
+  private reply(id: unknown) {
+    const frame = frameOf({ jsonrpc: '2.0', id, result: null });
+    this.unread += frame.length;
+    if (this.unread > unreadLimit) throw new Error('the server asks without reading the replies');
+    const taken = () => {
+      this.unread -= frame.length;
+    };
+    this.program.write(frame).then(taken, taken);
+  }
+
+  private publish(uri: string, diagnostics: unknown) {
     const key = uriKey(uri, this.windows);
+    // Some publish the problems of the whole project.
+    if (!this.latest.has(key)) return;
     this.published += 1;
-    this.latest.set(key, { mark: this.published, list });
+    this.latest.set(key, { mark: this.published, list: readDiagnostics(diagnostics) });
     if (this.question?.key === key) {
       // Before its first answer the server had to read the whole project.
       this.answerMs = this.answerMs === null ? 0 : performance.now() - this.question.sent;

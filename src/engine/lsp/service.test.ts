@@ -150,6 +150,7 @@ test.each([
   ['refuses', 'failed to start: lsp: .* failed to initialize: no project here'],
   ['silent', 'initialize handshake timed out after 1.5s'],
   ['dies', 'go language server exited'],
+  ['asks', 'go language server exited'],
 ])('a server that %s is switched off with one warning', async (word, warning) => {
   start(word);
   for (const text of ['one error', 'two errors', 'three']) {

@@ -1,5 +1,6 @@
 import { isRecord, type PlainRecord } from '../../shared/checks.ts';
 import { McpError } from './errors.ts';
+import { resultContent } from './tools/result-content.ts';
 import { McpToolList } from './tools/tool-list.ts';
 import { type Limits, within } from './transport/time-limits.ts';
 import type { McpTransport } from './transport/transport.ts';
@@ -8,7 +9,12 @@ const protocolVersion = '2025-06-18';
 const pageLimit = 100;
 const stopNoteMs = 5_000;
 
-export type McpCallResult = { text: string; isError: boolean };
+export type McpCallResult = {
+  text: string;
+  isError: boolean;
+  /** What the result has beside its plain texts, in words for the model. */
+  more?: string;
+};
 export type McpCall = (tool: string, input: PlainRecord, signal?: AbortSignal) => Promise<McpCallResult>;
 /** May answer a call itself, or change it before it goes out. */
 export type McpCallFilter = (call: McpCall, tool: string, input: PlainRecord) => Promise<McpCallResult>;
@@ -51,19 +57,21 @@ export class McpConnection {
   callTool: McpCall = (tool, input, signal) =>
     within({ signal }, async own => {
       if (this.closed) throw closedError();
-      // Before anything is sent: a call that has gone out is never repeated.
-      if (!this.ready || this.transport.lost) await this.reopen();
+      await this.beReady();
       const call: McpCall = (name, given) => this.rawCallTool(name, given, own);
       const { filter } = this.options;
       return filter ? filter(call, tool, input) : call(tool, input);
     });
 
   readonly rawCallTool: McpCall = async (tool, input, signal = new AbortController().signal) => {
-    const { content, isError } = await this.call('tools/call', { name: tool, arguments: input }, signal);
-    const texts = (Array.isArray(content) ? content : [])
-      .filter(isRecord)
-      .filter(item => item.type === 'text' && typeof item.text === 'string');
-    return { text: texts.map(item => item.text).join(''), isError: isError === true };
+    const params = { name: tool, arguments: input };
+    const result = await this.call('tools/call', params, signal).catch(async error => {
+      // A call that may have run is never repeated.
+      if (!(error instanceof McpError) || error.kind !== 'unknownSession' || this.closed) throw error;
+      await this.beReady();
+      return this.call('tools/call', params, signal);
+    });
+    return { ...resultContent(result), isError: result.isError === true };
   };
 
   close(): Promise<void> {
@@ -76,11 +84,12 @@ export class McpConnection {
     return { ms: limitMs, late: `no answer within ${Math.round(limitMs / 1_000)}s` };
   }
 
-  private reopen(): Promise<void> {
+  private async beReady(): Promise<void> {
+    if (this.ready && !this.transport.lost) return;
     this.reopening ??= this.replaceTransport().finally(() => {
       this.reopening = null;
     });
-    return this.reopening;
+    await this.reopening;
   }
 
   private async replaceTransport(): Promise<void> {

@@ -1,7 +1,15 @@
 import { durationText } from '../tools/shell/durations.ts';
 
 export type McpErrorKind =
-  'notSignedIn' | 'rateLimited' | 'protocol' | 'http' | 'rpc' | 'closed' | 'timedOut';
+  | 'notSignedIn'
+  | 'rateLimited'
+  | 'protocol'
+  | 'http'
+  /** Refused before anything was done, since the server has forgotten the connection. */
+  | 'unknownSession'
+  | 'rpc'
+  | 'closed'
+  | 'timedOut';
 
 export class McpError extends Error {
   override readonly name = 'McpError';
@@ -23,15 +31,19 @@ export function rateLimitedError(waitMs: number): McpError {
   return new McpError('rateLimited', `server rate limited the request (HTTP 429): ${when}`);
 }
 
+/** What the layers below say of a connection that ended before the answer was whole. */
+const brokenOff =
+  /^(?:other side closed|socket hang up|connection lost|(?:read|write) (?:ECONNRESET|EPIPE))$/;
+
 /** What went wrong, in the words of whoever knows best. */
 export function mcpErrorText(error: unknown): string {
   if (!(error instanceof Error)) return String(error);
-  if (error.message === 'fetch failed' && error.cause instanceof Error) {
-    const { message, code } = error.cause as NodeJS.ErrnoException;
-    // Several addresses that all failed have a code, but no words.
-    return message || code || error.message;
-  }
-  return error.name === 'TimeoutError' ? 'no answer in time' : error.message;
+  const cause = /^(?:fetch failed|terminated)$/.test(error.message) ? error.cause : null;
+  const { message, code, name } = (cause instanceof Error ? cause : error) as NodeJS.ErrnoException;
+  if (brokenOff.test(message)) return 'the server closed the connection';
+  if (name === 'TimeoutError') return 'no answer in time';
+  // Several addresses that all failed have a code, but no words.
+  return message || code || error.message;
 }
 
 /** A getter of the account's token whose "not signed in" is told apart from every other failure. */

@@ -1,3 +1,4 @@
+import { existsSync, lstatSync } from 'node:fs';
 import { join } from 'node:path';
 import { type FolderEntry, folderEntries } from '../../node/folder-entries.ts';
 import { isExistingFile } from '../../node/programs/find-command.ts';
@@ -12,32 +13,79 @@ export type Candidates = { paths: string[]; partial: boolean };
 
 /** Runs in a worker: a walk looks at every folder without a pause. */
 export async function gatherCandidates(folder: string): Promise<Candidates> {
-  const listed = await gitFiles(folder);
-  const files = listed ? [...new Set(listed)].slice(0, mentionGatherCap) : walkWorkspaceFiles(folder);
-  const { paths, cut } = mentionPickerList(files);
-  // A repository inside the repository is listed by git as a folder, and found again as its own parent.
-  return { paths: [...new Set(paths)], partial: cut || files.length >= mentionGatherCap };
+  const files = new Set<string>();
+  if (!(await addRepository(folder, '', files))) await walkWorkspaceFiles(folder, files);
+  const { paths, cut } = mentionPickerList([...files]);
+  // An empty repository inside the folder is listed as a folder, and found again as its own parent.
+  return { paths: [...new Set(paths)], partial: cut || files.size >= mentionGatherCap };
+}
+
+/**
+ * What git lists of a repository and of those inside it, as far as it is on disk. False when git cannot speak for it.
+ */
+async function addRepository(root: string, parent: string, files: Set<string>): Promise<boolean> {
+  const listed = await gitFiles(join(root, parent));
+  const entryOf = folderReader(join(root, parent));
+  for (const name of listed ?? []) {
+    if (files.size >= mentionGatherCap) break;
+    // A submodule is listed like a file, any other repository with a slash.
+    const path = name.replace(/\/$/, '');
+    const entry = entryOf(path);
+    if (!entry) continue;
+    const inner = `${parent}${path}/`;
+    files.add(entry.isDirectory() ? inner : parent + path);
+    const isRepository = entry.isDirectory() && existsSync(join(root, inner, '.git'));
+    if (isRepository) await addRepository(root, inner, files);
+  }
+  return listed !== null;
+}
+
+/** Gives null for what is not there. Each folder is read once: a look at every file would take far longer. */
+function folderReader(root: string): (path: string) => Pick<FolderEntry, 'isDirectory'> | null {
+  const folders = new Map<string, Map<string, FolderEntry>>();
+  return path => {
+    const start = path.lastIndexOf('/') + 1;
+    const folder = path.slice(0, start);
+    let entries = folders.get(folder);
+    entries ??= new Map(entriesOf(join(root, folder)).map(entry => [entry.name, entry]));
+    folders.set(folder, entries);
+    return entries.size === 0 ? null : (entries.get(path.slice(start)) ?? statusOf(join(root, path)));
+  };
+}
+
+/** Git may know a file by another letter case than the disk. */
+function statusOf(path: string) {
+  try {
+    return lstatSync(path);
+  } catch {
+    return null;
+  }
 }
 
 /** The files of a folder that git cannot list, without what its own .gitignore leaves out. */
-function walkWorkspaceFiles(folder: string): string[] {
-  const ignored = new GitignoreMatcher(join(folder, '.gitignore'));
-  const files: string[] = [];
+async function walkWorkspaceFiles(root: string, files: Set<string>): Promise<void> {
+  const ignored = new GitignoreMatcher(join(root, '.gitignore'));
 
-  function visit(parent: string) {
-    for (const entry of entriesOf(join(folder, parent))) {
-      if (files.length >= mentionGatherCap) return;
+  async function visit(parent: string): Promise<void> {
+    const entries = entriesOf(join(root, parent)).sort((a, b) => compareCodePoints(a.name, b.name));
+    const has = (name: string) => entries.some(entry => entry.name === name);
+    if (parent !== '' && has('.git') && (await addRepository(root, parent, files))) return;
+    // What git keeps for the work trees beside it.
+    if (parent !== '' && ['HEAD', 'objects', 'refs'].every(has)) return;
+    for (const entry of entries) {
+      if (files.size >= mentionGatherCap) return;
+      // For work trees, ".git" is a file.
+      if (alwaysIgnored.has(entry.name)) continue;
       const path = parent + entry.name;
       if (entry.isDirectory()) {
-        if (!alwaysIgnored.has(entry.name) && !ignored.match(path, true)) visit(`${path}/`);
-      } else if (isFile(entry, join(folder, path)) && !ignored.match(path, false)) {
-        files.push(path);
+        if (!ignored.match(path, true)) await visit(`${path}/`);
+      } else if (isFile(entry, join(root, path)) && !ignored.match(path, false)) {
+        files.add(path);
       }
     }
   }
 
-  visit('');
-  return files;
+  await visit('');
 }
 
 /** A link that leads to another machine is not followed. */
@@ -48,7 +96,7 @@ function isFile(entry: FolderEntry, path: string): boolean {
 
 function entriesOf(folder: string): FolderEntry[] {
   try {
-    return folderEntries(folder).sort((a, b) => compareCodePoints(a.name, b.name));
+    return folderEntries(folder);
   } catch {
     return [];
   }

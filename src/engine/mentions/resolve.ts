@@ -1,10 +1,9 @@
 import { stat } from 'node:fs/promises';
-import { join, relative, resolve } from 'node:path';
-import { gitIgnored } from '../../node/programs/git.ts';
+import { relative, resolve } from 'node:path';
 import { isInside, type PlatformKind } from '../../shared/paths.ts';
 import { isHangul, notFoundReason, readRuleReason } from '../../shared/prompt/mentions.ts';
 import { otherMachine, realPathOf, storedPath } from '../places/paths.ts';
-import { GitignoreMatcher } from './gitignore.ts';
+import { ignoredOf } from './ignored.ts';
 
 export type MentionContext = {
   /** The session's folder. */
@@ -83,17 +82,4 @@ async function resolveInWorkspace({ root, platform }: MentionContext, name: stri
     kind: 'ok',
     loc: { mentioned: name, real, dir: status.isDirectory(), file: status.isFile(), rel },
   };
-}
-
-async function ignoredOf(root: string, locs: ResolvedMention[]): Promise<Set<ResolvedMention>> {
-  const byGit = await gitIgnored(
-    root,
-    locs.map(({ rel }) => rel),
-  );
-  if (byGit) {
-    const names = new Set(byGit);
-    return new Set(locs.filter(({ rel }) => names.has(rel)));
-  }
-  const matcher = new GitignoreMatcher(join(root, '.gitignore'));
-  return new Set(locs.filter(({ rel, dir }) => matcher.covers(rel, dir)));
 }

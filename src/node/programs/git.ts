@@ -61,7 +61,10 @@ function isProgram(file: string): boolean {
 
 const lineOf = (output: string | null): string | null => output?.replace(/\r?\n$/, '') || null;
 
-/** Null for a folder outside every repository; the branch is null as well when none is checked out. */
+/**
+ * The root is null for a folder outside every work tree, the branch when none is checked out. A bare repository that
+ * the folder points to, with its work trees beside it, has a branch but no root.
+ */
 export async function gitRootAndBranch(
   folder: string,
 ): Promise<{ root: string | null; branch: string | null }> {
@@ -71,7 +74,20 @@ export async function gitRootAndBranch(
     runGit(folder, ['branch', '--show-current'], limit),
   ]);
   const root = lineOf(top);
-  return root === null ? { root, branch: null } : { root: resolve(root), branch: lineOf(branch) };
+  return { root: root === null ? null : resolve(root), branch: lineOf(branch) };
+}
+
+/** True when git wants nothing to do with the folder's repository, because it belongs to somebody else. */
+export async function isRefusedByGit(folder: string): Promise<boolean> {
+  const file = findGit();
+  if (file === null) return false;
+  return new Promise<boolean>(answer => {
+    const options = childOptions(folder, { timeoutMs: 3_000 });
+    // In every language the advice names the setting.
+    execFile(file, ['rev-parse'], options, (error, _output, advice) => {
+      answer(error !== null && advice.includes('safe.directory'));
+    });
+  }).catch(() => false);
 }
 
 /** The short name of the commit that is checked out. */

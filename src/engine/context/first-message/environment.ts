@@ -8,11 +8,16 @@ export type EnvironmentFacts = {
   branch: string | null;
   /** Checked out without a branch. */
   commit: string | null;
+  /** Git wants nothing to do with the repository. */
+  refused: boolean;
 };
 
 /** Tells the model where it is. */
-export function envBlock({ cwd, platform, date, branch, commit }: EnvironmentFacts): string {
-  const detached = commit === null ? 'git: not a git repository' : `git: detached HEAD at ${commit}`;
+export function envBlock({ cwd, platform, date, branch, commit, refused }: EnvironmentFacts): string {
+  const none = refused
+    ? 'git: git refuses this repository, since it belongs to another user (safe.directory)'
+    : 'git: not a git repository';
+  const detached = commit === null ? none : `git: detached HEAD at ${commit}`;
   return [
     '<env>',
     `working directory: ${cwd}`,

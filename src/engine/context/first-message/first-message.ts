@@ -1,5 +1,5 @@
 import { autoMemoryDir } from '../../../node/memory-folder.ts';
-import { gitCommit } from '../../../node/programs/git.ts';
+import { gitCommit, isRefusedByGit } from '../../../node/programs/git.ts';
 import { type PlatformKind, platformKind } from '../../../shared/paths.ts';
 import { autoMemoryBlock } from '../memory/auto-memory.ts';
 import { envBlock, localDate, platformText } from './environment.ts';
@@ -33,12 +33,14 @@ async function firstMessageContext(
   skipped: string[],
 ): Promise<string> {
   const { root, branch } = await projectRoot(folder);
+  const commit = branch === null ? await gitCommit(folder) : null;
   const environment = envBlock({
     cwd: folder,
     platform: platformText(platform, architecture),
     date: localDate(now),
     branch,
-    commit: branch === null ? await gitCommit(folder) : null,
+    commit,
+    refused: branch === null && commit === null && (await isRefusedByGit(folder)),
   });
   const roots = await Promise.all([folder, root, dataDir].map(realPath));
   const paths = instructionFilePaths(dataDir, root, folder, platform);

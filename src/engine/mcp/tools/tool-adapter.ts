@@ -57,11 +57,11 @@ export function adaptMcpTool(server: AdaptedServer, info: McpToolInfo): ToolDefi
         });
       }
       const { signal } = context;
-      const { text, isError } = await connection.callTool(info.name, input, signal).catch(error => {
+      const { text, isError, more } = await connection.callTool(info.name, input, signal).catch(error => {
         const problem = capMcpResult(mcpErrorText(error));
         throw new ToolError(signal.aborted ? 'cancelled' : `mcp: ${withHint(problem)}`);
       });
-      const capped = capMcpResult(text);
+      const capped = capMcpResult([text, more].filter(Boolean).join('\n\n'));
       if (isError) throw new ToolError(`MCP tool ${info.name} error: ${withHint(capped || 'unknown error')}`);
       return capped;
     },

@@ -4,7 +4,7 @@ import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
 import { retryAfterMs } from '../../dispatch/retry-after.ts';
 import { McpError, rateLimitedError } from '../errors.ts';
 import { mcpBody, mcpHttpExchange, readMcpBody } from './http-exchange.ts';
-import { findJsonRpcAnswer, type JsonRpcMessage, parseMessage, sseMessages } from './json-rpc.ts';
+import { findJsonRpcAnswer, type JsonRpcMessage, parseMessage, replyTo, sseMessages } from './json-rpc.ts';
 import { within } from './time-limits.ts';
 import type { McpTransport } from './transport.ts';
 
@@ -12,6 +12,8 @@ const requestLimit = { ms: 300_000 };
 const closeLimit = { ms: 5_000 };
 const longestRateWait = 2_000;
 const excerptBytes = 300;
+/** Replies to one call's questions that may be on their way at once. */
+const openReplies = 16;
 
 export type McpHttpOptions = {
   url: string;
@@ -43,14 +45,14 @@ export class McpHttpTransport implements McpTransport {
       const response = await this.post(message, own);
       const type = response.headers.get('content-type') ?? '';
       const answer = type.includes('text/event-stream')
-        ? await answerInStream(response, message.id)
+        ? await this.answerInStream(response, message.id, own)
         : findJsonRpcAnswer(parseMessage(await readMcpBody(response)), message.id);
       if (!answer) throw new McpError('protocol', `the server sent no answer to ${message.method}`);
       return answer;
     });
   }
 
-  notify(message: JsonRpcMessage, signal: AbortSignal): Promise<void> {
+  notify(message: object, signal: AbortSignal): Promise<void> {
     return within({ ...requestLimit, signal }, async own => {
       const response = await this.post(message, own);
       await response.body?.cancel().catch(() => {});
@@ -63,6 +65,29 @@ export class McpHttpTransport implements McpTransport {
       await within(closeLimit, signal => this.endSession(signal)).catch(() => {});
     }
     this.sessionId = null;
+  }
+
+  /** Reads no further than the answer: some servers leave the stream open behind it. */
+  private async answerInStream(
+    response: Response,
+    id: number,
+    signal: AbortSignal,
+  ): Promise<PlainRecord | null> {
+    const replies = new Set<Promise<void>>();
+    for await (const message of sseMessages(linesOf(mcpBody(response)))) {
+      const answer = findJsonRpcAnswer(message, id);
+      if (answer) return answer;
+      // The server may want them before it goes on, or take them only once the call has ended.
+      for (const reply of [message].flat().map(replyTo)) {
+        if (!reply) continue;
+        if (replies.size >= openReplies) await Promise.race(replies);
+        const sent = this.notify(reply, signal)
+          .catch(() => {})
+          .finally(() => replies.delete(sent));
+        replies.add(sent);
+      }
+    }
+    return null;
   }
 
   private async endSession(signal: AbortSignal): Promise<void> {
@@ -87,7 +112,7 @@ export class McpHttpTransport implements McpTransport {
     };
   }
 
-  private async post(message: JsonRpcMessage, signal: AbortSignal): Promise<Response> {
+  private async post(message: object, signal: AbortSignal): Promise<Response> {
     const { token, renewToken } = this.options;
     let response = await this.send(message, signal);
     if (response.status === 401 && token && renewToken) {
@@ -104,7 +129,7 @@ export class McpHttpTransport implements McpTransport {
     return response;
   }
 
-  private async send(message: JsonRpcMessage, signal: AbortSignal): Promise<Response> {
+  private async send(message: object, signal: AbortSignal): Promise<Response> {
     const { url, fetchImpl } = this.options;
     const headers = await this.makeHeaders(true);
     const body = JSON.stringify(message);
@@ -116,20 +141,12 @@ export class McpHttpTransport implements McpTransport {
     }
   }
 
-  private async sendAgain(
-    message: JsonRpcMessage,
-    refused: Response,
-    signal: AbortSignal,
-  ): Promise<Response> {
+  private async sendAgain(message: object, refused: Response, signal: AbortSignal): Promise<Response> {
     await refused.body?.cancel().catch(() => {});
     return this.send(message, signal);
   }
 
-  private async afterRateLimit(
-    message: JsonRpcMessage,
-    refused: Response,
-    signal: AbortSignal,
-  ): Promise<Response> {
+  private async afterRateLimit(message: object, refused: Response, signal: AbortSignal): Promise<Response> {
     const wait = retryAfterMs(refused.headers.get('retry-after'));
     if (wait <= 0 || wait > longestRateWait) throw rateLimitedError(wait);
     await sleep(wait, undefined, { signal });
@@ -142,19 +159,14 @@ export class McpHttpTransport implements McpTransport {
     const excerpt = (await readMcpBody(response, excerptBytes).catch(() => '')).trim();
     const { status } = response;
     // What servers that were started anew say of a session they do not know.
-    const unknownSession = status === 404 || (status === 400 && /session|not initialized/i.test(excerpt));
-    if (this.sessionId !== null && unknownSession) this.lost = true;
-    return new McpError('http', excerpt === '' ? `HTTP ${status}` : `HTTP ${status}: ${excerpt}`);
+    const isUnknown = status === 404 || (status === 400 && /session|not initialized/i.test(excerpt));
+    const isForgotten = isUnknown && (this.lost || this.sessionId !== null);
+    if (isForgotten) this.lost = true;
+    return new McpError(
+      isForgotten ? 'unknownSession' : 'http',
+      excerpt === '' ? `HTTP ${status}` : `HTTP ${status}: ${excerpt}`,
+    );
   }
-}
-
-/** Reads no further than the answer: some servers leave the stream open behind it. */
-async function answerInStream(response: Response, id: number): Promise<PlainRecord | null> {
-  for await (const message of sseMessages(linesOf(mcpBody(response)))) {
-    const answer = findJsonRpcAnswer(message, id);
-    if (answer) return answer;
-  }
-  return null;
 }
 
 /** Nothing listens there any more: with the server its session has ended. */

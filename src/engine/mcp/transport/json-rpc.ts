@@ -18,6 +18,14 @@ export function findJsonRpcAnswer(message: unknown, id: number): PlainRecord | n
   );
 }
 
+/** What a server's own question gets; null for any other message. */
+export function replyTo(message: unknown): object | null {
+  if (!isRecord(message) || message.id === undefined || typeof message.method !== 'string') return null;
+  const { id, method } = message;
+  if (method === 'ping') return { jsonrpc: '2.0', id, result: {} };
+  return { jsonrpc: '2.0', id, error: { code: -32601, message: 'method not supported by oru-windows' } };
+}
+
 /** Undefined for what is no message. */
 export function parseMessage(text: string): unknown {
   // A failed parse is dear, and some programs write their whole log between the messages.

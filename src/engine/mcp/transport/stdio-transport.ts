@@ -1,10 +1,10 @@
 import type { LaunchSpec } from '../../../node/programs/launch-spec.ts';
 import { linesOf, UnreadableOutput } from '../../../node/programs/output.ts';
 import { PipedProgram } from '../../../node/programs/piped-program.ts';
-import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
+import type { PlainRecord } from '../../../shared/checks.ts';
 import { plainTerminalText } from '../../../shared/text/terminal-text.ts';
 import { McpError } from '../errors.ts';
-import { isJsonRpcAnswer, type JsonRpcMessage, jsonRpcIdKey, parseMessage } from './json-rpc.ts';
+import { isJsonRpcAnswer, type JsonRpcMessage, jsonRpcIdKey, parseMessage, replyTo } from './json-rpc.ts';
 import { waitAtMost } from './time-limits.ts';
 import type { McpTransport } from './transport.ts';
 
@@ -99,13 +99,9 @@ export class McpStdioTransport implements McpTransport {
       this.pending.get(key)?.resolve(message);
       return this.pending.delete(key);
     }
-    if (isRecord(message) && message.id !== undefined && typeof message.method === 'string') {
-      const { id, method } = message;
-      const error = { code: -32601, message: 'method not supported by oru-windows' };
-      const answer = method === 'ping' ? { result: {} } : { error };
-      // A server that asks without reading the answers gets no more of them.
-      if (!program.backedUp) this.write(program, { jsonrpc: '2.0', id, ...answer });
-    }
+    const reply = replyTo(message);
+    // A server that asks without reading the answers gets no more of them.
+    if (reply && !program.backedUp) this.write(program, reply);
     return false;
   }
 

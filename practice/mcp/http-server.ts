@@ -39,18 +39,34 @@ export async function startMcpServer(
   const received: IncomingHttpHeaders[] = [];
   const refusals: { status: number; headers?: { [name: string]: string } }[] = [];
   const sessions = new Set<string>();
+  /** The call that waits for the client's replies, and those. */
+  let asking: { response: ServerResponse; id: number; replies: unknown[] } | null = null;
   let made = 0;
   const listener: RequestListener = async (request, response) => {
     received.push(request.headers);
     const refusal = refusals.shift();
     if (refusal) return response.writeHead(refusal.status, refusal.headers).end();
     if (request.method === 'DELETE') return response.writeHead(204).end();
-    const { id, method, params } = JSON.parse(await readBody(request));
+    const { id, method, params, result: reply, error } = JSON.parse(await readBody(request));
     const session = String(request.headers['mcp-session-id'] ?? '');
     if (method !== 'initialize' && !sessions.has(session)) {
       return response.writeHead(404).end('Session not found');
     }
     if (id === undefined) return response.writeHead(202).end();
+    if (method === undefined) {
+      asking?.replies.push(reply ?? error.code);
+      if (asking?.replies.length === 2) {
+        const content = [{ type: 'text', text: JSON.stringify(asking.replies) }];
+        const answer = { jsonrpc: '2.0', id: asking.id, result: { content } };
+        asking.response.write(`data: ${JSON.stringify(answer)}\n\n`);
+      }
+      return response.writeHead(202).end();
+    }
+    if (params?.name === 'ask') {
+      asking = { response: eventStream(response), id, replies: [] };
+      const questions = ['ping', 'roots/list'].map(name => ({ jsonrpc: '2.0', id: name, method: name }));
+      return response.write(questions.map(question => `data: ${JSON.stringify(question)}\n\n`).join(''));
+    }
     const act = awkward[params?.name];
     if (act) return act(response, id);
     const result = tools.answer(method, params);

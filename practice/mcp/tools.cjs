@@ -10,6 +10,8 @@ const tools = [
   { name: 'die', description: 'Ends the server', inputSchema: { type: 'object' } },
   { name: 'flood', description: 'Answers without end', inputSchema: { type: 'object' } },
   { name: 'chatter', description: 'Says useless things without end', inputSchema: { type: 'object' } },
+  { name: 'ask', description: 'Asks the client before it answers', inputSchema: { type: 'object' } },
+  { name: 'echo', description: 'Gives back its input as the result', inputSchema: { type: 'object' } },
   { name: 'nonsense', description: 'Answers with all kinds of nonsense first', inputSchema: {} },
 ];
 
@@ -29,6 +31,7 @@ function answer(method, params = {}) {
   }
   const { name, arguments: input = {} } = params;
   if (name === 'add') return text(input.a + input.b);
+  if (name === 'echo') return input;
   return name === 'fail' ? text('that does not work', true) : undefined;
 }
 

@@ -74,7 +74,9 @@ test('a program as server: called, dead, called again', async () => {
   const { manager, call, transports } = await connect([makeMcpServerConfig('local', { command: 'x' })]);
   expect(manager.statuses()[0]).toMatchObject({
     state: 'connected',
-    tools: ['add', 'fail', 'hang', 'die', 'flood', 'chatter', 'nonsense'].map(name => `mcp__local__${name}`),
+    tools: ['add', 'fail', 'hang', 'die', 'flood', 'chatter', 'ask', 'echo', 'nonsense'].map(
+      name => `mcp__local__${name}`,
+    ),
   });
   expect(await call('add', { a: 1, b: 2 })).toBe('3');
   expect(await call('fail')).toBe('ToolError: MCP tool fail error: that does not work');
@@ -125,9 +127,18 @@ test('a server over HTTP: event streams, a forgotten session, a call that is nev
   expect(manager.warnings).toEqual([]);
   expect(await call('add', { a: 1, b: 2 })).toBe('3');
   server.forget();
-  expect(await call('add', { a: 1, b: 2 })).toBe('ToolError: mcp: HTTP 404: Session not found');
   expect(await call('add', { a: 1, b: 2 })).toBe('3');
-  expect(await call('die')).toMatch('ToolError: mcp: ');
+  server.forget();
+  const both = [call('add', { a: 1, b: 2 }), call('add', { a: 2, b: 2 })];
+  expect(await Promise.all(both)).toEqual(['3', '4']);
+  expect(
+    JSON.parse(await call('ask'))
+      .map(String)
+      .sort(),
+  ).toEqual(['-32601', '[object Object]']);
+  const beforeDeath = server.received.length;
+  expect(await call('die')).toBe('ToolError: mcp: the server closed the connection');
+  expect(server.received.length - beforeDeath).toBe(1);
   expect(await call('flood')).toBe('ToolError: mcp: the answer is larger than 32 MiB');
   expect(await call('add', { a: 1, b: 2 })).toBe('3');
 
@@ -137,6 +148,21 @@ test('a server over HTTP: event streams, a forgotten session, a call that is nev
   server.refuse({ status: 302, headers: { location: 'http://localhost:1/' } });
   expect(await call('add', { a: 1, b: 2 })).toMatch('redirect to another origin refused');
   expect(server.received.length - before).toBe(2);
+});
+
+test('whatever a result holds reaches the model', async () => {
+  const { call } = await connect([makeMcpServerConfig('local', { command: 'x' })]);
+  const text = { type: 'text', text: 'a' };
+  const file = { type: 'resource', resource: { uri: 'x:1', text: 'inside' } };
+  const binary = { type: 'resource', resource: { uri: 'x:2', blob: 'AA==', mimeType: 'application/zip' } };
+  const link = { type: 'resource_link', uri: 'x:3', name: 'three' };
+  const picture = { type: 'image', data: 'AA==', mimeType: 'image/png' };
+  const structuredContent = { b: 1 };
+  expect(await call('echo', { content: [text, text, picture], structuredContent })).toBe('aa');
+  expect(await call('echo', { content: [text, file] })).toBe('a\n\n[file x:1]\ninside');
+  expect(await call('echo', { content: [binary, link] })).toMatch(/x:2.*application\/zip.*x:3.*three/s);
+  expect(await call('echo', { content: [], structuredContent })).toBe('{"b":1}');
+  expect(await call('echo', { content: [picture] })).toContain('no text');
 });
 
 test('a stopped call over HTTP is closed at once, and the server hears of it', async () => {
@@ -193,7 +219,7 @@ test('each server for itself: silent, missing, twice the same tool', async () =>
     ['a b', 'connected', null],
     ['a.b', 'connected', null],
   ]);
-  expect(manager.tools()).toHaveLength(7);
+  expect(manager.tools()).toHaveLength(9);
   expect(manager.warnings[0]).toBe(
     'mcp: tool "add" of server "a.b" left out: its name mcp__a_b__add is already used by tool "add" of server "a b"',
   );

@@ -119,6 +119,31 @@ test.each([[false], [true]])('the picker offers what is not ignored (in a reposi
   expect(paths.filter(path => path === 'inner/')).toHaveLength(1);
 });
 
+test('a repository inside the repository answers for its own files, and only what is on disk is offered', async () => {
+  execFileSync('git', ['init', '-q'], { cwd: root });
+  execFileSync('git', ['init', '-q', 'inner'], { cwd: root });
+  const inner = join(root, 'inner');
+  for (const name of ['my.key', 'open.txt', 'gone.txt']) writeFileSync(join(inner, name), 'x');
+  writeFileSync(join(inner, '.gitignore'), '*.key\n');
+  writeFileSync(join(root, 'own.txt'), 'x');
+  appendFileSync(join(root, '.git/info/exclude'), 'own.txt\n');
+  const identity = ['-c', 'user.name=a', '-c', 'user.email=a@example.com'];
+  execFileSync('git', ['add', '.'], { cwd: inner });
+  execFileSync('git', [...identity, 'commit', '-qm', 'a'], { cwd: inner });
+  // Listed from now on as a submodule is.
+  execFileSync('git', ['add', 'inner'], { cwd: root, stdio: 'pipe' });
+  rmSync(join(inner, 'gone.txt'));
+  const { blocks, notes } = await mentionBlocks(context(), '@inner/open.txt @inner/my.key @own.txt');
+  expect(blocks).toHaveLength(1);
+  expect(notes.map(note => /\((.*)\)$/.exec(note)![1])).toEqual(['ignored', 'ignored']);
+  const { paths } = await listMentionCandidates(root);
+  expect(paths.filter(path => path.startsWith('inner/')).sort()).toEqual([
+    'inner/',
+    'inner/.gitignore',
+    'inner/open.txt',
+  ]);
+});
+
 test.each([
   ['*.log', 'a.log', true],
   ['build-?', 'build-1', true],

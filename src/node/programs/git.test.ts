@@ -34,6 +34,12 @@ test('reads what the engine wants to know of a repository', async () => {
   expect(await gitRootAndBranch(folder)).toEqual({ root: folder, branch: null });
 });
 
+test('a bare repository with its work trees beside it has a branch', async () => {
+  git('init', '-q', '--bare', '-b', 'main', '.bare');
+  writeFileSync(join(folder, '.git'), 'gitdir: ./.bare\n');
+  expect(await gitRootAndBranch(folder)).toEqual({ root: null, branch: 'main' });
+});
+
 test.runIf(process.platform !== 'win32')('a program named git in the folder is not started', async () => {
   writeFileSync(join(folder, 'git'), '#!/bin/sh\necho planted\n');
   chmodSync(join(folder, 'git'), 0o755);

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { release, tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { platformText } from './environment.ts';
 import { makeFirstMessage } from './first-message.ts';
 import { instructionFilePaths, listInstructionFiles } from './instruction-files.ts';
@@ -76,6 +76,19 @@ test('a repository without a branch is one all the same', async () => {
   git('checkout', '-q', '--detach');
   const commit = git('rev-parse', '--short', 'HEAD').toString().trim();
   expect((await firstMessage()).text).toContain(`\ngit: detached HEAD at ${commit}\n</env>`);
+});
+
+test('a repository that git refuses is called so, and the instructions at its root stay unread', async () => {
+  git('init', '-q');
+  write('repository/AGENTS.md', 'of somebody else');
+  vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1');
+  vi.stubEnv('GIT_CONFIG_GLOBAL', join(base, 'none'));
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { text } = await firstMessage();
+  expect(text).toMatch(
+    /\ngit: git refuses this repository, since it belongs to another user \(safe\.directory\)\n/,
+  );
+  expect(text).not.toContain('of somebody else');
 });
 
 test('a long file is cut between characters, and a folder outside of git says so', async () => {

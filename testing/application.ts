@@ -1,13 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -127,8 +119,12 @@ export async function send(page: Page, prompt: string): Promise<void> {
 /** One that nobody has buried yet is gone all the same. */
 export const stillRunning = (pids: number[]) =>
   pids.filter(pid => {
-    const file = `/proc/${pid}/stat`;
-    return existsSync(file) && !/\) Z /.test(readFileSync(file, 'utf8'));
+    try {
+      return !/\) Z /.test(readFileSync(`/proc/${pid}/stat`, 'utf8'));
+    } catch {
+      // It may end while it is looked at.
+      return false;
+    }
   });
 
 export function descendants(pid: number, part: string): number[] {

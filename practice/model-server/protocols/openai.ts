@@ -26,7 +26,7 @@ class OpenAiWire implements Wire {
   constructor({ id: model, service = { refuses: [] } }: PracticeModel, countsTokens: boolean) {
     const created = Math.floor(Date.now() / 1000);
     this.head = { id: newId('chatcmpl'), object: 'chat.completion.chunk', created, model };
-    this.countsTokens = countsTokens;
+    this.countsTokens = countsTokens || service.countsUnasked === true;
     this.service = service;
   }
 

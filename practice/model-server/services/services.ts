@@ -19,6 +19,8 @@ export type Service = {
   bindsThinking?: true;
   /** The window has to have room for the longest answer, too. */
   countsAnswer?: true;
+  /** Tells what was used without being asked. */
+  countsUnasked?: true;
   /** What exceeds the window is cut in silence. */
   cuts?: true;
   /** An error as it comes from there; `usual` is the protocol's own form. */
@@ -48,6 +50,7 @@ const newerClaude = claude(
 const mistral: Service = {
   refuses: [checks.noExtraMembers, checks.nineLetters, checks.answerAfterTools],
   callId: () => hex(9),
+  countsUnasked: true,
   error: ({ status, message, code }) =>
     code === 'extra_forbidden'
       ? { detail: [{ type: code, loc: JSON.parse(message), msg: 'Extra inputs are not permitted' }] }

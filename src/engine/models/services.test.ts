@@ -27,6 +27,8 @@ async function say(sessionId: string, prompt: string, more: object = {}) {
   const run = engine.run(sessionId, prompt, more);
   const { reason, error } = await run.done();
   expect({ prompt, reason, error }).toEqual({ prompt, reason: 'success', error: null });
+  // Whoever pays by tokens sees them, whatever the service was asked.
+  expect(run.all('result').at(-1)?.input).toBeGreaterThan(0);
   return run;
 }
 

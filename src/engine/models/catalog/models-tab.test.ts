@@ -130,7 +130,7 @@ const none = { key: null, found: null };
 test.each<[{ preset: string; baseUrl?: string; key?: string }, string]>([
   [{ preset: 'x' }, '알 수 없는 종류입니다: x'],
   [{ preset: 'openai', baseUrl: 'ftp://a' }, 'base_url은 http:// 또는 https://로 시작해야 합니다.'],
-  [{ preset: 'ollama', baseUrl: `http://${'a'.repeat(394)}` }, '400자까지만 쓸 수 있습니다'],
+  [{ preset: 'ollama', baseUrl: `http://${'a'.repeat(394)}` }, '400자 이내여야 합니다'],
   [{ preset: 'openai' }, '키가 비어 있습니다. 키를 넣으세요.'],
   [{ preset: 'openai', key: 'wrong' }, refused],
   [{ preset: 'openai', key: '비밀 키' }, refused],

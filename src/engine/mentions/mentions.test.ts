@@ -163,6 +163,12 @@ test('a line of brackets that nothing closes is read in the time of its length',
   expect(performance.now() - started).toBeLessThan(5_000);
 });
 
+test('a word of nothing but full stops is read in the time of its length', async () => {
+  const started = performance.now();
+  await hasAttachableMention(context(), `@${'.'.repeat(200_000)}x`);
+  expect(performance.now() - started).toBeLessThan(5_000);
+});
+
 test('the history survives a torn line and stays bounded', () => {
   const file = join(base, 'data', 'history');
   const history = new InputHistory(file);

@@ -27,7 +27,8 @@ export type Resolution = { loc: ResolvedMention; reason: null } | { loc: null; r
 
 type Found = { kind: 'ok'; loc: ResolvedMention } | { kind: 'outside' | 'notFound' };
 
-const sentenceEnd = /[.,;:!?)\]}'"]+$/;
+/** Tried only where a row of such signs begins: a long one is read once. */
+const sentenceEnd = /(?<![.,;:!?)\]}'"])[.,;:!?)\]}'"]+$/;
 
 export async function resolveMentions(context: MentionContext, mentions: string[]): Promise<Resolution[]> {
   const resolutions: Resolution[] = [];

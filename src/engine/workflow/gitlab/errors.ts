@@ -38,14 +38,16 @@ export const notLoggedIn = (why: string) =>
 export const unexpectedOutput = (summary: string) => new GlabError('glab_unexpected_output', summary);
 
 const longestSummary = 160;
-/** More than this is not looked at: what comes behind it would not be shown. */
+/** More than this is not looked at for a summary: what comes behind it would not be shown. */
+const longestSummarized = 4_096;
+/** At each end, to tell what kind of failure it is. */
 const longestRead = 16_384;
 
 /** One short line that says what a program has printed, without secrets and names of hosts. */
 export function glabSummary(text: string): string {
-  let line = text.slice(0, longestRead).trim().replace(/\s+/g, ' ');
+  let line = text.slice(0, longestSummarized).trim().replace(/\s+/g, ' ');
   // Half a word might no longer be known as a secret.
-  if (text.length > longestRead && line.includes(' ')) line = line.slice(0, line.lastIndexOf(' '));
+  if (text.length > longestSummarized && line.includes(' ')) line = line.slice(0, line.lastIndexOf(' '));
   line = redact(line).replace(hostName, '<주소>');
   const short = firstCodePoints(line, longestSummary);
   return short.length < line.length ? `${short}…` : line || '출력 없음';

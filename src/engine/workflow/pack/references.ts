@@ -7,7 +7,7 @@ const checkedFolders = ['product/', 'common/', '.github/'];
 export function pathReferences(line: string): string[] {
   if (/^(?:예:|e\.g\.|Example:)/.test(line.trim().replace(/^[-* ]+/, ''))) return [];
   return (line.replace(urls, ' ').match(runs) ?? [])
-    .map(run => run.replace(/\.+$/, ''))
+    .map(run => run.replace(/(?<!\.)\.+$/, ''))
     .filter(isCheckedReference);
 }
 

@@ -156,8 +156,9 @@ class ConsoleRows {
   /** What joins this row with the next one; null when its line ends here. */
   private joint(nextIsWide: boolean): string | null {
     const left = this.size.columns - this.column;
-    // Several blanks only fill up the row.
-    if (left > 1 || this.written === '' || this.written.endsWith('  ')) return null;
+    // Several blanks only fill up the row; two may be the one between words, and one in the place of a syllable.
+    const fill = left === 0 && nextIsWide ? '   ' : '  ';
+    if (left > 1 || this.written === '' || this.written.endsWith(fill)) return null;
     // A syllable that finds only one column left stands in the next row,
     if (left === 1) return nextIsWide && !tableEnd.test(this.written) ? '' : null;
     // and a blank may fill its place.

@@ -74,6 +74,14 @@ test.each<[string, RuleList, string, boolean]>([
   ['git push:*', 'deny', 'git -C "a b" --no-pager -c a=b push', true],
   ['git push:*', 'deny', 'git -C push status', false],
   ['git push:*', 'deny', "Start-Process git '-C', 'x', 'push'", true],
+  ['git push:*', 'deny', 'Start-Process git -ArgumentList @("-C", "x", "push") -Wait', true],
+  ['git push:*', 'deny', 'start "C:\\Program Files\\Git\\bin\\git.exe" push', true],
+  ['git push:*', 'deny', 'powershell -ExecutionPolicy Bypass git push', true],
+  ['git push:*', 'deny', 'git submodule foreach --recursive "git add . && git push"', true],
+  ['git push:*', 'deny', 'git rebase main --exec="git push"', true],
+  ['git push:*', 'deny', 'git commit -m "rebase -x git push"', false],
+  ['del:*', 'deny', 'cmd /c "if exist dist rmdir /s /q dist"', true],
+  ['del:*', 'deny', 'cmd /c "for %i in (*) do @del %i"', true],
   ['git push:*', 'deny', 'git 2>x <# push #> push', true],
   ['git push:*', 'deny', '>x git push', true],
   ['git push:*', 'deny', "iex @'\na\ngit push\n'@", true],
@@ -111,7 +119,20 @@ test('A deny rule reaches what an assignment runs', () => {
 });
 
 test('A long command costs no more than its length', () => {
-  const parts = ['$a = ', 'git -C x ', "'a''b' ", '<# ', "@'\n", '[', '-b.', '>x ', '@a/'];
+  const parts = [
+    '$a = ',
+    'git -C x ',
+    'git rebase ',
+    'exist a ',
+    '"C:\\a/',
+    "'a''b' ",
+    '<# ',
+    "@'\n",
+    '[',
+    '-b.',
+    '>x ',
+    '@a/',
+  ];
   const started = performance.now();
   for (const part of parts)
     matches('PowerShell(rm:*)', 'deny', 'PowerShell', { command: part.repeat(20_000) });

@@ -28,7 +28,7 @@ export function spellingsOf(text: string): string[] {
   ];
 }
 
-const opening = String.raw`&\s*|\.(?:\s+|(?=["']))|(?:return|exit|throw|in|if|then|elif|else|while|until|do|!)\s+|\$\S+\s+in\s+`;
+const opening = String.raw`&\s*|\.(?:\s+|(?=["']))|(?:return|exit|throw|in|if|then|elif|else|while|until|do|!)\s+|\$\S+\s+in\s+|@(?=\w)|(?:not\s+)?exist\s+\S+\s+`;
 const beforeCommand = new RegExp(String.raw`^\s*(?:${opening}|\w+=\S*\s+)+`, 'i');
 const beforeAssignment = new RegExp(String.raw`^\s*(?:${opening})+`, 'i');
 
@@ -55,9 +55,16 @@ export function assignedCommand(written: string): string {
 const assignment = /^\s*(?:[$[\]"'.,]|[^\s=]*["'\]]|[^\s=]*\s*(?:[-+*/%]|\?\?)?=)/;
 
 /** The commands inside `cmd /c "git push"` and the like, each as a command text of its own. */
-export function startedCommands(text: string): string[] {
+export const startedCommands = (text: string): string[] =>
+  [...new Set([text, text.replace(quotedProgram, '$1')])].flatMap(startedBy);
+
+/** Its folder may have blanks. */
+const quotedProgram = /["'][a-z]:[^"']*[\\/]([^"'\\/]+\.(?:exe|com|cmd|bat))["']/gi;
+
+function startedBy(text: string): string[] {
   const [, name = '', rest = ''] =
     /^\s*(\S+)(.*)$/s.exec(text.replace(gitOptions, '$1').replace(quotes, '')) ?? [];
+  if (/^git$/i.test(name)) return [startedByGit.exec(rest)?.[1] ?? ''];
   if (!shellLaunchers.has(name.toLowerCase())) return [];
   // To cmd a "^" only escapes.
   const words = rest.replaceAll('^', '');
@@ -65,12 +72,18 @@ export function startedCommands(text: string): string[] {
   return [
     words.replace(/^.*?\s(?:\/[ck]\s*|-(?:l?c|co\w*)\s+)/is, ''),
     words
-      .replaceAll(',', ' ')
+      .replace(/@?\(|[),]/g, ' ')
       .replace(gitOptions, '$1')
+      .replace(optionValues, ' ')
       .replace(/(?<!\S)(?:[-/]\S*|\d+\w?(?!\S))/g, ' '),
     Buffer.from(encoded, 'base64').toString('utf16le'),
   ];
 }
+
+const startedByGit =
+  /^\s+(?:submodule\s.*?\bforeach(?:\s+--recursive)?\s|bisect\s+run\s|rebase\s(?:.*?\s)?(?:-x|--exec[\s=]))\s*(.*)$/is;
+/** `powershell -ExecutionPolicy Bypass git push` */
+const optionValues = /(?<!\S)-(?:ex\w*|ep|wi?|win\w*|wo\w*|wd|if|inp\w*|of|ou\w*|verb|version)\s+\S+/gi;
 
 const cmdlets = new Map(
   Object.entries({

@@ -112,7 +112,7 @@ test('sessions are bound to a group, and a request goes to one of its members', 
   await dialog().getByPlaceholder('제목').fill('시험');
   await dialog().locator('textarea').fill(long);
   await button('그룹에 보내기').click();
-  expect(await dialog().innerText()).toContain('보내지 못했습니다: 너무 깁니다');
+  expect(await dialog().innerText()).toContain('보내지 못했습니다: 적은 내용이 너무 깁니다');
   expect(await dialog().locator('textarea').inputValue()).toBe(long);
   await button('이 PC 세션만 보기').click();
   expect(await dialog().getByRole('listbox', { name: '묶을 세션' }).getByRole('option').count()).toBe(2);

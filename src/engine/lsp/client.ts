@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { LaunchSpec } from '../../node/programs/launch-spec.ts';
 import { frameOf } from '../../node/programs/output.ts';
 import { PipedProgram } from '../../node/programs/piped-program.ts';
-import { isRecord } from '../../shared/checks.ts';
+import { isRecord, type PlainRecord } from '../../shared/checks.ts';
 import { type LspDiagnostic, readDiagnostics } from './diagnostics.ts';
 import { lspBodies } from './frames.ts';
 import type { LspServerConfig } from './settings.ts';
@@ -14,6 +14,7 @@ const shownErrorLength = 400;
 const shortestWaitMs = 500;
 /** Bytes of replies that a server may leave unread. */
 const unreadLimit = 4_194_304;
+const fileEvents = { created: 1, deleted: 3 };
 
 class LspStartError extends Error {
   override readonly name = 'LspStartError';
@@ -28,6 +29,7 @@ export class LspClient {
   private readonly windows: boolean;
   /** The documents it was given, and its news of each. */
   private readonly latest = new Map<string, DiagnosticNews | null>();
+  private readonly versions = new Map<string, number>();
   private readonly waiters = new Map<string, Set<() => void>>();
   /** The document that was sent last, until the server answers it. */
   private question: { key: string; sent: number } | null = null;
@@ -65,6 +67,8 @@ export class LspClient {
     const params = {
       processId: process.pid,
       rootUri,
+      // Some find the modules of a project only by these.
+      workspaceFolders: [{ uri: rootUri, name: rootUri.split('/').at(-1) }],
       capabilities: { textDocument: { publishDiagnostics: {} } },
     };
     const unsent = await this.send({ id: 1, method: 'initialize', params }).then(
@@ -90,11 +94,13 @@ export class LspClient {
 
   didOpen(uri: string, languageId: string, text: string): Promise<void> {
     this.latest.set(uriKey(uri, this.windows), null);
+    this.versions.set(uriKey(uri, this.windows), 1);
     this.question = { key: uriKey(uri, this.windows), sent: performance.now() };
     return this.notify('textDocument/didOpen', { textDocument: { uri, languageId, version: 1, text } });
   }
 
   didChange(uri: string, text: string, version: number): Promise<void> {
+    this.versions.set(uriKey(uri, this.windows), version);
     this.question = { key: uriKey(uri, this.windows), sent: performance.now() };
     return this.notify('textDocument/didChange', {
       textDocument: { uri, version },
@@ -104,7 +110,14 @@ export class LspClient {
 
   didClose(uri: string): Promise<void> {
     this.latest.delete(uriKey(uri, this.windows));
+    this.versions.delete(uriKey(uri, this.windows));
     return this.notify('textDocument/didClose', { textDocument: { uri } });
+  }
+
+  /** Some look for a module once, and again only when they hear of a file that came or went. */
+  fileEvent(uri: string, event: keyof typeof fileEvents): void {
+    const changes = [{ uri, type: fileEvents[event] }];
+    this.notify('workspace/didChangeWatchedFiles', { changes }).catch(() => {});
   }
 
   /**
@@ -192,7 +205,7 @@ export class LspClient {
       this.answered = true;
       this.wakeStart();
     } else if (method === 'textDocument/publishDiagnostics' && isRecord(params)) {
-      if (typeof params.uri === 'string') this.publish(params.uri, params.diagnostics);
+      if (typeof params.uri === 'string') this.publish(params.uri, params);
     }
   }
 
@@ -207,10 +220,12 @@ export class LspClient {
     this.program.write(frame).then(taken, taken);
   }
 
-  private publish(uri: string, diagnostics: unknown) {
+  private publish(uri: string, { diagnostics, version }: PlainRecord) {
     const key = uriKey(uri, this.windows);
     // Some publish the problems of the whole project.
     if (!this.latest.has(key)) return;
+    // About a text that was replaced meanwhile.
+    if (typeof version === 'number' && version < this.versions.get(key)!) return;
     this.published += 1;
     this.latest.set(key, { mark: this.published, list: readDiagnostics(diagnostics) });
     if (this.question?.key === key) {

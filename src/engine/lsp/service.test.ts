@@ -106,6 +106,22 @@ test('of what a server repeats, only the edited file and what has changed is tol
   expect(await said('an error again', 'other.go')).toContain('other.go:1: an error again');
 });
 
+test('a server that keeps a list of the modules knows those of the folder, and hears of new and lost ones', async () => {
+  writeFileSync(join(cwd, 'old.go'), 'fine');
+  startProgram([program, 'modules'], 20_000);
+  const said = async (text: string, file?: string) => {
+    edit(text, file);
+    return service.drain();
+  };
+  expect(await said('import old.go')).toBeNull();
+  expect(await said('import new.go')).toContain('main.go:1: import new.go (error');
+  expect(await said('fine', 'new.go')).toBeNull();
+  expect(await said('import new.go')).toBeNull();
+  rmSync(join(cwd, 'new.go'));
+  expect(await said('fine')).toBeNull();
+  expect(await said('import new.go')).toContain('main.go:1: import new.go (error');
+});
+
 test('a server that is known to be quick is not waited for long', async () => {
   startProgram([program, 'typescript'], 20_000, { diagWaitMs: 20_000, drainWaitMs: 20_000 });
   edit('an error');
@@ -135,6 +151,15 @@ test('problems that come late are told at a later turn, and old ones are never t
   await expect.poll(() => service.drain(), { timeout: 4_000 }).toContain('main.go:1: an error');
   edit('fine now');
   expect(await service.drain()).toBeNull();
+});
+
+test('what a server still says of a replaced text is no answer', async () => {
+  startProgram([program, 'behind', 'slow'], 20_000);
+  edit('an error');
+  await expect.poll(() => service.drain()).toContain('an error');
+  edit('a warning');
+  await expect.poll(() => service.drain()).toContain('a warning');
+  expect(rows).toHaveLength(2);
 });
 
 test('a stop does not wait for the server, and loses nothing it says', async () => {

@@ -151,6 +151,8 @@ export class LspService {
       if (before) await client.didChange(uri, text, version);
       else await client.didOpen(uri, documentLanguage(language, path), text);
       this.tell(key, await client.waitForNews(uri, file.mark, client.patience(this.options.diagWaitMs)));
+      // It may be new, and others may have missed it. Before the answer, this would delay it.
+      if (!before) client.fileEvent(uri, 'created');
     } catch (error) {
       this.switchOff(language, `lsp: ${language} server stream failed: ${(error as Error).message}`);
     }
@@ -173,6 +175,7 @@ export class LspService {
         this.files.delete(key);
         this.pending.delete(key);
         await client.didClose(file.uri);
+        client.fileEvent(file.uri, 'deleted');
       }
     }
   }

@@ -14,10 +14,14 @@ export type Candidates = { paths: string[]; partial: boolean };
 /** Runs in a worker: a walk looks at every folder without a pause. */
 export async function gatherCandidates(folder: string): Promise<Candidates> {
   const files = new Set<string>();
-  if (!(await addRepository(folder, '', files))) await walkWorkspaceFiles(folder, files);
+  await addFolder(folder, '', files);
   const { paths, cut } = mentionPickerList([...files]);
   // An empty repository inside the folder is listed as a folder, and found again as its own parent.
   return { paths: [...new Set(paths)], partial: cut || files.size >= mentionGatherCap };
+}
+
+async function addFolder(root: string, top: string, files: Set<string>): Promise<void> {
+  if (!(await addRepository(root, top, files))) await walkWorkspaceFiles(root, top, files);
 }
 
 /**
@@ -35,7 +39,7 @@ async function addRepository(root: string, parent: string, files: Set<string>): 
     const inner = `${parent}${path}/`;
     files.add(entry.isDirectory() ? inner : parent + path);
     const isRepository = entry.isDirectory() && existsSync(join(root, inner, '.git'));
-    if (isRepository) await addRepository(root, inner, files);
+    if (isRepository) await addFolder(root, inner, files);
   }
   return listed !== null;
 }
@@ -63,29 +67,30 @@ function statusOf(path: string) {
 }
 
 /** The files of a folder that git cannot list, without what its own .gitignore leaves out. */
-async function walkWorkspaceFiles(root: string, files: Set<string>): Promise<void> {
-  const ignored = new GitignoreMatcher(join(root, '.gitignore'));
+async function walkWorkspaceFiles(root: string, top: string, files: Set<string>): Promise<void> {
+  const ignored = new GitignoreMatcher(join(root, top, '.gitignore'));
 
   async function visit(parent: string): Promise<void> {
     const entries = entriesOf(join(root, parent)).sort((a, b) => compareCodePoints(a.name, b.name));
     const has = (name: string) => entries.some(entry => entry.name === name);
-    if (parent !== '' && has('.git') && (await addRepository(root, parent, files))) return;
+    if (parent !== top && has('.git')) return addFolder(root, parent, files);
     // What git keeps for the work trees beside it.
-    if (parent !== '' && ['HEAD', 'objects', 'refs'].every(has)) return;
+    if (parent !== top && ['HEAD', 'objects', 'refs'].every(has)) return;
     for (const entry of entries) {
       if (files.size >= mentionGatherCap) return;
       // For work trees, ".git" is a file.
       if (alwaysIgnored.has(entry.name)) continue;
       const path = parent + entry.name;
+      if (ignored.match(path.slice(top.length), entry.isDirectory())) continue;
       if (entry.isDirectory()) {
-        if (!ignored.match(path, true)) await visit(`${path}/`);
-      } else if (isFile(entry, join(root, path)) && !ignored.match(path, false)) {
+        await visit(`${path}/`);
+      } else if (isFile(entry, join(root, path))) {
         files.add(path);
       }
     }
   }
 
-  await visit('');
+  await visit(top);
 }
 
 /** A link that leads to another machine is not followed. */

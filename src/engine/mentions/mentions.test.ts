@@ -136,12 +136,15 @@ test('a repository inside the repository answers for its own files, and only wha
   const { blocks, notes } = await mentionBlocks(context(), '@inner/open.txt @inner/my.key @own.txt');
   expect(blocks).toHaveLength(1);
   expect(notes.map(note => /\((.*)\)$/.exec(note)![1])).toEqual(['ignored', 'ignored']);
-  const { paths } = await listMentionCandidates(root);
-  expect(paths.filter(path => path.startsWith('inner/')).sort()).toEqual([
-    'inner/',
-    'inner/.gitignore',
-    'inner/open.txt',
-  ]);
+  const offered = async () => {
+    const { paths } = await listMentionCandidates(root);
+    return paths.filter(path => path.startsWith('inner/')).sort();
+  };
+  expect(await offered()).toEqual(['inner/', 'inner/.gitignore', 'inner/open.txt']);
+  // Git cannot speak for it, as when it belongs to another user.
+  rmSync(join(inner, '.git'), { recursive: true });
+  writeFileSync(join(inner, '.git'), 'gitdir: gone');
+  expect(await offered()).toEqual(['inner/', 'inner/.gitignore', 'inner/open.txt']);
 });
 
 test.each([

@@ -18,7 +18,7 @@ export type KnownIssue = {
 
 type Found = Omit<KnownIssue, 'path'>;
 
-const versionReferences = /([A-Za-z0-9][A-Za-z0-9._-]*)@([0-9]+\.[0-9]+\.[0-9]+)/g;
+const versionReferences = /(?<![A-Za-z0-9._-])[._-]*([A-Za-z0-9][A-Za-z0-9._-]*)@([0-9]+\.[0-9]+\.[0-9]+)/g;
 
 /** What the documents of a pack say that is not so. Seeds are not looked at: they speak of other projects. */
 export function findKnownIssues(files: readonly PackFile[], targets: Iterable<string>): KnownIssue[] {

@@ -43,21 +43,35 @@ test('shells of the user run on while another session is shown', async () => {
   await shell('셸이 끝났습니다').waitFor({ state: 'hidden' });
 });
 
-test('a closed session is looked at without a shell, and gives up its own when there is no room', async () => {
+test('the shells of a closed session run on, and one without a shell is looked at without', async () => {
   const { page } = app;
-  const row = page.locator('#session-list [role=option]');
+  const row = (name: string) => page.locator('#session-list [role=option]', { hasText: name });
+  const look = async (name: string) => {
+    await row(name).click();
+    await page.locator('#chat-folder', { hasText: name }).waitFor();
+  };
+  const close = async (name: string) => {
+    await row(name).hover();
+    await row(name).getByRole('button', { name: '세션 닫기' }).click();
+  };
+  const shells = page.locator('.term-host');
+  await newSession(app, 'docs');
+  await close('docs');
   await newSession(app, 'web-shop');
   await page.locator('#terminal-toggle').click();
   for (let more = 1; more < 32; more += 1) await page.locator('#shell-add').click();
   await expect.poll(() => page.locator('#shell-add').isDisabled()).toBe(true);
-  await row.hover();
-  await row.getByRole('button', { name: '세션 닫기' }).click();
+  await close('web-shop');
   await newSession(app, 'payments');
+  await page.locator('.term-host:visible', { hasText: '닫힌 세션의 셸' }).waitFor();
+  await look('docs');
+  expect(await shells.count()).toBe(33);
+  await look('web-shop');
+  await page.locator('#shell-close').click();
+  await expect.poll(() => shells.count()).toBe(32);
+  await look('payments');
+  await page.locator('#terminal-restart').click();
   await page.locator('#terminal .xterm:visible').click();
   await page.keyboard.type('echo $((40+2))\n');
   await page.locator('.term-host:visible', { hasText: '42' }).waitFor();
-  expect(await page.locator('.term-host').count()).toBe(1);
-  await row.filter({ hasText: 'web-shop' }).click();
-  await page.locator('#chat-folder', { hasText: 'web-shop' }).waitFor();
-  expect(await page.locator('.term-host').count()).toBe(1);
 });

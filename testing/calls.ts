@@ -83,8 +83,9 @@ export function start(tools: ToolDefinition[], setup: Setup = {}) {
   };
   const looked: unknown[] = [];
   const saved: string[] = [];
+  const ask = modelAsker({ appVersion: '1' });
   const gate = new Gate({
-    ask: modelAsker({ appVersion: '1' }),
+    ask: (_run, ...call) => ask(...call),
     emit,
     fireHook,
     approvals,

@@ -137,7 +137,12 @@ export class EngineController {
     });
     const personas = new Personas({ sessions, emit, changed: id => this.dispatch.client.roleChanged(id) });
     const permissions = new PermissionEdits(dataDir, managedFile, sessions);
-    const { runs, approvals, fireHook } = makeRuns({
+    const {
+      runs,
+      approvals,
+      fireHook,
+      ask: askInRun,
+    } = makeRuns({
       deps,
       platform,
       sessions,
@@ -154,7 +159,7 @@ export class EngineController {
       mcpCommands: folder => mcp.commands(folder),
     });
     this.runs = runs;
-    const goals = new Goals({ sessions, runs, models, ask, emit });
+    const goals = new Goals({ sessions, runs, models, ask: askInRun, emit });
     const pursuesGoal = (id: string) => goals.pursued(id);
     this.sideQuestions = new SideQuestions({ sessions, models, ask, emit, env, pursuesGoal });
     const { sideQuestions } = this;

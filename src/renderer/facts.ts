@@ -41,6 +41,8 @@ export const pageFacts = () => ({
   activity: signal<Activity>({ running: [], waiting: [] }, sameContent),
   /** Null until the engine has told it. */
   goal: signal<ShownGoal | null>(null),
+  /** The sessions in which a goal was proposed that the user has not answered yet. */
+  proposed: signal<string[]>([], sameContent),
   /** Why commands run without their job object, as the last of them told. */
   sandboxProblem: signal<string | null>(null),
   /** How the shown session stands with the user's others. */

@@ -9,7 +9,12 @@ import { sessionView, shown, showSessions } from './fixtures.ts';
 const oru = pageForEachTest();
 beforeEach(() => showSessions(oru, 'a', 'b'));
 
-const goal = (view: GoalView): PageOutput => ({ type: 'goal.view', sessionId: 'a', view, line: null });
+const goal = (view: GoalView, sessionId = 'a'): PageOutput => ({
+  type: 'goal.view',
+  sessionId,
+  view,
+  line: null,
+});
 const row = () => oru.page.locator('#work-rows');
 const asked = async (...kinds: string[]) => (await oru.requests()).filter(({ type }) => kinds.includes(type));
 const answers = () => asked('goal.answer');
@@ -36,6 +41,34 @@ test('a proposed goal opens a dialog once, but never over what somebody writes',
   await row().getByRole('button', { name: '답하기…' }).click();
   await page.getByRole('button', { name: '승인하고 시작' }).click();
   expect(await answers()).toEqual([{ type: 'goal.answer', sessionId: 'a', approve: true }]);
+});
+
+test('a goal that is proposed out of sight shows at its session until it is answered', async () => {
+  const waiting = oru.page.getByRole('img', { name: '승인 대기' });
+  await oru.say(goal(proposedGoal(), 'b'));
+  expect(await waiting.count()).toBe(1);
+  await oru.say(goal({ record: null, pending: null, blockerKind: '' }, 'b'));
+  expect(await waiting.count()).toBe(0);
+});
+
+test.each(['a run', 'a compaction'])('during %s a goal is neither set nor cleared', async what => {
+  const { page } = oru;
+  await oru.say(goal(goalView()));
+  await page.fill('#prompt', what === 'a run' ? 'go' : '/compact');
+  await page.press('#prompt', 'Enter');
+  await page.keyboard.press('Control+Shift+G');
+  await page.keyboard.type('another');
+  const dialog = page.locator('#goal-dialog');
+  for (const name of ['지우기', '다시 시작', '목표 바꾸고 시작']) {
+    expect(await dialog.getByRole('button', { name }).isDisabled(), name).toBe(true);
+  }
+  await page.keyboard.press('Escape');
+  for (const command of ['/goal clear', '/goal set another']) {
+    await page.fill('#prompt', command);
+    await page.press('#prompt', 'Enter');
+    await page.keyboard.press('Escape');
+  }
+  expect(await asked('goal.clear', 'goal.set')).toEqual([]);
 });
 
 test('the run of a goal begins in the shown session only, and no run that goes on is stopped for it', async () => {
@@ -92,6 +125,14 @@ test('a compaction is stopped without an error, and takes nobody out of another 
   await continued(null, '대화 압축을 멈췄습니다');
   expect(await page.locator('.msg.notice').innerText()).toBe('대화 압축을 멈췄습니다');
   expect(await row().innerText()).toBe('');
+
+  // One that fails is told where it was asked for.
+  await compact('');
+  await oru.say(shown(sessionView('b')));
+  await continued(null, '압축하지 못했습니다');
+  expect(await page.locator('.msg.error').count()).toBe(0);
+  await oru.say(shown(sessionView('a')));
+  expect(await page.locator('.msg.error').innerText()).toBe('압축하지 못했습니다');
 
   expect(await compact('')).toMatchObject([{ directive: null }]);
   await oru.say(shown(sessionView('b')));

@@ -14,6 +14,11 @@ export class GoalMeter {
     return this.lastLook !== null;
   }
 
+  /** What the goal's time lacks since it was last counted. */
+  get uncountedMs(): number {
+    return this.lastLook === null ? 0 : Math.max(0, Date.now() - this.lastLook);
+  }
+
   /** What the run has done until now is not the goal's. */
   start(run: RunMeters): void {
     this.counted = run;

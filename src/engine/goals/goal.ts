@@ -85,14 +85,23 @@ export class GoalController {
     return unseen ? proposal : null;
   }
 
-  get awaitingUser(): boolean {
-    return this.rec?.status === 'paused' && this.rec.cause === 'awaiting_user';
+  /** The goal waits for just this prompt: an answer of the user, or its own that could not be sent before. */
+  waitsFor(prompt: string): boolean {
+    const { rec } = this;
+    if (rec?.status !== 'paused') return false;
+    return rec.cause === 'awaiting_user' || (rec.cause === 'unavailable' && prompt === goalStartPrompt(rec));
+  }
+
+  /** The run works on it, and has told the model so. */
+  get isWorkedOn(): boolean {
+    return this.isActive && !this.untold && this.meter.isRunning;
   }
 
   view(): GoalView {
     const { rec, pending, blockerKind } = this;
+    const activeTimeMs = (rec?.activeTimeMs ?? 0) + (this.isWorkedOn ? this.meter.uncountedMs : 0);
     return {
-      record: rec && { ...rec },
+      record: rec && { ...rec, activeTimeMs },
       pending: pending && { kind: pending.kind, objective: pending.objective },
       blockerKind,
     };
@@ -177,10 +186,9 @@ export class GoalController {
   }
 
   /** A run that ends before its goal does pauses it, and has still cost what it cost. */
-  endRun(run: RunMeters, succeeded: boolean): void {
-    const worksOnIt = this.isActive && !this.untold && this.meter.isRunning;
-    if (worksOnIt) this.meter.count(this.rec!, run);
-    if (!succeeded) this.pause('interrupt');
+  endRun(run: RunMeters, failure: GoalCause | null): void {
+    if (this.isWorkedOn) this.meter.count(this.rec!, run);
+    if (failure) this.pause(failure);
     this.judge.ask = null;
     this.meter.stop();
   }

@@ -95,6 +95,9 @@ test('a stop pauses it, a click goes on, and a new start finds it as it was', as
   const before = started().length;
   const { view } = await engine.ask({ type: 'goal.set', sessionId: id, objective: 'another' }, 'goal.view');
   expect(view.record!.objective).toContain('tests pass');
+  // Whoever looks at it again in the middle of a run sees how long it was worked on until now.
+  const again = () => engine.ask({ type: 'goal.get', sessionId: id }, 'goal.view');
+  await expect.poll(async () => (await again()).view.record!.activeTimeMs).toBeGreaterThan(0);
   engine.controller.handle({ type: 'goal.pause', sessionId: id });
   expect(await run.done()).toMatchObject({ reason: 'interrupted' });
   expect(goal()).toMatchObject({ status: 'paused', cause: 'interrupt' });
@@ -199,6 +202,20 @@ test('what is called blocked three times for the same reason is blocked, and sta
   expect(turns(run)).toHaveLength(2);
   const { view } = await engine.ask({ type: 'goal.resume', sessionId: id }, 'goal.view');
   expect(view).toMatchObject({ record: { status: 'blocked' }, blockerKind: 'repeated' });
+});
+
+test('no goal is set while its conversation is compacted, which goes on without it', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession();
+  await engine.run(id, 'hello').done();
+  engine.models.script([[{ until: new Promise(() => {}) }]], 'compaction');
+  engine.controller.handle({ type: 'session.compact', sessionId: id, directive: 'keep all' });
+  await expect.poll(() => engine.models.requests.some(({ kind }) => kind === 'compaction')).toBe(true);
+  const { view } = await engine.ask({ type: 'goal.set', sessionId: id, objective: 'x' }, 'goal.view');
+  expect(view.record).toBeNull();
+  engine.controller.handle({ type: 'run.cancel', runId: id });
+  await engine.until(() => engine.outputs.some(({ type }) => type === 'session.continued'));
+  await engine.ask({ type: 'goal.set', sessionId: id, objective: 'x' }, 'goal.started');
 });
 
 test('nothing is written into a session that another instance holds, and its goal is read anew', async () => {

@@ -1,9 +1,9 @@
 import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
 import type { Answers } from '../answers.ts';
 import { transcriptRecords } from '../context/memory/transcript-stream.ts';
-import type { AskModel } from '../models/ask.ts';
 import type { ModelCatalog } from '../models/catalog/model-catalog.ts';
 import type { RunPart, Said } from '../runs/parts.ts';
+import type { AskInRun } from '../runs/patience.ts';
 import type { RunState } from '../runs/run-state.ts';
 import type { Runs } from '../runs/runs.ts';
 import type { SessionListener } from '../sessions/listeners.ts';
@@ -18,7 +18,7 @@ export type GoalsDeps = {
   sessions: Sessions;
   runs: Pick<Runs, 'goingIn' | 'cancel'>;
   models: ModelCatalog;
-  ask: AskModel;
+  ask: AskInRun;
   emit: (output: EngineOutput) => void;
 };
 
@@ -104,12 +104,14 @@ export class Goals {
         return { text, event: { kind: 'goal_turn', text } };
       };
       return {
-        afterPrompt: async () => {
+        // Its very first prompt waits in the page.
+        mustGoOn: unsent => !!goal?.isActive && !(unsent && run.turn === 1 && goal.record!.turnCount === 0),
+        awaitsTasks: () => !!goal?.isWorkedOn && !goal.record!.windDown,
+        afterPrompt: async ({ prompt }) => {
           goal = await this.of(id);
           if (!goal) return;
           goal.configure(run.settings.goal);
-          // Whatever the user writes answers the question that the goal waits with.
-          if (goal.awaitingUser && goal.resume()) goal.takeStartPrompt();
+          if (goal.waitsFor(prompt) && goal.resume()) goal.takeStartPrompt();
           goal.startRun(this.askOf(run));
         },
         calling: calls => {
@@ -125,10 +127,11 @@ export class Goals {
             goal.takeUp(meters());
           return next === null ? null : say(next);
         },
-        beforeResult: async ({ reason }) => {
+        beforeResult: async ({ reason, gaveUp }) => {
           // A prompt that was refused has not come to the goal.
           goal ??= await this.of(id);
-          goal?.endRun(meters(), reason === 'success');
+          const failure = gaveUp || run.unsent ? 'unavailable' : 'interrupt';
+          goal?.endRun(meters(), reason === 'success' ? null : failure);
         },
         afterDone: () => {
           if (!goal) return;
@@ -160,7 +163,7 @@ export class Goals {
     'goal.clear': ({ sessionId }) => this.edit(sessionId, (_id, goal) => goal.clear()),
     'goal.answer': ({ sessionId, approve }) =>
       this.with(sessionId, (id, goal) => {
-        if (this.isHeldElsewhere(id)) this.send(id, goal);
+        if (this.isHeldElsewhere(id) || (approve && this.isCompacting(id))) this.send(id, goal);
         else if (approve) {
           goal.configure(this.optionsOf(id));
           goal.approve();
@@ -182,10 +185,16 @@ export class Goals {
     if (id !== null && goal) work(id, goal);
   }
 
+  /** What is compacted or cleared goes on without its goal, and no run can begin there meanwhile. */
+  private isCompacting(sessionId: string): boolean {
+    return this.deps.sessions.inMemory(sessionId)?.compacting === true;
+  }
+
   /** What cannot be done while a run goes on, or while another instance holds the session, changes nothing. */
   private edit(id: string | null, work: (id: string, goal: GoalController) => void): Promise<void> {
     return this.with(id, (sessionId, goal) => {
-      if (this.deps.runs.goingIn(sessionId) || this.isHeldElsewhere(sessionId)) this.send(sessionId, goal);
+      const isBusy = this.deps.runs.goingIn(sessionId) || this.isCompacting(sessionId);
+      if (isBusy || this.isHeldElsewhere(sessionId)) this.send(sessionId, goal);
       else {
         goal.configure(this.optionsOf(sessionId));
         work(sessionId, goal);
@@ -228,11 +237,12 @@ export class Goals {
   }
 
   /** Null when the configured verifier is not among the models. */
-  private askOf({ settings, model, abort }: RunState): VerifierAsk | null {
+  private askOf(run: RunState): VerifierAsk | null {
+    const { settings, model, abort } = run;
     const { verifierModel } = settings.goal;
     const own = !verifierModel || verifierModel === model.id;
     const verifier = own ? model : settings.models.find(({ id }) => id === verifierModel);
-    return verifier ? verifierAsk(this.deps.ask, verifier, abort.signal) : null;
+    return verifier ? verifierAsk((...call) => this.deps.ask(run, ...call), verifier, abort.signal) : null;
   }
 
   /** Asks the page for a run that works on the goal, unless one was asked for. */

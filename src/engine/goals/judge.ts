@@ -1,10 +1,13 @@
+import { isContextOverflow } from '../models/failures.ts';
 import type { EvidenceEntry, Records } from './evidence.ts';
 import { goalCheckpointPrompt, goalProposalVerifierPrompt, goalVerifierPrompt } from './prompts.ts';
 import type { GoalClaim, GoalProposal, GoalRecord } from './record.ts';
-import { checkpointRequest, proposalRequest, verificationRequest } from './requests.ts';
+import { checkpointRequest, proposalRequest, requestBudget, verificationRequest } from './requests.ts';
 import { GoalError, type GoalVerdict, parseClaims, parseVerdict, type VerifierAsk } from './verifier.ts';
 
 const verdictMs = 30_000;
+/** Less of a transcript is not worth a verdict. */
+const smallestBudget = requestBudget / 16;
 
 /** Has another model look at a goal. What that costs counts as the goal's. */
 export class GoalJudge {
@@ -17,20 +20,38 @@ export class GoalJudge {
   }
 
   async isReached(goal: GoalRecord): Promise<GoalVerdict> {
-    const request = await verificationRequest(this.records, goal.objective);
-    return parseVerdict(await this.answer(goal, goalVerifierPrompt, request, verdictMs));
+    return this.verdict(goal, goalVerifierPrompt, budget =>
+      verificationRequest(this.records, goal.objective, budget),
+    );
   }
 
   /** Whether the evidence proves the end that the agent proposes. */
   async isProven(goal: GoalRecord, proposal: GoalProposal, claims: GoalClaim[]): Promise<GoalVerdict> {
-    const request = await proposalRequest(this.records, goal.objective, proposal, claims);
-    return parseVerdict(await this.answer(goal, goalProposalVerifierPrompt, request, verdictMs));
+    return this.verdict(goal, goalProposalVerifierPrompt, budget =>
+      proposalRequest(this.records, goal.objective, proposal, claims, budget),
+    );
   }
 
   /** What the evidence says, in a few claims. */
   async claimsFrom(goal: GoalRecord, entries: EvidenceEntry[], timeoutMs: number): Promise<GoalClaim[]> {
     const request = checkpointRequest(goal.objective, entries);
     return parseClaims(await this.answer(goal, goalCheckpointPrompt, request, timeoutMs));
+  }
+
+  /** A model that cannot take a whole request sees less of the transcript. */
+  private async verdict(
+    goal: GoalRecord,
+    system: string,
+    request: (budget: number) => Promise<string>,
+  ): Promise<GoalVerdict> {
+    for (let budget = requestBudget; ; budget /= 2) {
+      try {
+        return parseVerdict(await this.answer(goal, system, await request(budget), verdictMs));
+      } catch (error) {
+        const tooLong = error instanceof GoalError && isContextOverflow(error.cause);
+        if (!tooLong || budget <= smallestBudget) throw error;
+      }
+    }
   }
 
   private async answer(

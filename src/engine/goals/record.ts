@@ -18,6 +18,7 @@ const goalCauses = [
   'active_time_budget',
   'blocked',
   'checkpoint_stalled',
+  'unavailable',
   'awaiting_user',
   'clear',
 ] as const;

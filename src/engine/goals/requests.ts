@@ -3,11 +3,15 @@ import { clipBytes, type EvidenceEntry, goalEvidence, type Records, transcriptWi
 import { fenced, objectiveSection } from './fence.ts';
 import type { GoalClaim, GoalProposal } from './record.ts';
 
-// What the judge of a goal is asked. Whatever the transcript's length, a request keeps within its budget.
-const budget = 262_144;
+// What the judge of a goal is asked. Whatever the transcript's length, a request keeps within its budget of bytes.
+export const requestBudget = 262_144;
 
 /** Is the goal reached? */
-export async function verificationRequest(records: () => Records, objective: string): Promise<string> {
+export async function verificationRequest(
+  records: () => Records,
+  objective: string,
+  budget: number,
+): Promise<string> {
   return [
     objectiveSection(objective),
     '',
@@ -24,6 +28,7 @@ export async function proposalRequest(
   objective: string,
   { kind, reason, blockerKind, evidenceRefs }: GoalProposal,
   claims: GoalClaim[],
+  budget: number,
 ): Promise<string> {
   const evidence = await goalEvidence(records(), evidenceRefs, Math.floor(budget / 3));
   const window = await transcriptWindow(records(), budget / 4);

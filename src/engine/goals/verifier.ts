@@ -36,7 +36,7 @@ export function verifierAsk(ask: AskModel, model: ModelInfo, signal: AbortSignal
       if (error instanceof ProviderError && message === 'model call timed out') {
         throw new GoalError(`goal: verifier timed out after ${Math.round(timeoutMs / 1_000)}s`);
       }
-      throw new GoalError(`goal: verifier stream: ${message}`);
+      throw new GoalError(`goal: verifier stream: ${message}`, { cause: error });
     });
     if (!complete) throw new GoalError('goal: verifier stream ended early');
     const answer = blocks.map(block => (block.type === 'text' ? block.text : '')).join('');

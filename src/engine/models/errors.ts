@@ -11,6 +11,8 @@ export type ProviderErrorFields = {
   aborted?: boolean;
   /** The request certainly never reached a server. */
   unsent?: boolean;
+  /** The answer has come to its end: asked again, it would end so again. */
+  final?: boolean;
   body?: string;
   retryAfter?: string;
   cause?: unknown;
@@ -23,6 +25,7 @@ export class ProviderError extends Error {
   partial: ContentBlock[];
   aborted: boolean;
   unsent: boolean;
+  final: boolean;
   body: string;
   retryAfter: string;
 
@@ -32,6 +35,7 @@ export class ProviderError extends Error {
     this.streamed = fields.streamed ?? false;
     this.partial = fields.partial ?? [];
     this.aborted = fields.aborted ?? false;
+    this.final = fields.final ?? false;
     this.unsent = fields.unsent ?? false;
     this.body = fields.body ?? '';
     this.retryAfter = fields.retryAfter ?? '';
@@ -45,7 +49,7 @@ const refusedText =
 export function refusedAnswer(explanation: string, partial: ContentBlock[]): ProviderError {
   const reason = explanation.trim();
   const message = reason ? `${refusedText}: ${reason}` : refusedText;
-  return new ProviderError(message, { status: 200, streamed: true, partial });
+  return new ProviderError(message, { status: 200, streamed: true, final: true, partial });
 }
 
 /** Any failure of a coding command-line program. It leaves a model call as a `ProviderError`. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { ProviderError } from './errors.ts';
-import { classifyModelError, isBusy, retryDelay } from './failures.ts';
+import { ProviderError, refusedAnswer } from './errors.ts';
+import { classifyModelError, isBusy, isPassing, retryDelay } from './failures.ts';
 
 const http = (status: number, body = '') => new ProviderError(`HTTP ${status}: ${body}`, { status, body });
 const failed = (message: string, cause?: unknown) =>
@@ -50,6 +50,23 @@ test.each([
   [new ProviderError('interrupted', { status: null, aborted: true }), false],
 ])('%s (%#) may be answered later: %s', (error, expected) => {
   expect(isBusy(error)).toBe(expected);
+});
+
+test.each([
+  [http(429), true],
+  [http(502), true],
+  [http(500, 'no template'), false],
+  [http(413, 'Prompt is too long'), false],
+  [failed('x', coded('ECONNABORTED')), true],
+  [new ProviderError('model call timed out', { status: null }), true],
+  [new ProviderError('stream failed: terminated', { status: 200, streamed: true }), true],
+  [refusedAnswer('', []), false],
+  [new ProviderError('interrupted', { status: 200, streamed: true, aborted: true }), false],
+  [new ProviderError('claude wrapper: API Error: Overloaded', { status: null }), true],
+  [new Error('cannot reach oru-api: fetch failed'), true],
+  [new Error('not signed in'), false],
+])('%s (%#) passes by itself: %s', (error, expected) => {
+  expect(isPassing(error)).toBe(expected);
 });
 
 const now = Date.parse('2026-01-01T00:00:00Z');

@@ -30,6 +30,7 @@ const unsentErrorCodes: ReadonlySet<string> = new Set([
 const connectionErrorCodes: ReadonlySet<string> = new Set([
   ...unsentErrorCodes,
   'ECONNRESET',
+  'ECONNABORTED',
   'EPIPE',
   'UND_ERR_SOCKET',
 ]);
@@ -114,6 +115,22 @@ export function isBusy(error: unknown): error is ProviderError {
   const { status, body } = error;
   if (status === 503 || status === 529 || isRateLimited(error)) return true;
   return status === null && errorBodyCodes(body).some(code => busyCodes.has(code));
+}
+
+/** Coding programs, and whoever has the keys of the account's models, only have words for it. */
+const passingWords = /overloaded|cannot reach oru-api|oru-api is unavailable|oru-api: too many requests/i;
+
+/** The same request may well be answered later: the service is busy or out of reach, or its answer broke off. */
+export function isPassing(error: unknown): boolean {
+  if (isBusy(error)) return true;
+  if (error instanceof ProviderError) {
+    const { status, streamed, final, aborted } = error;
+    if (final || aborted || isContextOverflow(error)) return false;
+    // A gateway that reaches nobody says so with a status of its own.
+    if (streamed || status === 200 || status === 502 || status === 504) return true;
+  }
+  const isOutOfReach = ['connection', 'timeout', 'rate_limited'].includes(classifyModelError(error));
+  return isOutOfReach || passingWords.test(messageOf(error));
 }
 
 export function isToolsNotSupported(status: number | null, body: string): boolean {

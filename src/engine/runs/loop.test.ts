@@ -33,7 +33,8 @@ const busy: Answer = [{ status: 429 }];
 const tooLong: Answer = [{ status: 400, message: 'prompt is too long' }];
 
 test.each<[string, Answer[], turns: number, end: object]>([
-  ['is busy three times in one run', [busy, call, busy, call, busy], 3, { error: /사용량 한도/ }],
+  ['is busy three times in a row', [call, busy, busy, busy], 2, { error: /사용량 한도/ }],
+  ['is busy before each answer', [busy, call, busy, call, busy, [{ text: 'ok' }]], 3, { reason: /success/ }],
   [
     'has too much to do, and says so in its stream',
     [[{ status: 529 }], [{ error: 'overloaded_error' }], [{ text: 'ok' }]],
@@ -48,7 +49,8 @@ test.each<[string, Answer[], turns: number, end: object]>([
   ],
   ['fails', [[{ status: 500, message: 'no template' }]], 1, { error: /^HTTP 500: no template$/ }],
   ['finds the conversation too long once', [call, tooLong, [{ text: 'ok' }]], 2, { reason: /success/ }],
-  ['finds it too long again', [tooLong, call, tooLong], 2, { error: /^컨텍스트 한도.*prompt is too long/ }],
+  ['finds it too long again later', [tooLong, call, tooLong, [{ text: 'ok' }]], 2, { reason: /success/ }],
+  ['finds it too long still', [call, tooLong, tooLong], 2, { error: /^컨텍스트 한도.*prompt is too long/ }],
   ['calls tools without end', [call, call, call, [{ text: 'late' }]], 3, { error: /^stopped after 3 turns/ }],
 ])('when the service %s', async (_, answers, turns, end) => {
   engine = await TestEngine.start({}, { maxTurns: 3 });
@@ -59,7 +61,9 @@ test.each<[string, Answer[], turns: number, end: object]>([
   const done = await run.done();
   for (const [field, text] of Object.entries(end)) expect(done[field as 'error']).toMatch(text);
   expect(run.all('result')[0]!.turns).toBe(turns);
-  expect(run.all('compact')).toHaveLength(answers.includes(tooLong) ? 1 : 0);
+  // What is still too long after a compaction is not compacted again.
+  const compacted = answers.filter((answer, at) => answer === tooLong && answers[at - 1] !== tooLong);
+  expect(run.all('compact')).toHaveLength(compacted.length);
 });
 
 test('a service that is asked too often may speak of tokens: the conversation stays as it is', async () => {

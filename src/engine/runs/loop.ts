@@ -13,7 +13,6 @@ import {
   isContextOverflow,
   isRateLimited,
   isToolsNotSupported,
-  retryDelay,
   takesNoTools,
 } from '../models/failures.ts';
 import type {
@@ -30,6 +29,7 @@ import { closeDanglingToolCalls } from '../sessions/transcript/transcript.ts';
 import { offeredToolSchemas } from '../tools/built-in.ts';
 import { callForRun, emitUsage, type ModelCallDeps } from './model-call.ts';
 import type { Said } from './parts.ts';
+import { brokenOff, type Patience } from './patience.ts';
 import type { RunState } from './run-state.ts';
 import { looksLikePseudoToolCall } from './take-answer.ts';
 
@@ -41,9 +41,8 @@ const windowFullNotice = '대화가 모델의 컨텍스트를 가득 채워 응�
 const busyPrefix = '모델 서비스가 지금 바쁩니다. 잠시 뒤 다시 시도하거나 다른 모델을 골라 주세요';
 const toollessText = '이 모델은 도구를 쓰지 못해 답할 수 없습니다. 다른 모델을 골라 주세요';
 const compactedNotice = '모델이 대화가 너무 길다고 해서 압축하고 다시 보냈습니다';
-const cutAnswerText = 'stream failed: the answer broke off before its end';
+const askedAnewNotice = '응답이 끝나기 전에 끊겨 처음부터 다시 받습니다';
 const windowFull = 'model_context_window_exceeded';
-const maxRateLimitRetries = 2;
 
 export type LoopOutcome = {
   reason: DoneReason;
@@ -53,6 +52,8 @@ export type LoopOutcome = {
   stopReason?: 'max_tokens';
   /** The prompt never entered the conversation. */
   refused?: true;
+  /** The run has waited for the model's service as long as it may. */
+  gaveUp?: true;
 };
 
 export type LoopDeps = ModelCallDeps &
@@ -64,7 +65,7 @@ export type LoopDeps = ModelCallDeps &
       run: RunState,
       calls: ToolUseBlock[],
     ) => Promise<{ results: ToolResultBlock[]; images: ImageBlock[] }>;
-    sleep: (ms: number, signal: AbortSignal) => Promise<void>;
+    patience: Pick<Patience, 'outlast' | 'answered'>;
   };
 
 /** Drives a run turn by turn until an answer calls no tool. It never throws for a failing model. */
@@ -95,8 +96,9 @@ class Loop {
   private readonly run: RunState;
   private readonly model: ModelInfo;
   private turns = 0;
-  private rateLimitRetries = 0;
+  /** Since the last whole answer. */
   private forcedCompaction = false;
+  private gaveUp = false;
 
   constructor(deps: LoopDeps, run: RunState, model: ModelInfo) {
     this.deps = deps;
@@ -161,7 +163,7 @@ class Loop {
     error: string | null = null,
     more: Pick<LoopOutcome, 'errorKind' | 'stopReason'> = {},
   ): LoopOutcome {
-    return { reason, error, turns: this.turns, ...more };
+    return { reason, error, turns: this.turns, ...more, ...(this.gaveUp ? { gaveUp: true } : {}) };
   }
 
   private callModel(): Promise<ModelCallResult> {
@@ -177,12 +179,11 @@ class Loop {
   /** Null when the run goes on with another turn. */
   private async take({ blocks, finishReason, complete }: ModelCallResult): Promise<LoopOutcome | null> {
     const { deps, run } = this;
+    // Whatever it was about to call is not whole: it may not run, and nothing may wait for its result.
+    if (!complete) return this.failed(brokenOff(blocks.filter(({ type }) => type !== 'tool_use')));
     deps.emit(run.id, { kind: 'assistant_end' });
-    if (!complete) {
-      // Whatever it was about to call is not whole: it may not run, and nothing may wait for its result.
-      this.keepAnswer(blocks.filter(block => block.type !== 'tool_use'));
-      return this.end('error', cutAnswerText, { errorKind: 'http_200' });
-    }
+    deps.patience.answered(run);
+    this.forcedCompaction = false;
     const { lastCall } = run.session;
     if (finishReason === windowFull && lastCall) lastCall.full = true;
     const taken = withFreshCallIds(withPlainNames(blocks), run.session.messages);
@@ -212,6 +213,8 @@ class Loop {
     if (run.tools.length > 0 && looksLikePseudoToolCall(text)) {
       deps.emit(run.id, { kind: 'notice', text: catalogText('desktop.chat.pseudoToolCall') });
     }
+    if (await run.parts.hasMore()) return null;
+    if (this.aborted) return this.end('interrupted');
     const more = await run.parts.atStop();
     if (this.aborted) return this.end('interrupted');
     if (more) {
@@ -231,9 +234,15 @@ class Loop {
     const { deps, run } = this;
     const failure = error instanceof ProviderError ? error : null;
     const stopped = () => this.aborted || failure?.aborted === true;
-    const remedy = stopped() || failure?.streamed ? 'none' : await this.remedy(error);
+    const isKept = failure?.streamed && !run.parts.mustGoOn();
+    const remedy = stopped() || isKept ? 'none' : await this.remedy(error);
     if (remedy === 'again') {
       this.turns -= 1;
+      this.keepAnswer([]);
+      if (failure?.streamed) {
+        deps.emit(run.id, { kind: 'assistant_end' });
+        deps.emit(run.id, { kind: 'notice', text: askedAnewNotice });
+      }
       return null;
     }
     // The user has read it; the next prompt may speak of it.
@@ -257,22 +266,18 @@ class Loop {
   /** Waits, or makes the conversation shorter, so that the same turn can be sent again. */
   private async remedy(error: unknown): Promise<'again' | 'none' | 'vetoed'> {
     // A service that is asked too often may say "too many tokens", too: shortening would not help there.
-    if (isBusy(error)) return this.waitForLimit(error);
+    if (isBusy(error) || !isContextOverflow(error)) {
+      const outcome = await this.deps.patience.outlast(this.run, error);
+      this.gaveUp = outcome === 'spent';
+      return outcome === 'again' ? 'again' : 'none';
+    }
     const limit = this.compactLimit();
-    if (!isContextOverflow(error) || limit === null || this.forcedCompaction) return 'none';
+    if (limit === null || this.forcedCompaction) return 'none';
     this.forcedCompaction = true;
     const outcome = await autoCompact(this.deps, this.run, this.model, limit, true);
     if (outcome !== 'compacted') return outcome === 'vetoed' ? 'vetoed' : 'none';
     this.deps.emit(this.run.id, { kind: 'notice', text: compactedNotice });
     return 'again';
-  }
-
-  private async waitForLimit({ retryAfter }: ProviderError): Promise<'again' | 'none'> {
-    if (this.rateLimitRetries >= maxRateLimitRetries) return 'none';
-    const wait = retryDelay(retryAfter, this.rateLimitRetries);
-    this.rateLimitRetries += 1;
-    await this.deps.sleep(wait, this.run.abort.signal).catch(() => {});
-    return this.aborted ? 'none' : 'again';
   }
 
   /** The connection may only be out of date: it is renewed once for a session. */

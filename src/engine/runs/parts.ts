@@ -33,6 +33,12 @@ export type RunMoments = {
   afterPrompt?: (request: RunRequest) => Now<void>;
   /** Before a model call: what the model has to hear first. */
   beforeTurn?: () => Now<Said | null>;
+  /** A failure that passes may not end the run. `unsent`: it is about a prompt that reached nobody. */
+  mustGoOn?: (unsent: boolean) => boolean;
+  /** Nobody goes on here when a background task of the session has ended: the run has to wait for it. */
+  awaitsTasks?: () => boolean;
+  /** The model calls no more tools. True, after a wait, when the next turn has something for it all the same. */
+  hasMore?: () => Now<boolean>;
   /** The model calls no more tools. A text sends it on, and parts further down are not asked. */
   atStop?: () => Now<Said | null>;
 
@@ -129,6 +135,19 @@ export class JoinedParts {
       const said = await moments.beforeTurn?.();
       if (said) yield said;
     }
+  }
+
+  mustGoOn(unsent = false): boolean {
+    return this.moments.some(moments => moments.mustGoOn?.(unsent));
+  }
+
+  awaitsTasks(): boolean {
+    return this.moments.some(moments => moments.awaitsTasks?.());
+  }
+
+  async hasMore(): Promise<boolean> {
+    for (const moments of this.moments) if (await moments.hasMore?.()) return true;
+    return false;
   }
 
   /** Null when every part lets the run end. */

@@ -18,6 +18,7 @@ import { Gate } from './calls/gate.ts';
 import { type FireHook, hookFirer } from './fire.ts';
 import { callForRun } from './model-call.ts';
 import type { RunPart } from './parts.ts';
+import { type AskInRun, Patience } from './patience.ts';
 import { Runs } from './runs.ts';
 
 export type RunServicesParts = {
@@ -43,15 +44,21 @@ export function makeRuns(services: RunServicesParts): {
   runs: Runs;
   approvals: Approvals;
   fireHook: FireHook;
+  ask: AskInRun;
 } {
   const { deps, platform, sessions, models, permissions, ask } = services;
   const { appVersion, dataDir, home } = deps;
   const emit: Runs['emit'] = (runId, event) => runs.emit(runId, event);
   const fireHook = hookFirer(emit);
   const approvals = new Approvals(emit);
+  const patience = new Patience({
+    ask,
+    emit,
+    sleep: deps.rateLimitSleep ?? ((ms, signal) => sleep(ms, undefined, { signal })),
+  });
   const hooksPath = hooksPathLookup(home);
   const gate = new Gate({
-    ask,
+    ask: patience.ask,
     emit,
     fireHook,
     approvals,
@@ -94,12 +101,13 @@ export function makeRuns(services: RunServicesParts): {
     loop: {
       ask,
       fireHook,
-      call: (run, model, request) => callForRun({ ask, emit }, run, model, request, false),
+      patience,
+      call: (run, model, request) =>
+        patience.through(run, () => callForRun({ ask, emit }, run, model, request, false)),
       executeCalls: (run, blocks) => executeCalls(execution, run, blocks),
-      sleep: deps.rateLimitSleep ?? ((ms, signal) => sleep(ms, undefined, { signal })),
     },
     dropApprovals: runId => approvals.dropAll(runId),
     detectWindow: (id, force) => models.detectWindow(id, force),
   });
-  return { runs, approvals, fireHook };
+  return { runs, approvals, fireHook, ask: patience.ask };
 }

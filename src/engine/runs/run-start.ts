@@ -154,6 +154,7 @@ function newRun(
     listener: null,
     system: deps.systemPrompt(session),
     maxTurns: settings.maxTurns ?? null,
+    wake: () => {},
     hints: new RunHints(),
     checker: null,
     unsent: false,

@@ -44,6 +44,8 @@ export type RunState = RunCosts & {
   tools: ToolDefinition[];
   system: string;
   maxTurns: number | null;
+  /** Called when something has come that the run may be waiting for. */
+  wake: () => void;
   /** Judges for auto mode; a text says why no model can. */
   classifier: ModelInfo | string;
   /** Says what the model should know of its own commands, once for each prompt. */

@@ -59,6 +59,7 @@ export class Runs {
     const listener = this.runs.get(runId)?.listener;
     if (listener) listener(event);
     else this.deps.post({ type: 'run.event', runId, event });
+    if (event.kind === 'queue') this.runs.get(runId)?.wake();
   };
 
   /** Hears what went wrong where work has to go on all the same. */
@@ -180,6 +181,11 @@ export class Runs {
       this.emit(run.id, { kind: 'queue', items: [...run.queue] });
     }
     return true;
+  }
+
+  /** Something has come that a run of the session may be waiting for. */
+  wake(sessionId: string): void {
+    for (const run of this.runs.values()) if (run.session.meta.id === sessionId) run.wake();
   }
 
   /** What waits in the run of a session. */

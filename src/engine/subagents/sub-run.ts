@@ -104,12 +104,15 @@ export async function runSub(deps: SubRunDeps, request: SubRunRequest): Promise<
     tools: [],
     system: definition.system || systemPrompt,
     maxTurns: mostTurns,
+    wake: () => {},
     hints: null,
     checker: subChecker(checker, session),
     unsent: false,
   };
+  // What it does belongs to what the parent works on.
+  const asParent: RunPart = { join: () => ({ mustGoOn: () => parent.parts.mustGoOn() }) };
   run.parts.join(
-    [...deps.parts(definition), request.watcher, lowered(() => deps.modeOf(parentMeta.id))],
+    [...deps.parts(definition), request.watcher, lowered(() => deps.modeOf(parentMeta.id)), asParent],
     run,
   );
   try {

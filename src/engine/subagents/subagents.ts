@@ -6,6 +6,7 @@ import type { TaskLine } from '../../shared/messages/views.ts';
 import type { Answers } from '../answers.ts';
 import type { RunPart } from '../runs/parts.ts';
 import { addCosts, type RunState } from '../runs/run-state.ts';
+import type { Runs } from '../runs/runs.ts';
 import type { SessionListener } from '../sessions/listeners.ts';
 import {
   generalPurpose,
@@ -20,6 +21,7 @@ import { BackgroundTaskRegistry } from './tasks.ts';
 import { type AgentCall, agentTool, taskControlTool } from './tools.ts';
 
 export type SubagentsDeps = SubRunDeps & {
+  runs: Pick<Runs, 'workUnseen' | 'wake'>;
   dataDir: string;
   emit: (output: EngineOutput) => void;
   emitRun: (runId: string, event: RunEvent) => void;
@@ -88,6 +90,7 @@ export class Subagents {
           for (const costs of notice.costs) addCosts(run, costs);
           return { text: notice.text, event: { kind: 'task_notification', ids: notice.ids } };
         },
+        hasMore: async () => run.parts.awaitsTasks() && (await this.comesMore(run)),
       };
     },
   };
@@ -116,6 +119,28 @@ export class Subagents {
       }
     },
   };
+
+  /** Waits for news of the session's background tasks, or of the user. False when there will be none. */
+  private async comesMore(run: RunState): Promise<boolean> {
+    const { id } = run.session.meta;
+    const { signal } = run.abort;
+    const stop = () => run.wake();
+    signal.addEventListener('abort', stop);
+    try {
+      for (let told = false; !signal.aborted; told = true) {
+        if (this.tasks.hasNews(id)) return true;
+        if (this.tasks.runningCount(id) === 0) return false;
+        if (run.queue.length > 0) return true;
+        if (!told) this.deps.emitRun(run.id, { kind: 'notice', text: waitingText });
+        await new Promise<void>(resolve => {
+          run.wake = resolve;
+        });
+      }
+      return false;
+    } finally {
+      signal.removeEventListener('abort', stop);
+    }
+  }
 
   private async call(run: RunState, definitions: SubagentDefinition[], call: AgentCall): Promise<string> {
     const definition = definitions.find(({ name }) => name === call.name);
@@ -170,6 +195,7 @@ export class Subagents {
       this.live.end(id);
       this.writeLine(run, { type: 'task_updated', task: { ...task, status, reason: text } });
       if (!this.busy(meta.id)) this.deps.onFree(meta.id);
+      this.deps.runs.wake(meta.id);
     });
     this.unfinished.add(work);
     void work.finally(() => this.unfinished.delete(work));
@@ -208,6 +234,8 @@ export class Subagents {
     this.deps.emit({ type: 'task.line', sessionId: id, line });
   }
 }
+
+const waitingText = '백그라운드 작업이 끝나기를 기다립니다. 끝나면 이어 갑니다.';
 
 const definitionsErrorText = (error: string) =>
   `하위 에이전트 정의 파일을 쓰지 않았습니다(내장 general-purpose만 씁니다): ${error}`;

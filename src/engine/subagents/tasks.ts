@@ -131,11 +131,14 @@ export class BackgroundTaskRegistry {
     return this.running(parentSessionId).length;
   }
 
+  /** Some task has ended that was not announced yet. */
+  hasNews(parentSessionId: string): boolean {
+    return this.unannounced(parentSessionId).length > 0;
+  }
+
   /** Announces each ended task once. */
   drainNotifications(parentSessionId: string): TaskNotice | null {
-    const ended = this.tasks.filter(
-      ({ task, announced }) => belongs(task, parentSessionId) && task.status !== 'running' && !announced,
-    );
+    const ended = this.unannounced(parentSessionId);
     if (ended.length === 0) return null;
     for (const kept of ended) kept.announced = true;
     const blocks = ended.map(({ task }) => taskNotification(task));
@@ -151,6 +154,12 @@ export class BackgroundTaskRegistry {
       ids: ended.map(({ task }) => task.id),
       costs: ended.flatMap(({ costs }) => (costs ? [costs] : [])),
     };
+  }
+
+  private unannounced(parentSessionId: string): Kept[] {
+    return this.tasks.filter(
+      ({ task, announced }) => belongs(task, parentSessionId) && task.status !== 'running' && !announced,
+    );
   }
 
   private running(parentSessionId: string | null): BackgroundTask[] {

@@ -1,4 +1,4 @@
-import { orchestratorTurnTitle } from '../../shared/text/request-fence.ts';
+import { isReceivedRequest, orchestratorTurnTitle } from '../../shared/text/request-fence.ts';
 import type { McpServices } from '../mcp/services.ts';
 import type { ModelMessage } from '../models/types.ts';
 import type { RunPart } from '../runs/parts.ts';
@@ -12,18 +12,25 @@ export type WorkgroupsPartDeps = {
   mcp: McpServices;
   /** The session is an orchestrator that others can reach. */
   leads(sessionId: string): boolean;
+  isMember(sessionId: string): boolean;
 };
 
 /** Orchestrators reach each other from their runs, and leave a report for whoever goes on in their folder. */
-export const workgroupsPart = ({ home, mcp, leads }: WorkgroupsPartDeps): RunPart => ({
+export const workgroupsPart = ({ home, mcp, leads, isMember }: WorkgroupsPartDeps): RunPart => ({
   tools: (_folder, run) => (run && leads(run.session.meta.id) ? mcp.orchestratorTools() : []),
   join: run => {
     const { meta } = run.session;
     const { id, cwd } = meta;
     let isTurn = false;
+    let isUnseen = false;
     return {
       // Whatever was cut off before, this is what goes on now.
-      beforePrompt: () => void delete meta.cut_off,
+      beforePrompt: ({ hidden, prompt }) => {
+        delete meta.cut_off;
+        isUnseen = hidden === true || isReceivedRequest(prompt);
+      },
+      // Nobody would send a member on that works by itself.
+      awaitsTasks: () => isUnseen && isMember(id),
       beforeTurn: () => {
         isTurn ||= wasAskedForTurn(run.session.messages);
         return null;

@@ -104,6 +104,33 @@ test('a member writes nothing outside its folder, whoever runs it, until the use
   expect(await write('../outside.txt')).toEqual([false]);
 });
 
+test('a member out of sight waits for its background task; where the user types, the run ends', async () => {
+  const { engine, command } = await orchestrator();
+  command('create --yes tester=./web');
+  await told(engine, '백그라운드 담당 1명');
+  const member = members(engine, 'tester')[0]!.id;
+  const input = { subagent_name: 'general-purpose', prompt: 'aside', description: 'aside' };
+  const work = async (more: object) => {
+    let begun = () => {};
+    const waits = new Promise<void>(resolve => {
+      begun = resolve;
+    });
+    const answer = ({ messages }: { messages: object[] }) =>
+      JSON.stringify(messages).includes('task started')
+        ? [{ text: 'begun' }]
+        : [{ until: waits }, { text: 'x' }];
+    engine.models.script([[{ tool: 'Agent', input }], answer, answer, [{ text: 'heard' }]]);
+    const run = engine.run(member, 'work', { cwd: join(engine.folder, 'web'), ...more });
+    if ('hidden' in more) await run.until('notice');
+    else await run.done();
+    begun();
+    await run.done();
+    return run.text;
+  };
+  expect(await work({ hidden: true })).toBe('begunheard');
+  expect(await work({})).toBe('begun');
+});
+
 test('a turn of an orchestrator tells it of its members, and its report goes to the next session', async () => {
   const { engine, sessionId, command } = await orchestrator();
   command('tick');

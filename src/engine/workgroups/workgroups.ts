@@ -60,7 +60,12 @@ export class Workgroups {
     const { deps, sessions, runs, personas, client, deliver } = parts;
     const { dataDir, emit } = deps;
     this.home = deps.meetingHome ?? deps.home;
-    this.part = workgroupsPart({ home: this.home, mcp: parts.mcp, leads: id => this.leads(id) });
+    this.part = workgroupsPart({
+      home: this.home,
+      mcp: parts.mcp,
+      leads: id => this.leads(id),
+      isMember: id => this.isMember(id),
+    });
     const registry = () => new SessionLockRegistry(path => path, deps.lockBackend ?? null);
     this.orchestratorLocks = new OrchestratorLocks(this.home, registry());
     this.memberLocks = new MemberLocks(this.home, registry());

@@ -109,7 +109,11 @@ export class ChatController {
     this.resends = this.runs.resends;
     const { approvals, asides, runs } = this;
     const runEvents = new RunEvents({ ...base, choices, drafts, runs, approvals, offered: actions.offered });
-    this.conversation = new Continuation({ ...base, tookOver: (from, to) => this.loops.move(from, to) });
+    this.conversation = new Continuation({
+      ...base,
+      tookOver: (from, to) => this.loops.move(from, to),
+      tell: (...notice) => this.notices.tell(...notice),
+    });
     const { conversation } = this;
     this.input = new ChatInput({
       ...{ ...base, choices, drafts, runs, personas, asides, conversation, view: this.view },

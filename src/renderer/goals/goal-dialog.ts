@@ -11,16 +11,14 @@ const texts = {
   none: '이 세션에는 목표가 없습니다.',
   advice:
     '검증기는 에이전트의 말이 아니라 도구 결과를 봅니다. 확인할 방법(실행할 테스트 등)을 목표에 적어 두세요. 예산은 설정의 "목표 토큰 예산"과 설정 파일의 goal.turnBudget·goal.activeTimeMinutes입니다.',
-  running: '실행 중에는 목표를 정하거나 다시 시작할 수 없습니다. 멈춤은 지금 실행을 멈춥니다.',
+  running: '실행 중에는 목표를 정하거나 지우거나 다시 시작할 수 없습니다. 멈춤은 지금 실행을 멈춥니다.',
 };
+export const compactingText = '대화를 압축하거나 지우는 동안에는 목표를 바꿀 수 없습니다. 끝난 뒤 하세요.';
 
 export type GoalActions = { pause(): void; resume(): void; clear(): void; set(objective: string): void };
 
 /** The dialog in which the user sees and changes the goal. What he types lives on while it is closed. */
-export function goalDialog(
-  { request, facts }: Pick<GoalsPage, 'request' | 'facts'>,
-  actions: GoalActions,
-): { open(): void } {
+export function goalDialog({ request, facts, chat }: GoalsPage, actions: GoalActions): { open(): void } {
   const close = () => dialog?.close();
   const pause = makeButton('plain', '멈춤', actions.pause);
   const resume = makeButton('plain', '다시 시작', () => {
@@ -39,12 +37,15 @@ export function goalDialog(
   });
   const state = makeElement('div');
   const buttons = lineOf([pause, resume, clear]);
-  const running = makeElement('p', 'muted', texts.running);
+  const running = makeElement('p', 'muted');
 
   const draw = () => {
     const view = facts.goal.value?.view;
     const status = view?.record?.status ?? '';
+    const sessionId = openSessionOf(facts);
+    const compacts = sessionId !== null && chat.conversation.busy.value === sessionId;
     const runs = isRunning(facts);
+    const held = runs || compacts;
     state.replaceChildren(
       status
         ? factList(goalStatusRows(view!))
@@ -52,11 +53,13 @@ export function goalDialog(
     );
     buttons.hidden = !status;
     pause.disabled = status !== 'active';
-    resume.disabled = runs || !['paused', 'complete', 'impossible'].includes(status);
+    clear.disabled = held;
+    resume.disabled = held || !['paused', 'complete', 'impossible'].includes(status);
     objective.ariaLabel = status ? '새 목표 (지금 목표를 바꿉니다)' : '목표';
     start.textContent = status ? '목표 바꾸고 시작' : '목표 정하고 시작';
-    start.disabled = runs || !openSessionOf(facts) || !objective.value.trim();
-    running.hidden = !runs;
+    start.disabled = held || !sessionId || !objective.value.trim();
+    running.hidden = !held;
+    running.textContent = runs ? texts.running : compactingText;
     // What was pressed has done its work: the keyboard goes on at the field.
     if (buttons.contains(document.activeElement) && document.activeElement!.matches(':disabled, [hidden] *'))
       objective.focus();
@@ -64,6 +67,7 @@ export function goalDialog(
   objective.addEventListener('input', draw);
   facts.goal.follow(draw);
   facts.activity.follow(draw);
+  chat.conversation.busy.follow(draw);
 
   let dialog: HTMLDialogElement | null = null;
   return {

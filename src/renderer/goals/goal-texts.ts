@@ -23,6 +23,7 @@ const causes: Labels = {
   interrupt: '실행을 멈춤',
   pause: '사용자가 멈춤',
   checkpoint_stalled: '증거 요약이 3번 실패함',
+  unavailable: '모델 서비스가 답하지 않음',
   awaiting_user: '사용자 답 대기',
   met: '검증됨',
   impossible: '이룰 수 없음',

@@ -4,14 +4,14 @@ import { workRows } from '../chat/composer/work-rows.ts';
 import type { ChatController } from '../chat/controller.ts';
 import { isRunning, openSessionOf, type PageFacts } from '../facts.ts';
 import type { OutputHandlers } from '../outputs.ts';
-import { goalDialog } from './goal-dialog.ts';
+import { compactingText, goalDialog } from './goal-dialog.ts';
 import { goalLineText, goalStatusText } from './goal-texts.ts';
 import { showGoalProposals } from './proposal.ts';
 
 export type GoalsPage = {
   request: DesktopApi['engine']['request'];
   facts: PageFacts;
-  chat: Pick<ChatController, 'notice' | 'noticeIn' | 'startGoal'>;
+  chat: Pick<ChatController, 'notice' | 'noticeIn' | 'startGoal' | 'conversation'>;
 };
 
 export type GoalChange = 'goal.pause' | 'goal.resume' | 'goal.clear';
@@ -29,11 +29,14 @@ const tooLong = '목표가 너무 깁니다. 8,000자까지 쓸 수 있습니다
 /** The goal of the shown session: what it is, how far it is, and what the user can do with it. */
 export function goalRoom(page: GoalsPage) {
   const { request, facts, chat } = page;
+  const isCompacting = (sessionId: string | null) =>
+    sessionId !== null && chat.conversation.busy.value === sessionId;
   /** Does nothing to a goal whose state does not allow it; the dialog then shows how it stands. */
   const change = (kind: GoalChange, refused = () => dialog.open()) => {
     const sessionId = openSessionOf(facts);
     const status = facts.goal.value?.view.record?.status;
-    if (!sessionId || !status || !(changeable[kind]?.includes(status) ?? true)) refused();
+    const held = kind !== 'goal.pause' && (isRunning(facts) || isCompacting(sessionId));
+    if (!sessionId || !status || held || !(changeable[kind]?.includes(status) ?? true)) refused();
     else request({ type: kind, sessionId });
   };
   const pause = () => change('goal.pause');
@@ -46,7 +49,8 @@ export function goalRoom(page: GoalsPage) {
       const sessionId = openSessionOf(facts);
       if (!sessionId) return;
       const order = { type: 'goal.set', sessionId, objective } as const;
-      if (isValidRequest(order)) request(order);
+      if (isCompacting(sessionId)) chat.notice(compactingText, 'error');
+      else if (isValidRequest(order)) request(order);
       else chat.notice(tooLong, 'error');
     },
   };
@@ -76,8 +80,17 @@ export function goalRoom(page: GoalsPage) {
   facts.activity.follow(draw);
   showGoalProposals(page);
 
+  const propose = (sessionId: string, waits: boolean) => {
+    const others = facts.proposed.value.filter(id => id !== sessionId);
+    facts.proposed.set(waits ? [...others, sessionId] : others);
+  };
+  facts.engine.follow(state => {
+    if (state === 'stopped') facts.proposed.set([]);
+  });
+
   const outputs: OutputHandlers<'goal.view' | 'goal.started' | 'goal.proposal'> = {
     'goal.view': ({ sessionId, view, line }) => {
+      propose(sessionId, view.pending?.kind === 'set');
       if (sessionId === openSessionOf(facts)) facts.goal.set({ view, told: Date.now() });
       const notice = line && goalLineText(line);
       if (notice) chat.noticeIn(sessionId, notice.text, notice.failed ? 'notice goal-failed' : 'notice goal');
@@ -88,8 +101,8 @@ export function goalRoom(page: GoalsPage) {
       request({ type: 'goal.pause', sessionId });
       chat.notice(cannotStart, 'notice goal-failed');
     },
-    // The view has told it, and the dialog waits for the end of the run by itself.
-    'goal.proposal': () => {},
+    // The dialog waits for the end of the run by itself.
+    'goal.proposal': ({ sessionId }) => propose(sessionId, true),
   };
   return {
     ...actions,

@@ -58,6 +58,7 @@ export class SessionList {
     requireElement('session-new').addEventListener('click', actions.create);
     facts.sessions.follow(() => this.draw());
     facts.activity.follow(() => this.draw());
+    facts.proposed.follow(() => this.draw());
     facts.dispatch.follow(() => this.draw());
     facts.shown.follow(() => {
       this.unfoldSelected();
@@ -88,7 +89,8 @@ export class SessionList {
   }
 
   private isWaiting(id: string): boolean {
-    return this.facts.activity.value.waiting.includes(id);
+    const { activity, proposed } = this.facts;
+    return activity.value.waiting.includes(id) || proposed.value.includes(id);
   }
 
   private unfoldSelected(): void {

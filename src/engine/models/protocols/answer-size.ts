@@ -17,6 +17,6 @@ export class AnswerSize {
     this.size += text.length + blocks * blockCost;
     if (this.size <= limit) return;
     const message = 'the answer was stopped because it grew too large; the model may be repeating itself';
-    throw new ProviderError(message, { status: null });
+    throw new ProviderError(message, { status: null, final: true });
   }
 }

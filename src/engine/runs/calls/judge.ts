@@ -1,5 +1,4 @@
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
-import type { AskModel } from '../../models/ask.ts';
 import { ProviderError } from '../../models/errors.ts';
 import type { ModelCallResult, ToolUseBlock } from '../../models/types.ts';
 import { autoModeCacheKey, autoModeOffNotice, autoModeScope } from '../../permissions/auto/auto-mode.ts';
@@ -15,10 +14,11 @@ import {
 } from '../../permissions/auto/classifier.ts';
 import { classifierSystemPrompt } from '../../permissions/auto/classifier-prompt.ts';
 import type { PermissionChecker } from '../../permissions/checker.ts';
+import type { AskInRun } from '../patience.ts';
 import type { RunState } from '../run-state.ts';
 
 export type JudgeDeps = {
-  ask: AskModel;
+  ask: AskInRun;
   emit: (runId: string, event: RunEvent) => void;
 };
 
@@ -65,7 +65,8 @@ async function classify(deps: JudgeDeps, run: RunState, input: ClassifierInput):
       maxTokens: classifierMaxTokens,
       temperature: 0,
     };
-    answer = await deps.ask(classifier, request, { signal: abort.signal, timeoutMs: classifierTimeoutMs });
+    const limits = { signal: abort.signal, timeoutMs: classifierTimeoutMs };
+    answer = await deps.ask(run, classifier, request, limits);
   } catch (error) {
     const { message } = error as Error;
     const timedOut = error instanceof ProviderError && message === 'model call timed out';

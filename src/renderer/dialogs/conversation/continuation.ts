@@ -23,6 +23,8 @@ export type Continued = { from: string; text: string };
 export type ContinuationPage = ChatBase & {
   /** One session takes over from another, whether the user sees it or not. */
   tookOver(from: string, to: string): void;
+  /** Says something in a session, at the latest when the user comes back to it. */
+  tell(sessionId: string, text: string, className: string): void;
 };
 
 /** Lets a conversation go on with less behind it: compacted in a new session, or cleared in its own. */
@@ -84,7 +86,7 @@ export class Continuation {
     const { stopped } = this;
     if (from === this.busy.value) this.busy.set(null);
     if (error || !to) {
-      this.notice(error || failureTexts[cause], stopped ? 'notice' : 'error');
+      this.page.tell(from, error || failureTexts[cause], stopped ? 'notice' : 'error');
       return;
     }
     this.page.tookOver(from, to);

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import { ProviderError } from '../models/errors.ts';
+import type { TranscriptRecord } from '../sessions/transcript/records.ts';
+import { GoalJudge } from './judge.ts';
+import { newGoalRecord } from './record.ts';
+import { verifierAsk } from './verifier.ts';
+
+async function* longTranscript(): AsyncGenerator<TranscriptRecord> {
+  for (let at = 0; at < 100; at += 1) {
+    const blocks = [{ type: 'text' as const, text: `${at} ${'word '.repeat(400)}` }];
+    yield { type: 'assistant', uuid: String(at), timestamp: '', blocks } as TranscriptRecord;
+  }
+}
+
+test('a judge whose window is small reads the end of a long transcript', async () => {
+  const judge = new GoalJudge(longTranscript);
+  const sizes: number[] = [];
+  const model = { id: 'm', baseUrl: '', key: null, own: true };
+  judge.ask = verifierAsk(
+    async (_model, { messages }) => {
+      const text = JSON.stringify(messages);
+      sizes.push(text.length);
+      if (text.length > 40_000) throw new ProviderError('HTTP 400: prompt is too long', { status: 400 });
+      expect(text).toContain('99 word');
+      const answer = { type: 'text' as const, text: '{"decision":"met"}' };
+      return { blocks: [answer], usage: { input: 1, output: 1 }, finishReason: 'end_turn', complete: true };
+    },
+    model,
+    new AbortController().signal,
+  );
+  expect(await judge.isReached(newGoalRecord('all'))).toMatchObject({ decision: 'met' });
+  expect(sizes.length).toBeLessThan(4);
+});

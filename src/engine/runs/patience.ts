@@ -1,0 +1,91 @@
+import type { RunEvent } from '../../shared/messages/run-events.ts';
+import type { AskModel } from '../models/ask.ts';
+import { ProviderError } from '../models/errors.ts';
+import { isBusy, isPassing, retryDelay } from '../models/failures.ts';
+import type { ContentBlock } from '../models/types.ts';
+import type { RunState } from './run-state.ts';
+
+/** How often in a row an ordinary run asks a busy service again. */
+const fewTries = 2;
+const longestMs = 600_000;
+const leastMs = 2_000;
+/** A connection may be back at any moment, and a look for it troubles nobody. */
+const reconnectMs = 10_000;
+const waitingText = '모델 서비스가 답하지 않아 기다립니다. 다시 답하면 이어 가고, 10분이 지나면 멈춥니다.';
+
+/** Puts a question of a run to a model, beside its conversation. */
+export type AskInRun = (run: RunState, ...call: Parameters<AskModel>) => ReturnType<AskModel>;
+
+export type PatienceDeps = {
+  ask: AskModel;
+  emit: (runId: string, event: RunEvent) => void;
+  sleep: (ms: number, signal: AbortSignal) => Promise<void>;
+};
+
+/** A run that has asked again and got no whole answer yet: how often, how long ago it began, when it last did. */
+type Trouble = { tries: number; ms: number; wentOn: number };
+
+/** Has runs wait for a service that cannot answer now: those that must go on much longer than others. */
+export class Patience {
+  private readonly deps: PatienceDeps;
+  private readonly troubles = new WeakMap<RunState, Trouble>();
+
+  constructor(deps: PatienceDeps) {
+    this.deps = deps;
+  }
+
+  /** Waits before the run asks `again`. `spent`: it has waited as long as it may. */
+  async outlast(run: RunState, error: unknown): Promise<'again' | 'spent' | 'failed'> {
+    const { tries, ms, wentOn } = this.troubles.get(run) ?? { tries: 0, ms: 0, wentOn: performance.now() };
+    const failure = error instanceof ProviderError ? error : null;
+    const busy = isBusy(error);
+    const waited = ms + performance.now() - wentOn;
+    // Whatever comes next begins a new count.
+    this.troubles.delete(run);
+    if (!run.parts.mustGoOn(failure?.unsent)) {
+      if (!busy || failure?.streamed || tries >= fewTries) return 'failed';
+    } else if (!isPassing(error)) return 'failed';
+    else if (waited >= longestMs) return 'spent';
+
+    if (tries === fewTries) this.deps.emit(run.id, { kind: 'notice', text: waitingText });
+    // A service may say "at once" again and again.
+    const least = tries < fewTries ? 0 : leastMs;
+    const asked = Math.max(least, retryDelay(failure?.retryAfter ?? '', tries));
+    const wait = busy ? asked : Math.min(asked, reconnectMs);
+    const { signal } = run.abort;
+    await this.deps.sleep(wait, signal).catch(() => {});
+    // Not by the clock: the machine may have slept, too.
+    this.troubles.set(run, { tries: tries + 1, ms: waited + wait, wentOn: performance.now() });
+    return signal.aborted ? 'failed' : 'again';
+  }
+
+  /** A whole answer has come. */
+  answered(run: RunState): void {
+    this.troubles.delete(run);
+  }
+
+  readonly ask: AskInRun = (run, ...call) => this.through(run, () => this.deps.ask(...call));
+
+  /** A call beside the conversation. Only runs that must go on wait for its answer: others can do without. */
+  async through<T extends { complete: boolean }>(run: RunState, call: () => Promise<T>): Promise<T> {
+    const again = async (error: unknown) =>
+      run.parts.mustGoOn() && (await this.outlast(run, error)) === 'again';
+    for (;;) {
+      try {
+        const answer = await call();
+        if (answer.complete) this.answered(run);
+        if (answer.complete || !(await again(brokenOff([])))) return answer;
+      } catch (error) {
+        if (!(await again(error))) throw error;
+      }
+    }
+  }
+}
+
+/** The answer came without its end. */
+export const brokenOff = (partial: ContentBlock[]): ProviderError =>
+  new ProviderError('stream failed: the answer broke off before its end', {
+    status: 200,
+    streamed: true,
+    partial,
+  });

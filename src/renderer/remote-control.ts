@@ -32,11 +32,11 @@ export function remoteControl({ request, chat, openSettings }: RemoteControlPage
         badge.title = remoteNoticeTexts.badgeTitle;
         badge.hidden = false;
       },
-      'remote.input': ({ sessionId, view, text }) => {
+      'remote.input': ({ sessionId, view, text, unasked }) => {
         const tell = (words: string) =>
           request({ type: 'remote.notice', sessionId, text: words.slice(0, mostNotice) });
         let answer: string | null;
-        if (view) answer = chat.deliver(view, text);
+        if (view) answer = chat.deliver(view, text, unasked);
         // Its command would go on behind what the user is dealing with.
         else if (document.querySelector('dialog[open]')) answer = remoteNoticeTexts.busyWindow;
         else answer = chat.input.takeFromDevice(sessionId, text, tell);

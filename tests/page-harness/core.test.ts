@@ -263,3 +263,11 @@ test('a shell command goes on while another session is looked at, and its sessio
   await oru.say({ type: 'shell.done', sessionId: 'a', command: 'make', output: 'all built', failed: false });
   expect((await transcript()).match(/all built/g)).toHaveLength(1);
 });
+
+test('a session that has left auto mode by itself says so, and goes on in the other one', async () => {
+  await showSessions(oru, 'a');
+  await oru.say(shown(sessionView('a', [], { mode: 'auto' })));
+  await oru.say({ type: 'session.mode', sessionId: 'a', mode: 'default', text: 'auto 꺼짐' });
+  expect(await transcript()).toContain('auto 꺼짐');
+  expect(await send('이어서')).toMatchObject({ mode: 'default' });
+});

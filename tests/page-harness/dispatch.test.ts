@@ -41,7 +41,20 @@ test('a received request goes with the next prompt of the user, as material', as
   await oru.say({ type: 'goal.started', sessionId: 'a', prompt: 'A Goal is now active. Work.' });
   const [goal] = await runs();
   expect(goal).toMatchObject({ prompt: 'A Goal is now active. Work.' });
-  await oru.run((goal as { runId: string }).runId, { kind: 'done', reason: 'success', error: null });
+  // Nor is what another session has asked for while that run went on.
+  const received = '<dispatch-request id="x">\ntitle: 시험\n\n</dispatch-request>\n\n해 주세요';
+  await oru.run(
+    (goal as { runId: string }).runId,
+    { kind: 'queue', items: [received, '저녁에 볼게'], unasked: ['other', 'phone'] },
+    { kind: 'done', reason: 'interrupted', error: null },
+  );
+  const [waited] = (await runs()) as { runId: string }[];
+  expect(waited).toMatchObject({ prompt: received, queued: ['저녁에 볼게'], unasked: ['other', 'phone'] });
+  await oru.run(
+    waited!.runId,
+    { kind: 'queue', items: [] },
+    { kind: 'done', reason: 'success', error: null },
+  );
   await type('확인해 줘');
   const [run] = (await runs()) as { runId: string; prompt: string }[];
   expect(run!.prompt).toMatch(/^<dispatch-request id="m1" [\s\S]*\n<\/dispatch-request>\n\n확인해 줘$/);

@@ -114,6 +114,11 @@ export class Goals {
           if (goal.waitsFor(prompt) && goal.resume()) goal.takeStartPrompt();
           goal.startRun(this.askOf(run));
         },
+        beforeTurn: () => {
+          // The user has set it, or has said yes to it.
+          if (goal?.isActive) run.session.auto.noteAgain(goal.record!.objective);
+          return null;
+        },
         calling: calls => {
           segmentTools += calls.length;
         },

@@ -24,6 +24,9 @@ const read = (path: string) => ['Read', { file_path: path }] as const;
 const shell = (command: string, directory?: string) => ['PowerShell', { command, directory }] as const;
 const fetchOf = (url: string) => ['WebFetch', { url }] as const;
 const report = 'mcp__dispatch-bugs__bug_report';
+const home = 'C:\\Users\\kim';
+const atHome = { mode: 'acceptEdits', cwd: home } as const;
+const startup = 'AppData\\Roaming\\Microsoft\\Windows\\Start Menu\\Programs\\Startup';
 
 type Call = readonly [tool: string, input: { [key: string]: unknown }];
 
@@ -64,11 +67,24 @@ test.each<[Setup, Call, string]>([
   [{ mode: 'acceptEdits' }, write('package.json'), 'ask plant'],
   [{ mode: 'acceptEdits' }, write('.git\\config'), 'ask protected'],
   [{ mode: 'auto' }, write('.oru\\settings.json'), 'ask protected'],
-  [{ mode: 'auto', allow: ['Write'] }, write('D:\\data\\agents\\x.md'), 'ask protected'],
+  [{ mode: 'auto', allow: ['Write'] }, write('D:\\data\\sessions\\1\\meta.json'), 'ask protected'],
   [{ mode: 'auto', allow: ['Write'] }, write('D:\\data\\SETTINGS.json.'), 'ask protected'],
   [{ mode: 'auto', allow: ['Write'] }, write('\\\\localhost\\D$\\data\\settings.json'), 'ask protected'],
   [{ mode: 'auto', allow: ['Write'] }, write('\\\\?\\Volume{1}\\x'), 'ask protected'],
   [{ mode: 'auto', hooksPath: () => 'C:\\proj\\tools' }, write('tools\\x'), 'ask plant'],
+
+  // The whole home folder is more than documents.
+  [atHome, write('Documents\\a.txt'), 'allow mode'],
+  [atHome, write('.ssh\\config'), 'ask protected'],
+  [{ ...atHome, mode: 'auto', allow: ['Write'] }, write('.bashrc'), 'ask protected'],
+  [{ ...atHome, cwd: 'C:\\' }, write(`Users\\KIM\\${startup}\\a.cmd`), 'ask protected'],
+  [atHome, write('OneDrive\\문서\\WindowsPowerShell\\profile.ps1'), 'ask protected'],
+  [atHome, write('repos\\PowerShell\\README.md'), 'allow mode'],
+  [{ ...atHome, tempDir: `${home}\\AppData\\Local\\Temp` }, write('AppData\\Local\\Temp\\a'), 'allow mode'],
+  [{ ...atHome, cwd: `${home}\\.dotfiles` }, write('a'), 'allow mode'],
+  [{ ...atHome, mode: 'bypassPermissions' }, write('.bashrc'), 'allow mode'],
+  [{ ...atHome, mode: 'bypassPermissions', confined: true }, write('.bashrc'), 'deny protected'],
+  [{ ...atHome, grants: ['PowerShell(Set-Content:*)'] }, shell('Set-Content .bashrc x'), 'ask default'],
 
   [{ mode: 'auto', ownCommands: ['cd tools && ./Check.sh "$1"'] }, write('tools\\check.sh'), 'ask plant'],
   [{ mode: 'auto', ownCommands: ['eslint.js --fix; lint.json'] }, write('lint.js'), 'allow mode'],
@@ -137,8 +153,11 @@ test.each<[Setup, Call, string]>([
   ],
   [{ grants: [report] }, [report, { images: [{ path: '\\\\host\\share\\a.png' }] }], 'ask protected'],
 ])('%j: %j → %s', (setup, [tool, input], expected) => {
-  const data = { protectedFiles: ['D:\\data\\settings.json'], protectedFolders: ['D:\\data\\agents'] };
-  const { decision, source, grantable, grantLabel } = checker({ ...data, ...setup }).check(tool, input);
+  const protectedFolders = ['D:\\data'];
+  const { decision, source, grantable, grantLabel } = checker({ protectedFolders, ...setup }).check(
+    tool,
+    input,
+  );
   expect([decision, source, grantLabel].filter(Boolean).join(' ')).toBe(expected);
   expect(grantable).toBe(grantLabel !== undefined);
 });

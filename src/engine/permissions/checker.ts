@@ -33,6 +33,9 @@ export type { PermissionDecision };
 /** They change nothing but the agent's own notes. A goal that nobody watches would wait for ever at their cards. */
 const bookkeeping = new Set(['get_goal', 'propose_goal', 'update_goal', 'TaskControl']);
 
+const programPlaceText =
+  'writes where programs of this account keep keys and settings, or find what they start; always asks';
+
 /** Decides for every tool call of one run whether it may run, may not, or is put to the user. */
 export class PermissionChecker {
   /** Falls to "default" during a run when auto mode switches itself off. */
@@ -125,6 +128,7 @@ export class PermissionChecker {
       const why = 'confined: the settings files that control permissions are not written';
       return { ...refusal, guarded: 'settings', why };
     }
+    if (this.#folder.leadsToProgramPlace(path)) return { ...refusal, why: `confined: ${programPlaceText}` };
     if (!this.#folder.holdsGitInternals(path)) return null;
     // A hook written here would run outside the confinement.
     return {
@@ -139,6 +143,7 @@ export class PermissionChecker {
     if (path === null) return null;
     if (this.#folder.holdsGitInternals(path)) return { ...ask('protected'), guarded: 'git' };
     if (this.#folder.holdsSettings(path)) return { ...ask('protected'), guarded: 'settings' };
+    if (this.#folder.leadsToProgramPlace(path)) return ask('protected', programPlaceText);
     return this.#folder.plantPath(path) ? ask('plant') : null;
   }
 
@@ -324,6 +329,13 @@ export class PermissionChecker {
     // Nor does a rule answer for the programs of a repository when its own folder may have brought it.
     const rule = grantable && source === 'default' ? savedRule(tool, input, this.#folder) : null;
     return rule !== null && this.#allows(rule, tool, input) ? rule : null;
+  }
+
+  /** A rule that the user has just allowed for good holds in the rest of this run, too. */
+  allow(rule: string, scope: 'project' | 'user'): void {
+    this.ruleSet.allow.push(rule);
+    this.rules.allow.push(...parsed([rule]));
+    if (scope === 'user') this.ctx.trustedAllow?.push(rule);
   }
 
   /** Adds the rules that the user was shown to the session's grants. */

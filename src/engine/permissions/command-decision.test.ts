@@ -124,6 +124,18 @@ test.each<[Setup, command: string, directory: string | undefined, outcome: strin
     `.\\gradlew.bat test 'x" &calc "y'`,
   ],
   [{ allow: gradleAllowed }, '.\\gradlew.bat test "x & y"', undefined, 'runs'],
+  [
+    { allow: gradleAllowed },
+    '.\\gradlew.bat test "x\ufeff&calc"',
+    undefined,
+    '.\\gradlew.bat test "x\ufeff&calc"',
+  ],
+  // The shell keeps the whole command in a variable.
+  [{ allow: gradleAllowed }, 'echo "x&calc"; .\\gradlew.bat test "$__oruCommand"', undefined, 'asks'],
+  [{ allow: gradleAllowed }, '.\\gradlew.bat test $PWD', 'sub', 'runs'],
+  [{ allow: gradleAllowed }, '.\\gradlew.bat test $PWD', 'a&calc', 'asks'],
+  [{ allow: ['PowerShell(npm test "$x")'] }, 'npm test "$x"', undefined, 'asks'],
+  [{ allow: gradleAllowed }, '.\\gradlew.bat test $env:TASK', undefined, 'runs'],
   [{ allow: ['PowerShell(ts-node:*)'] }, 'ts-node a "x|calc"', undefined, 'ts-node a "x|calc"'],
   [{ allow: ['PowerShell(ts-node a "x|calc")'] }, 'ts-node a "x|calc"', undefined, 'runs'],
   [{ allow: bothAllowed }, 'git commit -m "x&y"', undefined, 'runs'],

@@ -21,6 +21,8 @@ export type CommandRules = {
 const programsText =
   "git would start programs, or reach machines or folders, that this repository's own settings name";
 
+const holdsVariable = ({ words }: CommandPart) => words.some(({ variable }) => variable);
+
 /**
  * A command runs when each of its parts would run alone. Null when all it does is read and nothing speaks against it.
  */
@@ -53,8 +55,10 @@ export function decideCommand(
       continue;
     }
     const { rule, earlier } = sessionRule(part, platform, rules.stays);
+    // To a batch file "$PWD" is a command when the folder is called "a&calc".
+    const named = platform === 'win32' && !isOwnFolder && /[&|<>%]/.test(start) && holdsVariable(part);
     // No rule speaks of what a command is fed with, nor of a folder it is taken to.
-    const apart = fed || moved;
+    const apart = fed || moved || named;
     const grant =
       !apart && isOwnFolder ? [rule, earlier].find(each => each && rules.grants.includes(each)) : null;
     const found = grant ?? (apart ? null : rules.allowRule(text, reached !== null));

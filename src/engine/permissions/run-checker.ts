@@ -1,6 +1,4 @@
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { trustedFoldersFile } from '../../node/settings/paths.ts';
 import type { PlatformKind } from '../../shared/paths.ts';
 import type { RunState } from '../runs/run-state.ts';
 import type { PermissionRules } from '../settings/engine-settings.ts';
@@ -33,8 +31,7 @@ export function runChecker(facts: RunCheckerFacts, { session, settings }: RunSta
     cwd,
     home,
     platform,
-    protectedFiles: [trustedFoldersFile(dataDir), join(dataDir, 'settings.json')],
-    protectedFolders: [join(dataDir, 'agents')],
+    protectedFolders: [dataDir],
     hooksPath,
     trustedAllow: facts.trustedAllow(id),
     ownCommands: [

@@ -13,6 +13,7 @@ import {
   isDevicePath,
   isGitInternalsPath,
   isPlantName,
+  isProgramPlace,
   isSettingsPath,
 } from './rules/protected-names.ts';
 import { placesOf } from './shell/path-places.ts';
@@ -22,8 +23,6 @@ export type PermissionContext = {
   cwd: string;
   home: string;
   platform?: PlatformKind;
-  /** Absolute paths that count as settings files. */
-  protectedFiles?: string[];
   /** Folders in which everything counts as a settings file. */
   protectedFolders?: string[];
   /** The folder in which git looks for the hooks of a repository, when one is configured. */
@@ -47,6 +46,7 @@ export class SessionFolder {
   readonly platform: PlatformKind;
   readonly #context: PermissionContext;
   #real: string | undefined;
+  #homes: string[] | undefined;
   #lookupEnd = Number.POSITIVE_INFINITY;
 
   constructor(context: PermissionContext) {
@@ -150,12 +150,30 @@ export class SessionFolder {
     // Short names are told by the real path: the way to the user's own folders is often written with them.
     if (isSettingsPath(this.abs(path), 'posix')) return true;
     const forms = [this.abs(path), real].flatMap(form => closedSpellings(form, this.platform));
-    const { protectedFiles = [], protectedFolders = [] } = this.#context;
-    return (
-      this.#bothNames(protectedFiles).some(file => forms.some(form => this.same(file, form))) ||
-      this.#bothNames(protectedFolders).some(folder =>
-        forms.some(form => isInside(folder, form, this.platform)),
-      )
+    const { protectedFolders = [] } = this.#context;
+    return this.#bothNames(protectedFolders).some(folder =>
+      forms.some(form => isInside(folder, form, this.platform)),
+    );
+  }
+
+  /**
+   * Whether the path, or where it leads, is a place of programs in the user's home folder. Only whoever works in the
+   * whole home folder gets there without leaving his own.
+   */
+  leadsToProgramPlace(path: string): boolean {
+    const { platform } = this;
+    this.#homes ??= this.#bothNames([this.home]);
+    if (!this.#homes.some(home => isInside(this.realFolder, home, platform))) return false;
+    const { tempDir } = this.#context;
+    const forms = this.#bothNames([this.abs(path)]);
+    if (tempDir && this.#bothNames([tempDir]).some(folder => isInside(folder, forms[1]!, platform)))
+      return false;
+    return forms.some(form =>
+      this.#homes!.some(
+        home =>
+          isInside(home, form, platform) &&
+          isProgramPlace(comparablePath(form, platform).slice(comparablePath(home, platform).length)),
+      ),
     );
   }
 

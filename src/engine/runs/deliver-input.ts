@@ -1,4 +1,5 @@
 import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
+import type { Unasked } from '../../shared/messages/fields.ts';
 import type { Answers } from '../answers.ts';
 import type { Sessions } from '../sessions/sessions.ts';
 import type { Runs } from './runs.ts';
@@ -15,13 +16,13 @@ export type DeliverDeps = {
  */
 export const inputDelivery =
   ({ sessions, runs, emit }: DeliverDeps) =>
-  async (sessionId: string, text: string, queued = () => {}): Promise<void> => {
+  async (sessionId: string, text: string, unasked: Unasked = 'other', queued = () => {}): Promise<void> => {
     if (!sessions.openIds.has(sessionId)) return;
-    if (runs.join(sessionId, text)) return queued();
+    if (runs.join(sessionId, text, unasked)) return queued();
     const view = await sessions.viewOf(sessionId);
     // A run may have begun while the session was read.
-    if (runs.join(sessionId, text)) queued();
-    else emit({ type: 'remote.input', sessionId, text, view });
+    if (runs.join(sessionId, text, unasked)) queued();
+    else emit({ type: 'remote.input', sessionId, text, unasked, view });
   };
 
 /** `textFor` gives what a prompt stands for; null for nothing now. */
@@ -33,6 +34,6 @@ export const loopAnswers = (
     const text = textFor(sessionId, prompt);
     if (text === null) return;
     // A session that cannot be read now is asked again when the loop is due again.
-    deliver(sessionId, text).catch(() => {});
+    deliver(sessionId, text, text === prompt ? 'loop' : 'other').catch(() => {});
   },
 });

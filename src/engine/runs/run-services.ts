@@ -67,7 +67,7 @@ export function makeRuns(services: RunServicesParts): {
       const host = urlHostName(url);
       return host !== null && resolvesToPrivateAddress(host, systemResolver);
     },
-    saveAlways: (rule, scope, folder) => permissions.saveAlways(rule, scope, folder),
+    saveAlways: (rule, scope, session) => permissions.saveAlways(rule, scope, session),
   });
   const execution: ExecuteDeps = {
     gate,

@@ -1,7 +1,7 @@
 import { visionRefusalText } from '../../shared/images.ts';
 import type { PageRequest, RunRequest } from '../../shared/messages/page-requests.ts';
 import { openCapText, openSessionCap } from '../../shared/open-sessions.ts';
-import { ownWords, promptTitle } from '../../shared/text/request-fence.ts';
+import { promptTitle } from '../../shared/text/request-fence.ts';
 import { withoutInstruction } from '../../shared/workflow/prompt.ts';
 import { RunHints } from '../context/run-hints.ts';
 import { objectiveIn } from '../goals/fence.ts';
@@ -145,7 +145,7 @@ function newRun(
     model,
     settings,
     classifier: classifierOf(settings, model),
-    queue: [...(request.queued ?? [])],
+    queue: (request.queued ?? []).map((text, at) => ({ text, unasked: request.unasked?.[at + 1] ?? null })),
     hooks: deps.hookRunner(settings, id, cwd),
     bashSaid: false,
     startContext: '',
@@ -192,7 +192,7 @@ export function recordPrompt({ session, listener }: RunState, request: RunReques
     content: [{ type: 'text', text: request.prompt }, ...images, ...attachments],
   });
   // What a model writes to a subagent is not what the user has said.
-  if (!listener) auto.noteUser(ownWords(request.prompt));
+  if (!listener) auto.notePrompt(request.prompt, request.unasked?.[0]);
   meta.title ??= titleOf(objectiveIn(request.prompt) ?? promptTitle(withoutInstruction(request.prompt)));
 }
 

@@ -1,3 +1,4 @@
+import type { Unasked } from '../../shared/messages/fields.ts';
 import type { RunEvent } from '../../shared/messages/run-events.ts';
 import type { RunHints } from '../context/run-hints.ts';
 import type { HookRunner } from '../hooks/runner.ts';
@@ -17,6 +18,8 @@ export type RunCosts = {
   /** USD, as the back-end itself reported it. */
   reported: number;
 };
+
+export type QueuedPrompt = { text: string; unasked: Unasked | null };
 
 /** One run: a prompt on its way to its last answer. Lives as long as the run. */
 export type RunState = RunCosts & {
@@ -38,7 +41,7 @@ export type RunState = RunCosts & {
   /** Set for a run that no page shows: it hears the events, and nobody can answer a question. */
   listener: ((event: RunEvent) => void) | null;
   /** Prompts that go into the conversation at the next turn. */
-  queue: string[];
+  queue: QueuedPrompt[];
   /** Follows the first-message context in every request of this run. */
   startContext: string;
   tools: ToolDefinition[];

@@ -204,6 +204,30 @@ test('queued prompts go in at the next turn; "now" stops the run and hands them 
   expect(slow.all('queue_returned')).toEqual([{ kind: 'queue_returned', items: ['late'] }]);
 });
 
+test('what others have written stays apart from what the user types, and keeps its mark', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession();
+  engine.models.script([[{ text: 'slow' }, { wait: 5_000 }]]);
+  const run = engine.run(id, 'slow');
+  await run.until('text');
+  const order = { type: 'run.queue', runId: run.id } as const;
+  const add = (text: string, unasked?: 'loop' | 'other') =>
+    engine.controller.handle({ ...order, op: 'add', text, unasked });
+  add('request', 'other');
+  add('mine');
+  add('again', 'loop');
+  engine.controller.handle({ ...order, op: 'take' });
+  expect(run.all('queue_taken')).toEqual([{ kind: 'queue_taken', items: ['mine'] }]);
+  add('a');
+  engine.controller.handle({ ...order, op: 'now', text: 'b' });
+  await run.done();
+  expect(run.all('queue').at(-1)).toEqual({
+    kind: 'queue',
+    items: ['a\n\nb', 'request', 'again'],
+    unasked: [null, 'other', 'loop'],
+  });
+});
+
 test('a prompt queued while a run writes its memory goes back with the others', async () => {
   engine = await TestEngine.start({}, { auto_memory: { enabled: true } });
   const id = await engine.newSession();

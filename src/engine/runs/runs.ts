@@ -1,10 +1,10 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { messageOf } from '../../shared/errors.ts';
 import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
+import type { Unasked } from '../../shared/messages/fields.ts';
 import type { PageRequest, RunRequest } from '../../shared/messages/page-requests.ts';
-import type { RunEvent } from '../../shared/messages/run-events.ts';
+import type { RunEvent, WaitingPrompts } from '../../shared/messages/run-events.ts';
 import { managedPolicyTexts } from '../../shared/settings/managed-policy.ts';
-import { ownWords } from '../../shared/text/request-fence.ts';
 import { warmModel } from '../models/call.ts';
 import { addTokens } from '../models/usage.ts';
 import type { PermissionChecker } from '../permissions/checker.ts';
@@ -14,7 +14,7 @@ import type { FireHook } from './fire.ts';
 import { type LoopDeps, type LoopOutcome, runLoop, standingRequest } from './loop.ts';
 import { doneEvent, recordResult } from './run-end.ts';
 import { type AheadOf, prepareRun, type RunStartDeps, recordPrompt, runAhead } from './run-start.ts';
-import type { RunState } from './run-state.ts';
+import type { QueuedPrompt, RunState } from './run-state.ts';
 
 export type RunsDeps = RunStartDeps & {
   post: (output: EngineOutput) => void;
@@ -103,8 +103,10 @@ export class Runs {
     try {
       run = this.register(request);
     } catch (error) {
-      const queued = request.queued ?? [];
-      if (queued.length > 0) this.emit(request.runId, { kind: 'queue_returned', items: queued });
+      const { queued: items = [], unasked } = request;
+      if (items.length > 0) {
+        this.emit(request.runId, { kind: 'queue_returned', items, unasked: unasked?.slice(1) });
+      }
       const why = messageOf(error);
       const refused = { kind: 'done', reason: 'error', error: why, refused: true } as const;
       this.emit(request.runId, refused);
@@ -157,28 +159,37 @@ export class Runs {
     if (!run) {
       if (request.op === 'take') this.emit(runId, { kind: 'queue_taken', items: [] });
       else if (request.text.trim() !== '')
-        this.emit(runId, { kind: 'queue_returned', items: [request.text] });
+        this.emit(runId, { kind: 'queue_returned', ...asWaiting([queuedPrompt(request)]) });
       return;
     }
-    if (request.op === 'add') run.queue.push(request.text);
-    else if (request.op === 'take') this.emit(runId, { kind: 'queue_taken', items: run.queue.splice(0) });
+    if (request.op === 'add') run.queue.push(queuedPrompt(request));
     else {
-      const texts = [...run.queue, request.text].map(text => text.trim()).filter(Boolean);
-      run.queue = texts.length > 0 ? [texts.join('\n\n')] : [];
-      run.abort.abort();
+      // What others have written is neither edited by the user nor sent as a part of his message.
+      const written = run.queue.filter(isWrittenByUser).map(({ text }) => text);
+      const others = run.queue.filter(prompt => !isWrittenByUser(prompt));
+      if (request.op === 'take') {
+        run.queue = others;
+        this.emit(runId, { kind: 'queue_taken', items: written });
+      } else {
+        const texts = [...written, request.text].map(text => text.trim()).filter(Boolean);
+        run.queue = [...(texts.length > 0 ? [{ text: texts.join('\n\n'), unasked: null }] : []), ...others];
+        run.abort.abort();
+      }
     }
-    this.emit(runId, { kind: 'queue', items: [...run.queue] });
+    this.tellQueue(run);
+  }
+
+  private tellQueue({ id, queue }: RunState): void {
+    this.emit(id, { kind: 'queue', ...asWaiting(queue) });
   }
 
   /** Lets a prompt wait in the run of a session; false when none goes on there. The same prompt waits only once. */
-  join(sessionId: string, text: string): boolean {
-    const run = [...this.runs.values()].find(
-      ({ session, listener }) => session.meta.id === sessionId && listener === null,
-    );
+  join(sessionId: string, text: string, unasked: Unasked): boolean {
+    const run = this.seenIn(sessionId);
     if (!run) return false;
-    if (!run.queue.includes(text)) {
-      run.queue.push(text);
-      this.emit(run.id, { kind: 'queue', items: [...run.queue] });
+    if (!run.queue.some(prompt => prompt.text === text)) {
+      run.queue.push({ text, unasked });
+      this.tellQueue(run);
     }
     return true;
   }
@@ -188,9 +199,36 @@ export class Runs {
     for (const run of this.runs.values()) if (run.session.meta.id === sessionId) run.wake();
   }
 
+  /** The run of a session that the page knows of. */
+  private seenIn(sessionId: string): RunState | undefined {
+    return [...this.runs.values()].find(
+      ({ session, listener }) => session.meta.id === sessionId && listener === null,
+    );
+  }
+
+  /**
+   * Auto mode has switched itself off by what a subagent did: its session leaves that mode, also when the subagent has
+   * outlived the run.
+   */
+  leaveAuto(sessionId: string, text: string): void {
+    const { sessions, post } = this.deps;
+    if (sessions.modeOf(sessionId) !== 'auto') return;
+    const run = this.seenIn(sessionId);
+    if (!run) {
+      sessions.update(sessionId, undefined, 'default');
+      post({ type: 'session.mode', sessionId, mode: 'default', text });
+      return;
+    }
+    run.session.meta.permission_mode = 'default';
+    if (run.checker) run.checker.mode = 'default';
+    sessions.saveMeta(run.session);
+    this.emit(run.id, { kind: 'mode', mode: 'default', text });
+  }
+
   /** What waits in the run of a session. */
   queueOf(sessionId: string): readonly string[] {
-    return [...this.runs.values()].find(({ session }) => session.meta.id === sessionId)?.queue ?? [];
+    const run = [...this.runs.values()].find(({ session }) => session.meta.id === sessionId);
+    return run?.queue.map(({ text }) => text) ?? [];
   }
 
   private register(request: RunRequest): RunState {
@@ -210,15 +248,15 @@ export class Runs {
 
   private async takeQueued(run: RunState): Promise<void> {
     if (run.queue.length === 0) return;
-    for (const text of run.queue.splice(0)) {
+    for (const { text, unasked } of run.queue.splice(0)) {
       if (text.trim() === '') continue;
       run.hints?.newRun();
       push(run.session, { role: 'user', content: [{ type: 'text', text }] });
-      run.session.auto.noteUser(ownWords(text));
+      run.session.auto.notePrompt(text, unasked);
       this.emit(run.id, { kind: 'queued_prompt', text });
       await this.deps.loop.fireHook(run, 'Notification', { message: 'queued prompt injected' });
     }
-    this.emit(run.id, { kind: 'queue', items: [...run.queue] });
+    this.tellQueue(run);
   }
 
   /** The order matters to whoever reads along: record, parts, result, what is still queued, done. */
@@ -236,7 +274,7 @@ export class Runs {
     this.release(session);
     this.runs.delete(run.id);
     this.emit(run.id, { kind: 'result', turns: outcome.turns, input: usage.input, output: usage.output });
-    if (run.queue.length > 0) this.emit(run.id, { kind: 'queue', items: run.queue });
+    if (run.queue.length > 0) this.tellQueue(run);
     this.emit(run.id, done);
     void run.parts.end('afterDone', outcome);
     this.deps.sessions.sendList();
@@ -246,4 +284,17 @@ export class Runs {
     session.running = false;
     this.deps.sessions.unlock(session.meta.id);
   }
+}
+
+const queuedPrompt = ({ text, unasked }: { text: string; unasked?: Unasked }): QueuedPrompt => ({
+  text,
+  unasked: unasked ?? null,
+});
+
+/** Also on a phone. */
+const isWrittenByUser = ({ unasked }: QueuedPrompt) => unasked === null || unasked === 'phone';
+
+function asWaiting(queue: QueuedPrompt[]): WaitingPrompts {
+  const unasked = queue.map(prompt => prompt.unasked);
+  return { items: queue.map(({ text }) => text), ...(unasked.some(Boolean) ? { unasked } : {}) };
 }

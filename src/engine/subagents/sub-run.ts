@@ -21,7 +21,7 @@ const titleLength = 60;
 const answerLimit = 50_000;
 
 export type SubRunDeps = {
-  runs: Pick<Runs, 'workUnseen'>;
+  runs: Pick<Runs, 'workUnseen' | 'leaveAuto'>;
   /** What takes part, in a subagent's run of that definition. */
   parts: (definition: SubagentDefinition) => RunPart[];
   report: (problem: unknown) => void;
@@ -98,7 +98,9 @@ export async function runSub(deps: SubRunDeps, request: SubRunRequest): Promise<
     // The user heard of a missing bash from the run itself.
     bashSaid: true,
     parts: new JoinedParts(deps.report),
-    listener: () => {},
+    listener: event => {
+      if (event.kind === 'mode') deps.runs.leaveAuto(parentMeta.id, event.text);
+    },
     queue: [],
     startContext: '',
     tools: [],

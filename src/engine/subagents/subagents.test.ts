@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
+import type { Step } from '../../../practice/model-server/steps.ts';
 import { TestEngine, type TestRun } from '../../../testing/engine.ts';
 import type { LiveSubagent } from '../../shared/messages/views.ts';
 
@@ -234,3 +235,29 @@ test('definitions: the folder wins over the user, and a bad one leaves the built
     expect(broken.defs.map(({ name }) => name)).toEqual(['general-purpose']);
   }
 });
+
+test.each([false, true])(
+  'too many blocked calls take its session out of auto mode, in the background %s',
+  async later => {
+    engine = await TestEngine.start();
+    const id = await engine.newSession('auto');
+    const calls = ['one', 'two', 'three'].map(name => shell(`curl ${name}.example`));
+    const blocked = calls.map((): Step[] => [{ text: 'block|no' }]);
+    // The run that has begun one in the background is over before its calls are judged.
+    let end = () => {};
+    const over = new Promise<void>(resolve => {
+      end = resolve;
+    });
+    if (later) blocked[0]!.unshift({ until: over });
+    engine.models.script([[{ text: 'allow|go' }], ...blocked], 'classifier');
+    const run = engine.run(id, play(agent(play(...calls), { run_in_background: later }), { text: 'ok' }));
+    await run.done();
+    end();
+    const told = await engine.until(() =>
+      later ? engine.outputs.find(output => output.type === 'session.mode') : run.all('mode')[0],
+    );
+    expect(told).toMatchObject({ mode: 'default', text: expect.stringMatching(/^auto 꺼짐: .*연속 3회/) });
+    const { view } = await engine.ask({ type: 'session.open', sessionId: id }, 'session.view');
+    expect(view!.mode).toBe('default');
+  },
+);

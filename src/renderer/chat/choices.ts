@@ -175,6 +175,18 @@ export class SessionChoices {
     this.warm();
   }
 
+  /** The engine has taken a session out of its mode while no run went on there. */
+  modeChanged({ sessionId, mode, text }: PageOutput<'session.mode'>): void {
+    const { sessions, notices } = this.page;
+    const state = sessions.byId(sessionId);
+    if (state) {
+      state.mode = mode;
+      if (state === sessions.shown) this.selects.showMode(mode);
+      sessions.changed(state);
+    }
+    notices.tell(sessionId, text);
+  }
+
   private tellEngine(choice: { model: string } | { mode: PermissionMode }): void {
     const { sessionId, preview } = this.page.sessions.shown;
     if (sessionId && !preview) this.page.request({ type: 'session.update', sessionId, ...choice });

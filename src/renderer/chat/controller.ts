@@ -1,5 +1,5 @@
 import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
-import type { PermissionMode } from '../../shared/messages/fields.ts';
+import type { PermissionMode, Unasked } from '../../shared/messages/fields.ts';
 import type { SessionView, SettingsView } from '../../shared/messages/views.ts';
 import { remoteNoticeTexts } from '../../shared/prompt/device-texts.ts';
 import { Continuation } from '../dialogs/conversation/continuation.ts';
@@ -43,6 +43,7 @@ export class ChatController {
   readonly outputs: OutputHandlers<
     | 'run.event'
     | 'session.notice'
+    | 'session.mode'
     | 'lsp.notice'
     | 'models.rows'
     | 'history.entries'
@@ -134,6 +135,7 @@ export class ChatController {
       ...drafts.outputs,
       ...personas.outputs,
       ...this.input.outputs,
+      'session.mode': output => choices.modeChanged(output),
       'settings.view': ({ view }) => this.followSettings(view),
       'models.rows': output => {
         choices.offer(output);
@@ -166,7 +168,7 @@ export class ChatController {
     return (
       sessionId === this.sessions.openId &&
       !this.shown.runId &&
-      this.runs.send(this.shown, prompt, { unasked: true })
+      this.runs.send(this.shown, prompt, { unasked: 'other' })
     );
   }
 
@@ -218,18 +220,18 @@ export class ChatController {
    * Runs a prompt that comes from elsewhere in its session, whether that is in sight or not. Gives what whoever wrote
    * it on a phone has to hear.
    */
-  deliver(view: SessionView, text: string): string | null {
+  deliver(view: SessionView, text: string, unasked: Unasked = 'other'): string | null {
     if (!this.choices.models.available) return remoteNoticeTexts.notSent('no model is available on the PC');
     const refused = remoteNoticeTexts.notSent('the session cannot take it now');
     const known = this.sessions.byId(view.id);
     if (known === this.shown || known?.runId) {
-      if (!this.runs.send(known, text, { unasked: true })) return refused;
+      if (!this.runs.send(known, text, { unasked })) return refused;
       if (known.lastSent?.text === text) known.lastSent = null;
       return null;
     }
     const state = this.replayed(view);
     this.sessions.keep(state);
-    if (!this.runs.send(state, text, { unasked: true })) {
+    if (!this.runs.send(state, text, { unasked })) {
       this.sessions.ended(state);
       return refused;
     }

@@ -1,6 +1,6 @@
 import type { InboxMessage } from '../../shared/dispatch/records.ts';
-import type { PermissionMode } from '../../shared/messages/fields.ts';
-import type { CompactionPlan, RunEvent } from '../../shared/messages/run-events.ts';
+import type { PermissionMode, Unasked } from '../../shared/messages/fields.ts';
+import type { CompactionPlan, RunEvent, WaitingPrompts } from '../../shared/messages/run-events.ts';
 import type { SessionView } from '../../shared/messages/views.ts';
 import { isReceivedRequest } from '../../shared/text/request-fence.ts';
 import { asTyped } from '../../shared/workflow/prompt.ts';
@@ -42,6 +42,8 @@ export type ChatSessionState = {
   runStart: number | null;
   /** Prompts waiting in the run, as the engine last told them. */
   queued: string[];
+  /** Where those of them come from that nobody typed here. */
+  unasked: Map<string, Unasked>;
   /** Prompts given to the run of which the engine has not said anything yet. */
   unheard: string[];
   /** Prompts the engine handed back during the run. */
@@ -64,6 +66,9 @@ export const notRecorded = ({ lastSent, queued, unheard }: ChatSessionState): st
 export const typedOnly = (prompts: readonly string[]): string[] =>
   prompts.filter(prompt => !isReceivedRequest(prompt));
 
+export const unaskedAmong = ({ items, unasked = [] }: WaitingPrompts): Map<string, Unasked> =>
+  new Map(items.flatMap((text, at) => (unasked[at] ? [[text, unasked[at]]] : [])));
+
 export function emptySession(transcript: Transcript, mode: PermissionMode): ChatSessionState {
   return {
     sessionId: null,
@@ -79,6 +84,7 @@ export function emptySession(transcript: Transcript, mode: PermissionMode): Chat
     runId: null,
     runStart: null,
     queued: [],
+    unasked: new Map(),
     unheard: [],
     refused: [],
     lastResult: null,

@@ -29,6 +29,7 @@ import {
   maxRemoteText,
   maxShellCommandChars,
   permissionMode,
+  unaskedPrompt,
 } from './fields.ts';
 import type { RunEvent } from './run-events.ts';
 import type {
@@ -171,6 +172,8 @@ export const engineToPage = {
     kept: orAbsent(oneOf('trash', 'list')),
   }),
   'session.notice': record({ sessionId: string, text: string }),
+  /** It changed by itself while no run went on; the text says why. */
+  'session.mode': record({ sessionId: string, mode: permissionMode, text: string }),
 
   'models.rows': record({
     models: rows<OfferedModel>(),
@@ -262,6 +265,7 @@ export const engineToPage = {
   'remote.input': record({
     sessionId: id,
     text: text(1, maxRemoteText),
+    unasked: orAbsent(unaskedPrompt),
     view: orNull(shape<SessionView>()),
   }),
 

@@ -81,6 +81,12 @@ export const isPricing = orNull(record({ in: price, out: price }));
 
 export const isQueuedList = listOf(text(0, maxTextChars), maxQueued);
 
+/** Where a prompt comes from that nobody typed here: a loop or a phone of the user's, or somebody else. */
+export const unaskedPrompt = oneOf('loop', 'phone', 'other');
+export type Unasked = Checked<typeof unaskedPrompt>;
+/** Beside a list of prompts; null for one that was typed here. */
+export const isUnaskedList = listOf(orNull(unaskedPrompt), maxQueued + 1);
+
 const base64 = matching(/^[A-Za-z0-9+/]*={0,2}$/, maxImageBase64);
 const imageSide = wholeNumber(1, 100_000);
 

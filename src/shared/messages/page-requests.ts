@@ -35,6 +35,7 @@ import {
   isQueuedList,
   isSelectedRowId,
   isTokenCountOrNull,
+  isUnaskedList,
   maxAttachmentChars,
   maxAttachments,
   maxRunImages,
@@ -42,6 +43,7 @@ import {
   maxTextChars,
   modelProtocol,
   permissionMode,
+  unaskedPrompt,
   webSearchProviders,
 } from './fields.ts';
 
@@ -146,6 +148,8 @@ export const pageRequests = {
     model: orAbsent(text(0, 255)),
     mode: orAbsent(permissionMode),
     queued: orAbsent(isQueuedList),
+    /** Of the prompt and of those that are queued behind it, in their order. */
+    unasked: orAbsent(isUnaskedList),
     images: orAbsent(listOf(isAttachedImage, maxRunImages)),
     attachments: orAbsent(listOf(text(0, maxAttachmentChars), maxAttachments)),
     hidden: orAbsent(boolean),
@@ -158,7 +162,7 @@ export const pageRequests = {
     variants('op', {
       take: nothing,
       now: record({ text: text(0, maxTextChars) }),
-      add: record({ text: filledText(maxTextChars) }),
+      add: record({ text: filledText(maxTextChars), unasked: orAbsent(unaskedPrompt) }),
     }),
   ),
   'approval.answer': record({ requestId: id, answer: oneOf(...approvalAnswers) }),

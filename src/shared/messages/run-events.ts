@@ -1,5 +1,5 @@
 import type { DiffPreview } from '../diff-preview.ts';
-import type { AttachedImage, PermissionMode } from './fields.ts';
+import type { AttachedImage, PermissionMode, Unasked } from './fields.ts';
 
 /** A session's automatic compaction: what the settings say and how it stands. */
 export type CompactionPlan = {
@@ -72,9 +72,9 @@ export type RunEvent =
   | { kind: 'auto'; id: string; verdict: AutoVerdict | null }
   | { kind: 'notice'; text: string }
   | { kind: 'compact'; stage: 1 | 2; before: number; after: number }
-  | { kind: 'queue'; items: string[] }
+  | ({ kind: 'queue' } & WaitingPrompts)
   | { kind: 'queue_taken'; items: string[] }
-  | { kind: 'queue_returned'; items: string[] }
+  | ({ kind: 'queue_returned' } & WaitingPrompts)
   | { kind: 'queued_prompt'; text: string }
   | { kind: 'goal_turn'; text: string }
   | { kind: 'task_notification'; ids: string[] }
@@ -91,6 +91,9 @@ export type RunEvent =
       refused?: true;
       errorKind?: string;
     };
+
+/** `unasked` is absent when all were typed here. */
+export type WaitingPrompts = { items: string[]; unasked?: (Unasked | null)[] };
 
 /** What the auto-mode classifier said of one call. */
 export type AutoVerdict = { kind: 'allowed' | 'blocked' | 'ask'; reason: string };

@@ -247,7 +247,7 @@ export class Remote {
         notice(remoteNoticeTexts.queued);
       };
       this.prompted.add(id);
-      this.parts.deliver(id, prompt, queued).catch(() => {
+      this.parts.deliver(id, prompt, 'phone', queued).catch(() => {
         this.prompted.delete(id);
         notice(remoteNoticeTexts.notSent('the session could not be read'));
       });

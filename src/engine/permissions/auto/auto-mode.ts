@@ -1,5 +1,7 @@
 import { messageOf } from '../../../shared/errors.ts';
+import type { Unasked } from '../../../shared/messages/fields.ts';
 import type { AutoVerdict } from '../../../shared/messages/run-events.ts';
+import { ownWords } from '../../../shared/text/request-fence.ts';
 import { toolDoes } from '../../../shared/tool-acts.ts';
 import type { PermissionRules } from '../../settings/engine-settings.ts';
 import type { ToolInput } from '../../tools/types.ts';
@@ -32,6 +34,17 @@ export class AutoModeDecider {
   #scope = '';
   #generation = 0;
   #off = false;
+
+  /** What somebody else has written asks for nothing in the user's name. */
+  notePrompt(prompt: string, unasked: Unasked | null = null): void {
+    if (unasked === 'loop') this.noteAgain(prompt);
+    else if (unasked !== 'other') this.noteUser(ownWords(prompt));
+  }
+
+  /** The user's words that come again and again: they may not push out what else he has said. */
+  noteAgain(text: string): void {
+    if (!this.#users.includes(text)) this.noteUser(text);
+  }
 
   noteUser(text: string): void {
     this.#users = [...this.#users, text].slice(-usersKept);

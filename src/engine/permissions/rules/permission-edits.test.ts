@@ -77,14 +77,17 @@ test.each<[Partial<Edit>, string]>([
   expect((await edit(change)).error).toBe(said);
 });
 
-test('an "always" answer stays in the folder, and its grant can be taken back after the run', async () => {
-  engine.models.script([{ tool: 'PowerShell', input: { command: 'mkdir made' } }, { text: 'done' }]);
+test('an "always" answer stays in the folder, and what was granted can be taken back after the run', async () => {
+  const make = (name: string) => ({ tool: 'PowerShell', input: { command: `mkdir ${name}` } });
+  engine.models.script([make('made'), make('more'), { text: 'done' }]);
   const run = engine.run(sessionId, 'make it');
-  const { requestId, persistRule } = await run.until('approval');
+  const { requestId } = await run.until('approval');
   const takeBack = { op: 'remove', scope: 'grant', rule: 'PowerShell(mkdir made:*)' } as const;
   expect((await edit(takeBack)).error).toBe('실행 중인 세션의 허용은 지울 수 없습니다');
 
-  engine.controller.handle({ type: 'approval.answer', requestId, answer: 'always-project' });
+  engine.controller.handle({ type: 'approval.answer', requestId, answer: 'session' });
+  const { requestId: next, persistRule } = await run.until('approval', 2);
+  engine.controller.handle({ type: 'approval.answer', requestId: next, answer: 'always-project' });
   await run.done();
   expect(readLocal()).toEqual({ permissions: { allow: [persistRule] } });
   expect(run.all('notice').map(({ text }) => text)).toEqual([
@@ -93,6 +96,37 @@ test('an "always" answer stays in the folder, and its grant can be taken back af
   const after = await engine.ask({ type: 'permissions.get', sessionId }, 'permissions.view');
   expect(after).toMatchObject({ view: { grants: [takeBack.rule] } });
   expect(await edit(takeBack)).toMatchObject({ error: null, view: { grants: [] } });
+});
+
+test('an "always" that cannot be saved holds for the session', async () => {
+  mkdirSync(join(engine.folder, '.oru'));
+  symlinkSync(join(engine.base, 'elsewhere'), localFile);
+  const make = { tool: 'PowerShell', input: { command: 'mkdir -p made' } };
+  engine.models.script([make, { text: 'done' }, make, { text: 'done' }]);
+  const run = engine.run(sessionId, 'make it');
+  const { requestId } = await run.until('approval');
+  engine.controller.handle({ type: 'approval.answer', requestId, answer: 'always-project' });
+  await run.done();
+  expect(run.all('notice')[0]!.text).toMatch(/^이 세션에서만 허용: PowerShell\(mkdir -p made\) — /);
+  const again = engine.run(sessionId, 'again');
+  await again.done();
+  expect(again.all('approval')).toEqual([]);
+});
+
+test('the data folder is written by no mode without a question, also when the session holds it', async () => {
+  const { view } = await engine.ask(
+    { type: 'session.create', cwd: engine.base, model: 'practice-1', mode: 'acceptEdits' },
+    'session.view',
+  );
+  const write = (path: string) => ({ tool: 'Write', input: { file_path: path, content: 'x' } });
+  const grants = `data/sessions/${sessionId}/meta.json`;
+  engine.models.script([write('notes.txt'), write(grants), { text: 'done' }]);
+  const run = engine.run(view!.id, 'write');
+  const { requestId, diff } = await run.until('approval');
+  expect(diff!.path).toBe(grants);
+  engine.controller.handle({ type: 'approval.answer', requestId, answer: 'deny' });
+  await run.done();
+  expect(run.all('approval')).toHaveLength(1);
 });
 
 test('no grant is taken back while a subagent still works with it', async () => {

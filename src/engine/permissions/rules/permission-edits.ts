@@ -64,7 +64,7 @@ export class PermissionEdits {
   }
 
   /** Saves the rule of an "always" answer and says where; the call itself is allowed either way. */
-  saveAlways(rule: string, scope: 'project' | 'user', folder: string): string {
+  saveAlways(rule: string, scope: 'project' | 'user', { id, cwd: folder }: SessionMeta): string {
     try {
       const refusal = scope === 'project' ? refusalOf(folder) : null;
       if (refusal) throw new Error(refusal);
@@ -73,6 +73,7 @@ export class PermissionEdits {
       const place = scope === 'project' ? '이 프로젝트에서' : '모든 프로젝트에서';
       return `${place} 항상 허용: ${rule} — ${file}에 저장했습니다`;
     } catch (error) {
+      this.editSession(id, { op: 'add', list: 'allow' }, rule);
       return `이 세션에서만 허용: ${rule} — 저장하지 못했습니다: ${messageOf(error)}`;
     }
   }
@@ -133,7 +134,7 @@ export class PermissionEdits {
     }
   }
 
-  private editSession(id: string, { op, list }: Edit, rule: string): null {
+  private editSession(id: string, { op, list }: Pick<Edit, 'op' | 'list'>, rule: string): null {
     const rules = this.rulesOf(id);
     const edited =
       op === 'add' ? [...new Set([...rules[list], rule])] : rules[list].filter(entry => entry !== rule);

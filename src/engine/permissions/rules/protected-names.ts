@@ -84,6 +84,18 @@ export function isGitInternalsPath(path: string, platform: PlatformKind): boolea
   );
 }
 
+/** Whatever begins with a dot or is named like "_vimrc", and folders that programs have made for themselves. */
+const programPlace = /^(?:\.|_[a-z]+rc$|appdata(?:$|\/)|ntuser\.|go\/bin(?:$|\/)|scoop(?:$|\/)|pip\/)/;
+/** Documents may lie anywhere, in a folder of any language. */
+const powerShellPlace =
+  /(?:^|\/)(?:windows)?powershell(?:$|\/(?:modules|scripts)(?:$|\/)|\/[^/]*(?:profile\.ps1|\.config\.json)$)/;
+
+/** Whether programs keep keys or settings at this path below the user's home folder, or start what they find there. */
+export function isProgramPlace(pathInHome: string): boolean {
+  const place = namesOf(pathInHome, 'posix').join('/');
+  return programPlace.test(place) || powerShellPlace.test(place);
+}
+
 /** Whether other tools run code from what lies at this path below the working folder. */
 export function isPlantName(pathInFolder: string): boolean {
   const names = namesOf(pathInFolder, 'posix');

@@ -38,20 +38,29 @@ export function shellRuleCovers(
     return platform === 'win32' && variants.some(text => shellRuleMatches(named, byCmdletName(text)));
   }
   const steps = readPlainCommand(command, platform) ?? [];
-  // Who allowed one text as it stands has seen all of it.
   const isOpen = /[*?]/.test(spec);
   const covers = (step: PlainStep) =>
-    shellRuleMatches(spec, step.text) && !(isOpen && platform === 'win32' && mayStartMore(step));
+    shellRuleMatches(spec, step.text) && !(platform === 'win32' && mayStartMore(step, isOpen));
   return steps.length > 0 && steps.every(covers);
 }
 
-/** Whether a program may be a batch file and take a part of its words for another command. */
-function mayStartMore({ words: [program, ...args] }: PlainStep): boolean {
+/**
+ * Whether a program may be a batch file and take a part of its words for another command. Who allowed one text as it
+ * stands (`isOpen` is false) has seen all of it but what its variables hold.
+ */
+export function mayStartMore({ words: [program, ...args] }: PlainStep, isOpen: boolean): boolean {
   const name = program!.text;
   if (/^git$|\.exe$/i.test(name) || isCmdlet(name)) return false;
   // PowerShell puts quotes around words with blanks, and none that hold for a word with quotes of its own.
-  return args.some(({ text }) => /[&|<>%]/.test(text) && (!/\s/.test(text) || text.includes('"')));
+  const splits = (text: string) => /[&|<>%]/.test(text) && (!blank.test(text) || text.includes('"'));
+  // One of the others holds the text of the whole command.
+  const isKnown = (text: string) => !text.replaceAll(knownVariable, '').includes('$');
+  return args.some(({ text, variable }) => (isOpen && splits(text)) || (variable && !isKnown(text)));
 }
+
+/** PowerShell takes a byte order mark for a letter. */
+const blank = /[^\S\ufeff]/;
+const knownVariable = /\$(?:env:\w+|home|pwd|true|false|null)\b/gi;
 
 let lastCall = { command: '', platform: 'win32' as PlatformKind, variants: [] as string[] };
 

@@ -3,6 +3,7 @@ import { escapeUnsafe } from '../../../shared/text/safe-text.ts';
 import { actingCommand, type Touch } from './acting-commands.ts';
 import type { PlainStep, ShellWord } from './powershell-scanner.ts';
 import { arriveUnchanged, keepApart } from './read-only.ts';
+import { mayStartMore } from './rules.ts';
 
 export type SessionRule = {
   /** What a yes for the session grants; null when nothing would say what it lets through. */
@@ -47,7 +48,11 @@ export function sessionRule(
   const spec = begins ? `${program.text} ${target.text}:*` : text;
   const shown = spec.replace(/[\n\t]/g, ' ');
   // A rule reads "*" and "?" as anything, and nobody can check what cannot be seen.
-  const fits = (begins || !/[*?]/.test(text)) && escapeUnsafe(shown) === shown && spec.length < longestRule;
+  const fits =
+    (begins || !/[*?]/.test(text)) &&
+    !(platform === 'win32' && mayStartMore(step, false)) &&
+    escapeUnsafe(shown) === shown &&
+    spec.length < longestRule;
   return {
     rule: fits ? `PowerShell(${spec})` : null,
     earlier: changes && !command.open ? `PowerShell(${program.text}:*)` : null,

@@ -67,20 +67,8 @@ test.each<
 >([
   [shell('npm test'), 'once', 'ask/default/once', [], []],
   [shell('npm test'), 'session', 'ask/default/session', ['PowerShell(npm test:*)'], []],
-  [
-    shell('npm test'),
-    'always-project',
-    'ask/default/project',
-    ['PowerShell(npm test:*)'],
-    ['project: PowerShell(npm test)'],
-  ],
-  [
-    shell('npm test'),
-    'always-user',
-    'ask/default/user',
-    ['PowerShell(npm test:*)'],
-    ['user: PowerShell(npm test)'],
-  ],
+  [shell('npm test'), 'always-project', 'ask/default/project', [], ['project: PowerShell(npm test)']],
+  [shell('npm test'), 'always-user', 'ask/default/user', [], ['user: PowerShell(npm test)']],
   // Writing is never allowed for good.
   [call('Write', { file_path: 'a' }), 'always-project', 'ask/default/session', ['Write'], []],
   [call('Write', { file_path: '.git/config' }), 'always-user', 'ask/protected/session', [], []],
@@ -94,6 +82,16 @@ test.each<
   expect(kept.grants()).toEqual(grants);
   expect(kept.saved).toEqual(saved);
   expect(kept.events.filter(({ kind }) => kind === 'notice')).toHaveLength(saved.length);
+});
+
+test('an "always" allows its own rule in the run that asked, and nothing else', async () => {
+  const { execute, cards } = start([tool('PowerShell')], { answer: 'always-project' });
+  for (const command of ['git push', 'git push', 'git push --force origin main'])
+    await execute(shell(command));
+  expect(cards().map(({ persistRule }) => persistRule)).toEqual([
+    'PowerShell(git push)',
+    'PowerShell(git push --force origin main)',
+  ]);
 });
 
 const gitWarning = 'writes into .git, where git runs hooks and configured commands; always asks';

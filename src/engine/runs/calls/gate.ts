@@ -8,6 +8,7 @@ import type { HookResult } from '../../hooks/result.ts';
 import type { ToolUseBlock } from '../../models/types.ts';
 import { fitsClassifier } from '../../permissions/auto/classifier.ts';
 import type { PermissionChecker, PermissionDecision } from '../../permissions/checker.ts';
+import type { SessionMeta } from '../../sessions/transcript/records.ts';
 import { interruptedText } from '../../sessions/transcript/transcript.ts';
 import { keySpellingError } from '../../tools/arguments.ts';
 import { awaitToolAfterAbort } from '../../tools/await-abort.ts';
@@ -30,8 +31,8 @@ export type GateDeps = JudgeDeps & {
   prepareCheck: (folder: string) => Promise<void>;
   /** The host of a WebFetch address has a private address. Asking for it already tells the outside something. */
   resolvesPrivate: (input: ToolInput) => Promise<boolean>;
-  /** Keeps an allow rule for good and says where. */
-  saveAlways: (rule: string, scope: 'project' | 'user', folder: string) => string;
+  /** Keeps an allow rule for good, or else for the session, and says where. */
+  saveAlways: (rule: string, scope: 'project' | 'user', session: SessionMeta) => string;
 };
 
 /** A call that may run, with all that belongs to this one run of it. */
@@ -222,13 +223,13 @@ export class Gate {
     const always = answer === 'always-project' ? 'project' : answer === 'always-user' ? 'user' : null;
     const saved = always !== null && persistRule !== null;
     this.record(run, name, 'ask', source, saved ? always : answer === 'once' ? 'once' : 'session');
-    if (answer !== 'once' && grantable) {
+    if (saved) {
+      checker.allow(persistRule, always);
+      const text = this.deps.saveAlways(persistRule, always, run.session.meta);
+      this.deps.emit(run.id, { kind: 'notice', text });
+    } else if (answer !== 'once' && grantable) {
       checker.grant(decision);
       this.saveGrants(run);
-    }
-    if (saved) {
-      const text = this.deps.saveAlways(persistRule, always, cwd);
-      this.deps.emit(run.id, { kind: 'notice', text });
     }
     return { ...passed, privateApproved: decision.source === 'private' };
   }

@@ -1,5 +1,11 @@
 import { visionRefusalText } from '../../../shared/images.ts';
-import type { DoneReason, RunEvent, RunEventKind, WebOffer } from '../../../shared/messages/run-events.ts';
+import type {
+  DoneReason,
+  RunEvent,
+  RunEventKind,
+  WaitingPrompts,
+  WebOffer,
+} from '../../../shared/messages/run-events.ts';
 import { dispatchEnvelopeText } from '../../../shared/text/request-fence.ts';
 import { asTyped } from '../../../shared/workflow/prompt.ts';
 import { announce } from '../../dom/announce.ts';
@@ -11,7 +17,7 @@ import type { SessionChoices } from '../choices.ts';
 import type { Drafts } from '../input/drafts.ts';
 import { modelGoneText } from '../models.ts';
 import { stoppedText } from '../obstacle.ts';
-import type { ChatSessionState } from '../session-state.ts';
+import { type ChatSessionState, unaskedAmong } from '../session-state.ts';
 import type { ChatBase } from '../sessions.ts';
 import { imageRow, resultRow, runEndText, taskResultsNote } from '../transcript/rows.ts';
 import type { Approvals } from './approvals.ts';
@@ -89,8 +95,9 @@ const handlers: Handlers = {
   goal_turn: ({ transcript }, { text }) => transcript.notice(goalPromptNotice(text) ?? text, 'notice goal'),
   task_notification: ({ transcript }, { ids }) => transcript.notice(taskResultsNote(ids), 'notice task'),
 
-  queue: (state, { items }, page) => {
+  queue: (state, { items, unasked }, page) => {
     state.queued = items;
+    state.unasked = unaskedAmong({ items, unasked });
     state.unheard = state.unheard.filter(text => !items.some(item => item.includes(text)));
     page.sessions.changed(state);
   },
@@ -130,7 +137,7 @@ export class RunEvents {
       'run.event': ({ runId, event }) => {
         const state = page.sessions.byRun(runId);
         if (state) this.apply(state, event);
-        else if (event.kind === 'queue_returned') this.returnedLate(runId, event.items);
+        else if (event.kind === 'queue_returned') this.returnedLate(runId, event);
       },
     };
   }
@@ -158,12 +165,14 @@ export class RunEvents {
   }
 
   /** The run had ended when its session was given these prompts. */
-  private returnedLate(runId: string, prompts: string[]): void {
+  private returnedLate(runId: string, { items: prompts, unasked }: WaitingPrompts): void {
     const { sessions, runs, drafts } = this.page;
     const sessionId = sessions.ofEnded(runId);
     const state = sessionId ? sessions.byId(sessionId) : undefined;
-    if (state) runs.returnedLate(state, prompts);
-    else if (sessionId) drafts.giveBack(sessionId, { text: prompts.map(asTyped).join('\n'), images: [] });
+    if (state) {
+      state.unasked = new Map([...state.unasked, ...unaskedAmong({ items: prompts, unasked })]);
+      runs.returnedLate(state, prompts);
+    } else if (sessionId) drafts.giveBack(sessionId, { text: prompts.map(asTyped).join('\n'), images: [] });
   }
 }
 

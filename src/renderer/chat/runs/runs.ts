@@ -1,3 +1,4 @@
+import type { Unasked } from '../../../shared/messages/fields.ts';
 import type { PageRequest, RunRequest } from '../../../shared/messages/page-requests.ts';
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
 import { referencedRowText } from '../../../shared/prompt/mentions.ts';
@@ -29,8 +30,8 @@ export type Along = {
   images?: PendingImage[];
   /** The texts of the files that the prompt names. */
   attachments?: string[];
-  /** It does not come from the user, whose attached request waits for a prompt of his own. */
-  unasked?: boolean;
+  /** Where it comes from when nobody typed it here: the attached request waits for a prompt that is typed. */
+  unasked?: Unasked;
 };
 
 const backToInput = '실행을 시작하지 못해 대기 중이던 메시지를 입력창으로 되돌렸습니다.';
@@ -54,7 +55,8 @@ export class ChatRuns {
     const prompt = text.trim();
     if (!prompt || !this.usable(state)) return false;
     const { runId } = state;
-    return runId ? this.queue(state, { runId, op: 'add', text: prompt }) : this.start(state, prompt, along);
+    if (!runId) return this.start(state, prompt, along);
+    return this.queue(state, { runId, op: 'add', text: prompt, unasked: along.unasked });
   }
 
   /** Interrupts the run with everything that waits and the given text as one message. */
@@ -74,17 +76,19 @@ export class ChatRuns {
 
   /** Draws the prompt and starts a run with it; false for one that the engine would not take. */
   start(state: ChatSessionState, prompt: string, along: Along = {}): boolean {
-    const { queued = [], images = [], attachments = [], unasked = false } = along;
+    const { queued = [], images = [], attachments = [], unasked = null } = along;
     const isShown = state === this.page.sessions.shown;
     const received = isShown && !unasked ? this.page.facts.attached.value : null;
     const whole = received ? wrapDispatchRequest(received, prompt) : prompt;
     const { transcript, sessionId, cwd, model, mode } = state;
     const attached = images.map(({ image }) => image);
+    const origins = [unasked, ...queued.map(text => state.unasked.get(text) ?? null)];
     const request: RunRequest = {
       type: 'run.start',
       ...{ runId: newId(), requestId: crypto.randomUUID(), sessionId, cwd, prompt: whole, mode },
       ...(model ? { model } : {}),
       ...(queued.length > 0 ? { queued } : {}),
+      ...(origins.some(Boolean) ? { unasked: origins } : {}),
       ...(attached.length > 0 ? { images: attached } : {}),
       ...(attachments.length > 0 ? { attachments } : {}),
       ...(isShown ? {} : { hidden: true }),
@@ -138,7 +142,9 @@ export class ChatRuns {
       this.startQueued(state, prompts);
       return;
     }
-    const refused = prompts.filter(text => !this.queue(state, { runId, op: 'add', text }));
+    const refused = prompts.filter(
+      text => !this.queue(state, { runId, op: 'add', text, unasked: state.unasked.get(text) }),
+    );
     if (refused.length > 0) this.handBack(state, refused, []);
   }
 
@@ -152,7 +158,10 @@ export class ChatRuns {
     this.page.sessions.changed(state);
   }
 
-  private queue(state: ChatSessionState, order: { runId: string; op: 'add' | 'now'; text: string }): boolean {
+  private queue(
+    state: ChatSessionState,
+    order: { runId: string; text: string } & ({ op: 'now' } | { op: 'add'; unasked?: Unasked }),
+  ): boolean {
     const request = { type: 'run.queue', ...order } as const;
     if (this.refuses(state, request)) return false;
     if (order.text) state.unheard.push(order.text);
@@ -169,7 +178,8 @@ export class ChatRuns {
   private startQueued(state: ChatSessionState, prompts: string[]): void {
     const [first, ...rest] = prompts;
     if (first === undefined) return;
-    if (!this.usable(state) || !this.start(state, first, { queued: rest })) {
+    const along = { queued: rest, unasked: state.unasked.get(first) };
+    if (!this.usable(state) || !this.start(state, first, along)) {
       const typed = typedOnly(prompts);
       if (typed.length > 0) this.handBack(state, typed, [backToInput]);
     }

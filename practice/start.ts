@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { deleteModelRow, listModelRows } from '../src/engine/models/table/model-table.ts';
 import { ended, followRestart, startApplication } from './application.ts';
+import { codingPrograms, installCodingProgram } from './coding-programs/install.ts';
 import { runConsole } from './console.ts';
 import { startGitLab } from './gitlab/server.ts';
 import { startServices } from './services.ts';
@@ -20,8 +21,12 @@ export async function start(
   if (headless) for (const problem of problems) console.error(problem);
   const services = await startServices(join(dataRoot, 'practice'));
   const gitlab = await startGitLab({ folder: join(dataRoot, 'practice/gitlab') });
-  // Whoever has the real `glab` works with that one.
-  const PATH = [process.env.PATH, gitlab.programs].filter(Boolean).join(delimiter);
+  const programs = join(dataRoot, 'practice/programs');
+  // Windows starts no script by such a name.
+  const installed = process.platform === 'win32' ? [] : codingPrograms;
+  await Promise.all(installed.map(name => installCodingProgram(programs, name, root)));
+  // Whoever has the real ones works with those.
+  const PATH = [process.env.PATH, gitlab.programs, programs].filter(Boolean).join(delimiter);
   // Whoever develops against another sign-in server names it, and all that belongs to it.
   const ownServer = Boolean(process.env.ORU_DESKTOP_OIDC_CLIENT_ID);
   const approve = ownServer ? null : (userCode: string) => services.accounts.decide(userCode, 'approve');

@@ -29,14 +29,19 @@ test('a loop goes on out of sight and after a restart', async () => {
   await expect.poll(() => JSON.stringify(models.requests), { timeout: 15_000 }).toMatch(/well.+how is it/);
   await row(first, 'web-shop').click();
   await said(first, 'Still well.');
+  await row(first, 'docs').click();
 
   await send(first.page, '/restart');
   await ended(host);
   const second = await first.reopen();
   onTestFinished(() => second.dispose());
   await alert(second, '루프 1개를 다시 시작한 뒤에도 이어 갑니다');
-  await said(second, 'Still well.');
+  await second.page.locator('#chat-folder', { hasText: 'docs' }).waitFor();
   models.script([[{ text: 'And well again.' }]]);
   await later(second, 62);
+  await expect
+    .poll(() => JSON.stringify(models.requests), { timeout: 15_000 })
+    .toMatch(/Still well.+how is it/);
+  await row(second, 'web-shop').click();
   await said(second, 'And well again.');
-});
+}, 120_000);

@@ -2,7 +2,7 @@ import type { ServerResponse } from 'node:http';
 import { setTimeout as sleep } from 'node:timers/promises';
 
 /** What the service is asked for, as faults name it. */
-export const questions = ['discovery', 'device', 'token', 'session', 'revoke', 'logout'] as const;
+export const questions = ['discovery', 'device', 'token', 'session', 'revoke', 'logout', 'traces'] as const;
 export type Question = (typeof questions)[number];
 
 /** One answer that is not the usual one. */

@@ -36,7 +36,12 @@ test('what it has issued holds after a restart, and beside another copy it takes
   const second = await start();
   expect(second.url).toBe(first.url);
   const renewal = { grant_type: 'refresh_token', refresh_token };
-  expect(await ask(second, renewal)).toHaveProperty('access_token');
+  const { access_token } = await ask(second, renewal);
+  const traces = async (token: string) => {
+    const sent = { method: 'POST', headers: { authorization: `Bearer ${token}` }, body: '{}' };
+    return (await fetch(`${second.address('personal')}/api/cli/otel/v1/traces`, sent)).status;
+  };
+  expect([await traces(access_token), await traces('other')]).toEqual([200, 401]);
   expect(await ask(second, renewal)).toEqual({ error: 'invalid_grant' });
   expect((await start()).url).not.toBe(first.url);
 });

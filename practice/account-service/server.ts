@@ -197,6 +197,8 @@ export async function startAccountService(options: AccountServiceOptions): Promi
         },
       ];
     },
+    // What the application tells of its runs.
+    traces: ({ bearer }) => (records.holderOf(bearer) ? [200, {}] : refused('unauthorized', 401)),
     revoke({ fields }) {
       records.revoke(String(fields.token).split('.')[0]!);
       return [200, {}];
@@ -232,6 +234,7 @@ export async function startAccountService(options: AccountServiceOptions): Promi
     device: 'device',
     token: 'token',
     'api/cli/session': 'session',
+    'api/cli/otel/v1/traces': 'traces',
     revoke: 'revoke',
     logout: 'logout',
   };

@@ -1,17 +1,24 @@
-import { chmodSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import type { ProgramSettings } from './settings.ts';
 
-export type CodingProgram = 'claude' | 'codex' | 'copilot';
+export const codingPrograms = ['claude', 'codex', 'copilot'] as const;
+export type CodingProgram = (typeof codingPrograms)[number];
 
 /**
  * Puts a program into a folder, under the name by which it is looked for on the PATH. It finds nothing there itself,
- * so it names its interpreter in full.
+ * so it names its interpreter in full. `root` is the folder of the sources.
  */
-export async function installCodingProgram(folder: string, name: CodingProgram): Promise<string> {
+export async function installCodingProgram(
+  folder: string,
+  name: CodingProgram,
+  root = process.cwd(),
+): Promise<string> {
   const file = join(folder, name);
+  mkdirSync(folder, { recursive: true });
   await build({
+    absWorkingDir: root,
     entryPoints: [`practice/coding-programs/${name}.ts`],
     outfile: file,
     bundle: true,

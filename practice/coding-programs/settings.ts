@@ -1,8 +1,10 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 
 /** What stands in a file beside the program, named like it with `.json`. */
 export type ProgramSettings = {
   version?: string;
+  /** As slow as on a day's first start: beyond its version it says nothing before this file is there. */
+  waitsFor?: string;
   signedOut?: boolean;
   /** Written to the error output before the program ends, whatever it was asked. */
   broken?: string;
@@ -40,6 +42,8 @@ export function begin(name: string, usual: string): ProgramSettings {
     process.stdout.write(`${name.replace('%', settings.version ?? usual)}\n`);
     process.exit(0);
   }
+  const { waitsFor } = settings;
+  while (waitsFor && !existsSync(waitsFor)) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 10);
   if (settings.broken) refuse(settings.broken);
   if (settings.floods) flood();
   return settings;

@@ -84,7 +84,7 @@ export class EngineController {
       this.warmUp.told(output);
       this.remote?.told(output);
     };
-    this.warmUp = new WarmUp(target => this.runs.warm(target));
+    this.warmUp = new WarmUp((...next) => this.runs.warm(...next));
     const deps = { ...given, emit };
     const { dataDir, home, appVersion } = deps;
     const platform = deps.platform ?? platformKind();
@@ -293,7 +293,7 @@ export class EngineController {
       }),
       ...modelAnswers,
       ...this.warmUp.answers,
-      ...loopAnswers(deliver, workgroups.loopText),
+      ...loopAnswers(sessions, deliver, workgroups.loopText),
       ...dispatch.answers,
       ...personas.answers,
       ...workgroups.answers,

@@ -33,7 +33,6 @@ export function applicationCommands({
         else openAccount();
         break;
       case 'update':
-        keepLoops();
         openUpdates();
         break;
       case 'restart':

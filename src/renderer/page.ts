@@ -61,7 +61,7 @@ function startPage(): void {
     },
   });
   const dialogs = sessionDialogs({ oru, facts, chat });
-  const updates = updateRoom(oru.update, facts, () => chat.loops.keep());
+  const updates = updateRoom(oru.update, facts);
   const application = applicationCommands({
     oru,
     facts,
@@ -110,6 +110,7 @@ function startPage(): void {
     close: sessionId => request({ type: 'session.close', sessionId }),
     delete: sessionId => {
       chat.drafts.deleted(sessionId);
+      chat.loops.deleted(sessionId);
       request({ type: 'session.delete', sessionId });
     },
     refused: text => chat.notice(text, 'error'),

@@ -1,7 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { PageRequest } from '../../src/shared/messages/page-requests.ts';
+import type { UpdatePhase } from '../../src/shared/messages/update.ts';
 import { pageForEachTest } from './each-test.ts';
-import { account, model, models, sessionView, shown, showSessions } from './fixtures.ts';
+import { account, model, models, session, sessionView, shown, showSessions } from './fixtures.ts';
 
 const oru = pageForEachTest();
 beforeEach(async () => {
@@ -36,7 +37,7 @@ test('a loop runs at once, waits for the run, and goes on in a session out of si
   expect(first).toMatchObject({ prompt: '상태를 알려 줘', sessionId: 'a' });
   await page.clock.runFor('12:00');
   expect(await asked('run.start')).toEqual([]);
-  expect(await transcript()).toContain('loop #1 has waited since');
+  expect(await transcript()).toMatch(/루프 1: \d\d:\d\d부터 기다리는 중입니다\(실행 중\)/);
   await oru.run(first!.runId, { kind: 'done', reason: 'success', error: null });
   await page.clock.runFor('00:06');
   const [second] = await asked('run.start');
@@ -82,6 +83,47 @@ test('loops are listed, ended one by one, and not nested', async () => {
   await dialog.waitFor({ state: 'detached' });
   await type('/loop list');
   expect(await answer()).toBe('이 세션에 루프가 없습니다');
+});
+
+test('a loop ends with its session, and one that could not run out of sight is not made', async () => {
+  const { page } = oru;
+  await type(`/loop 5m ${'가'.repeat(16_001)}`);
+  expect(await answer()).toContain('16,000자까지');
+  for (const _time of Array(10).keys()) {
+    await type('/loop 1h /model');
+    await answer();
+  }
+  await oru.say(shown(sessionView('b')));
+  await type('/loop 5m x');
+  expect(await answer()).toContain('10개까지');
+  await page.locator('#session-list [role=option]', { hasText: '세션 a' }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '세션 지우기…' }).click();
+  await page.getByRole('button', { name: '휴지통으로 옮기기' }).click();
+  await oru.say({ type: 'sessions.rows', sessions: [session('b', '세션 b', { open: true, openOrder: 0 })] });
+  await type('/loop 5m x');
+  expect(await answer()).toContain('매 5분');
+});
+
+test.each([
+  ['an update that could not be installed', false],
+  ['a restart', true],
+])('after %s the next start has the loops of before: %s', async (_, restarts) => {
+  const { page } = oru;
+  await type('/loop 1h /model');
+  await answer();
+  const tell = (phase: UpdatePhase) => oru.update({ current: '1.4.0', moveLabel: null, phase, notice: null });
+  await tell({ kind: 'working', text: '내려받는 중…' });
+  if (!restarts) await tell({ kind: 'failed', text: '내려받지 못했습니다' });
+  await page.reload();
+  const told = page.locator('#app-alert', { hasText: '루프 1개' });
+  if (!restarts) {
+    await oru.engineState({ kind: 'ready', protocol: 67 });
+    expect([await told.count(), await asked('loops.reopen')]).toEqual([0, []]);
+    return;
+  }
+  await told.waitFor();
+  await oru.engineState({ kind: 'ready', protocol: 67 });
+  expect(await asked('loops.reopen')).toEqual([{ type: 'loops.reopen', sessionIds: ['a'] }]);
 });
 
 test('commands about the application wait until nothing runs', async () => {

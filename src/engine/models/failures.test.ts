@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { ProviderError, refusedAnswer } from './errors.ts';
+import { failedCallText } from './failed-call.ts';
 import { classifyModelError, isBusy, isPassing, retryDelay } from './failures.ts';
 
 const http = (status: number, body = '') => new ProviderError(`HTTP ${status}: ${body}`, { status, body });
@@ -82,4 +83,22 @@ test.each([
   ['', 1, 4_000],
 ])('Retry-After "%s" on attempt %i waits %i ms', (header, attempt, expected) => {
   expect(retryDelay(header, attempt, now)).toBe(expected);
+});
+
+const own = { own: true };
+test.each([
+  [new ProviderError('HTTP 401: bad key', { status: 401 }), own, /^API 키.*\(HTTP 401: bad key\)$/],
+  [new ProviderError('HTTP 401', { status: 401 }), { own: false }, /다시 로그인하거나.*\(HTTP 401\)$/],
+  [
+    new ProviderError('model call failed: fetch failed (connect ECONNREFUSED h:1)', {
+      status: null,
+      cause: Object.assign(new Error('x'), { code: 'ECONNREFUSED' }),
+    }),
+    own,
+    /^모델 서비스에 연결하지 못했습니다.*\(connect ECONNREFUSED h:1\)$/,
+  ],
+  [new Error('not signed in — sign in from Settings > 계정'), own, /^로그인하지 않았습니다/],
+  [new ProviderError('모델이 거절했습니다: no', { status: 200 }), own, /^모델이 거절했습니다: no$/],
+])('users read what to do about %s', (error, model, text) => {
+  expect(failedCallText(error, model)).toMatch(text);
 });

@@ -96,6 +96,8 @@ export type ModelCallResult = {
 /** A coding command-line program as a model. */
 export type ClaudeLaunch = {
   path: string;
+  /** Settles once the program may be started: it may be offered before it was looked at. */
+  ready?: () => Promise<void>;
   alias: string;
   directory: string | null;
   env: NodeJS.ProcessEnv;
@@ -104,6 +106,7 @@ export type ClaudeLaunch = {
 export type WrapperLaunch = {
   name: 'codex' | 'copilot';
   path: string;
+  ready?: () => Promise<void>;
   model: string;
   base: string;
   key: () => Promise<string | null>;

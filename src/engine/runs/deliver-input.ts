@@ -25,11 +25,17 @@ export const inputDelivery =
     else emit({ type: 'remote.input', sessionId, text, unasked, view });
   };
 
-/** `textFor` gives what a prompt stands for; null for nothing now. */
+/** Answers the page's loops. `textFor` gives what a prompt stands for; null for nothing now. */
 export const loopAnswers = (
+  sessions: Pick<Sessions, 'isStored' | 'hold' | 'sendList'>,
   deliver: ReturnType<typeof inputDelivery>,
   textFor: (sessionId: string, prompt: string) => string | null,
-): Answers<'loop.deliver'> => ({
+): Answers<'loop.deliver' | 'loops.reopen'> => ({
+  // They were open before the application was started again.
+  'loops.reopen': ({ sessionIds }) => {
+    for (const id of sessionIds) if (sessions.isStored(id)) sessions.hold(id);
+    sessions.sendList();
+  },
   'loop.deliver': ({ sessionId, text: prompt }) => {
     const text = textFor(sessionId, prompt);
     if (text === null) return;

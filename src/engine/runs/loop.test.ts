@@ -47,7 +47,12 @@ test.each<[string, Answer[], turns: number, end: object]>([
     1,
     { error: /서비스가 지금 바쁩니다.*: HTTP 503/ },
   ],
-  ['fails', [[{ status: 500, message: 'no template' }]], 1, { error: /^HTTP 500: no template$/ }],
+  [
+    'fails',
+    [[{ status: 500, message: 'no template' }]],
+    1,
+    { error: /문제가 생겼습니다.*\(HTTP 500: no template\)$/ },
+  ],
   ['finds the conversation too long once', [call, tooLong, [{ text: 'ok' }]], 2, { reason: /success/ }],
   ['finds it too long again later', [tooLong, call, tooLong, [{ text: 'ok' }]], 2, { reason: /success/ }],
   ['finds it too long still', [call, tooLong, tooLong], 2, { error: /^컨텍스트 한도.*prompt is too long/ }],

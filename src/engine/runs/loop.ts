@@ -7,6 +7,7 @@ import { compactionPlan } from '../context/compaction-plan.ts';
 import { contextTokensInSlices, requestMessages } from '../context/request-messages.ts';
 import { withFreshCallIds, withPlainNames } from '../models/call-ids.ts';
 import { ProviderError } from '../models/errors.ts';
+import { failedCallText } from '../models/failed-call.ts';
 import {
   classifyModelError,
   isBusy,
@@ -259,7 +260,7 @@ class Loop {
     }
     run.unsent = this.turns === 1 && failure !== null && failure.unsent && !failure.streamed;
     const prefix = isBusy(error) ? busyPrefix : isContextOverflow(error) ? overflowPrefix : null;
-    const message = prefix ? `${prefix}: ${messageOf(error)}` : messageOf(error);
+    const message = prefix ? `${prefix}: ${messageOf(error)}` : failedCallText(error, this.model);
     return this.end('error', message, { errorKind: classifyModelError(error) });
   }
 

@@ -21,6 +21,8 @@ export type RunPart = {
    * Without a run only their names, schemas and summaries are wanted.
    */
   tools?: (folder: string, run: RunState | null) => ToolDefinition[];
+  /** What has to be known before the tools of a run can be told that has not begun, and that nobody joins. */
+  ahead?: (run: RunState) => Promise<void>;
   /** Joins one run. What the part keeps for it lives in here and ends with it. */
   join?: (run: RunState) => RunMoments;
 };

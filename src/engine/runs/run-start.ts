@@ -77,18 +77,22 @@ export function prepareRun(deps: RunStartDeps, request: RunRequest): { run: RunS
 
 /**
  * A run as the next prompt would start it, for who wants to prepare it. Nobody takes part in it, and the session does
- * not know of it. Null when there could be none now.
+ * not know of it. Null when there could be none now, or its model is no program.
  */
-export function runAhead(deps: RunStartDeps, { sessionId, model, mode }: AheadOf): RunState | null {
+export async function programRunAhead(
+  deps: RunStartDeps,
+  { sessionId, model, mode }: AheadOf,
+): Promise<RunState | null> {
   const session = deps.sessions.inMemory(sessionId);
   if (!session || session.running || session.compacting || folderGone(session.meta.cwd)) return null;
   const { settings } = deps.settings(session.meta.cwd);
   const picked = pickModel(settings, model ?? session.meta.model);
-  if (!picked || settings.hooksError || settings.lspError) return null;
+  if (!(picked?.cli || picked?.wrapper) || settings.hooksError || settings.lspError) return null;
   const barred = mode === 'bypassPermissions' && settings.bypassDisabled;
   const meta = { ...session.meta, permission_mode: barred ? 'default' : mode };
   const request = { type: 'run.start', runId: '', sessionId, cwd: meta.cwd, prompt: '' } as const;
   const run = newRun(deps, request, { session: { ...session, meta }, model: picked, settings });
+  for (const part of deps.parts) await part.ahead?.(run);
   run.tools = toolsOf(deps.parts, meta.cwd, run);
   return run;
 }

@@ -13,7 +13,7 @@ import type { SessionState } from '../sessions/state.ts';
 import type { FireHook } from './fire.ts';
 import { type LoopDeps, type LoopOutcome, runLoop, standingRequest } from './loop.ts';
 import { doneEvent, recordResult } from './run-end.ts';
-import { type AheadOf, prepareRun, type RunStartDeps, recordPrompt, runAhead } from './run-start.ts';
+import { type AheadOf, prepareRun, programRunAhead, type RunStartDeps, recordPrompt } from './run-start.ts';
 import type { QueuedPrompt, RunState } from './run-state.ts';
 
 export type RunsDeps = RunStartDeps & {
@@ -83,10 +83,10 @@ export class Runs {
     await Promise.race([Promise.allSettled(this.unfinished), sleep(waitMs, undefined, { ref: false })]);
   }
 
-  /** Starts the program of a command-line model for the prompt that is about to come. */
-  warm(next: AheadOf): void {
-    const run = runAhead(this.deps, next);
-    if (!run || (!run.model.cli && !run.model.wrapper)) return;
+  /** Starts the program of a command-line model for the prompt that is about to come, if it still is by then. */
+  async warm(next: AheadOf, isWanted: () => boolean): Promise<void> {
+    const run = await programRunAhead(this.deps, next);
+    if (!run || !isWanted() || this.goingIn(next.sessionId)) return;
     run.checker = this.deps.checker(run);
     warmModel(run.model, { ...standingRequest(run), messages: [] });
   }

@@ -5,13 +5,15 @@ import type { AheadOf } from './run-start.ts';
 /** While the user clicks through models and modes, none of their programs is worth starting. */
 const settleMs = 300;
 
+type StartAhead = (target: AheadOf, isWanted: () => boolean) => Promise<void>;
+
 /** Has the program of a command-line model running before the first prompt is sent. */
 export class WarmUp {
-  private readonly start: (target: AheadOf) => void;
+  private readonly start: StartAhead;
   private target: AheadOf | null = null;
   private timer: NodeJS.Timeout | undefined;
 
-  constructor(start: (target: AheadOf) => void) {
+  constructor(start: StartAhead) {
     this.start = start;
   }
 
@@ -39,10 +41,8 @@ export class WarmUp {
   }
 
   private warm(): void {
-    try {
-      if (this.target) this.start(this.target);
-    } catch {
-      // The prompt itself will say what is wrong.
-    }
+    const { target } = this;
+    // The prompt itself will say what is wrong.
+    if (target) this.start(target, () => this.target === target).catch(() => {});
   }
 }

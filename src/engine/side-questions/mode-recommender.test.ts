@@ -32,11 +32,8 @@ test.each([
 });
 
 test.each([
-  ['', 'classifier answered nothing; nothing applied'],
-  [
-    'auto | x',
-    'classifier answered "auto" — outside the recommendation candidates (default, acceptEdits, plan); nothing applied',
-  ],
+  ['', '모델이 아무 답도 하지 않았습니다'],
+  ['auto | x', '모델이 추천할 수 없는 모드를 답했습니다: auto'],
 ])('%j recommends nothing', (answer, message) => {
   expect(() => parseModeRecommendation(answer)).toThrow(message);
 });

@@ -1,7 +1,7 @@
 import { messageOf } from '../../shared/errors.ts';
 import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
 import type { PermissionMode } from '../../shared/messages/fields.ts';
-import { ProviderError } from '../models/errors.ts';
+import { failedCallText } from '../models/failed-call.ts';
 import { joinedText } from '../models/protocols/chat-protocol.ts';
 import type { ModelInfo } from '../models/types.ts';
 import { classifierMaxTokens, classifierTimeoutMs, maskUrls } from '../permissions/auto/classifier.ts';
@@ -54,10 +54,8 @@ async function recommendation(
   const messages = [{ role: 'user' as const, content: [{ type: 'text' as const, text }] }];
   const request = { system: modeRecommenderPrompt, messages, maxTokens: classifierMaxTokens };
   const { blocks, complete } = await ask(model, request, { timeoutMs: classifierTimeoutMs }).catch(error => {
-    const { message } = error as Error;
-    const timedOut = error instanceof ProviderError && message === 'model call timed out';
-    throw new Error(`classifier call: ${timedOut ? 'timed out' : message}`);
+    throw new Error(failedCallText(error, model));
   });
-  if (!complete) throw new ModeRecommendationError('classifier stream closed without a Done event');
+  if (!complete) throw new ModeRecommendationError('모델의 답이 끝나기 전에 끊겼습니다. 다시 하세요');
   return parseModeRecommendation(joinedText(blocks));
 }

@@ -97,13 +97,13 @@ test.each<[string, object, object[], object]>([
     'an answer that was cut off',
     {},
     [{ text: 'plan|only' }, { cut: 'end' }],
-    { error: 'classifier stream closed without a Done event' },
+    { error: expect.stringContaining('끊겼습니다') },
   ],
   [
     'a refusal',
     {},
     [{ status: 400, message: 'see https://a.b/key=1' }],
-    { error: expect.stringMatching(/^classifier call: HTTP 400.*see <url>/) },
+    { error: expect.stringMatching(/받지 않았습니다.*HTTP 400.*see <url>/) },
   ],
   [
     'a model that is not there',

@@ -67,7 +67,16 @@ export class Subagents {
     await Promise.race([Promise.allSettled(this.unfinished), sleep(waitMs, undefined, { ref: false })]);
   }
 
+  /** Gives what is wrong with them. */
+  private async load(run: RunState): Promise<string | null> {
+    const folder = userAgentFolder(this.deps.dataDir);
+    const { definitions, error } = await loadSubagentDefinitions(folder, run.session.meta.cwd);
+    this.definitions.set(run, definitions);
+    return error;
+  }
+
   readonly part: RunPart = {
+    ahead: async run => void (await this.load(run)),
     tools: (_folder, run) => {
       const definitions = (run && this.definitions.get(run)) ?? [generalPurpose];
       return [
@@ -76,12 +85,10 @@ export class Subagents {
       ];
     },
     join: run => {
-      const { id, cwd } = run.session.meta;
+      const { id } = run.session.meta;
       return {
         afterPrompt: async () => {
-          const folder = userAgentFolder(this.deps.dataDir);
-          const { definitions, error } = await loadSubagentDefinitions(folder, cwd);
-          this.definitions.set(run, definitions);
+          const error = await this.load(run);
           if (error) this.deps.emitRun(run.id, { kind: 'notice', text: definitionsErrorText(error) });
         },
         beforeTurn: () => {

@@ -58,6 +58,7 @@ const samples = {
   'remote.notice': { sessionId: 's', text: 't' },
   'task.cancel': { sessionId: 's', taskId: '0123abcd' },
   'loops.report': { sessionIds: [] },
+  'loops.reopen': { sessionIds: [] },
   'settings.get': { cwd: null },
   'settings.set': { cwd: null, key: ['maxTurns'], value: null },
   'webSearch.setKey': { cwd: null, provider: 'brave', key: null },

@@ -221,6 +221,7 @@ export const pageRequests = {
     args: orAbsent(text(0, 4_096)),
   }),
   'loops.report': record({ sessionIds: listOf(id, 64) }),
+  'loops.reopen': record({ sessionIds: listOf(id, 64) }),
   'loop.deliver': record({ sessionId: id, text: filledText(16_000) }),
 
   'settings.get': ofFolder,

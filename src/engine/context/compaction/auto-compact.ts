@@ -1,6 +1,6 @@
 import { manualCompactPoint } from '../../../shared/compaction-point.ts';
-import { messageOf } from '../../../shared/errors.ts';
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
+import { failedCallText } from '../../models/failed-call.ts';
 import type { ModelCallResult, ModelInfo, ModelRequest } from '../../models/types.ts';
 import type { RunState } from '../../runs/run-state.ts';
 import { messageRecord } from '../../sessions/transcript/transcript.ts';
@@ -65,7 +65,10 @@ export async function autoCompact(
   } catch (error) {
     if (run.abort.signal.aborted) throw error;
     session.compactFailures += 1;
-    deps.emit(run.id, { kind: 'notice', text: failureText(session.compactFailures, messageOf(error)) });
+    deps.emit(run.id, {
+      kind: 'notice',
+      text: failureText(session.compactFailures, failedCallText(error, model)),
+    });
     return 'unchanged';
   }
 }

@@ -2,6 +2,7 @@ import { manualCompactPoint } from '../../../shared/compaction-point.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import type { EngineOutput } from '../../../shared/messages/engine-outputs.ts';
 import { openCapText, openSessionCap } from '../../../shared/open-sessions.ts';
+import { failedCallText } from '../../models/failed-call.ts';
 import type { ModelCallResult, ModelInfo, ModelRequest } from '../../models/types.ts';
 import { inUseText, type Sessions } from '../../sessions/sessions.ts';
 import type { SessionState } from '../../sessions/state.ts';
@@ -148,7 +149,7 @@ export class SessionContinuation {
         limit: manualCompactPoint(model.contextWindow ?? null),
         instruction,
         call: request => call(model, request, signal),
-      }),
+      }).catch(error => Promise.reject(new Error(failedCallText(error, model)))),
     );
     this.refuseOther(session);
     const created = await attempt('새 세션을 만들지 못했습니다', () =>

@@ -62,7 +62,7 @@ function accountCalls({ endpoint, baseUrl }: ListedModel, { requestKey, renewSes
 
 function cliModel(
   { id }: ListedModel,
-  { path, alias, label, note }: NonNullable<ListedModel['cli']>,
+  { path, alias, label, note, ready }: NonNullable<ListedModel['cli']>,
   { env }: ModelSources,
 ): ModelInfo {
   return {
@@ -75,13 +75,13 @@ function cliModel(
     ...(note ? { note } : {}),
     vision: false,
     own: false,
-    cli: { path, alias, directory: null, env },
+    cli: { path, alias, ready, directory: null, env },
   };
 }
 
 function wrapperModel(
   { id }: ListedModel,
-  { name, path, model, base, rowId }: NonNullable<ListedModel['wrapper']>,
+  { name, path, model, base, rowId, ready }: NonNullable<ListedModel['wrapper']>,
   { env, ollamaKey }: ModelSources,
 ): ModelInfo {
   const key = () => ollamaKey(rowId);
@@ -92,7 +92,7 @@ function wrapperModel(
     key: null,
     vision: false,
     own: false,
-    wrapper: { name, path, model, base, key, directory: null, env },
+    wrapper: { name, path, model, base, key, ready, directory: null, env },
     side: { id: model, baseUrl: base, protocol: 'ollama', key: null, getKey: key, own: false },
   };
 }

@@ -1,6 +1,6 @@
 import { CliInterrupted, ProviderError, toProviderError } from '../errors.ts';
 import type { ModelCallOptions, ModelCallResult, ModelRequest } from '../types.ts';
-import type { SessionStarter } from './sessions/session-lives.ts';
+import { type SessionStarter, unlessAborted } from './sessions/session-lives.ts';
 import { WrappedCliPool } from './sessions/session-pool.ts';
 
 const defaultTimeoutMs = 600_000;
@@ -15,6 +15,14 @@ export type ProgramCall = {
   effort: string | null;
   sessions?: WrappedCliPool;
 };
+
+/** Starts a program no sooner than it was looked at. */
+export const startWhenReady =
+  (ready: (() => Promise<void>) | undefined, start: SessionStarter): SessionStarter =>
+  async (request, signal) => {
+    if (ready) await (signal ? unlessAborted(ready(), signal) : ready());
+    return start(request, signal);
+  };
 
 /** One model call that a coding program answers. It fails with a `ProviderError`. */
 export function callProgram(

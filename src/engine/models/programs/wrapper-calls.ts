@@ -1,7 +1,7 @@
 import type { ModelCallOptions, ModelCallResult, ModelRequest, WrapperLaunch } from '../types.ts';
 import { CodexAppServerSession } from './codex/session.ts';
 import { CopilotSdkSession } from './copilot/session.ts';
-import { callProgram, wrappedCliPool } from './program-call.ts';
+import { callProgram, startWhenReady, wrappedCliPool } from './program-call.ts';
 import type { SessionStarter } from './sessions/session-lives.ts';
 import type { WrappedCliPool } from './sessions/session-pool.ts';
 
@@ -33,7 +33,7 @@ const wrapperPoolKey = ({ name, path, base, model, directory }: WrapperLaunch): 
 
 const starters = { codex: CodexAppServerSession, copilot: CopilotSdkSession };
 
-const starterOf =
-  (launch: WrapperLaunch, effort: string | null): SessionStarter =>
-  (request, signal) =>
-    starters[launch.name].start(launch, request, effort, signal);
+const starterOf = (launch: WrapperLaunch, effort: string | null): SessionStarter =>
+  startWhenReady(launch.ready, (request, signal) =>
+    starters[launch.name].start(launch, request, effort, signal),
+  );

@@ -7,7 +7,13 @@ import { WrapperError } from '../errors.ts';
 import { probeModelList } from '../table/probe.ts';
 import type { OllamaServer } from './ollama-server.ts';
 import { cliEnvironment } from './process/cli-environment.ts';
-import { executableIdentity, inCliTempDir, readCache, writeCacheAtomic } from './process/cli-files.ts';
+import {
+  executableIdentity,
+  inCliTempDir,
+  type Known,
+  readCache,
+  writeCacheAtomic,
+} from './process/cli-files.ts';
 import { runCliOnce } from './process/cli-process.ts';
 import { searchPath } from './search-path.ts';
 import { isTested, versionIn } from './versions.ts';
@@ -86,6 +92,25 @@ export type WrapperCheck = {
 
 type WrapperCache = { cli: string; version: string; server: string; models: string[] };
 
+/** What the last check has found, without asking anybody; null for nothing that could be used. */
+export function knownWrapperState(
+  wrapper: CliWrapper,
+  {
+    env,
+    cacheFile,
+    server: { base, rowId },
+  }: Pick<WrapperCheck, 'env' | 'cacheFile'> & { server: OllamaServer },
+): Known<WrapperState> | null {
+  const found = locateWrapperCli(wrapper, env, process.platform, process.arch);
+  const { cli, version, server, models } = readWrapperCache(readCache(cacheFile));
+  if ('problem' in found || models.length === 0 || wrapperVersionProblem(wrapper, version)) return null;
+  const { path } = found;
+  const isSame = executableIdentity(path) === cli && server === placeOf(base);
+  return { state: { path, base, rowId, models, problem: null }, isSame };
+}
+
+const placeOf = (base: string) => createHash('sha256').update(base).digest('hex');
+
 /** Looks whether the program can be used, and with which models. `later` may still learn of a changed list. */
 export async function loadWrapperState(
   wrapper: CliWrapper,
@@ -98,13 +123,13 @@ export async function loadWrapperState(
   });
   if ('problem' in found) return ends(found);
   const { path } = found;
-  const known = readWrapperCache(await readCache(cacheFile));
+  const known = readWrapperCache(readCache(cacheFile));
   const cache = { ...known };
   const save = async () => {
     if (JSON.stringify(cache) !== JSON.stringify(known)) await writeCacheAtomic(cacheFile, cache);
   };
 
-  const identity = await executableIdentity(path);
+  const identity = executableIdentity(path);
   if (!identity || identity !== cache.cli || !cache.version) {
     try {
       cache.version = (await readWrapperVersion(wrapper, path, env)).trim();
@@ -120,7 +145,7 @@ export async function loadWrapperState(
   }
 
   const { base, rowId } = server;
-  const place = createHash('sha256').update(base).digest('hex');
+  const place = placeOf(base);
   const list = async () => {
     const key = await server.key().catch(() => null);
     return (await probeModelList('ollama', base, key, fetch, 5_000)).map(({ id }) => id);
@@ -148,7 +173,7 @@ export async function loadWrapperState(
 
 /** The next check shows it. Another one may have asked another server meanwhile. */
 async function refreshCache(cacheFile: string, place: string, models: string[]): Promise<void> {
-  const cache = readWrapperCache(await readCache(cacheFile));
+  const cache = readWrapperCache(readCache(cacheFile));
   const isNews = models.length > 0 && JSON.stringify(models) !== JSON.stringify(cache.models);
   if (isNews && cache.server === place) await writeCacheAtomic(cacheFile, { ...cache, models });
 }
@@ -198,11 +223,11 @@ function readWrapperVersion(wrapper: CliWrapper, path: string, source: NodeJS.Pr
 }
 
 export function wrapperVersionProblem(wrapper: CliWrapper, output: string): string | null {
-  const { name, cli, min, max } = wrapper;
+  const { title, cli, min, max } = wrapper;
   const [line = ''] = output.trim().split('\n');
   const words = line.split(/\s+/).map(word => word.replace(/\.$/, ''));
   const version = words.map(versionIn).find(Boolean);
-  if (!version) return `${name} wrapper: unknown ${cli} version ${line}`;
+  if (!version) return `${title} CLI의 버전을 알 수 없습니다: ${line}`;
   if (isTested(version, wrapper)) return null;
-  return `${name} wrapper: ${cli} ${version} is outside the tested range (${min} to before ${max})`;
+  return `${cli} ${version} 버전은 시험하지 않은 버전입니다. ${min} 이상 ${max} 미만을 설치한 뒤 다시 켜세요`;
 }

@@ -1,6 +1,6 @@
 import type { ModelProtocol } from '../../../shared/messages/fields.ts';
 import type { AccountModel } from '../../../shared/messages/host-records.ts';
-import type { WindowSource, WrapperLaunch } from '../types.ts';
+import type { ClaudeLaunch, WindowSource, WrapperLaunch } from '../types.ts';
 import { type ModelRow, modelBaseUrl, modelProtocol, normalizeBaseUrl, type Pricing } from './model-row.ts';
 
 /** One model that the engine offers, before it is resolved for calling. */
@@ -20,9 +20,9 @@ export type ListedModel = {
   /** The account's own id of a model that had to be renamed. */
   remote?: string;
   /** The model is a coding command-line program. */
-  cli?: { path: string; alias: string; label: string | null; note: string | null };
+  cli?: Pick<ClaudeLaunch, 'path' | 'alias' | 'ready'> & { label: string | null; note: string | null };
   /** The model is a coding command-line program over an Ollama server. */
-  wrapper?: Pick<WrapperLaunch, 'name' | 'path' | 'model' | 'base'> & { rowId: string | null };
+  wrapper?: Pick<WrapperLaunch, 'name' | 'path' | 'model' | 'base' | 'ready'> & { rowId: string | null };
 };
 
 export type ModelList = {

@@ -46,15 +46,19 @@ export async function probeModelList(
   timeLimit = 30_000,
 ): Promise<ProbedModel[]> {
   const base = withoutEndSlash(address);
-  if (!isHttpAddress(base)) throw new ProbeError('base_url must start with http:// or https://');
-  if (!URL.canParse(base)) throw new ProbeError(`bad base_url: ${base}`);
+  if (!isHttpAddress(base)) throw new ProbeError('base_url은 http:// 또는 https://로 시작해야 합니다');
+  if (!URL.canParse(base)) throw new ProbeError(`base_url이 주소가 아닙니다: ${base}`);
   const { path, keyHeaders, models, query = {} } = listings[protocol];
   const url = new URL(base + path);
   for (const [name, value] of Object.entries(query)) url.searchParams.set(name, value);
 
   const headers = { accept: 'application/json', ...keyHeaders(key) };
-  const failed = (error: Error) => {
-    throw new ProbeError(`${url.host}: ${error.message}`);
+  const failed = ({ name, message, cause }: Error) => {
+    if (name === 'TimeoutError') throw new ProbeError(`${url.host} 서버가 제때 답하지 않았습니다`);
+    const why = cause instanceof Error ? cause.message : message;
+    throw new ProbeError(
+      `${url.host} 서버에 연결하지 못했습니다. 주소가 맞는지, 서버가 켜져 있는지 확인하세요 (${why})`,
+    );
   };
   const signal = AbortSignal.timeout(timeLimit);
   const found: ProbedModel[] = [];
@@ -64,10 +68,14 @@ export async function probeModelList(
     if (!ok) {
       // Its text may never end, and is not wanted.
       response.body?.cancel().catch(() => {});
-      throw new ProbeError(`${url.host} answered HTTP ${status}`, status === 401 || status === 403);
+      const unauthorized = status === 401 || status === 403;
+      const why = unauthorized
+        ? '서버가 키를 받지 않았습니다. 키를 확인하세요'
+        : '서버가 모델 목록을 주지 않았습니다. 주소를 확인하세요';
+      throw new ProbeError(`${url.host} ${why} (HTTP ${status})`, unauthorized);
     }
     const list = parseRecord(await response.text().catch(failed));
-    if (!list) throw new ProbeError(`${url.host}: not a model list`);
+    if (!list) throw new ProbeError(`${url.host} 서버가 보낸 것은 모델 목록이 아닙니다. 주소를 확인하세요`);
     found.push(...models(list));
     if (list.has_more !== true || !isName(list.last_id) || page === mostPages) return found;
     url.searchParams.set('after_id', list.last_id);

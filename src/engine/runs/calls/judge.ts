@@ -1,5 +1,6 @@
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
 import { ProviderError } from '../../models/errors.ts';
+import { failedCallText } from '../../models/failed-call.ts';
 import type { ModelCallResult, ToolUseBlock } from '../../models/types.ts';
 import { autoModeCacheKey, autoModeOffNotice, autoModeScope } from '../../permissions/auto/auto-mode.ts';
 import {
@@ -70,7 +71,9 @@ async function classify(deps: JudgeDeps, run: RunState, input: ClassifierInput):
   } catch (error) {
     const { message } = error as Error;
     const timedOut = error instanceof ProviderError && message === 'model call timed out';
-    throw timedOut ? new ClassifierFailure('timedOut', 'timed out') : new ClassifierFailure('call', message);
+    throw timedOut
+      ? new ClassifierFailure('timedOut', 'timed out')
+      : new ClassifierFailure('call', failedCallText(error, classifier));
   }
   if (!answer.complete) throw new ClassifierFailure('incomplete', 'the answer did not finish');
   return parseClassifierAnswer(

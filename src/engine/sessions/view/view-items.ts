@@ -25,6 +25,9 @@ const goalPromptOpenings = [
 const summaryFields = ['command', 'file_path', 'query', 'url', 'pattern', 'path'];
 const summaryLimit = 120;
 
+/** Words to the model at the end of a result. */
+const hints = /(?:\n\n\(guidance: [^\n]*\))+$/;
+
 type Summarize = (toolName: string, input: ToolInput) => string;
 type ToolItem = Extract<ViewItem, { kind: 'tool' }>;
 
@@ -152,7 +155,7 @@ function toolItem({ id, name, input }: ToolUseBlock, { summarize, folder }: Cont
 
 function completeTool(item: ToolItem | undefined, result: ToolResultBlock) {
   if (!item) return;
-  const content = typeof result.content === 'string' ? result.content : '';
+  const content = typeof result.content === 'string' ? result.content.replace(hints, '') : '';
   const exitCode = shellExitCode(item.name, content);
   item.isError = result.is_error === true || exitCode !== null;
   item.preview = outputPreview(content);

@@ -80,6 +80,10 @@ export class LoopScheduler {
     return held ?? null;
   }
 
+  forget(session: string): void {
+    this.items = this.items.filter(item => item.session !== session);
+  }
+
   move(from: string, to: string): void {
     for (const item of this.list(from)) item.session = to;
   }

@@ -1,4 +1,5 @@
 import { isRecord } from '../../../shared/checks.ts';
+import { isValidRequest } from '../../../shared/messages/page-requests.ts';
 import type { Continuation } from '../../dialogs/conversation/continuation.ts';
 import { showAlert } from '../../dom/alert.ts';
 import type { ChatBase } from '../sessions.ts';
@@ -25,6 +26,7 @@ const storageKey = 'oru.loop.restart';
 const keptMs = 1_800_000;
 const insideText = '루프 안에서는 /loop를 쓸 수 없습니다';
 const noSession = '루프: 열린 세션이 없습니다';
+const tooLong = '되풀이할 글이 너무 깁니다. 16,000자까지 쓸 수 있습니다.';
 
 /** Repeats prompts and commands of the user, each in its session. */
 export class Loops {
@@ -34,6 +36,8 @@ export class Loops {
   /** The loop whose text is being submitted. */
   private inside: number | null = null;
   private kept = false;
+  /** Sessions that the user has had deleted, until the list no longer has them. */
+  private readonly going = new Set<string>();
   private reported = '';
   /** The application has shown a session since it started. */
   private begun = false;
@@ -43,6 +47,14 @@ export class Loops {
     this.restore();
     this.clock = window.setInterval(() => this.tick(), tickMs);
     window.addEventListener('pagehide', () => this.save());
+    page.facts.sessions.follow(list => list && this.dropDeleted(list.map(({ id }) => id)));
+    let updating = false;
+    page.facts.update.follow(view => {
+      const before = updating;
+      updating = view?.phase.kind === 'working';
+      if (updating) this.keep();
+      else if (before) this.goOnHere();
+    });
   }
 
   /** The user restarts the application: his loops go on after it. */
@@ -52,8 +64,27 @@ export class Loops {
     this.save();
   }
 
+  /** The application does not start again after all: its next start is an ordinary one. */
+  private goOnHere(): void {
+    this.kept = false;
+    localStorage.removeItem(storageKey);
+  }
+
   move(from: string, to: string): void {
     this.scheduler.move(from, to);
+  }
+
+  /** The user has a session deleted, which may still be refused. */
+  deleted(sessionId: string): void {
+    this.going.add(sessionId);
+  }
+
+  private dropDeleted(listed: string[]): void {
+    for (const id of this.going) {
+      if (listed.includes(id)) continue;
+      this.going.delete(id);
+      this.scheduler.forget(id);
+    }
   }
 
   /** Nobody is there any more to answer what repeats. */
@@ -85,6 +116,9 @@ export class Loops {
       }
       case 'start': {
         if (/^\/loop(\s|$)/i.test(order.prompt)) return insideText;
+        // Out of sight the engine would have to take it.
+        const request = { type: 'loop.deliver', sessionId: session, text: order.prompt } as const;
+        if (!isValidRequest(request)) return tooLong;
         const loop = this.scheduler.add(session, order.prompt, order.everyMs, now);
         if (typeof loop === 'string') return loop;
         queueMicrotask(() => this.tick());
@@ -155,7 +189,7 @@ export class Loops {
       const held = this.scheduler.heldBack(session, now);
       if (held) {
         const since = new Date(held.nextAt).toTimeString().slice(0, 5);
-        this.notice(`↻ loop #${held.n} has waited since ${since}: ${reason} — it runs when that ends`);
+        this.notice(`↻ 루프 ${held.n}: ${since}부터 기다리는 중입니다(${reason}). 끝나면 실행합니다`);
       }
       return;
     }
@@ -177,8 +211,18 @@ export class Loops {
     if (!this.kept) return;
     const at = Date.now();
     const loops = this.scheduler.snapshot(at);
-    if (loops.length > 0) localStorage.setItem(storageKey, JSON.stringify({ at, loops }));
+    const open = this.page.facts.sessions.value?.filter(session => session.open).map(({ id }) => id);
+    if (loops.length > 0) localStorage.setItem(storageKey, JSON.stringify({ at, loops, open }));
     else localStorage.removeItem(storageKey);
+  }
+
+  /** In a session that is not open no loop runs. */
+  private reopen(open: unknown[]): void {
+    const { facts, request } = this.page;
+    const sessionIds = this.scheduler.sessions.filter(id => open.includes(id));
+    facts.engine.follow(state => {
+      if (state === 'ready' && sessionIds.length > 0) request({ type: 'loops.reopen', sessionIds });
+    });
   }
 
   private restore(): void {
@@ -193,6 +237,8 @@ export class Loops {
     if (!isRecord(record) || !Array.isArray(record.loops) || !(Date.now() - Number(record.at) < keptMs))
       return;
     const count = this.scheduler.restore(record.loops, Date.now());
-    if (count > 0) showAlert(`↻ 루프 ${count}개를 다시 시작한 뒤에도 이어 갑니다`);
+    if (count === 0) return;
+    showAlert(`↻ 루프 ${count}개를 다시 시작한 뒤에도 이어 갑니다`);
+    this.reopen(Array.isArray(record.open) ? record.open : []);
   }
 }

@@ -65,7 +65,10 @@ export function statusChips(status: StatusInput): StatusChip[] {
 
 function sandboxChip({ mode, sandboxProblem }: StatusInput): StatusChip {
   const { on, text } = sandboxLine(mode, sandboxProblem);
-  return { text: `sandbox ${on ? 'on' : 'off'}`, help: `${permissionModeHelp(mode)}\nsandbox: ${text}` };
+  return {
+    text: on ? '프로세스만 격리' : '격리 없음',
+    help: `${permissionModeHelp(mode)}\nsandbox: ${text}`,
+  };
 }
 
 function runChips({ turn, maxTurns, elapsed }: NonNullable<StatusInput['run']>): StatusChip[] {

@@ -98,7 +98,10 @@ export function taskLine({ type, task }: TaskLine): { text: string; failed: bool
     return { text: `↗ 백그라운드 작업 ${who}${about}`, failed: false };
   }
   if (task.status === 'completed') return { text: `✓ 작업 ${who} 완료`, failed: false };
-  const why = task.reason ? `: ${firstLineCut(task.reason, 120)}` : '';
+  const reason = task.reason
+    ?.replace(/^(?:cancelled(?:; partial result: )?|finished with error(?= \())/, '')
+    .trim();
+  const why = reason ? `: ${firstLineCut(reason, 120)}` : '';
   return { text: `✗ 작업 ${who} ${task.status === 'cancelled' ? '취소됨' : '실패'}${why}`, failed: true };
 }
 

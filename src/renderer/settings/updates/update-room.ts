@@ -20,7 +20,7 @@ export type UpdateRoom = {
 };
 
 /** Shows what the host knows of new versions: in a dialog, in the settings, and as a mark in the window's head. */
-export function updateRoom(host: DesktopApi['update'], facts: PageFacts, keepLoops: () => void): UpdateRoom {
+export function updateRoom(host: DesktopApi['update'], facts: PageFacts): UpdateRoom {
   const section = makeElement('div', 'updates');
   const mark = requireElement('update-new');
   const isRunning = () => facts.activity.value.running.length > 0;
@@ -28,7 +28,6 @@ export function updateRoom(host: DesktopApi['update'], facts: PageFacts, keepLoo
   let dialogPressed = () => false;
 
   const install = () => {
-    keepLoops();
     host.install();
     // What the user begins meanwhile would end with the application: the dialog stays until it is done.
     if (!dialog) show();

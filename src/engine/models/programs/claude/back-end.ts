@@ -1,6 +1,6 @@
 import type { ClaudeLaunch, ModelCallOptions, ModelCallResult, ModelRequest } from '../../types.ts';
-import { callProgram, withinLimit, wrappedCliPool } from '../program-call.ts';
-import type { SessionStarter } from '../sessions/session-lives.ts';
+import { callProgram, startWhenReady, withinLimit, wrappedCliPool } from '../program-call.ts';
+import { type SessionStarter, unlessAborted } from '../sessions/session-lives.ts';
 import type { WrappedCliPool } from '../sessions/session-pool.ts';
 import { runClaudeOnce } from './once.ts';
 import { ClaudeCliSession } from './session.ts';
@@ -16,9 +16,10 @@ export async function callClaudeCli(
     const starter = claudeStarter(launch, effort);
     return callProgram({ key: claudePoolKey(launch), starter, effort, sessions }, request, options);
   }
-  const { text, usage } = await withinLimit(options, signal =>
-    runClaudeOnce(launch, request, signal, effort),
-  );
+  const { text, usage } = await withinLimit(options, async signal => {
+    if (launch.ready) await unlessAborted(launch.ready(), signal);
+    return runClaudeOnce(launch, request, signal, effort);
+  });
   if (text) options.onText?.(text);
   return {
     blocks: text ? [{ type: 'text', text }] : [],
@@ -40,7 +41,5 @@ export function warmClaude(
 const claudePoolKey = ({ path, alias, directory }: ClaudeLaunch): string =>
   ['claude-cli', path, alias, directory ?? ''].join('\0');
 
-const claudeStarter =
-  (launch: ClaudeLaunch, effort: string | null): SessionStarter =>
-  request =>
-    ClaudeCliSession.start(launch, request, effort);
+const claudeStarter = (launch: ClaudeLaunch, effort: string | null): SessionStarter =>
+  startWhenReady(launch.ready, request => ClaudeCliSession.start(launch, request, effort));

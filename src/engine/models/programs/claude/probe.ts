@@ -1,6 +1,6 @@
 import { basename } from 'node:path/win32';
 import { recordOf, textOf } from '../../../../shared/loose-json.ts';
-import { executableIdentity, readCache, writeCacheAtomic } from '../process/cli-files.ts';
+import { executableIdentity, type Known, readCache, writeCacheAtomic } from '../process/cli-files.ts';
 import { searchPath } from '../search-path.ts';
 import { isTested, versionIn } from '../versions.ts';
 import { type ClaudeModel, claudeModelsIn, fetchClaudeModels, readClaudeVersion } from './models.ts';
@@ -26,6 +26,15 @@ export type ClaudeProbeOptions = {
   now?: () => number;
 };
 
+/** What the last look has found, without asking the program; null for nothing that could be used. */
+export function knownClaudeCli(env: NodeJS.ProcessEnv, cacheFile: string): Known<ClaudeProbe> | null {
+  const found = locateClaude(env, process.platform);
+  const { version, versionCli, models } = readClaudeCache(readCache(cacheFile));
+  if ('problem' in found || claudeVersionProblem(version)) return null;
+  const { path } = found;
+  return { state: { path, models, problem: null }, isSame: executableIdentity(path) === versionCli };
+}
+
 /** Looks whether the program can be used, and which models it has. It asks the program only for what is new. */
 export async function probeClaudeCli(
   env: NodeJS.ProcessEnv,
@@ -36,8 +45,8 @@ export async function probeClaudeCli(
   const found = locateClaude(env, platform);
   if ('problem' in found) return fails(found.problem);
   const { path } = found;
-  const cache = readClaudeCache(await readCache(cacheFile));
-  const identity = await executableIdentity(path);
+  const cache = readClaudeCache(readCache(cacheFile));
+  const identity = executableIdentity(path);
   if (!identity || identity !== cache.versionCli || !cache.version) {
     try {
       cache.version = await readClaudeVersion(path, env);
@@ -56,7 +65,8 @@ export async function probeClaudeCli(
       await writeCacheAtomic(cacheFile, cache);
     }
   }
-  return { path, models: cache.cli === identity ? cache.models : [], problem: null };
+  // After an update that gave no list the one from before is better than none.
+  return { path, models: cache.models, problem: null };
 }
 
 export function locateClaude(
@@ -75,9 +85,9 @@ export function locateClaude(
 export function claudeVersionProblem(output: string): string | null {
   const said = output.trim();
   const version = versionIn(said.split(/\s+/)[0]!);
-  if (!version) return `claude wrapper: unknown claude version ${said}`;
+  if (!version) return `claude CLI의 버전을 알 수 없습니다: ${said}`;
   if (isTested(version, tested)) return null;
-  return `claude wrapper: claude ${version} is outside the tested range (${tested.min} to before ${tested.max})`;
+  return `claude ${version} 버전은 시험하지 않은 버전입니다. ${tested.min} 이상 ${tested.max} 미만을 설치한 뒤 다시 켜세요`;
 }
 
 function claudeCacheStale(

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
-import { mkdir, mkdtemp, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises';
+import { readFileSync, realpathSync, statSync } from 'node:fs';
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { replaceFile } from '../../../../node/replace-file.ts';
@@ -36,19 +37,22 @@ export async function writeCacheAtomic(path: string, record: object): Promise<vo
 }
 
 /** Undefined for a file that is missing or broken. */
-export async function readCache(path: string): Promise<unknown> {
+export function readCache(path: string): unknown {
   try {
-    return JSON.parse(await readFile(path, 'utf8'));
+    return JSON.parse(readFileSync(path, 'utf8'));
   } catch {
     return undefined;
   }
 }
 
+/** What was found of a program before; `isSame` unless it was updated since. */
+export type Known<S> = { state: S; isSame: boolean };
+
 /** Changes with every update of a program; empty when it cannot be read. */
-export async function executableIdentity(path: string): Promise<string> {
+export function executableIdentity(path: string): string {
   try {
-    const real = await realpath(path);
-    const { size, mtimeMs } = await stat(real);
+    const real = realpathSync(path);
+    const { size, mtimeMs } = statSync(real);
     return createHash('sha256')
       .update([real, size, mtimeMs / 1_000].join('\0'))
       .digest('hex');

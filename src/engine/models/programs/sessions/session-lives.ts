@@ -14,7 +14,7 @@ export type SessionStart = {
 
 /** A program that is being started ends as soon as it hears of a shutdown. */
 const lastStartsMs = 2_000;
-export const exitingText = 'wrapped CLI: the app is exiting';
+export const exitingText = '코딩 프로그램이 꺼졌습니다. 다시 켜거나 다른 모델을 고르세요';
 
 /** Starts and ends programs, and knows which of them are still coming or going. */
 export class SessionLives {

@@ -193,7 +193,7 @@ test('the end waits for a program that is just being started, and lets nobody ha
       arrive = resolve;
     });
   const late = pool.stream('key', { system: 's', messages: [user('a')] }, slow, {}, going);
-  const refused = expect(late).rejects.toThrow('the app is exiting');
+  const refused = expect(late).rejects.toThrow('프로그램이 꺼졌습니다');
   const program = new Program();
   programs.push(program);
   const unused = arrive;

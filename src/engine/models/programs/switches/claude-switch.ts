@@ -4,7 +4,7 @@ import type { ClaudeWrapperView } from '../../../../shared/messages/views.ts';
 import type { ListedModel } from '../../table/listed-models.ts';
 import { claudeAlias, claudeContextWindow, claudeModelId } from '../claude/identity.ts';
 import { claudeLoggedIn, newestClaudeModels } from '../claude/models.ts';
-import { type ClaudeProbe, probeClaudeCli } from '../claude/probe.ts';
+import { type ClaudeProbe, knownClaudeCli, probeClaudeCli } from '../claude/probe.ts';
 import { claudeWrapperTexts } from '../claude/texts.ts';
 import { ProgramSwitch, type SwitchPlace } from './program-switch.ts';
 
@@ -19,14 +19,15 @@ export type ClaudeSwitch = ProgramSwitch<ClaudeProbe>;
 
 export function claudeSwitch(deps: ClaudeSwitchDeps): ClaudeSwitch {
   const { dataDir, env, typeLogin } = deps;
+  const cacheFile = join(dataDir, 'claude-wrapper.json');
   return new ProgramSwitch<ClaudeProbe>(
     {
       name: 'claude',
       title: 'claude',
       empty: { path: null, models: [], problem: null },
       onNotice: claudeWrapperTexts.on,
+      known: () => knownClaudeCli(env, cacheFile),
       async check({ fresh, switching }) {
-        const cacheFile = join(dataDir, 'claude-wrapper.json');
         const state = await probeClaudeCli(env, cacheFile, { refresh: fresh && !switching });
         if (!switching || state.path === null) return { state, notice: null };
         const fails = (problem: string) => ({ ...state, models: [], problem });
@@ -45,7 +46,7 @@ export function claudeSwitch(deps: ClaudeSwitchDeps): ClaudeSwitch {
 }
 
 /** The program's own choice first, then each of its models. */
-function claudeRows({ path, models }: ClaudeProbe): ListedModel[] {
+function claudeRows({ path, models }: ClaudeProbe, ready: () => Promise<void>): ListedModel[] {
   const rows = new Map<string, ListedModel>();
   const add = (id: string, label: string | null, note: string | null) =>
     rows.set(id, {
@@ -56,7 +57,7 @@ function claudeRows({ path, models }: ClaudeProbe): ListedModel[] {
       contextWindow: claudeContextWindow,
       windowSource: 'claudeCli',
       vision: false,
-      cli: { path: path!, alias: claudeAlias(id), label, note },
+      cli: { path: path!, alias: claudeAlias(id), label, note, ready },
     });
   add(claudeModelId('default'), null, null);
   for (const { value, displayName, description } of newestClaudeModels(models)) {

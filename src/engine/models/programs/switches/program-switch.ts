@@ -2,7 +2,10 @@ import { setConfigKey } from '../../../../node/settings/edits.ts';
 import { settingsInForce } from '../../../../node/settings/files.ts';
 import { messageOf } from '../../../../shared/errors.ts';
 import { recordOf } from '../../../../shared/loose-json.ts';
+import { WrapperError } from '../../errors.ts';
 import type { ListedModel } from '../../table/listed-models.ts';
+import type { Known } from '../process/cli-files.ts';
+import { exitingText } from '../sessions/session-lives.ts';
 
 /** Whether a program can be used; `problem` says why not. */
 export type ProgramState = { path: string | null; problem: string | null };
@@ -15,9 +18,12 @@ export type SwitchedProgram<S extends ProgramState> = {
   empty: S;
   /** What the user reads once it is on. */
   onNotice: string;
+  /** What is known from before, to be offered until the program was looked at. */
+  known(): Known<S> | null;
   /** `fresh` asks for its models anew. A program that is being switched on has to be signed in, too. */
   check(options: { fresh: boolean; switching: boolean }): Promise<{ state: S; notice: string | null }>;
-  models(state: S): ListedModel[];
+  /** Whoever starts the program waits for `ready`. */
+  models(state: S, ready: () => Promise<void>): ListedModel[];
 };
 
 export type SwitchPlace = {
@@ -37,6 +43,8 @@ export class ProgramSwitch<S extends ProgramState> {
   state: S;
   loading = false;
   private loaded = false;
+  /** The look that tells whether an updated program can still be used. */
+  private confirming: Promise<unknown> | null = null;
   /** Rises when the program is given up: what a look then finds is of no use any more. */
   private given = 0;
   private readonly program: SwitchedProgram<S>;
@@ -60,8 +68,15 @@ export class ProgramSwitch<S extends ProgramState> {
   /** What can be chosen while it is on and works. */
   get models(): ListedModel[] {
     const { path, problem } = this.state;
-    return path !== null && problem === null && this.on ? this.program.models(this.state) : [];
+    return path !== null && problem === null && this.on ? this.program.models(this.state, this.ready) : [];
   }
+
+  /** Settles when the program was looked at, and fails when it cannot be used, or no longer. */
+  private readonly ready = async (): Promise<void> => {
+    await this.confirming;
+    const { path, problem } = this.state;
+    if (path === null || problem !== null) throw new WrapperError(problem ?? exitingText);
+  };
 
   async set(on: boolean): Promise<void> {
     const { tell, personal, changed } = this.place;
@@ -83,7 +98,12 @@ export class ProgramSwitch<S extends ProgramState> {
   /** Looks again, while it is on. */
   async refresh(fresh: boolean): Promise<void> {
     if (!this.place.personal() || !this.on || this.loading) return;
-    await this.look({ fresh, switching: false });
+    const known = this.loaded ? null : this.program.known();
+    if (known) this.state = known.state;
+    const looked = this.look({ fresh, switching: false });
+    this.confirming = known?.isSame === false ? looked : null;
+    await looked;
+    this.confirming = null;
     this.place.redraw();
     this.place.changed();
   }
@@ -110,7 +130,7 @@ export class ProgramSwitch<S extends ProgramState> {
     this.loading = true;
     place.redraw();
     const found = await program.check(options).catch((error: unknown) => ({
-      state: { ...program.empty, problem: `${program.name} wrapper: ${messageOf(error)}` },
+      state: { ...program.empty, problem: `${program.title} CLI를 확인하지 못했습니다: ${messageOf(error)}` },
       notice: null,
     }));
     this.loading = false;

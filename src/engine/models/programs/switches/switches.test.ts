@@ -1,8 +1,17 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { installCodingProgram, setCodingProgram } from '../../../../../practice/coding-programs/install.ts';
+import type { ProgramSettings } from '../../../../../practice/coding-programs/settings.ts';
 import { type ModelServer, startModelServer } from '../../../../../practice/model-server/server.ts';
 import { TestEngine } from '../../../../../testing/engine.ts';
 import type { PageRequest } from '../../../../shared/messages/page-requests.ts';
@@ -29,6 +38,11 @@ afterEach(async () => {
   vi.unstubAllEnvs();
 });
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+const account = {
+  ...({ type: 'host.account', server: 'personal', serverName: null } as const),
+  ...{ models: [], defaultModel: null, apiUrl: null },
+};
 
 const settings = () => JSON.parse(readFileSync(join(engine.dataDir, 'settings.json'), 'utf8'));
 const offered = () =>
@@ -88,6 +102,46 @@ test('a program that is switched off while it is still looked at stays off', asy
   expect(settings().wrappers?.claude).toBeUndefined();
 });
 
+/** The next start of the application, after an update of the program. */
+async function afterUpdate(name: (typeof programs)[number], sessionId: string, is: ProgramSettings) {
+  const program = join(folder, name);
+  setCodingProgram(program, is);
+  utimesSync(program, new Date(), new Date(Date.now() + 5_000));
+  engine.restart();
+  await engine.ask({ type: 'session.open', sessionId }, 'session.view');
+  engine.controller.setAccount({ ...account, signedIn: true });
+}
+
+test.each([
+  ['claude', 'claude-cli/practice'],
+  ['codex', 'codex/practice-1:latest'],
+] as const)(
+  'an updated %s is offered as it was before, and looked at before it works',
+  async (name, model) => {
+    await tabAfter(switchOn(name));
+    const sessionId = await engine.newSession('default', model);
+    await afterUpdate(name, sessionId, { version: '9.9.9' });
+    expect(offered()).toContain(model);
+    const run = engine.run(sessionId, plays({ text: 'hi' }), { model });
+    expect(await run.until('session')).toMatchObject({ model });
+    expect(await run.done()).toMatchObject({ reason: 'error', error: expect.stringContaining('9.9.9') });
+  },
+);
+
+test('a stop ends the wait for a program that is still looked at', async () => {
+  await tabAfter(switchOn('claude'));
+  const sessionId = await engine.newSession('default', 'claude-cli');
+  const gate = join(engine.base, 'gate');
+  await afterUpdate('claude', sessionId, { waitsFor: gate });
+  const stopped = engine.run(sessionId, plays({ wait: 600_000 }));
+  await stopped.until('usage');
+  engine.controller.handle({ type: 'run.cancel', runId: stopped.id });
+  expect(await stopped.done()).toMatchObject({ reason: 'interrupted' });
+  const run = engine.run(sessionId, plays({ text: 'hi' }));
+  writeFileSync(gate, '');
+  expect(await run.done()).toMatchObject({ reason: 'success' });
+});
+
 test('a program waits for the first prompt, and it is another one once the rules are others', async () => {
   const folders = () => readdirSync(process.env.TMPDIR!).filter(name => name.startsWith('oru-claude-'));
   const waiting = (before?: string) =>
@@ -97,6 +151,9 @@ test('a program waits for the first prompt, and it is another one once the rules
       return folder!;
     }, 10_000);
   await tabAfter(switchOn('claude'));
+  const agents = join(engine.dataDir, 'agents');
+  mkdirSync(agents);
+  writeFileSync(join(agents, 'checker.md'), '---\ndescription: checks\n---\nCheck.');
   const session = await engine.newSession('default', 'claude-cli');
   engine.controller.handle({ type: 'model.warm', sessionId: session, model: null, mode: 'default' });
   const first = await waiting();
@@ -112,10 +169,6 @@ test('a program ends with the account that it was used under', async () => {
   const session = await engine.newSession('default', 'claude-cli');
   await engine.run(session, plays({ text: 'hi' })).done();
   expect(wrappedCliPool.count).toBe(1);
-  const account = {
-    ...({ type: 'host.account', server: 'personal', serverName: null } as const),
-    ...{ models: [], defaultModel: null, apiUrl: null },
-  };
   engine.controller.setAccount({ ...account, signedIn: true });
   expect(wrappedCliPool.count).toBe(1);
   engine.controller.setAccount({ ...account, signedIn: false });
@@ -165,8 +218,8 @@ test('subagents that began alike keep to their own programs', async () => {
 
 test.each([
   ['claude', { signedOut: true }, 'claude CLI에 로그인되어 있지 않습니다'],
-  ['claude', { version: '2.0.9' }, 'claude wrapper: claude 2.0.9 is outside the tested range'],
-  ['codex', { version: '0.143.0' }, 'codex wrapper: codex 0.143.0 is outside the tested range'],
+  ['claude', { version: '2.0.9' }, 'claude 2.0.9 버전은 시험하지 않은 버전'],
+  ['codex', { version: '0.143.0' }, 'codex 0.143.0 버전은 시험하지 않은 버전'],
   ['copilot', { broken: 'x' }, null],
 ] as const)('%s that cannot be used stays off and says why: %j', async (name, trouble, problem) => {
   setCodingProgram(join(folder, name), trouble);

@@ -5,6 +5,7 @@ import type { OllamaServer } from '../ollama-server.ts';
 import {
   type CliWrapper,
   emptyWrapperState,
+  knownWrapperState,
   loadWrapperState,
   type WrapperState,
   wrapperOnNotice,
@@ -23,24 +24,26 @@ export type WrapperSwitch = ProgramSwitch<WrapperState>;
 
 export function wrapperSwitch(wrapper: CliWrapper, deps: WrapperSwitchDeps): WrapperSwitch {
   const { dataDir, env, fetcher, server, keyOf } = deps;
+  const cacheFile = join(dataDir, `${wrapper.name}-wrapper.json`);
   return new ProgramSwitch<WrapperState>(
     {
       name: wrapper.name,
       title: wrapper.title,
       empty: emptyWrapperState,
       onNotice: wrapperOnNotice(wrapper),
+      known: () => knownWrapperState(wrapper, { env, cacheFile, server: server() }),
       async check({ fresh }) {
         const { base, rowId } = server();
         const { state } = await loadWrapperState(wrapper, {
           env,
-          cacheFile: join(dataDir, `${wrapper.name}-wrapper.json`),
+          cacheFile,
           server: { base, rowId, key: () => keyOf(rowId) },
           fetch: fetcher,
           fresh,
         });
         return { state, notice: null };
       },
-      models: state => wrapperRows(wrapper, state),
+      models: (state, ready) => wrapperRows(wrapper, state, ready),
     },
     deps,
   );
@@ -49,6 +52,7 @@ export function wrapperSwitch(wrapper: CliWrapper, deps: WrapperSwitchDeps): Wra
 const wrapperRows = (
   { name, prefix }: CliWrapper,
   { path, base, rowId, models }: WrapperState,
+  ready: () => Promise<void>,
 ): ListedModel[] =>
   [...new Set(models)].map(model => ({
     id: prefix + model,
@@ -56,7 +60,7 @@ const wrapperRows = (
     baseUrl: '',
     protocol: 'ollama',
     vision: false,
-    wrapper: { name, path: path!, model, base: base!, rowId },
+    wrapper: { name, path: path!, model, base: base!, rowId, ready },
   }));
 
 export function wrapperView(wrapper: CliWrapper, program: WrapperSwitch, server: OllamaServer): WrapperView {

@@ -5,6 +5,7 @@ import { iconElement } from '../../../dom/icons.ts';
 import { firstLineCut } from '../../status/formats.ts';
 import { approvalDetailText, rowsBeyond } from './approval-detail.ts';
 import { appendRest, diffCount, renderDiff } from './diff-block.ts';
+import { askedReason } from './plain-words.ts';
 import { subjectElement } from './tool-card.ts';
 import { callSubject } from './tool-rules.ts';
 
@@ -67,7 +68,7 @@ export function approvalCard(
   body.id = `approval-${described}-detail`;
   card.setAttribute('aria-describedby', `approval-${described}-subject approval-${described}-detail`);
   card.append(head, body);
-  if (reason) card.append(makeElement('div', 'approval-reason', reason));
+  if (reason) card.append(makeElement('div', 'approval-reason', askedReason(reason)));
 
   const buttons = makeElement('div', 'buttons');
   buttons.append(makeButton('primary', '한 번 허용', () => answer('once')));

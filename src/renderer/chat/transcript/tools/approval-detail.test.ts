@@ -45,4 +45,13 @@ test.each([
   ],
   ['HTTP 404: {"code":5}', 'HTTP 404: {"code":5}'],
   ['unexpected "}" in settings.json', 'unexpected "}" in settings.json'],
+  [
+    "저장하지 못했습니다: EBUSY: resource busy or locked, open 'C:\\a'",
+    '저장하지 못했습니다: C:\\a: 다른 프로그램이 쓰고 있습니다',
+  ],
+  [
+    '연결하지 못했습니다 (connect ECONNREFUSED 127.0.0.1:9)',
+    '연결하지 못했습니다 (127.0.0.1:9: 연결을 받지 않습니다)',
+  ],
+  ['세션을 열지 못했습니다: session not found: 1-a', '세션을 열지 못했습니다: 저장된 세션이 없습니다'],
 ])('the error %j reads %j', (error, shown) => expect(readableError(error)).toBe(shown));

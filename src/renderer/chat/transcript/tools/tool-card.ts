@@ -4,6 +4,7 @@ import { makeElement } from '../../../dom/elements.ts';
 import { showPath } from '../../../dom/paths.ts';
 import { toolTimeText } from '../times.ts';
 import { diffCount, numberDiff, renderDiff } from './diff-block.ts';
+import { askedReason, callEnd } from './plain-words.ts';
 import { callSubject, errorLineNumber, isAboutFile, outputPeek } from './tool-rules.ts';
 
 export type ToolStart = Omit<Extract<RunEvent, { kind: 'tool_start' }>, 'kind'>;
@@ -42,11 +43,14 @@ export function toolCard({ name, summary, diff, desc, cmd }: ToolStart): ToolCar
 }
 
 export function finishCard(card: ToolCard, end: ToolEnd): void {
-  const { isError, preview, exitCode = null, ms } = end;
+  const { isError, exitCode = null, ms } = end;
+  const told = isError && exitCode === null ? callEnd(end.preview) : null;
+  const preview = told?.text ?? end.preview;
   const head = card.querySelector('summary')!;
-  card.classList.toggle('error', isError);
+  // Who refuses or stops a call has made no mistake, nor has anybody else.
+  card.classList.toggle('error', told?.failed ?? isError);
   card.dataset[isError ? 'failed' : 'done'] = '1';
-  setState(card, exitCode !== null ? `종료 코드 ${exitCode}` : isError ? '오류' : '완료');
+  setState(card, exitCode !== null ? `종료 코드 ${exitCode}` : (told?.state ?? (isError ? '오류' : '완료')));
   const took = toolTimeText(ms);
   if (took) card.querySelector('.state')!.after(makeElement('span', 'took', took));
 
@@ -56,11 +60,14 @@ export function finishCard(card: ToolCard, end: ToolEnd): void {
     const line = card.dataset.tool === 'Edit' ? errorLineNumber(preview) : null;
     if (line !== null) numberDiff(diff, line);
   } else if (preview) {
-    head.append(renderPeek(card.dataset.tool!, end));
+    head.append(renderPeek(card.dataset.tool!, { ...end, preview }));
   }
   if (!preview) return;
   card.classList.add('fold');
-  card.append(makeElement('pre', 'output', preview));
+  const output = makeElement('pre', 'output', preview);
+  // What the model has read.
+  if (told) output.title = end.preview;
+  card.append(output);
 }
 
 function renderPeek(tool: string, { isError, preview, lines }: ToolEnd): HTMLElement {
@@ -92,7 +99,7 @@ export function noteVerdict(card: ToolCard, verdict: Extract<RunEvent, { kind: '
   }
   const known = verdict && verdicts[verdict.kind];
   setState(card, known ? known.state : 'auto 판단 중');
-  note.textContent = known ? known.note + verdict.reason : '';
+  note.textContent = known ? known.note + askedReason(verdict.reason) : '';
   note.classList.toggle('blocked', verdict?.kind === 'blocked');
 }
 

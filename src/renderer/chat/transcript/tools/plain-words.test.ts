@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest';
+import { askedReason, callEnd } from './plain-words.ts';
+
+test.each([
+  ['interrupted before completion', '중단됨', /^끝나기 전에/],
+  ['cancelled\nbuilding …', '중단됨', /^중단했습니다\nbuilding …$/],
+  ['the user denied this tool call', '거절함', /^거절해서/],
+  ['permission denied: plan mode is read-only', '막음', /^plan mode.*권한 모드를 바꾸세요$/],
+  ['permission denied: denied by rule Write(a)', '막음', /규칙이 막았습니다: Write\(a\)\. 설정/],
+  [
+    'permission denied: runs in C:\\x, outside the working directory',
+    '막음',
+    /: 작업 폴더 밖에서 실행합니다: C:\\x$/,
+  ],
+  [
+    'blocked by the auto-mode classifier: too risky. Do not retry it or work around it with another command; if …',
+    '막음',
+    /막았습니다: too risky\. 필요하면/,
+  ],
+  ['denied by hook: not here', '막음', /^hook이 막았습니다: not here$/],
+  ['file not found: a {b}.md', '오류', /^파일이 없습니다: a {b}\.md$/],
+  [
+    "cannot write a.md: EACCES: permission denied, open 'C:\\a.md'",
+    '오류',
+    /a\.md: C:\\a\.md: 권한이 없습니다$/,
+  ],
+  ['timed out after 120s\n{"message":"half"', '오류', /^120초 안에 .*\n\{"message":"half"$/],
+  ['https://a.b/c: HTTP 404', '오류', /\(HTTP 404\): https:\/\/a\.b\/c$/],
+])('%j is told as %s', (result, state, text) => {
+  expect(callEnd(result)).toEqual({ state, text: expect.stringMatching(text), failed: state === '오류' });
+});
+
+test('a tool, a command and a service keep their own words', () => {
+  expect(
+    ['MCP tool x error: no such issue', 'error TS2304\ncancelled', '다음: 값을 적는다'].map(callEnd),
+  ).toEqual([null, null, null]);
+});
+
+test('why a call is asked about is said in Korean, each reason of several', () => {
+  const said = 'my hook asks; runs in D:\\b, outside the working directory';
+  expect(askedReason(said)).toBe('my hook asks; 작업 폴더 밖에서 실행합니다: D:\\b');
+  expect(askedReason('ask rule PowerShell(git push:*)')).toBe('묻기 규칙: PowerShell(git push:*)');
+});

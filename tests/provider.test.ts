@@ -43,3 +43,29 @@ test('a newcomer connects a provider in the settings and has the first answer fr
     .map(entry => readFileSync(join(entry.parentPath, entry.name), 'latin1'));
   expect(written.filter(text => text.includes(key) || text.includes('sk-mistyped'))).toEqual([]);
 });
+
+test('a prompt for a server that is away is sent once when it is back, in the mode chosen since', async () => {
+  // Below the ports that the system gives to whoever asks for any: nobody takes it meanwhile.
+  const port = 20_000 + Math.floor(Math.random() * 10_000);
+  const away = await startModelServer({ instant: true, port });
+  await away.close();
+  const row = { id: 'kimi-k2.5', provider: 'litellm', base_url: `${away.url}/v1` };
+  const app = await openApplication({ models: [row], model: row.id }, true, () => ({ LITELLM_API_KEY: 'k' }));
+  onTestFinished(() => app.dispose());
+  const { page } = app;
+  await newSession(app, 'web-shop');
+  await send(page, 'hello');
+  await page.locator('#messages', { hasText: '연결되면 자동으로 한 번 보냅니다' }).waitFor();
+  await page.selectOption('#chat-mode', 'plan');
+  // Out of sight it goes out as well.
+  await newSession(app, 'docs');
+  const back = await startModelServer({ instant: true, port: Number(new URL(away.url).port) });
+  onTestFinished(() => back.close());
+  const prompts = () => back.requests.filter(({ kind }) => kind === 'turn');
+  await expect.poll(() => prompts().length, { timeout: 15_000 }).toBe(1);
+  await page.locator('#session-list [role=option]', { hasText: 'hello' }).click();
+  await page.locator('#messages', { hasText: 'I am the practice model' }).waitFor();
+  expect(await page.inputValue('#chat-mode')).toBe('plan');
+  expect(await page.locator('.msg.user', { hasText: 'hello' }).count()).toBe(1);
+  expect(prompts()).toHaveLength(1);
+});

@@ -135,6 +135,9 @@ export class EngineController {
       trashSession: deps.trashSession ?? null,
       detectWindow: id => models.detectWindow(id),
     });
+    /** The log blackens whole ids. */
+    const report = (id: string, why: string) =>
+      emit({ type: 'engine.error', message: `a prompt has not reached session ${id.slice(0, 8)}: ${why}` });
     const personas = new Personas({ sessions, emit, changed: id => this.dispatch.client.roleChanged(id) });
     const permissions = new PermissionEdits(dataDir, managedFile, sessions);
     const {
@@ -153,6 +156,8 @@ export class EngineController {
       refused: (id, why) => {
         void goals.refused(id);
         this.remote.refused(id, why);
+        // Whoever sent it there may never look.
+        if (id !== sessions.viewId) report(id, why);
       },
       system: (prompt, id) => this.workgroups.system(personas.system(prompt, id), id),
       hookShell: shell,
@@ -187,6 +192,8 @@ export class EngineController {
       sessions,
       mcp,
       deliver,
+      report,
+      reachable: async id => modelList.reaches(sessions.inMemory(id)?.meta.model ?? null),
       persona: id => personas.of(id),
       revive: id => this.workgroups.revive(id),
     });
@@ -234,6 +241,7 @@ export class EngineController {
       webSearchPart(webSearch),
       workflowPartWith(newProjects.env),
       dispatch.part,
+      dispatch.received.part,
       workgroups.part,
       sessionStartHooks(fireHook),
       mcpPart(mcp, headers),

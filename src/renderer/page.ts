@@ -119,7 +119,7 @@ function startPage(): void {
   followShownSession(facts);
   followFonts(facts);
   const act = followAccount(oru.account, facts, text => chat.notices.error(text));
-  followConnection(oru.connection, () => chat.resends.recovered());
+  followConnection(oru.connection, () => chat.resends.ask());
   followIdentity(facts, () => chat.resends.clear());
   const account = makeElement('section', 'account');
   showAccount(account, { api: oru.account, facts, act });

@@ -41,6 +41,8 @@ export function remoteControl({ request, chat, openSettings }: RemoteControlPage
         else if (document.querySelector('dialog[open]')) answer = remoteNoticeTexts.busyWindow;
         else answer = chat.input.takeFromDevice(sessionId, text, tell);
         if (answer) tell(answer);
+        // It may come from another session, which hears nothing.
+        if (answer && view) console.error(`not given to session ${sessionId.slice(0, 8)}: ${answer}`);
       },
     },
     command: pair => {

@@ -71,52 +71,151 @@ test.each([1, 2, 3])(
   },
 );
 
-test('a prompt that no service has read goes out again when the connection is back', async () => {
+const lost = {
+  kind: 'done',
+  reason: 'error',
+  error: '연결 끊김',
+  unsent: true,
+  errorKind: 'connection',
+} as const;
+/** The network may be back, so that the page asks at once. */
+const online = () => oru.page.evaluate(() => window.dispatchEvent(new Event('online')));
+const asked = async () => (await oru.requests()).filter(({ type }) => type === 'model.reach');
+/** The server of the model is there again. */
+const reached = async () => {
+  await oru.say({ type: 'model.reached', model: 'practice-1' });
+  return runs();
+};
+
+test('a prompt that no service has read goes out again when the server of its model is back', async () => {
   await showSessions(oru, 'a', 'b');
-  const lost = {
-    kind: 'done',
-    reason: 'error',
-    error: '연결 끊김',
-    unsent: true,
-    errorKind: 'connection',
-  } as const;
   const first = await send('첫 질문');
+  expect(await reached()).toEqual([]);
   await oru.run(first.runId, lost);
   expect(await transcript()).toContain('대기 중 (1건)');
   expect(await oru.page.locator('#prompt').getAttribute('placeholder')).toContain('대기 중 (1건)');
-  const online = () => oru.page.evaluate(() => window.dispatchEvent(new Event('online')));
-  await online();
-  const [again] = await runs();
-  expect(again).toMatchObject({ prompt: '첫 질문', resendOf: first.requestId, requestId: first.requestId });
-  expect((await transcript()).match(/첫 질문/g)).toHaveLength(1);
-  // What may have been read is never sent again by itself.
-  await oru.run(again!.runId, { kind: 'done', reason: 'error', error: '끊김', errorKind: 'timeout' });
-  expect(await transcript()).toContain('서버가 메시지를 받았는지 알 수 없습니다');
-  await online();
-  expect(await runs()).toEqual([]);
-
-  const second = await send('둘째');
-  await oru.run(second.runId, lost);
-  // Whoever signs in next must not send it.
-  await oru.account(account('signedIn', { user: 'kim' }));
-  await oru.account(account('signedIn', { user: 'lee' }));
-  await online();
-  expect(await runs()).toEqual([]);
-  expect(await transcript()).toContain('1건을 보내지 않고 비웠습니다');
-
-  // What has waited for too long is told where it was written.
-  const third = await send('셋째');
-  await oru.run(third.runId, lost);
+  for (let time = 0; time < 2; time += 1)
+    await expect.poll(asked, { timeout: 10_000 }).toEqual([{ type: 'model.reach', model: 'practice-1' }]);
+  // It was in another mode when the prompt was written, and the user need not look.
+  await oru.page.selectOption('#chat-mode', 'plan');
   await oru.say(shown(sessionView('b')));
-  await oru.page.evaluate(later => {
-    const { now } = Date;
-    Date.now = () => now() + later;
-  }, 600_000);
-  await online();
-  const expired = '10분 넘게 연결되지 않아';
-  expect(await transcript()).not.toContain(expired);
+  const [again] = await reached();
+  const { requestId } = first;
+  expect(again).toMatchObject({
+    prompt: '첫 질문',
+    resendOf: requestId,
+    requestId,
+    mode: 'plan',
+    hidden: true,
+  });
+  expect(await reached()).toEqual([]);
+  await oru.run(again!.runId, lost);
   await oru.say(shown(sessionView('a')));
-  expect([await runs(), await transcript()]).toEqual([[], expect.stringContaining(expired)]);
+  const [third] = await reached();
+  expect(third).toMatchObject({ resendOf: requestId });
+  // What may have been read is never sent again by itself.
+  await oru.run(third!.runId, { kind: 'done', reason: 'error', error: '끊김', errorKind: 'timeout' });
+  expect(await transcript()).toContain('서버가 메시지를 받았는지 알 수 없습니다');
+  expect(await reached()).toEqual([]);
+});
+
+test.each<[string, () => Promise<void>]>([
+  [
+    'somebody else signs in',
+    async () => {
+      await oru.account(account('signedIn', { user: 'kim' }));
+      await oru.account(account('signedIn', { user: 'lee' }));
+    },
+  ],
+  [
+    'it has waited for too long',
+    async () => {
+      await oru.page.evaluate(later => {
+        const { now } = Date;
+        Date.now = () => now() + later;
+      }, 600_000);
+      await online();
+    },
+  ],
+  [
+    'the conversation is cleared',
+    async () => {
+      const continued = { type: 'session.continued', from: 'a', to: 'a', cause: 'clear' } as const;
+      await oru.say({ ...continued, error: null, warning: null }, shown(sessionView('a')));
+    },
+  ],
+  [
+    'the conversation is compacted',
+    async () => {
+      const continued = { type: 'session.continued', from: 'a', to: 'a2', cause: 'compact' } as const;
+      await oru.say({ ...continued, error: null, warning: null }, shown(sessionView('a2')));
+    },
+  ],
+  [
+    'the session is closed',
+    async () => {
+      await oru.say({ type: 'session.closed', sessionId: 'a' }, shown(sessionView('a')));
+    },
+  ],
+  [
+    'the engine has nothing to send again',
+    async () => {
+      const [again] = await reached();
+      await oru.run(again!.runId, { kind: 'done', reason: 'error', error: 'resend refused', refused: true });
+    },
+  ],
+])('a prompt that is not sent again comes back to its box: %s', async (_why, happens) => {
+  await showSessions(oru, 'a', 'b');
+  for (const text of ['하나', '둘']) await oru.run((await send(text)).runId, lost);
+  expect(await oru.page.getAttribute('#prompt', 'placeholder')).toContain('대기 중 (2건)');
+  await happens();
+  expect(await written()).toBe('하나\n둘');
+  await oru.page.fill('#prompt', '');
+  expect(await reached()).toEqual([]);
+});
+
+test('the first prompt of a goal waits like any other, but belongs into no box', async () => {
+  await showSessions(oru, 'a');
+  const prompt = 'A Goal is now active. Work on it.';
+  await oru.say({ type: 'goal.started', sessionId: 'a', prompt });
+  const [first] = await runs();
+  await oru.run(first!.runId, lost);
+  const [again] = await reached();
+  expect(again).toMatchObject({ prompt, resendOf: first!.requestId });
+  await oru.run(again!.runId, lost);
+  const view = { record: null, pending: null, blockerKind: '' };
+  await oru.say({ type: 'goal.view', sessionId: 'a', view, line: null });
+  expect([await reached(), await written()]).toEqual([[], '']);
+});
+
+test('a prompt that waits is in its box when the window opens again, and stays out of other sessions', async () => {
+  await showSessions(oru, 'a', 'b');
+  await oru.run((await send('하나')).runId, lost);
+  await oru.say(shown(sessionView('b')));
+  await oru.page.reload();
+  await showSessions(oru, 'b', 'a');
+  expect(await written()).toBe('');
+  await oru.say(shown(sessionView('a')));
+  expect(await written()).toBe('하나');
+});
+
+test.each([
+  ['stopped by the user', 'byHand'],
+  ['stopped from elsewhere', 'elsewhere'],
+  ['stopped to send at once what waits', 'now'],
+] as const)('what waits in a run that is %s', async (_what, how) => {
+  const { page } = oru;
+  await showSessions(oru, 'a');
+  const { runId } = await send('일');
+  await oru.run(runId, usage, { kind: 'queue', items: ['다음 일'] });
+  await page.fill('#prompt', '쓰던 글');
+  if (how === 'byHand') await page.click('#send');
+  if (how === 'now') await page.press('#prompt', 'Control+Enter');
+  // It may have come to its end by itself just then.
+  const reason = how === 'byHand' ? 'success' : 'interrupted';
+  await oru.run(runId, { kind: 'done', reason, error: null });
+  expect((await runs()).map(({ prompt }) => prompt)).toEqual(how === 'now' ? ['다음 일'] : []);
+  expect(await written()).toBe(how === 'now' ? '' : '다음 일\n쓰던 글');
 });
 
 test('a run keeps its model; a session whose model is gone meanwhile goes on with another', async () => {

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { dispatchAnswers, dispatchState, serveDispatch } from './dispatch-fixtures.ts';
 import { pageForEachTest } from './each-test.ts';
-import { sessionView, shown, showSessions } from './fixtures.ts';
+import { sessionView, shown, showSessions, usage } from './fixtures.ts';
 
 const oru = pageForEachTest();
 beforeEach(() => showSessions(oru, 'a', 'b'));
@@ -153,6 +153,20 @@ test('requests of other sessions start runs out of sight, and never land in the 
   const [run] = (await runs()) as { runId: string }[];
   expect(run).toMatchObject({ sessionId: 'b', prompt: request, hidden: true });
   await oru.run(run!.runId, { kind: 'done', reason: 'error', error: 'busy', refused: true });
+  // It has waited behind what the user has said, and begins a run in its turn.
+  await oru.page.fill('#prompt', '먼저');
+  await oru.page.press('#prompt', 'Enter');
+  const [first] = (await runs()) as { runId: string }[];
+  await oru.run(first!.runId, usage, { kind: 'queue', items: [request] });
+  // There is nothing to take back.
+  await page.press('#prompt', 'ArrowUp');
+  expect(await page.inputValue('#prompt')).toBe('먼저');
+  await oru.run(first!.runId, { kind: 'done', reason: 'success', error: null });
+  await page.fill('#prompt', '쓰던 글');
+  const [next] = (await runs()) as { runId: string }[];
+  await oru.run(next!.runId, { kind: 'done', reason: 'error', error: 'busy', refused: true });
+  expect(await page.inputValue('#prompt')).toBe('쓰던 글');
+
   await oru.say({ type: 'remote.input', sessionId: 'a', text: request, view: sessionView('a') });
   const [own] = (await runs()) as { runId: string }[];
   await oru.run(

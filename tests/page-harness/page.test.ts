@@ -31,7 +31,7 @@ async function openWith(...ids: string[]): Promise<PageUnderTest> {
 
 /** What the page asks by itself when a session is shown or a message is begun. */
 const byItself = [
-  ...['history.add', 'model.preconnect', 'model.warm'],
+  ...['history.add', 'model.preconnect', 'model.reach', 'model.warm'],
   ...['goal.get', 'subagents.list', 'dispatch.focus'],
 ];
 

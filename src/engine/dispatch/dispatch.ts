@@ -29,6 +29,10 @@ export type DispatchDeps = {
   mcp: McpServices;
   /** Gives a prompt to the session's run, or to the page, which starts one. */
   deliver: (sessionId: string, prompt: string) => Promise<void>;
+  /** Writes into the log why a session has not got a prompt. */
+  report: (sessionId: string, why: string) => void;
+  /** The server of the session's model can be reached. */
+  reachable: (sessionId: string) => Promise<boolean>;
   persona: (sessionId: string) => string;
   /** The session works by itself again, and so do those that it leads. */
   revive: (sessionId: string) => void;
@@ -44,8 +48,8 @@ export class Dispatch {
   readonly client: DispatchClient;
   readonly part: RunPart;
   readonly answers: Answers<Served>;
+  readonly received: ReceivedPrompts;
   private readonly parts: DispatchDeps;
-  private readonly received: ReceivedPrompts;
   /** Of the open sessions, as their transcripts have them. */
   private readonly names = new Map<string, string | null>();
   private signedIn = false;
@@ -60,6 +64,9 @@ export class Dispatch {
       folderOf: id => store.folder(id),
       deliver: parts.deliver,
       running: id => this.client.isRunning(id),
+      off: id => this.client.books.of(id).off,
+      reachable: parts.reachable,
+      report: parts.report,
     });
     this.client = new DispatchClient({
       dataDir: deps.dataDir,
@@ -108,6 +115,7 @@ export class Dispatch {
       this.received.handOverAgain(id);
     },
     onViewed: id => this.client.view(id),
+    onForgotten: id => this.received.startAnew(id),
     onClosed: id => {
       this.names.delete(id);
       this.client.close(id);

@@ -47,8 +47,7 @@ export function doneEvent(run: RunState, request: RunRequest, outcome: LoopOutco
   if (reason !== 'error') return done;
   const kind = errorKind ? { errorKind } : {};
   if (run.unsent && request.requestId !== undefined) {
-    const { session } = run;
-    session.unsent = { id: request.requestId, length: session.messages.length, prompt: request.prompt };
+    run.session.unsent = { id: request.requestId, prompt: request.prompt };
     return { ...done, unsent: true, ...kind };
   }
   return errorKind === 'connection' || errorKind === 'timeout' ? { ...done, ...kind } : done;

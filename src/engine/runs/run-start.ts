@@ -57,8 +57,8 @@ export function prepareRun(deps: RunStartDeps, request: RunRequest): { run: RunS
   if (gone) throw new RunRefused(gone);
   if (opened.running) throw new RunRefused('this session is already running');
   if (opened.compacting) throw new RunRefused('대화를 압축하는 중입니다. 끝난 뒤 보내세요');
-  takeUnsent(opened, request);
   if (sessions.shells.has(id)) throw new RunRefused('셸 명령이 끝난 뒤 보내세요');
+  takeUnsent(opened, request);
   const focused = request.hidden ? sessions.openIds.has(id) : sessions.focus(id);
   if (focused !== true) throw new RunRefused(focused === 'cap' ? openCapText : inUseText);
 
@@ -105,14 +105,13 @@ function refuseUnseen({ images = [] }: RunRequest, { vision }: ModelInfo): void 
 
 const hooksErrorText = (error: string) => `hooks 설정이 잘못되어 실행하지 않았습니다: ${error}`;
 
-/** A resend is accepted only while nothing came after the prompt that was never sent. */
+/** A resend is accepted only while no other run came after the prompt that was never sent. */
 function takeUnsent(session: SessionState, { resendOf, prompt }: RunRequest) {
   const { unsent } = session;
   session.unsent = null;
   if (resendOf === undefined) return;
-  const waits =
-    unsent?.id === resendOf && unsent.length === session.messages.length && unsent.prompt === prompt;
-  if (!waits) throw new RunRefused('resend refused: nothing waits for this request');
+  if (unsent?.id !== resendOf || unsent.prompt !== prompt)
+    throw new RunRefused('resend refused: nothing waits for this request');
 }
 
 /** True when the mode that was asked for is barred and became the default mode. */

@@ -57,6 +57,8 @@ export type RunState = RunCosts & {
   checker: PermissionChecker | null;
   /** The first model call never reached a server. */
   unsent: boolean;
+  /** The user has stopped it to have at once what waits in it. */
+  sendsNow?: true;
 };
 
 /** What others have used for a run counts as its own. */

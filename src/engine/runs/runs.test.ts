@@ -315,6 +315,13 @@ test('a failing service is retried, explained or kept for a resend', async () =>
   await engine.models.close();
   const unsent = engine.run(id, 'hello?', { requestId: 'r1' });
   expect(await unsent.done()).toMatchObject({ unsent: true, errorKind: 'connection' });
+  // Perhaps the very one that starts the server.
+  await engine.ask({ type: 'shell.run', sessionId: id, command: 'echo started' }, 'shell.done');
+  const again = engine.run(id, 'hello?', { requestId: 'r1', resendOf: 'r1' });
+  expect(await again.done()).toMatchObject({ unsent: true });
+  expect(await engine.run(id, 'other', { requestId: 'r1', resendOf: 'r1' }).done()).toMatchObject({
+    refused: true,
+  });
 });
 
 test('a run goes on when its session file cannot be written, and titles end with whole characters', async () => {

@@ -156,6 +156,7 @@ export class Runs {
   queue(request: PageRequest<'run.queue'>): void {
     const { runId } = request;
     const run = this.runs.get(runId);
+    if (run && request.op === 'now') run.sendsNow = true;
     if (!run) {
       if (request.op === 'take') this.emit(runId, { kind: 'queue_taken', items: [] });
       else if (request.text.trim() !== '')

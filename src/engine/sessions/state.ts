@@ -10,7 +10,7 @@ import { type LastCall, lastCallMark, rebuildMessages } from './transcript/trans
 export type SessionTotals = TokenCounts & { reported: number };
 
 /** A prompt whose first model call never reached a server: it may be sent again as it was. */
-export type UnsentPrompt = { id: string; length: number; prompt: string };
+export type UnsentPrompt = { id: string; prompt: string };
 
 /** One session in memory. What is on disk can always be rebuilt into it. */
 export type SessionState = {

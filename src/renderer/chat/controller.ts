@@ -46,6 +46,7 @@ export class ChatController {
     | 'session.mode'
     | 'lsp.notice'
     | 'models.rows'
+    | 'model.reached'
     | 'history.entries'
     | 'mentions.paths'
     | 'mentions.blocks'
@@ -97,6 +98,7 @@ export class ChatController {
       ...{ ...base, images, choices, personas },
       send: (text, way) => this.input.submit(text, way),
       dismissed: () => this.asides.dismiss(),
+      unsent: () => this.resends.typed,
     });
     const { drafts } = this;
     const { composer } = drafts;
@@ -106,13 +108,16 @@ export class ChatController {
     this.view.show(this.shown.transcript.list);
     this.approvals = new Approvals({ ...base, composer });
     this.asides = new Asides({ ...base, composer, windowFocused });
-    this.runs = new ChatRuns({ ...base, choices, drafts });
+    this.runs = new ChatRuns({ ...base, choices, drafts, busy: state => this.input.isBusy(state) });
     this.resends = this.runs.resends;
     const { approvals, asides, runs } = this;
     const runEvents = new RunEvents({ ...base, choices, drafts, runs, approvals, offered: actions.offered });
     this.conversation = new Continuation({
       ...base,
-      tookOver: (from, to) => this.loops.move(from, to),
+      tookOver: (from, to) => {
+        this.loops.move(from, to);
+        this.resends.left(from, to);
+      },
       tell: (...notice) => this.notices.tell(...notice),
     });
     const { conversation } = this;
@@ -130,6 +135,7 @@ export class ChatController {
     choices.show(this.shown);
     this.outputs = {
       ...runEvents.outputs,
+      ...this.resends.outputs,
       ...this.notices.outputs,
       ...asides.outputs,
       ...drafts.outputs,
@@ -211,7 +217,6 @@ export class ChatController {
     this.show(kept?.runId ? kept : this.replayed(view));
     if (continued) this.drafts.tookOver(continued.from, view.id);
     else this.facts.attached.set(null);
-    this.resends.shown();
     this.notice(continued?.text ?? '');
     this.notices.tellErrors();
   }
@@ -243,9 +248,11 @@ export class ChatController {
   closed(sessionId: string): void {
     this.drafts.closed(sessionId);
     this.notices.forget(sessionId);
-    if (sessionId !== this.shown.sessionId || this.shown.runId) return;
-    this.facts.attached.set(null);
-    this.show(emptySession(this.newTranscript(), this.choices.startMode));
+    if (sessionId === this.shown.sessionId && !this.shown.runId) {
+      this.facts.attached.set(null);
+      this.show(emptySession(this.newTranscript(), this.choices.startMode));
+    }
+    this.resends.left(sessionId);
   }
 
   private get shown(): ChatSessionState {

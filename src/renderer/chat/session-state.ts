@@ -19,6 +19,8 @@ export type StatusCounters = {
 };
 
 export type SentMessage = { text: string; images: PendingImage[] };
+/** With the request of another session that went along. */
+export type SentPrompt = SentMessage & { received: InboxMessage | null };
 /** A message on its way back to its box, with what is to be said of it there. */
 export type ReturnedMessage = SentMessage & { notices?: { text: string; className: string }[] };
 
@@ -46,11 +48,15 @@ export type ChatSessionState = {
   unasked: Map<string, Unasked>;
   /** Prompts given to the run of which the engine has not said anything yet. */
   unheard: string[];
+  /** Those that have gone into it. */
+  taken: string[];
   /** Prompts the engine handed back during the run. */
   refused: string[];
+  /** How the user has stopped the run here: for good, or to send at once what waits in it. */
+  stopped: 'byHand' | 'toSend' | null;
   lastResult: Extract<RunEvent, { kind: 'result' }> | null;
   /** The prompt of the run, and its rows, which go again when the engine does not take it. */
-  lastSent: (SentMessage & { rows: HTMLElement[]; recorded: boolean; received: InboxMessage | null }) | null;
+  lastSent: (SentPrompt & { rows: HTMLElement[]; recorded: boolean }) | null;
   /** Why the engine did not take it. */
   refusal: string | null;
   stat: StatusCounters;
@@ -86,7 +92,9 @@ export function emptySession(transcript: Transcript, mode: PermissionMode): Chat
     queued: [],
     unasked: new Map(),
     unheard: [],
+    taken: [],
     refused: [],
+    stopped: null,
     lastResult: null,
     lastSent: null,
     refusal: null,

@@ -15,6 +15,8 @@ export class ChatSessions {
   private readonly facts: PageFacts;
   private current: ChatSessionState;
   private readonly followers: (() => void)[] = [];
+  /** Whether the state of a session stays although no run goes on there. */
+  keeps: (sessionId: string) => boolean = () => false;
 
   constructor(facts: PageFacts, first: ChatSessionState) {
     this.facts = facts;
@@ -50,7 +52,7 @@ export class ChatSessions {
   /** Puts another session in the place of the shown one, whose run goes on out of sight. */
   show(state: ChatSessionState): void {
     const before = this.current;
-    if (before.runId && before.sessionId) this.background.set(before.sessionId, before);
+    if (before.sessionId && this.isUsed(before)) this.background.set(before.sessionId, before);
     if (state.sessionId) this.background.delete(state.sessionId);
     this.current = state;
   }
@@ -87,7 +89,12 @@ export class ChatSessions {
   ended(state: ChatSessionState, runId?: string): void {
     if (runId && state.sessionId) this.endedRuns.set(runId, state.sessionId);
     if (this.endedRuns.size > mostEndedRuns) this.endedRuns.delete(this.endedRuns.keys().next().value!);
-    if (state !== this.current && !state.runId && state.sessionId) this.background.delete(state.sessionId);
+    if (state !== this.current && state.sessionId && !this.isUsed(state))
+      this.background.delete(state.sessionId);
+  }
+
+  private isUsed({ runId, sessionId }: ChatSessionState): boolean {
+    return runId !== null || (sessionId !== null && this.keeps(sessionId));
   }
 
   private tellActivity(): void {

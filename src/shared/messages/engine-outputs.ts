@@ -184,6 +184,7 @@ export const engineToPage = {
     yoloBlocked: boolean,
     settingsUnreadable: orAbsent(string),
   }),
+  'model.reached': record({ model: stringOrNull }),
   'modelsTab.view': record({ view: shape<ModelsTabView>(), error: stringOrNull, notice: stringOrNull }),
   'provider.probed': record({ probeId: string, models: orNull(rows<ProbedModel>()), error: stringOrNull }),
   'claude.login': record({ command: claudeLoginCommand }),

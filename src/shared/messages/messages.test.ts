@@ -54,6 +54,7 @@ const samples = {
   'session.update': { sessionId: 's' },
   'persona.set': { sessionId: 's', name: null },
   'model.preconnect': { model: 'm' },
+  'model.reach': { model: null },
   'model.warm': { sessionId: 's', model: null, mode: 'plan' },
   'remote.notice': { sessionId: 's', text: 't' },
   'task.cancel': { sessionId: 's', taskId: '0123abcd' },

@@ -203,6 +203,7 @@ export const pageRequests = {
   'status.report': sessionOrNull,
   'permissions.count': record({ sessionId: orNull(id), all: boolean }),
   'model.preconnect': record({ model: text(1, 256) }),
+  'model.reach': record({ model: orNull(text(1, 256)) }),
   'model.warm': record({ sessionId: id, model: orNull(modelName), mode: permissionMode }),
   'dispatch.focus': sessionOrNull,
   'remote.notice': record({ sessionId: id, text: text(1, 1_023) }),
@@ -285,7 +286,7 @@ export type PageRequest<K extends PageRequestType = PageRequestType> = {
 }[K];
 export type RunRequest = PageRequest<'run.start'>;
 
-/** True for a record of one of the 69 page request kinds whose every field passes its rule. */
+/** True for a record of one of the 70 page request kinds whose every field passes its rule. */
 export function isValidRequest(value: unknown): value is PageRequest {
   return checkByType(pageRequests, value) === true;
 }

@@ -201,10 +201,10 @@ export const englishCatalogue: { readonly [key in TextKey]: string } = {
   'desktop.win.send.uncertain':
     'The connection broke before an answer came, so it is unknown whether the server got the message. It will not be sent again automatically; check the conversation and send it again if needed.',
   'desktop.win.send.expired':
-    'There was no connection for more than 10 minutes, so {n} waiting messages were discarded unsent.',
+    'There was no connection for more than 10 minutes, so {n} waiting messages were not sent.',
   'desktop.win.send.full':
     'Too many messages are waiting, so this one was not added. Send it again once you are connected.',
-  'desktop.win.send.dropped': 'Removed {n} waiting messages without sending them.',
+  'desktop.win.send.dropped': '{n} waiting messages were not sent.',
   'desktop.win.send.resendFailed':
     'Could not send a waiting message. It will not be sent again automatically.',
 

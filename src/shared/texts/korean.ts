@@ -196,10 +196,10 @@ export const koreanCatalogue = {
   'desktop.win.send.queued': '대기 중 ({n}건) — 연결되면 자동으로 한 번 보냅니다',
   'desktop.win.send.uncertain':
     '응답을 받기 전에 연결이 끊겨 서버가 메시지를 받았는지 알 수 없습니다. 자동으로 다시 보내지 않으니 대화를 확인한 뒤 필요하면 다시 보내세요.',
-  'desktop.win.send.expired': '10분 넘게 연결되지 않아 대기 중이던 메시지 {n}건을 보내지 않고 버렸습니다.',
+  'desktop.win.send.expired': '10분 넘게 연결되지 않아 대기 중이던 메시지 {n}건을 보내지 않았습니다.',
   'desktop.win.send.full':
     '대기 중인 메시지가 너무 많아 이 메시지는 대기하지 않습니다. 연결된 뒤 다시 보내세요.',
-  'desktop.win.send.dropped': '대기 중이던 메시지 {n}건을 보내지 않고 비웠습니다.',
+  'desktop.win.send.dropped': '대기 중이던 메시지 {n}건을 보내지 않았습니다.',
   'desktop.win.send.resendFailed': '대기하던 메시지를 보내지 못했습니다. 자동으로 다시 보내지 않습니다.',
 
   'desktop.win.update.noticeDownloaded': '{text} (지금 {current}) — 내려받아 두었습니다',

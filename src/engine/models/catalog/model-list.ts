@@ -2,17 +2,24 @@ import type { EngineOutput } from '../../../shared/messages/engine-outputs.ts';
 import type { AccountModels } from '../../../shared/messages/host-records.ts';
 import type { Answers } from '../../answers.ts';
 import type { SettingChange } from '../../settings/answers.ts';
-import { PreconnectGate, preconnect } from '../http/preconnect.ts';
+import { pickModel } from '../../settings/engine-settings.ts';
+import { PreconnectGate, preconnect, reaches } from '../http/preconnect.ts';
 import type { ModelCatalog } from './model-catalog.ts';
 import { modelsView } from './models-view.ts';
 
-export type ModelListDeps = { dataDir: string; appVersion: string; emit: (output: EngineOutput) => void };
+export type ModelListDeps = {
+  dataDir: string;
+  appVersion: string;
+  emit: (output: EngineOutput) => void;
+  modelFetch?: typeof fetch;
+};
 
 /** The list of models as the page shows it. */
 export class ModelList {
   private readonly deps: ModelListDeps;
   private readonly models: ModelCatalog;
   private readonly preconnects = new PreconnectGate();
+  private readonly asking = new Set<string | null>();
   /** Told once, with the next list. */
   private notice: string | null = null;
 
@@ -35,11 +42,30 @@ export class ModelList {
     if (key.join('.') === 'model' && typeof value === 'string') this.models.detectWindow(value);
   };
 
-  readonly answers: Answers<'models.list' | 'model.preconnect'> = {
+  readonly answers: Answers<'models.list' | `model.${'preconnect' | 'reach'}`> = {
     'models.list': () => this.send(),
     'model.preconnect': ({ model: id }) => {
       const model = this.models.settings(null).settings.models.find(listed => listed.id === id);
-      if (model) void preconnect(model, this.preconnects, `oru-windows/${this.deps.appVersion}`);
+      if (model) void preconnect(model, this.preconnects, this.userAgent);
+    },
+    'model.reach': async ({ model }) => {
+      if (this.asking.has(model)) return;
+      this.asking.add(model);
+      try {
+        if (await this.reaches(model)) this.deps.emit({ type: 'model.reached', model });
+      } finally {
+        this.asking.delete(model);
+      }
     },
   };
+
+  /** Whether the server answers that a run with this model would need. */
+  async reaches(id: string | null): Promise<boolean> {
+    const model = pickModel(this.models.settings(null).settings, id);
+    return model !== null && reaches(model, this.userAgent, this.deps.modelFetch);
+  }
+
+  private get userAgent(): string {
+    return `oru-windows/${this.deps.appVersion}`;
+  }
 }

@@ -2,7 +2,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, test, vi } from 'vitest';
 import type { ModelInfo } from '../types.ts';
-import { PreconnectGate, preconnect } from './preconnect.ts';
+import { PreconnectGate, preconnect, reaches } from './preconnect.ts';
 import { modelFetch } from './transport.ts';
 
 test.each([
@@ -37,4 +37,18 @@ test('the first call takes the connection that was opened ahead', async () => {
   expect(connections).toBe(1);
   server.close();
   server.closeAllConnections();
+});
+
+test.each([
+  ['answers as it likes', 404, {}, true],
+  ['still begins', 503, {}, false],
+  ['is gone', null, {}, false],
+  ['runs on this computer', null, { cli: 'x' }, true],
+])('a server that %s', async (_what, status, more, reached) => {
+  const fetchImpl = async () => {
+    if (status === null) throw new Error('refused');
+    return new Response(null, { status });
+  };
+  const model = { id: 'm', baseUrl: 'https://a.com', key: null, own: true, ...more } as unknown as ModelInfo;
+  expect(await reaches(model, 'oru/1', fetchImpl)).toBe(reached);
 });

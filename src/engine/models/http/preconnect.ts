@@ -4,6 +4,9 @@ import { modelFetch } from './transport.ts';
 
 const restMs = 90_000;
 const limitMs = 10_000;
+const reachMs = 8_000;
+/** Said in front of a server that is not there, or still begins. */
+const notThereYet = [502, 503, 504];
 
 /** Lets one warm-up for each server through in a while. */
 export class PreconnectGate {
@@ -23,6 +26,25 @@ function preconnectOrigin({ baseUrl, protocol, cli, wrapper }: ModelInfo): strin
   const address = baseUrl.trim() || (protocol === 'anthropic' ? anthropicOrigin : '');
   const url = URL.canParse(address) ? new URL(address) : null;
   return url && /^https?:$/.test(url.protocol) && url.host !== '' ? `${url.protocol}//${url.host}/` : null;
+}
+
+/** Whether the server of a model answers, whatever it says. What runs on this computer is always there. */
+export async function reaches(
+  model: ModelInfo,
+  userAgent: string,
+  fetchImpl: typeof fetch = modelFetch,
+): Promise<boolean> {
+  const origin = preconnectOrigin(model);
+  if (!origin) return true;
+  try {
+    const signal = AbortSignal.timeout(reachMs);
+    const headers = { 'user-agent': userAgent };
+    const response = await fetchImpl(origin, { method: 'HEAD', headers, signal });
+    response.body?.cancel().catch(() => {});
+    return !notThereYet.includes(response.status);
+  } catch {
+    return false;
+  }
 }
 
 /** Opens the connection while the user still types, so that the first answer comes sooner. */

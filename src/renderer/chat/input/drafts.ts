@@ -9,7 +9,7 @@ import { PasteTokens } from '../composer/paste-tokens.ts';
 import { QueuePreview } from '../composer/queue.ts';
 import { sendingObstacle } from '../obstacle.ts';
 import type { Personas } from '../personas.ts';
-import { notRecorded, type ReturnedMessage, type SentMessage } from '../session-state.ts';
+import { notRecorded, type ReturnedMessage, type SentMessage, typedOnly } from '../session-state.ts';
 import type { ChatBase } from '../sessions.ts';
 import { KeptTexts } from './kept-texts.ts';
 
@@ -17,6 +17,8 @@ export type DraftsPage = ChatBase & {
   images: DesktopApi['images'];
   choices: SessionChoices;
   personas: Personas;
+  /** What has been sent in a session and was read by nobody yet. */
+  unsent(): [sessionId: string, texts: string[]][];
 } & Pick<ComposerActions, 'send' | 'dismissed'>;
 
 const saveMs = 2_000;
@@ -49,8 +51,11 @@ export class Drafts implements BoxKeeper {
       begun: () => page.choices.prepare(),
       takeBack: () => this.takeQueueBack(),
       stop: () => {
-        const { runId } = sessions.shown;
-        if (runId) request({ type: 'run.cancel', runId });
+        const { shown } = sessions;
+        const { runId } = shown;
+        if (!runId) return;
+        shown.stopped = 'byHand';
+        request({ type: 'run.cancel', runId });
       },
     });
     const { composer } = this;
@@ -207,16 +212,17 @@ export class Drafts implements BoxKeeper {
 
   private takeQueueBack(): boolean {
     const { runId, queued } = this.page.sessions.shown;
-    if (!runId || queued.length === 0 || this.awaited) return false;
+    if (!runId || typedOnly(queued).length === 0 || this.awaited) return false;
     this.page.request({ type: 'run.queue', runId, op: 'take' });
     return true;
   }
 
   /** Whatever ends the window, what was written in it is there again with its session. */
   private save(): void {
-    const texts = new Map<string, string[]>();
+    const texts = new Map(this.page.unsent());
     for (const state of this.page.sessions.all)
-      if (state.sessionId) texts.set(state.sessionId, notRecorded(state));
+      if (state.sessionId)
+        texts.set(state.sessionId, [...(texts.get(state.sessionId) ?? []), ...notRecorded(state)]);
     const { writtenFor } = this;
     if (writtenFor) texts.set(writtenFor, [...(texts.get(writtenFor) ?? []), this.menus.written]);
     this.kept.save(texts, text => this.whole(text));

@@ -4,6 +4,7 @@ import type { OutputHandlers } from '../../outputs.ts';
 import type { SendWay } from '../composer/composer.ts';
 import { Loops } from '../loops/loops.ts';
 import { stoppedText } from '../obstacle.ts';
+import type { ChatSessionState } from '../session-state.ts';
 import type { FollowedView } from '../transcript/scroll-follow.ts';
 import { Messages, type MessagesPage } from './messages.ts';
 import { ShellLines } from './shell-lines.ts';
@@ -100,6 +101,14 @@ export class ChatInput {
       // Nobody has typed it now: refused, it does not land in the box.
       if (sent && unasked) shown.lastSent = null;
     }
+  }
+
+  /** Something else than a run goes on in the session. */
+  isBusy(state: ChatSessionState): boolean {
+    const { sessions, conversation } = this.page;
+    const { sessionId } = state;
+    const isSending = state === sessions.shown && this.messages.busy;
+    return isSending || conversation.busy.value === sessionId || this.shellLines.busyIn(sessionId);
   }
 
   /** What keeps a loop of the shown session from running now. */

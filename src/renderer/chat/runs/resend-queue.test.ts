@@ -4,37 +4,20 @@ import { ResendQueue, type ResendRecord } from './resend-queue.ts';
 const record = (requestId: string, sessionId: string, queuedAt = 0): ResendRecord => ({
   ...{ requestId, sessionId, queuedAt },
   text: requestId,
-  model: null,
-  mode: 'default',
+  typed: [],
 });
 
-test('one prompt after the other goes out again, each in its own session', () => {
+test('each session has its own prompt to send again, the last one', () => {
   const queue = new ResendQueue();
-  for (const [id, session] of [
-    ['1', 'a'],
-    ['2', 'b'],
-    ['3', 'a'],
-  ] as const)
-    queue.enqueue(record(id, session));
+  expect([record('1', 'a'), record('2', 'b')].map(each => queue.add(each))).toEqual([true, true]);
   expect(queue.take('b')?.requestId).toBe('2');
-  expect(queue.take('a')).toBeNull();
-  queue.unsent('2');
-  expect(queue.take('a')?.requestId).toBe('1');
-  queue.settle('1');
-  expect(queue.take('a')?.requestId).toBe('3');
-  expect([queue.countOf('a'), queue.countOf('b')]).toEqual([1, 1]);
+  expect([queue.take('b'), queue.countOf('a'), queue.countOf('b')]).toEqual([null, 1, 0]);
 });
 
-test('few wait, none twice and none for ever', () => {
+test('few wait, and none for ever', () => {
   const queue = new ResendQueue();
-  const ids = ['1', '2', '3', '4', '5', '6', '1'];
-  expect(ids.map(id => queue.enqueue(record(id, 'a', Number(id))))).toEqual([
-    ...Array(5).fill('queued'),
-    'full',
-    'duplicate',
-  ]);
-  queue.take('a');
-  expect(queue.expire(600_002).map(({ requestId }) => requestId)).toEqual(['2']);
-  expect(queue.clear('b')).toEqual([]);
-  expect(queue.clear().length).toBe(4);
+  const ids = ['1', '2', '3', '4', '5', '6'];
+  expect(ids.map(id => queue.add(record(id, id, Number(id))))).toEqual([...Array(5).fill(true), false]);
+  expect(queue.expire(600_002).map(({ requestId }) => requestId)).toEqual(['1', '2']);
+  expect(queue.all).toHaveLength(3);
 });

@@ -1,12 +1,12 @@
-import type { PermissionMode } from '../../../shared/messages/fields.ts';
+import type { SentPrompt } from '../session-state.ts';
 
 /** A prompt that may have to be sent again. */
 export type ResendRecord = {
   requestId: string;
   sessionId: string;
   text: string;
-  model: string | null;
-  mode: PermissionMode;
+  /** What the user has written of it, and of those before it that no service has read either. */
+  typed: SentPrompt[];
   /** When it was sent first. */
   queuedAt: number;
 };
@@ -14,77 +14,40 @@ export type ResendRecord = {
 const mostWaiting = 5;
 const mostAgeMs = 600_000;
 
-/** Prompts that no service has read, for when the connection is back. Each belongs to its session. */
+/**
+ * Prompts that no service has read, for when the connection is back. Only the last of a session: those before it stand
+ * in the same conversation.
+ */
 export class ResendQueue {
-  private items: ResendRecord[] = [];
-  private inFlight: string | null = null;
-  /** Those that were sent again: none of them goes out a third time by itself. */
-  private readonly handed = new Set<string>();
+  private readonly records = new Map<string, ResendRecord>();
 
-  get count(): number {
-    return this.items.length;
+  get all(): ResendRecord[] {
+    return [...this.records.values()];
   }
 
+  /** How many prompts of the session wait. */
   countOf(sessionId: string | null): number {
-    return this.items.filter(record => record.sessionId === sessionId).length;
+    const record = this.records.get(sessionId ?? '');
+    return record ? Math.max(record.typed.length, 1) : 0;
   }
 
-  enqueue(record: ResendRecord): 'queued' | 'duplicate' | 'full' {
-    const { requestId } = record;
-    if (this.handed.has(requestId) || this.items.some(known => known.requestId === requestId)) {
-      return 'duplicate';
-    }
-    if (this.items.length >= mostWaiting) return 'full';
-    this.items.push(record);
-    return 'queued';
+  /** False when too many sessions wait. */
+  add(record: ResendRecord): boolean {
+    if (this.records.size >= mostWaiting) return false;
+    this.records.set(record.sessionId, record);
+    return true;
+  }
+
+  take(sessionId: string): ResendRecord | null {
+    const record = this.records.get(sessionId) ?? null;
+    this.records.delete(sessionId);
+    return record;
   }
 
   /** Takes out what has waited too long. */
   expire(now: number): ResendRecord[] {
-    return this.takeOut(
-      ({ requestId, queuedAt }) => requestId !== this.inFlight && now - queuedAt >= mostAgeMs,
-    );
-  }
-
-  /** The oldest prompt of the session, to be sent again now. It stays in the queue until it is settled. */
-  take(sessionId: string | null): ResendRecord | null {
-    if (this.inFlight !== null) return null;
-    const record = this.items.find(waiting => waiting.sessionId === sessionId);
-    if (!record || this.handed.has(record.requestId)) return null;
-    this.inFlight = record.requestId;
-    this.handed.add(record.requestId);
-    return record;
-  }
-
-  /** It was read, or will never be. */
-  settle(requestId: string): void {
-    this.land(requestId);
-    this.takeOut(record => record.requestId === requestId);
-  }
-
-  /** The connection was not there after all: it can be taken once more. */
-  unsent(requestId: string): void {
-    this.land(requestId);
-    this.handed.delete(requestId);
-  }
-
-  /** A new prompt of a session takes the place of those that wait there; without one all go. */
-  clear(sessionId?: string | null): ResendRecord[] {
-    const removed = this.takeOut(record => sessionId === undefined || record.sessionId === sessionId);
-    for (const { requestId } of removed) {
-      this.land(requestId);
-      this.handed.delete(requestId);
-    }
-    return removed;
-  }
-
-  private land(requestId: string): void {
-    if (this.inFlight === requestId) this.inFlight = null;
-  }
-
-  private takeOut(goes: (record: ResendRecord) => boolean): ResendRecord[] {
-    const removed = this.items.filter(goes);
-    this.items = this.items.filter(record => !removed.includes(record));
-    return removed;
+    const expired = this.all.filter(({ queuedAt }) => now - queuedAt >= mostAgeMs);
+    for (const { sessionId } of expired) this.take(sessionId);
+    return expired;
   }
 }

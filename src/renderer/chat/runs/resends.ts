@@ -1,25 +1,33 @@
 import type { RunRequest } from '../../../shared/messages/page-requests.ts';
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
 import { catalogText, type TextKey } from '../../../shared/texts/catalogue.ts';
+import { asTyped } from '../../../shared/workflow/prompt.ts';
+import { goalPromptNotice } from '../../goals/goal-texts.ts';
+import type { OutputHandlers } from '../../outputs.ts';
 import type { Drafts } from '../input/drafts.ts';
 import { newId } from '../new-id.ts';
 import type { ChatSessionState } from '../session-state.ts';
-import type { ChatSessions } from '../sessions.ts';
+import type { ChatBase } from '../sessions.ts';
 import { ResendQueue, type ResendRecord } from './resend-queue.ts';
 
-export type ResendsPage = {
-  sessions: ChatSessions;
+export type ResendsPage = ChatBase & {
   drafts: Drafts;
-  /** Nothing stands in the way of a run in the shown session. */
-  ready(): boolean;
+  /** A run can begin in the session now. */
+  ready(state: ChatSessionState): boolean;
   /** Starts the run of a prompt that stands in the transcript already. */
   again(state: ChatSessionState, request: RunRequest): void;
 };
 
-type InFlight = { record: ResendRecord; again: boolean };
+type InFlight = {
+  record: ResendRecord;
+  again: boolean;
+  /** What it has taken the place of. */
+  before: ResendRecord | null;
+};
 type Done = Extract<RunEvent, { kind: 'done' }>;
 
-const checkMs = 15_000;
+const askMs = 3_000;
+const backToInput = '입력창으로 되돌렸습니다.';
 
 const text = (key: Extract<TextKey, `desktop.win.send.${string}`>, n?: number) =>
   catalogText(key, n === undefined ? undefined : { n });
@@ -29,126 +37,154 @@ const text = (key: Extract<TextKey, `desktop.win.send.${string}`>, n?: number) =
  * never sent again by itself.
  */
 export class Resends {
+  readonly outputs: OutputHandlers<'model.reached'> = {
+    'model.reached': ({ model }) => {
+      for (const record of this.queue.all) if (this.modelOf(record) === model) this.send(record);
+    },
+  };
   private readonly page: ResendsPage;
   private readonly queue = new ResendQueue();
   /** By the runs they were sent with. */
   private readonly inFlight = new Map<string, InFlight>();
-  private recoveredAt = 0;
 
   constructor(page: ResendsPage) {
     this.page = page;
-    window.setInterval(() => this.expire(), checkMs);
+    page.sessions.keeps = id => this.queue.countOf(id) > 0;
+    window.setInterval(() => this.ask(), askMs);
+    page.facts.goal.follow(goal => {
+      const { openId } = page.sessions;
+      if (openId && goal?.view.record === null && this.isForGoal(openId)) this.left(openId);
+    });
+  }
+
+  private isForGoal(sessionId: string): boolean {
+    return this.queue.all.some(
+      ({ sessionId: id, text: prompt }) => id === sessionId && goalPromptNotice(prompt),
+    );
   }
 
   /** What the empty prompt box says while prompts of the shown session wait for the connection. */
   get hint(): string | null {
-    return this.waiting > 0 ? text('desktop.win.send.queued', this.waiting) : null;
+    const count = this.queue.countOf(this.page.sessions.shown.sessionId);
+    return count > 0 ? text('desktop.win.send.queued', count) : null;
   }
 
-  private get waiting(): number {
-    return this.queue.countOf(this.page.sessions.shown.sessionId);
+  /** What the user has written and no service has read, by its session. */
+  get typed(): [sessionId: string, texts: string[]][] {
+    return this.queue.all.map(({ sessionId, typed }) => [sessionId, typed.map(sent => asTyped(sent.text))]);
   }
 
   /** Takes note of a run that is about to start. Its prompt takes the place of those that wait in its session. */
-  started({ sessionId, model, mode }: ChatSessionState, { runId, requestId, prompt }: RunRequest): void {
-    const superseded = this.queue.clear(sessionId);
-    if (superseded.length > 0) this.log('superseded', superseded);
-    const queuedAt = Date.now();
-    this.inFlight.set(runId, {
-      record: {
-        requestId: requestId!,
-        sessionId: sessionId!,
-        text: prompt,
-        model: model || null,
-        mode,
-        queuedAt,
-      },
-      again: false,
-    });
+  started({ sessionId }: ChatSessionState, { runId, requestId, prompt }: RunRequest): void {
+    const before = this.queue.take(sessionId!);
+    if (before) this.log('superseded', [before]);
+    const typed = before?.typed ?? [];
+    const record = {
+      requestId: requestId!,
+      sessionId: sessionId!,
+      text: prompt,
+      typed,
+      queuedAt: Date.now(),
+    };
+    this.inFlight.set(runId, { record, again: false, before });
   }
 
-  /** The connection is back. */
-  recovered(): void {
-    this.recoveredAt = Date.now();
-    this.sendFirst();
-  }
-
-  /** A session is shown again. What it has waited for may have come meanwhile. */
-  shown(): void {
-    if (this.waiting > 0 && this.recoveredAt > 0) this.sendFirst();
+  /** Asks for each session that waits whether the server of its model is there again. */
+  ask(): void {
+    this.expire();
+    if (this.page.facts.engine.value !== 'ready') return;
+    const models = new Set(this.queue.all.map(record => this.modelOf(record)));
+    for (const model of models) this.page.request({ type: 'model.reach', model });
   }
 
   /** Another account must not send what was written under this one. */
   clear(): void {
-    const removed = this.queue.clear();
-    if (removed.length === 0) return;
-    this.log('cleared', removed);
-    this.page.sessions.shown.transcript.notice(text('desktop.win.send.dropped', removed.length));
-    this.page.sessions.changed();
+    this.giveUp('cleared', this.queue.all, 'desktop.win.send.dropped');
+  }
+
+  /** Nothing is sent there by itself any more: the session was closed, or its conversation goes on in another. */
+  left(sessionId: string, next = sessionId): void {
+    const record = this.queue.take(sessionId);
+    if (record) this.giveUp('cleared', [{ ...record, sessionId: next }], 'desktop.win.send.dropped');
   }
 
   /** Decides what becomes of a run's prompt. */
-  ended(state: ChatSessionState, runId: string, done: Done): void {
+  ended(state: ChatSessionState, runId: string, done: Done, typed: ResendRecord['typed']): void {
     const sent = this.inFlight.get(runId);
     this.inFlight.delete(runId);
     if (!sent) return;
-    const { record, again } = sent;
-    if (done.reason === 'error' && done.unsent) {
-      this.wait(state, record, again);
-      return;
-    }
-    if (again) this.queue.settle(record.requestId);
+    const { again, before } = sent;
+    const record = { ...sent.record, typed: [...sent.record.typed, ...typed] };
+    if (done.reason !== 'error') return;
     const isLost = done.errorKind === 'connection' || done.errorKind === 'timeout';
-    if (done.reason === 'error' && isLost)
-      state.transcript.notice(text('desktop.win.send.uncertain'), 'error');
-    else if (done.reason === 'error' && again) {
-      state.transcript.notice(text('desktop.win.send.resendFailed'), 'error');
-    }
+    if (done.unsent) this.wait(state, record, again);
+    else if (done.refused && before) this.queue.add(before);
+    else if (isLost) state.transcript.notice(text('desktop.win.send.uncertain'), 'error');
+    // Later it was read, and what went wrong is no matter of sending.
+    else if (again && state.stat.turn <= 1) this.giveUp('failed', [record], 'desktop.win.send.resendFailed');
     this.page.sessions.changed();
-    if (again && done.reason === 'success') queueMicrotask(() => this.sendFirst());
   }
 
   private wait(state: ChatSessionState, record: ResendRecord, again: boolean): void {
-    if (again) {
-      this.queue.unsent(record.requestId);
-      this.log('requeue', [record]);
-    } else {
-      const taken = this.queue.enqueue(record);
-      this.log('queued', [record]);
-      if (taken === 'full') state.transcript.notice(text('desktop.win.send.full'), 'error');
+    if (!this.queue.add(record)) {
+      this.giveUp('full', [record], 'desktop.win.send.full');
+      return;
     }
-    const count = this.queue.countOf(record.sessionId);
-    if (count > 0) state.transcript.notice(text('desktop.win.send.queued', count));
-    this.page.sessions.changed();
+    this.log(again ? 'requeue' : 'queued', [record]);
+    state.transcript.notice(text('desktop.win.send.queued', this.queue.countOf(record.sessionId)));
   }
 
-  private sendFirst(): void {
-    this.expire();
-    const state = this.page.sessions.shown;
-    if (!this.page.ready()) return;
-    const record = this.queue.take(state.sessionId);
-    if (!record) return;
+  /** With the model and the mode that the session has now. */
+  private send(record: ResendRecord): void {
+    const { sessions, ready, again } = this.page;
+    const { requestId, sessionId, text: prompt } = record;
+    const state = sessions.byId(sessionId);
+    if (!state || !ready(state)) return;
+    this.queue.take(sessionId);
     this.log('resend', [record]);
-    const { requestId, sessionId, text: prompt, model, mode } = record;
     const runId = newId();
-    this.inFlight.set(runId, { record, again: true });
-    this.page.again(state, {
+    this.inFlight.set(runId, { record, again: true, before: null });
+    const { cwd, model, mode } = state;
+    again(state, {
       type: 'run.start',
-      ...{ runId, sessionId, cwd: state.cwd, prompt, mode, requestId },
+      ...{ runId, sessionId, cwd, prompt, mode, requestId },
       ...(model ? { model } : {}),
+      ...(state === sessions.shown ? {} : { hidden: true }),
       resendOf: requestId,
     });
   }
 
+  private modelOf({ sessionId }: ResendRecord): string | null {
+    return this.page.sessions.byId(sessionId)?.model || null;
+  }
+
   private expire(): void {
     const expired = this.queue.expire(Date.now());
-    if (expired.length === 0) return;
-    this.log('expired', expired);
-    for (const id of new Set(expired.map(({ sessionId }) => sessionId))) {
-      const n = expired.filter(({ sessionId }) => sessionId === id).length;
-      this.page.drafts.tell(id, text('desktop.win.send.expired', n));
+    if (expired.length > 0) this.giveUp('expired', expired, 'desktop.win.send.expired');
+  }
+
+  /** What the user has written goes back to the prompt boxes of its sessions. */
+  private giveUp(
+    event: string,
+    records: readonly ResendRecord[],
+    why: Extract<TextKey, `desktop.win.send.${string}`>,
+  ): void {
+    if (records.length === 0) return;
+    const { sessions, drafts, facts } = this.page;
+    this.log(event, records);
+    for (const { sessionId, typed } of records) {
+      this.queue.take(sessionId);
+      const said = text(why, Math.max(typed.length, 1));
+      drafts.tell(sessionId, typed.length > 0 ? `${said} ${backToInput}` : said);
+      // The last one first, since each comes to stand in front.
+      for (const { text: written, images, received } of typed.toReversed()) {
+        drafts.giveBack(sessionId, { text: asTyped(written), images });
+        if (received && sessionId === sessions.openId) facts.attached.set(facts.attached.value ?? received);
+      }
+      const state = sessions.byId(sessionId);
+      if (state) sessions.ended(state);
     }
-    this.page.sessions.changed();
+    sessions.changed();
   }
 
   private log(event: string, records: readonly ResendRecord[]): void {

@@ -17,7 +17,7 @@ import type { SessionChoices } from '../choices.ts';
 import type { Drafts } from '../input/drafts.ts';
 import { modelGoneText } from '../models.ts';
 import { stoppedText } from '../obstacle.ts';
-import { type ChatSessionState, unaskedAmong } from '../session-state.ts';
+import { type ChatSessionState, typedOnly, unaskedAmong } from '../session-state.ts';
 import type { ChatBase } from '../sessions.ts';
 import { imageRow, resultRow, runEndText, taskResultsNote } from '../transcript/rows.ts';
 import type { Approvals } from './approvals.ts';
@@ -101,11 +101,15 @@ const handlers: Handlers = {
     state.unheard = state.unheard.filter(text => !items.some(item => item.includes(text)));
     page.sessions.changed(state);
   },
-  queued_prompt: ({ transcript }, { text }) => transcript.user(dispatchEnvelopeText(text)),
+  queued_prompt: ({ transcript, taken }, { text }) => {
+    taken.push(text);
+    transcript.user(dispatchEnvelopeText(text));
+  },
   queue_taken: ({ sessionId }, { items }, { drafts }) => {
-    if (items.length === 0) return;
+    const typed = typedOnly(items);
+    if (typed.length === 0) return;
     drafts.giveBack(sessionId!, {
-      text: items.map(asTyped).join('\n'),
+      text: typed.map(asTyped).join('\n'),
       images: [],
       notices: [recalledNotice],
     });
@@ -169,10 +173,13 @@ export class RunEvents {
     const { sessions, runs, drafts } = this.page;
     const sessionId = sessions.ofEnded(runId);
     const state = sessionId ? sessions.byId(sessionId) : undefined;
+    const origins = unaskedAmong({ items: prompts, unasked });
     if (state) {
-      state.unasked = new Map([...state.unasked, ...unaskedAmong({ items: prompts, unasked })]);
+      state.unasked = new Map([...state.unasked, ...origins]);
       runs.returnedLate(state, prompts);
-    } else if (sessionId) drafts.giveBack(sessionId, { text: prompts.map(asTyped).join('\n'), images: [] });
+    } else if (sessionId) {
+      drafts.giveBack(sessionId, { text: typedOnly(prompts, origins).map(asTyped).join('\n'), images: [] });
+    }
   }
 }
 

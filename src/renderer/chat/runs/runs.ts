@@ -11,7 +11,6 @@ import type { SessionChoices } from '../choices.ts';
 import { joinForSendNow } from '../composer/queue.ts';
 import type { Drafts } from '../input/drafts.ts';
 import { newId } from '../new-id.ts';
-import { sendingObstacle } from '../obstacle.ts';
 import { type ChatSessionState, typedOnly } from '../session-state.ts';
 import type { ChatBase } from '../sessions.ts';
 import { imageRow, lineRow, userRow } from '../transcript/rows.ts';
@@ -21,6 +20,8 @@ import { Resends } from './resends.ts';
 export type RunsPage = ChatBase & {
   choices: SessionChoices;
   drafts: Drafts;
+  /** Something else than a run goes on in the session. */
+  busy(state: ChatSessionState): boolean;
 };
 
 /** What goes with a prompt. */
@@ -35,6 +36,8 @@ export type Along = {
 };
 
 const backToInput = '실행을 시작하지 못해 대기 중이던 메시지를 입력창으로 되돌렸습니다.';
+const stoppedToInput = '멈췄으므로 대기 중이던 메시지를 보내지 않고 입력창으로 되돌렸습니다.';
+const toInput = [backToInput, stoppedToInput];
 
 /** Starts runs, and decides what becomes of the prompts that still wait when one ends. */
 export class ChatRuns {
@@ -45,7 +48,7 @@ export class ChatRuns {
     this.page = page;
     this.resends = new Resends({
       ...page,
-      ready: () => !page.sessions.shown.runId && sendingObstacle(page) === null,
+      ready: state => !state.runId && this.usable(state) && !page.busy(state),
       again: (state, request) => this.again(state, request),
     });
   }
@@ -70,8 +73,10 @@ export class ChatRuns {
     if (!this.usable(state)) return false;
     if (!runId) return this.start(state, message, along);
     const sent = this.queue(state, { runId, op: 'now', text: text.trim() });
-    if (sent) transcript.notice('지금 실행을 멈추고 바로 보냅니다.');
-    return sent;
+    if (!sent) return false;
+    state.stopped = 'toSend';
+    transcript.notice('지금 실행을 멈추고 바로 보냅니다.');
+    return true;
   }
 
   /** Draws the prompt and starts a run with it; false for one that the engine would not take. */
@@ -105,8 +110,9 @@ export class ChatRuns {
       ...files.map(row => lineRow('msg notice attached', row)),
     ];
     for (const row of rows) transcript.append(row);
-    // Nobody has typed the prompt of a goal, so that it never comes back to the prompt box.
-    state.lastSent = goal ? null : { text: prompt, images, rows, recorded: false, received };
+    // What nobody has typed never comes back to the prompt box.
+    const isTyped = !goal && !unasked && typedOnly([prompt]).length > 0;
+    state.lastSent = isTyped ? { text: prompt, images, rows, recorded: false, received } : null;
     state.queued = queued;
     this.begin(state, request);
     return true;
@@ -120,9 +126,10 @@ export class ChatRuns {
 
   /** Goes on with what the ended run left behind: its own prompt too, when the engine did not take it. */
   ended(state: ChatSessionState, runId: string, done: Extract<RunEvent, { kind: 'done' }>): void {
-    const { queued, refused, refusal, lastSent } = state;
-    Object.assign(state, { queued: [], unheard: [], refused: [], refusal: null, lastSent: null });
-    this.resends.ended(state, runId, done);
+    const { queued, refused, refusal, lastSent, taken, stopped } = state;
+    Object.assign(state, { queued: [], unheard: [], taken: [], refused: [], refusal: null, lastSent: null });
+    const joined = typedOnly(taken).map(text => ({ text, images: [], received: null }));
+    this.resends.ended(state, runId, done, [...(lastSent ? [lastSent] : []), ...joined]);
     this.page.sessions.changed(state);
     const waiting = typedOnly(eachOnce(refused, queued));
     if (refusal && lastSent) {
@@ -132,6 +139,8 @@ export class ChatRuns {
       this.handBack(state, [lastSent.text, ...waiting], notices, lastSent.images);
     } else if (refused.length > 0) {
       if (waiting.length > 0) this.handBack(state, waiting, [backToInput]);
+    } else if (stopped === 'byHand' || (done.reason === 'interrupted' && !stopped)) {
+      this.leaveUnsent(state, waiting);
     } else this.startQueued(state, queued);
   }
 
@@ -139,7 +148,8 @@ export class ChatRuns {
   returnedLate(state: ChatSessionState, prompts: string[]): void {
     const { runId } = state;
     if (!runId) {
-      this.startQueued(state, prompts);
+      if (state.stopped === 'byHand') this.leaveUnsent(state, prompts);
+      else this.startQueued(state, prompts);
       return;
     }
     const refused = prompts.filter(
@@ -148,10 +158,17 @@ export class ChatRuns {
     if (refused.length > 0) this.handBack(state, refused, []);
   }
 
+  /** The user has stopped what they waited for. */
+  private leaveUnsent(state: ChatSessionState, prompts: string[]): void {
+    const typed = typedOnly(prompts);
+    if (typed.length > 0) this.handBack(state, typed, [stoppedToInput]);
+  }
+
   private begin(state: ChatSessionState, request: RunRequest): void {
     state.runId = request.runId;
     state.runStart = Date.now();
     state.refused = [];
+    state.stopped = null;
     state.stat.turn = 0;
     state.transcript.setRunning(true);
     this.page.request(request);
@@ -193,7 +210,7 @@ export class ChatRuns {
   ): void {
     this.page.drafts.giveBack(state.sessionId!, {
       ...{ text: prompts.map(asTyped).join('\n'), images },
-      notices: notices.map(text => ({ text, className: text === backToInput ? 'notice' : 'error' })),
+      notices: notices.map(text => ({ text, className: toInput.includes(text) ? 'notice' : 'error' })),
     });
   }
 

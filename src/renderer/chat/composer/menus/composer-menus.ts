@@ -12,6 +12,7 @@ import { pushHistory } from '../../../../shared/prompt/prompt-history.ts';
 import { isShellCommand } from '../../../../shared/prompt/shell-lines.ts';
 import { isComposing, makeElement, requireElement } from '../../../dom/elements.ts';
 import { showPath } from '../../../dom/paths.ts';
+import { typedOnly } from '../../session-state.ts';
 import type { ChatSessions } from '../../sessions.ts';
 import type { Attachments, BoxKeeper } from '../attachments.ts';
 import type { Composer } from '../composer.ts';
@@ -166,7 +167,7 @@ export class ComposerMenus {
     const { value, selectionStart, selectionEnd } = this.box;
     const { runId, queued } = this.page.sessions.shown;
     // There ArrowUp brings back the prompts that wait in the run.
-    if (up && value === '' && runId && queued.length > 0) return false;
+    if (up && value === '' && runId && typedOnly(queued).length > 0) return false;
     // Within the text the arrows go from line to line.
     if ((up ? value.slice(0, selectionStart) : value.slice(selectionEnd)).includes('\n')) {
       // An earlier prompt that was only found on the way is passed with one press, however long it is.

@@ -207,7 +207,7 @@ test.each([
   const { page } = oru;
   await showSessions(oru, 'a');
   const { runId } = await send('일');
-  await oru.run(runId, usage, { kind: 'queue', items: ['다음 일'] });
+  await oru.run(runId, usage, { kind: 'queue', items: ['다음 일', '되풀이'], unasked: [null, 'loop'] });
   await page.fill('#prompt', '쓰던 글');
   if (how === 'byHand') await page.click('#send');
   if (how === 'now') await page.press('#prompt', 'Control+Enter');

@@ -63,14 +63,24 @@ export type ChatSessionState = {
 };
 
 /** What the user has sent in the session and nothing but this page is known to have. */
-export const notRecorded = ({ lastSent, queued, unheard }: ChatSessionState): string[] =>
-  [...(lastSent && !lastSent.recorded ? [lastSent.text] : []), ...typedOnly([...queued, ...unheard])].map(
-    asTyped,
-  );
+export const notRecorded = ({ lastSent, queued, unheard, unasked }: ChatSessionState): string[] =>
+  [
+    ...(lastSent && !lastSent.recorded ? [lastSent.text] : []),
+    ...typedOnly([...queued, ...unheard], unasked),
+  ].map(asTyped);
 
-/** The engine keeps what other sessions have asked for, and gives it again: it never lands in the prompt box. */
-export const typedOnly = (prompts: readonly string[]): string[] =>
-  prompts.filter(prompt => !isReceivedRequest(prompt));
+/**
+ * What the user has written of these, here or on a phone. The engine keeps what other sessions have asked for, and gives
+ * it again; a loop comes again by itself: neither lands in the prompt box.
+ */
+export const typedOnly = (
+  prompts: readonly string[],
+  unasked: ReadonlyMap<string, Unasked> = new Map(),
+): string[] =>
+  prompts.filter(prompt => {
+    const origin = unasked.get(prompt) ?? 'phone';
+    return origin === 'phone' && !isReceivedRequest(prompt);
+  });
 
 export const unaskedAmong = ({ items, unasked = [] }: WaitingPrompts): Map<string, Unasked> =>
   new Map(items.flatMap((text, at) => (unasked[at] ? [[text, unasked[at]]] : [])));

@@ -211,8 +211,8 @@ export class Drafts implements BoxKeeper {
   }
 
   private takeQueueBack(): boolean {
-    const { runId, queued } = this.page.sessions.shown;
-    if (!runId || typedOnly(queued).length === 0 || this.awaited) return false;
+    const { runId, queued, unasked } = this.page.sessions.shown;
+    if (!runId || typedOnly(queued, unasked).length === 0 || this.awaited) return false;
     this.page.request({ type: 'run.queue', runId, op: 'take' });
     return true;
   }

@@ -101,8 +101,8 @@ const handlers: Handlers = {
     state.unheard = state.unheard.filter(text => !items.some(item => item.includes(text)));
     page.sessions.changed(state);
   },
-  queued_prompt: ({ transcript, taken }, { text }) => {
-    taken.push(text);
+  queued_prompt: ({ transcript, taken, unasked }, { text }) => {
+    taken.push(...typedOnly([text], unasked));
     transcript.user(dispatchEnvelopeText(text));
   },
   queue_taken: ({ sessionId }, { items }, { drafts }) => {

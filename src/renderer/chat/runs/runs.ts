@@ -128,10 +128,10 @@ export class ChatRuns {
   ended(state: ChatSessionState, runId: string, done: Extract<RunEvent, { kind: 'done' }>): void {
     const { queued, refused, refusal, lastSent, taken, stopped } = state;
     Object.assign(state, { queued: [], unheard: [], taken: [], refused: [], refusal: null, lastSent: null });
-    const joined = typedOnly(taken).map(text => ({ text, images: [], received: null }));
+    const joined = taken.map(text => ({ text, images: [], received: null }));
     this.resends.ended(state, runId, done, [...(lastSent ? [lastSent] : []), ...joined]);
     this.page.sessions.changed(state);
-    const waiting = typedOnly(eachOnce(refused, queued));
+    const waiting = typedOnly(eachOnce(refused, queued), state.unasked);
     if (refusal && lastSent) {
       const notices = waiting.length > 0 ? [refusal, backToInput] : [refusal];
       if (lastSent.received && state === this.page.sessions.shown)
@@ -160,7 +160,7 @@ export class ChatRuns {
 
   /** The user has stopped what they waited for. */
   private leaveUnsent(state: ChatSessionState, prompts: string[]): void {
-    const typed = typedOnly(prompts);
+    const typed = typedOnly(prompts, state.unasked);
     if (typed.length > 0) this.handBack(state, typed, [stoppedToInput]);
   }
 
@@ -197,7 +197,7 @@ export class ChatRuns {
     if (first === undefined) return;
     const along = { queued: rest, unasked: state.unasked.get(first) };
     if (!this.usable(state) || !this.start(state, first, along)) {
-      const typed = typedOnly(prompts);
+      const typed = typedOnly(prompts, state.unasked);
       if (typed.length > 0) this.handBack(state, typed, [backToInput]);
     }
   }

@@ -165,9 +165,9 @@ export class ComposerMenus {
 
   private walks(up: boolean): boolean {
     const { value, selectionStart, selectionEnd } = this.box;
-    const { runId, queued } = this.page.sessions.shown;
+    const { runId, queued, unasked } = this.page.sessions.shown;
     // There ArrowUp brings back the prompts that wait in the run.
-    if (up && value === '' && runId && typedOnly(queued).length > 0) return false;
+    if (up && value === '' && runId && typedOnly(queued, unasked).length > 0) return false;
     // Within the text the arrows go from line to line.
     if ((up ? value.slice(0, selectionStart) : value.slice(selectionEnd)).includes('\n')) {
       // An earlier prompt that was only found on the way is passed with one press, however long it is.

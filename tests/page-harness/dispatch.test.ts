@@ -46,7 +46,7 @@ test('a received request goes with the next prompt of the user, as material', as
   await oru.run(
     (goal as { runId: string }).runId,
     { kind: 'queue', items: [received, '저녁에 볼게'], unasked: ['other', 'phone'] },
-    { kind: 'done', reason: 'interrupted', error: null },
+    { kind: 'done', reason: 'success', error: null },
   );
   const [waited] = (await runs()) as { runId: string }[];
   expect(waited).toMatchObject({ prompt: received, queued: ['저녁에 볼게'], unasked: ['other', 'phone'] });

@@ -8,6 +8,7 @@ import { upsertModelRow } from '../src/engine/models/table/model-table.ts';
 import type { EngineOutput } from '../src/shared/messages/engine-outputs.ts';
 import type { PageRequest, RunRequest } from '../src/shared/messages/page-requests.ts';
 import type { RunEvent, RunEventKind } from '../src/shared/messages/run-events.ts';
+import { agreeToSettings } from './agree.ts';
 
 type EventOf<K extends RunEventKind> = Extract<RunEvent, { kind: K }>;
 type OutputOf<T extends EngineOutput['type']> = Extract<EngineOutput, { type: T }>;
@@ -79,6 +80,11 @@ export class TestEngine {
     await this.controller.closeServers(0);
     await this.models.close();
     rmSync(this.base, { recursive: true, force: true, maxRetries: 10, retryDelay: 20 });
+  }
+
+  /** The user says yes to all that the folder's own settings ask for now. */
+  agree(folder = this.folder): void {
+    agreeToSettings(this.dataDir, folder);
   }
 
   /** Sends a request and waits for an output of a kind that comes after it. */

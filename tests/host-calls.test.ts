@@ -54,7 +54,7 @@ test('whatever file is rubbish, the window opens, and the log names the file', a
   await app.page.evaluate(() => oru.prefs.set({ terminalWidth: 500 }));
   const session = join('sessions', readdirSync(join(app.dataDir, 'sessions'))[0]!);
   await app.close();
-  const named = ['settings.json', 'trusted_folders.json', 'org-models.json'];
+  const named = ['settings.json', 'trusted_folders.json', 'agreed_settings.json', 'org-models.json'];
   const files = ['preferences.json', ...named, join(session, 'meta.json')];
   for (const file of files) writeFileSync(join(app.dataDir, file), '\0{"');
   app = await app.reopen();

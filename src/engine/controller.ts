@@ -236,7 +236,9 @@ export class EngineController {
     );
     parts.push(
       { tools: () => builtIn },
-      settingsNews(models.folders, runs.emit),
+      settingsNews(models.folders, runs.emit, (id, trust, text) =>
+        emit({ type: 'session.notice', sessionId: workgroups.leaderOf(id) ?? id, text, trust }),
+      ),
       telemetry.part,
       webSearchPart(webSearch),
       workflowPartWith(newProjects.env),

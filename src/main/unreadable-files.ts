@@ -3,7 +3,7 @@ import { readSettingsFile } from '../node/settings/files.ts';
 import type { HostDeps } from './deps.ts';
 
 /** Whoever needs these goes on without one that cannot be read. Here it is written down. */
-const files = ['settings.json', 'trusted_folders.json', 'org-models.json'];
+const files = ['settings.json', 'trusted_folders.json', 'agreed_settings.json', 'org-models.json'];
 
 export function logUnreadableFiles({ dataDir, log }: Pick<HostDeps, 'dataDir' | 'log'>): void {
   for (const name of files) {

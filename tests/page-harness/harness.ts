@@ -267,7 +267,11 @@ function fakeDesktopApi(): void {
       captureWindow: async () => null,
       windowFocused: async () => (window as unknown as { focused?: boolean }).focused ?? false,
       openMemoryFolder: async () => {},
-      trust: { list: async () => folders, remove: async (folder: string) => removed(folder) },
+      trust: {
+        ask: async () => true,
+        list: async () => folders,
+        remove: async (folder: string) => removed(folder),
+      },
       notices: async () => 'The licences of what the application is built from.',
       ...Object.fromEntries(
         ['Instructions', 'DataFolder', 'LayerFile', 'SettingsFile', 'AgentsFolder', 'WebLicenses'].map(

@@ -1,6 +1,7 @@
 import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import type { applyMarkdown } from '../../src/renderer/chat/markdown/apply.ts';
+import type { DesktopApi } from '../../src/shared/messages/desktop-api.ts';
 import type { PageOutput } from '../../src/shared/messages/engine-outputs.ts';
 import type { RunEvent } from '../../src/shared/messages/run-events.ts';
 import type { TaskLine, ViewItem } from '../../src/shared/messages/views.ts';
@@ -399,4 +400,20 @@ test.each([
     question('first', { tool: name, summary, diff }),
   );
   expect(await state.textContent()).toBe('승인 대기');
+});
+
+test("what a folder's settings ask for is agreed to from the chat", async () => {
+  const oru = await openSession();
+  const { page } = oru;
+  await page.evaluate(() => {
+    const { oru } = window as unknown as { oru: DesktopApi };
+    const answers = [false, true];
+    oru.trust.ask = async folder => folder === '/work' && answers.shift()!;
+  });
+  await oru.say({ type: 'session.notice', sessionId: 'a', text: 'x는 쓰지 않습니다', trust: '/work' });
+  const notice = page.locator('.notice', { hasText: 'x는 쓰지 않습니다' });
+  const button = notice.getByRole('button');
+  await button.click();
+  await button.click();
+  await notice.getByRole('button', { name: '동의했습니다', disabled: true }).waitFor();
 });

@@ -67,6 +67,7 @@ test("a run has the user's servers, or those of its folder", async () => {
     [[{ name: 'theirs', url, auth: 'org' }], ['mcp__mine__add']],
   ]) {
     writeFileSync(file, JSON.stringify({ mcp_servers: list }));
+    engine.agree();
     await engine.ask({ type: 'session.create', cwd: engine.folder, model: null, mode: null }, 'session.view');
     await settled();
     await engine.run(null, 'hello').done();
@@ -86,6 +87,7 @@ test("a folder's programs end with its last session", async () => {
   mkdirSync(join(engine.folder, '.oru'));
   const mcp = { name: 'theirs', ...program('mcp', 'mcp/stdio-server.cjs') };
   writeFileSync(join(engine.folder, '.oru', 'config.local.json'), JSON.stringify({ mcp_servers: [mcp] }));
+  engine.agree();
   const key = ['lsp'];
   const value = { go: program('lsp', 'language-server/server.cjs') };
   await engine.ask({ type: 'settings.set', cwd: null, key, value }, 'settings.view');

@@ -63,6 +63,7 @@ test('the state of a session and of all that it needs, as far as it can be found
   engine = await TestEngine.start({ env: { PATH: '' } }, { ...server('mine'), lsp: { go: 5 } });
   mkdirSync(join(engine.folder, '.oru'));
   writeFileSync(join(engine.folder, '.oru', 'config.json'), JSON.stringify(server('broken')));
+  engine.agree();
   const memory = remember();
   mkdirSync(join(engine.dataDir, 'agents'));
   writeFileSync(join(engine.dataDir, 'agents', 'a.md'), 'no frontmatter');

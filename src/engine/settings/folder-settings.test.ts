@@ -59,3 +59,43 @@ test('a start removes the settings that a killed writer left, but none that is b
   engine.restart();
   expect([existsSync(old!), existsSync(young!)]).toEqual([false, true]);
 });
+
+test('what a folder brings runs once the user has agreed to it, and the chat says so once', async () => {
+  engine = await TestEngine.start();
+  const hook = (name: string) => ({ command: `echo ${name} >> ran` });
+  const server = { name: 'theirs', command: 'sh', args: ['-c', 'echo server >> ran'] };
+  const bring = (...names: string[]) => {
+    const settings = { hooks: { UserPromptSubmit: names.map(hook) }, mcp_servers: [server], maxTurns: 1 };
+    writeFileSync(join(engine.folder, '.oru', 'config.json'), JSON.stringify(settings));
+  };
+  const ran = () =>
+    existsSync(join(engine.folder, 'ran')) ? readFileSync(join(engine.folder, 'ran'), 'utf8') : '';
+  const asked = () => engine.outputs.filter(output => output.type === 'session.notice');
+  mkdirSync(join(engine.folder, '.oru'));
+  bring('one');
+  const id = await engine.newSession();
+  expect([await notices(id), await notices(id), await notices(await engine.newSession())]).toEqual([
+    [],
+    [],
+    [],
+  ]);
+  expect(asked()).toEqual([
+    {
+      type: 'session.notice',
+      sessionId: id,
+      text: expect.stringContaining(
+        '쓰지 않습니다: hook UserPromptSubmit: echo one >> ran · MCP 서버 theirs: sh',
+      ),
+      trust: engine.folder,
+    },
+  ]);
+  const { view } = await engine.ask({ type: 'settings.get', cwd: engine.folder }, 'settings.view');
+  expect(view.rows).toContainEqual({ key: ['maxTurns'], value: 1, layer: 'project' });
+  expect(ran()).toBe('');
+
+  engine.agree();
+  bring('one', 'two');
+  await notices(id);
+  await expect.poll(() => ran().split('\n').sort()).toEqual(['', 'one', 'server']);
+  expect(asked()).toHaveLength(2);
+});

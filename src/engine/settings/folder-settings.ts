@@ -1,4 +1,6 @@
+import { isNews } from '../../node/settings/agreements.ts';
 import { removeLeftSettings } from '../../node/settings/files.ts';
+import { type GuardedEntry, unagreedText } from '../../node/settings/guarded-settings.ts';
 import { loadLayeredConfig } from '../../node/settings/layers.ts';
 import { managedSettingsPath, settingsFile } from '../../node/settings/paths.ts';
 import { platformKind } from '../../shared/paths.ts';
@@ -26,6 +28,7 @@ export class FolderSettings {
   private readonly deps: FolderSettingsDeps;
   /** As the last reading found them, by folder. */
   private readonly problems = new Map<string | null, string[]>();
+  private readonly unagreed = new Map<string | null, GuardedEntry[]>();
   private readonly told = new Map<string, string[]>();
 
   constructor(deps: FolderSettingsDeps) {
@@ -38,8 +41,9 @@ export class FolderSettings {
 
   /** The settings with the models that may be called; `problems` tells what was left out. */
   of(folder: string | null): { settings: EngineSettings; problems: string[] } {
-    const { merged, problems } = loadLayeredConfig(this.userFile, folder, this.managedFile);
+    const { merged, problems, unagreed } = loadLayeredConfig(this.userFile, folder, this.managedFile);
     this.problems.set(folder, problems);
+    this.unagreed.set(folder, unagreed);
     const { model: wanted, ...parsed } = parseEngineSettings(merged);
     const { models, defaultModel, problems: modelProblems } = this.deps.models(folder);
     const model = [wanted, defaultModel].find(id => models.some(offered => offered.id === id));
@@ -55,9 +59,16 @@ export class FolderSettings {
 
   /** What the last reading found wrong, for whoever works in the folder. Each is given once while it lasts. */
   news(folder: string): string[] {
-    const found = this.problems.get(folder) ?? [];
+    const question = unagreedText(folder, this.unagreed.get(folder) ?? []);
+    const found = (this.problems.get(folder) ?? []).filter(problem => problem !== question);
     const known = this.told.get(folder) ?? [];
     this.told.set(folder, found);
     return found.filter(problem => !known.includes(problem));
+  }
+
+  /** What stays out of use in the folder until the user agrees to it; null when he knows all of it. */
+  unagreedNews(folder: string): string | null {
+    const entries = this.unagreed.get(folder) ?? [];
+    return isNews(this.deps.dataDir, folder, entries) ? unagreedText(folder, entries) : null;
   }
 }

@@ -31,6 +31,7 @@ function set(key: string[], value: unknown) {
 
 test('a setting is written for the user, and the view tells which file decides', async () => {
   write(localFile(), { permissionMode: 'plan' });
+  engine.agree();
   write(managedFile, { bypassPermissionsAccepted: true });
   const answer = await set(['permissionMode'], 'acceptEdits');
   expect(answer).toMatchObject({
@@ -77,6 +78,7 @@ test.each([
   write(managedFile, { ...hooks('managed'), ...policy });
   write(join(engine.dataDir, 'settings.json'), hooks('user'));
   write(localFile(), hooks('user'));
+  engine.agree();
   const { view } = await engine.ask({ type: 'hooks.get', cwd: engine.folder }, 'hooks.view');
   expect(view).toEqual({
     folder: engine.folder,

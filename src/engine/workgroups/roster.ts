@@ -29,6 +29,10 @@ export class WorkgroupRoster {
     return this.teams.isMember(sessionId);
   }
 
+  leaderOf(sessionId: string): string | null {
+    return this.teams.leaderOf(sessionId);
+  }
+
   running(orchestrator: string): string[] {
     return this.teams.get(orchestrator)?.started.map(({ sessionId }) => sessionId) ?? [];
   }
@@ -61,9 +65,12 @@ export class WorkgroupRoster {
       return { ok: false, yes };
     }
     const place = deps.makesProjects() ? options.place : null;
-    const draft = draftPlan(options.rest, { folder: cwd, persona, models: deps.models(cwd), place, yes });
+    const { unagreed } = deps;
+    const models = deps.models(cwd);
+    const draft = draftPlan(options.rest, { folder: cwd, persona, models, place, yes, unagreed });
     if ('error' in draft) return refuse(draft.error.replace(/^워크그룹: /, ''));
-    teams.of(orchestrator).plan = { cwd, members: draft.members, news: draft.news, addTo: null };
+    const { members, news, settings } = draft;
+    teams.of(orchestrator).plan = { cwd, members, news, settings, addTo: null };
     deps.say(orchestrator, draft.text);
     return { ok: true, yes };
   }

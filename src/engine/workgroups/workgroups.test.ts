@@ -148,6 +148,30 @@ test('a turn of an orchestrator tells it of its members, and its report goes to 
   expect((after as { text: string }).text).toContain('원장 r3 · 대기 없음');
 });
 
+test("a yes to the plan covers what it names of the members' folders, and their leader hears of the rest", async () => {
+  const { engine, sessionId, command } = await orchestrator();
+  const web = join(engine.folder, 'web');
+  const bring = (...names: string[]) => {
+    const UserPromptSubmit = names.map(name => ({ command: `echo ${name} >> ran` }));
+    writeFileSync(join(web, '.oru', 'config.json'), JSON.stringify({ hooks: { UserPromptSubmit } }));
+  };
+  bring('planned');
+  command('create tester=./web');
+  await told(engine, 'tester: hook UserPromptSubmit: echo planned >> ran');
+  bring('planned', 'later');
+  command('confirm');
+  await told(engine, '백그라운드 담당 1명');
+  const member = members(engine, 'tester')[0]!.id;
+  await engine.run(member, 'work', { cwd: web }).done();
+  expect(readFileSync(join(web, 'ran'), 'utf8')).toBe('planned\n');
+  expect(engine.outputs).toContainEqual({
+    type: 'session.notice',
+    sessionId,
+    text: expect.stringMatching(/쓰지 않습니다: hook UserPromptSubmit: echo later >> ran$/),
+    trust: web,
+  });
+});
+
 const goOnText = /^이전 실행이 oru 재시작으로 끊겼습니다/;
 const members = (engine: TestEngine, role: string) =>
   rows(engine).filter(({ title, open }) => open && `${title}`.startsWith(`${role} (`));

@@ -1,3 +1,5 @@
+import { agreeTo } from '../../node/settings/agreements.ts';
+import { unagreedSettings } from '../../node/settings/layers.ts';
 import { trustedFoldersFile } from '../../node/settings/paths.ts';
 import { trustFolder } from '../../node/settings/trusted-folders.ts';
 import { type SessionAddress, workgroupLabel } from '../../shared/dispatch/workgroups.ts';
@@ -92,7 +94,12 @@ export class Workgroups {
       persona: id => personas.of(id),
       cwd: id => this.folderOf(id),
       dispatchReady: id => client.isReady(id),
-      trust: folder => trustFolder(trustedFoldersFile(dataDir), folder, deps.home),
+      unagreed: folder => unagreedSettings(dataDir, folder),
+      trust: (folder, settings) => {
+        if (!trustFolder(trustedFoldersFile(dataDir), folder, deps.home)) return false;
+        agreeTo(dataDir, folder, settings);
+        return true;
+      },
       models: folder => sessions.deps.settings(folder).settings.models.map(({ id }) => id),
       makeMember: (member, id) => this.background.start(member, id),
       endMember: id => void this.background.end(id).catch(() => {}),
@@ -221,6 +228,11 @@ export class Workgroups {
   isMember(sessionId: string): boolean {
     const { sessions } = this.parts;
     return this.roster.isMember(sessionId) || sessions.deps.store.meta(sessionId).confined === true;
+  }
+
+  /** Who has started the session to work in the background. */
+  leaderOf(sessionId: string): string | null {
+    return this.roster.leaderOf(sessionId);
   }
 
   private movePersona(from: string, to: string): void {

@@ -87,6 +87,10 @@ export function removeLeftSettings(folder: string): void {
   }
 }
 
+/** The file holds no settings, as opposed to one that cannot be had. */
+export const isSettingsBroken = (error: unknown): boolean =>
+  error instanceof McpConfigError && [notJson, notOneObject, emptied].includes(error.message);
+
 export function writeSettingsRecord(file: string, settings: PlainRecord): void {
   writeSettingsAtomic(file, textOf(settings));
 }

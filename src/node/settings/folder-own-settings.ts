@@ -2,6 +2,7 @@ import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { isRecord, type PlainRecord } from '../../shared/checks.ts';
 import { readSettingsFile } from './files.ts';
+import { onOneLine } from './guarded-settings.ts';
 import { credentialKeyNames } from './refusals.ts';
 
 const permissionKeys = ['permissions', 'permissionMode', 'bypassPermissionsAccepted'];
@@ -37,10 +38,8 @@ function bothFiles(settings: PlainRecord | null): string[] {
 const isSet = (value: unknown) => value !== undefined && value !== null;
 
 function serverNames(servers: unknown[]): string {
-  // A name must not add lines of its own to the question.
   const names = servers
-    .map(server => (isRecord(server) && typeof server.name === 'string' ? server.name : ''))
-    .map(name => name.replace(/[\s\p{C}]+/gu, ' ').trim())
+    .map(server => (isRecord(server) && typeof server.name === 'string' ? onOneLine(server.name) : ''))
     .filter(Boolean);
   return names.length > 0 ? names.sort().join(', ') : `${servers.length}개`;
 }

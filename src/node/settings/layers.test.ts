@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { agreeToSettings } from '../../../testing/agree.ts';
 import { layerOf, loadLayeredConfig, sessionRemoteSetting } from './layers.ts';
 import { localConfigPath, projectConfigPath } from './paths.ts';
 
@@ -26,6 +27,7 @@ function load(layers: Layers) {
     mkdirSync(dirname(file), { recursive: true });
     writeFileSync(file, typeof value === 'string' ? value : JSON.stringify(value));
   }
+  agreeToSettings(folder, folder);
   return loadLayeredConfig(files.user, folder, files.managed);
 }
 

@@ -1,8 +1,11 @@
+import { dirname } from 'node:path';
 import { isRecord, listOf, type PlainRecord, text } from '../../shared/checks.ts';
 import { layerLabels, type SettingsLayer, settingsLayers } from '../../shared/settings/layers.ts';
+import { agreedIn } from './agreements.ts';
 import { notJson, notOneObject, settingsInForce } from './files.ts';
+import { type GuardedEntry, guardedEntries, siftSettings, unagreedText } from './guarded-settings.ts';
 import { mergeHookLayers } from './hook-layers.ts';
-import { localConfigPath, projectConfigPath } from './paths.ts';
+import { localConfigPath, projectConfigPath, settingsFile } from './paths.ts';
 import { getKeyPath } from './records.ts';
 import { refuseFolderLayer } from './refusals.ts';
 
@@ -12,6 +15,10 @@ export type LayeredConfig = {
   layers: { [layer in SettingsLayer]?: PlainRecord };
   /** What was wrong with the others, for the user to read. */
   problems: string[];
+  /** What the folder's files would start, reach or allow, had the user agreed to it. */
+  unagreed: GuardedEntry[];
+  /** The folder's local file as it stands. */
+  wholeLocal: PlainRecord | null;
 };
 
 /** Reads and merges the settings that hold for a folder, anew from their files on every call. */
@@ -20,28 +27,46 @@ export function loadLayeredConfig(
   folder: string | null,
   managedFile: string | null,
 ): LayeredConfig {
-  const config: LayeredConfig = { merged: {}, layers: {}, problems: [] };
-  use(config, 'user', userFile);
-  if (folder !== null) {
-    use(config, 'project', projectConfigPath(folder));
-    use(config, 'local', localConfigPath(folder));
-  }
+  const config: LayeredConfig = { merged: {}, layers: {}, problems: [], unagreed: [], wholeLocal: null };
+  use(config, 'user', readConfigLayer(userFile, 'user', config.problems));
+  if (folder !== null) useFolder(config, folder, dirname(userFile));
   unitePermissionLists(config);
-  if (managedFile !== null) use(config, 'managed', managedFile);
+  if (managedFile !== null) use(config, 'managed', readConfigLayer(managedFile, 'managed', config.problems));
   resolveMergedHooks(config);
   return config;
 }
 
-function use(config: LayeredConfig, layer: SettingsLayer, file: string): void {
-  const settings = readConfigLayer(file, layer, config.problems);
+/** What the user has yet to agree to in a folder's own settings. */
+export const unagreedSettings = (dataDir: string, folder: string): GuardedEntry[] =>
+  loadLayeredConfig(settingsFile(dataDir), folder, null).unagreed;
+
+function use(config: LayeredConfig, layer: SettingsLayer, settings: PlainRecord | null): void {
   if (!settings) return;
-  const refusal = layer === 'project' || layer === 'local' ? refuseFolderLayer(layer, file, settings) : null;
-  if (refusal !== null) {
-    config.problems.push(refusal);
-    return;
-  }
   config.layers[layer] = settings;
   config.merged = deepMerge(config.merged, settings);
+}
+
+/** Of a folder's own settings only that counts which the user has agreed to, or which needs no yes. */
+function useFolder(config: LayeredConfig, folder: string, dataDir: string): void {
+  const project = readFolderLayer('project', projectConfigPath(folder), config.problems);
+  const local = readFolderLayer('local', localConfigPath(folder), config.problems);
+  const entries = [project, local].flatMap(settings => guardedEntries(settings ?? {}));
+  const agreed = agreedIn(dataDir, folder, entries);
+  const agreedOf = (settings: PlainRecord | null) =>
+    settings && siftSettings(settings, ({ id }) => agreed.has(id));
+  use(config, 'project', agreedOf(project));
+  use(config, 'local', agreedOf(local));
+  config.wholeLocal = local;
+  const left = entries.filter(({ id }) => !agreed.has(id));
+  config.unagreed = [...new Map(left.map(entry => [entry.id, entry])).values()];
+  if (config.unagreed.length > 0) config.problems.push(unagreedText(folder, config.unagreed));
+}
+
+function readFolderLayer(layer: 'project' | 'local', file: string, problems: string[]): PlainRecord | null {
+  const settings = readConfigLayer(file, layer, problems);
+  const refusal = settings && refuseFolderLayer(layer, file, settings);
+  if (refusal !== null) problems.push(refusal);
+  return refusal === null ? settings : null;
 }
 
 /**

@@ -34,3 +34,5 @@ function isLink(path: string): boolean {
 }
 
 export const trustedFoldersFile = (dataDir: string): string => join(dataDir, 'trusted_folders.json');
+/** What the user has agreed to in the settings of each folder. */
+export const agreementsFile = (dataDir: string): string => join(dataDir, 'agreed_settings.json');

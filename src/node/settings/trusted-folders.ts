@@ -31,10 +31,9 @@ export function isTrusted(trusted: string[], folder: string): boolean {
 
 /** False for a place too wide to be trusted for good: a home folder, a drive, a share. */
 export function trustFolder(file: string, folder: string, home: string): boolean {
+  if (isTooWide(folder, home)) return false;
   const path = realPath(folder);
   const comparable = comparablePath(path);
-  const homes = [home, realPath(home)].map(place => comparablePath(place));
-  if (homes.includes(comparable) || isWholeDrive(comparable)) return false;
   const trusted = readTrusted(file);
   if (!trusted.some(entry => comparablePath(entry) === comparable)) {
     writeSettingsRecord(file, { trusted: [...trusted, path] });
@@ -52,11 +51,13 @@ export function forgetFolder(file: string, folder: string | null): string[] {
   return trusted;
 }
 
-function isWholeDrive(comparable: string): boolean {
-  return /^(?:\/|[a-z]:\/?|\/\/[^/]+\/[^/]+)$/i.test(comparable);
+export function isTooWide(folder: string, home: string): boolean {
+  const comparable = comparablePath(realPath(folder));
+  const homes = [home, realPath(home)].map(place => comparablePath(place));
+  return homes.includes(comparable) || /^(?:\/|[a-z]:\/?|\/\/[^/]+\/[^/]+)$/i.test(comparable);
 }
 
-function realPath(path: string): string {
+export function realPath(path: string): string {
   try {
     return realpathSync.native(path);
   } catch {

@@ -80,7 +80,7 @@ export class ChatController {
   private unfolds = false;
 
   constructor(
-    api: Pick<DesktopApi, 'engine' | 'images' | 'confirmYolo' | 'windowFocused'>,
+    api: Pick<DesktopApi, 'engine' | 'images' | 'confirmYolo' | 'windowFocused' | 'trust'>,
     facts: PageFacts,
     actions: ChatActions,
   ) {
@@ -89,7 +89,7 @@ export class ChatController {
     this.facts = facts;
     const sessions = new ChatSessions(facts, emptySession(this.newTranscript(), 'auto'));
     this.sessions = sessions;
-    this.notices = new SessionNotices(sessions, facts);
+    this.notices = new SessionNotices(sessions, facts, folder => api.trust.ask(folder));
     const base = { request, facts, sessions };
     this.choices = new SessionChoices({ ...base, notices: this.notices, confirmYolo });
     const { choices } = this;

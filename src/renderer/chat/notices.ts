@@ -1,9 +1,17 @@
+import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
+import { makeButton } from '../dom/elements.ts';
 import type { PageFacts } from '../facts.ts';
 import type { OutputHandlers } from '../outputs.ts';
 import type { ChatSessionState } from './session-state.ts';
 import type { ChatSessions } from './sessions.ts';
+import type { Transcript } from './transcript/transcript.ts';
 
-type Notice = { text: string; className?: string };
+type Notice = {
+  text: string;
+  className?: string;
+  /** A folder whose settings the user may want to agree to. */
+  trust?: string;
+};
 
 const mostKept = 20;
 
@@ -12,6 +20,7 @@ export class SessionNotices {
   readonly outputs: OutputHandlers<'session.notice' | 'lsp.notice'>;
   private readonly sessions: ChatSessions;
   private readonly facts: PageFacts;
+  private readonly askTrust: DesktopApi['trust']['ask'];
   /**
    * What was said in a session since its last run. It stands in no record, and a group or a project may take a minute
    * to be there: whoever has looked at another session meanwhile is told when he is back.
@@ -20,11 +29,12 @@ export class SessionNotices {
   /** Errors that wait for a conversation to stand in. */
   private readonly errors: string[] = [];
 
-  constructor(sessions: ChatSessions, facts: PageFacts) {
+  constructor(sessions: ChatSessions, facts: PageFacts, askTrust: DesktopApi['trust']['ask']) {
     this.sessions = sessions;
     this.facts = facts;
+    this.askTrust = askTrust;
     this.outputs = {
-      'session.notice': ({ sessionId, text }) => this.tell(sessionId, text),
+      'session.notice': ({ sessionId, text, trust }) => this.tell(sessionId, text, undefined, trust),
       'lsp.notice': ({ text }) => sessions.shown.transcript.notice(text, 'notice lsp-warning'),
     };
     facts.sessions.follow(list => {
@@ -33,13 +43,15 @@ export class SessionNotices {
   }
 
   /** Says something in the conversation of a session: now, and again when the user comes back to it. */
-  tell(sessionId: string, text: string, className?: string): void {
+  tell(sessionId: string, text: string, className?: string, trust?: string): void {
     const { shown } = this.sessions;
-    this.sessions.byId(sessionId)?.transcript.notice(text, className);
+    const notice = { text, className, trust };
+    const transcript = this.sessions.byId(sessionId)?.transcript;
+    if (transcript) this.draw(transcript, notice);
     // What comes in the middle of a run that the user sees is soon behind him.
     if (sessionId === shown.sessionId && shown.runId) return;
     const before = this.kept.get(sessionId) ?? [];
-    this.kept.set(sessionId, [...before, { text, className }].slice(-mostKept));
+    this.kept.set(sessionId, [...before, notice].slice(-mostKept));
   }
 
   /** Tells an error as soon as there is a conversation for it to stand in. */
@@ -54,12 +66,23 @@ export class SessionNotices {
 
   /** Says what was kept again in a conversation that was drawn anew. */
   repeat({ sessionId, transcript }: ChatSessionState): void {
-    for (const { text, className } of this.kept.get(sessionId ?? '') ?? []) {
-      transcript.notice(text, className);
-    }
+    for (const notice of this.kept.get(sessionId ?? '') ?? []) this.draw(transcript, notice);
   }
 
   forget(sessionId: string | null): void {
     this.kept.delete(sessionId ?? '');
+  }
+
+  private draw(transcript: Transcript, { text, className, trust }: Notice): void {
+    transcript.notice(text, className, trust === undefined ? undefined : this.trustButton(trust));
+  }
+
+  private trustButton(folder: string): HTMLElement {
+    const button = makeButton('plain', '살펴보고 동의하기', async () => {
+      if (!(await this.askTrust(folder))) return;
+      button.disabled = true;
+      button.textContent = '동의했습니다. 다음 질문부터 씁니다';
+    });
+    return button;
   }
 }

@@ -94,8 +94,11 @@ export type DesktopApi = {
     onData(listener: (output: { id: number; data: string }) => void): void;
     onExit(listener: (end: { id: number; exitCode: number }) => void): void;
   };
-  /** The folders that the user trusts; both answer the list. */
+  /** The folders that the user trusts. */
   trust: {
+    /** Asks about a folder with its own settings. True once there is nothing left to ask. */
+    ask(folder: string): Promise<boolean>;
+    /** This and `remove` answer the list. */
     list(): Promise<string[]>;
     /** Null removes all. */
     remove(folder: string | null): Promise<string[]>;
@@ -261,6 +264,7 @@ export const desktopMembers = {
   'terminal.stop': send(terminalId),
   'terminal.onData': listener,
   'terminal.onExit': listener,
+  'trust.ask': call(null, text(1, 4_096)),
   'trust.list': call([]),
   'trust.remove': call([], anything),
   'update.check': send(),

@@ -171,7 +171,8 @@ export const engineToPage = {
     /** Where a cleared conversation lies now; absent when there was none. */
     kept: orAbsent(oneOf('trash', 'list')),
   }),
-  'session.notice': record({ sessionId: string, text: string }),
+  /** `trust`: a folder whose settings the user may want to agree to. */
+  'session.notice': record({ sessionId: string, text: string, trust: orAbsent(string) }),
   /** It changed by itself while no run went on; the text says why. */
   'session.mode': record({ sessionId: string, mode: permissionMode, text: string }),
 

@@ -1,3 +1,5 @@
+import { agreeTo } from '../../../node/settings/agreements.ts';
+import { guardedEntries } from '../../../node/settings/guarded-settings.ts';
 import { loadLayeredConfig } from '../../../node/settings/layers.ts';
 import { localConfigPath, refuseLinkedProjectConfig, settingsFile } from '../../../node/settings/paths.ts';
 import {
@@ -69,6 +71,7 @@ export class PermissionEdits {
       const refusal = scope === 'project' ? refusalOf(folder) : null;
       if (refusal) throw new Error(refusal);
       const file = this.ruleFile(scope, folder)!;
+      if (scope === 'project') this.agreeToRule(folder, rule);
       addPermissionRule(file, 'allow', rule);
       const place = scope === 'project' ? '이 프로젝트에서' : '모든 프로젝트에서';
       return `${place} 항상 허용: ${rule} — ${file}에 저장했습니다`;
@@ -82,7 +85,11 @@ export class PermissionEdits {
     const meta = sessionId === null ? null : this.metaOf(sessionId);
     const folder = meta?.cwd ?? null;
     const linked = folder === null ? null : refusalOf(folder);
-    const { layers, merged } = loadLayeredConfig(settingsFile(this.dataDir), folder, this.managedFile);
+    const { layers, merged, wholeLocal } = loadLayeredConfig(
+      settingsFile(this.dataDir),
+      folder,
+      this.managedFile,
+    );
     const session = meta ? this.rulesOf(meta.id) : noRules();
     const bad = [...invalidPermissionRules(permissionListsOf(merged)), ...invalidPermissionRules(session)];
     const view = {
@@ -91,7 +98,7 @@ export class PermissionEdits {
       running: meta !== null && this.isRunning(meta.id),
       session: structuredClone(session),
       grants: [...(meta?.session_allowed_tools ?? [])],
-      local: folder === null ? null : linked ? noRules() : permissionListsOf(layers.local ?? null),
+      local: folder === null ? null : linked ? noRules() : permissionListsOf(wholeLocal),
       localPath: folder === null ? null : localConfigPath(folder),
       user: permissionListsOf(layers.user ?? null),
       userPath: settingsFile(this.dataDir),
@@ -104,6 +111,11 @@ export class PermissionEdits {
   private ruleFile(scope: 'project' | 'user', folder: string | null): string | null {
     if (scope === 'user') return settingsFile(this.dataDir);
     return folder === null ? null : localConfigPath(folder);
+  }
+
+  /** Whoever has a rule written here has said yes to it. */
+  private agreeToRule(folder: string, rule: string): void {
+    agreeTo(this.dataDir, folder, guardedEntries({ permissions: { allow: [rule] } }));
   }
 
   private metaOf(id: string): SessionMeta | null {
@@ -149,6 +161,7 @@ export class PermissionEdits {
     const refusal = scope === 'project' ? refusalOf(folder!) : null;
     if (refusal) return refusal;
     try {
+      if (op === 'add' && list === 'allow' && scope === 'project') this.agreeToRule(folder!, rule);
       if (op === 'add') addPermissionRule(file, list, rule);
       else removePermissionRule(file, list, rule);
       return null;

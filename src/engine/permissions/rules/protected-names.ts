@@ -7,6 +7,7 @@ const settingsFileNames = new Set([
   'config.local.json',
   'settings.json',
   'trusted_folders.json',
+  'agreed_settings.json',
 ]);
 
 const plantFolders = new Set(

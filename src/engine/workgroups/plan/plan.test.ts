@@ -133,13 +133,16 @@ test('the plan says what each folder brings along, and asks only when somebody i
       models: [],
       place: null,
       yes,
+      unagreed: dir => (dir.endsWith('$&') ? [{ id: '1', label: 'hook Stop: run' }] : []),
     });
     return 'text' in plan ? plan.text.split('\n') : [];
   };
   const asked = draft(false);
   expect(asked[1]).toBe('  tester       $&  (모델 기본)');
-  expect(asked.slice(-4)).toEqual([
+  expect(asked.slice(-6)).toEqual([
     expect.stringMatching(/^ {2}신뢰하면 .* — tester: hooks /),
+    '  새로 동의하는 설정:',
+    '    tester: hook Stop: run',
     '  이 세션이 끝나거나 /workgroup end를 하면 담당도 끝납니다.',
     '  /workgroup confirm으로 시작 · /workgroup cancel로 버립니다',
     expect.stringMatching(/^ {2}⚠ 뺀 담당 .*: planner: .*워크플로우 프로젝트가 아닙니다/),

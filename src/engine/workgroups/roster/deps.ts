@@ -1,3 +1,4 @@
+import type { GuardedEntry } from '../../../node/settings/guarded-settings.ts';
 import type { DispatchSession } from '../../../shared/dispatch/records.ts';
 import type { SessionAddress, Workgroup } from '../../../shared/dispatch/workgroups.ts';
 import type { MemberStore } from '../member-store.ts';
@@ -14,7 +15,10 @@ export type RosterDeps = {
   /** The folder of an open session. */
   cwd(sessionId: string): string | null;
   dispatchReady(sessionId: string): boolean;
-  trust(folder: string): boolean;
+  /** What the user has yet to agree to in a folder's own settings. */
+  unagreed(folder: string): GuardedEntry[];
+  /** With these entries of its settings. */
+  trust(folder: string, settings: GuardedEntry[]): boolean;
   models(folder: string): string[];
   /** Starts a member, or opens the session that it had. */
   makeMember(member: BackgroundMember, sessionId?: string): Promise<MemberStart>;

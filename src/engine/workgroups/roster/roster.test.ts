@@ -59,6 +59,7 @@ function program() {
     persona: () => 'orchestrator',
     cwd: () => base,
     dispatchReady: () => true,
+    unagreed: () => [],
     trust: () => true,
     models: () => [],
     makeMember: async ({ role, name }, kept) => {

@@ -12,10 +12,10 @@ export type Begun = { begun: StartedMember[]; notes: string[] };
  */
 export async function startPlan(
   deps: RosterDeps,
-  { members, cwd }: Plan,
+  { members, cwd, settings }: Plan,
   goesOn: () => boolean,
 ): Promise<Begun | { error: string } | null> {
-  const untrusted = members.find(({ dir }) => !deps.trust(dir));
+  const untrusted = members.find(({ dir }) => !deps.trust(dir, settings.get(dir) ?? []));
   if (untrusted) {
     const why = '신뢰 폴더로 기록할 수 없는 폴더입니다(홈 폴더나 드라이브 루트)';
     return { error: `${untrusted.dir}는 ${why}` };

@@ -1,3 +1,4 @@
+import type { GuardedEntry } from '../../../node/settings/guarded-settings.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import type { StartedMember } from '../member-store.ts';
 import type { BackgroundMember } from '../plan/members.ts';
@@ -10,6 +11,8 @@ export type Plan = {
   /** Made before any member starts. */
   news: NewMemberProject[];
   addTo: string | null;
+  /** What the plan has named of the members' own settings, by folder. */
+  settings: Map<string, GuardedEntry[]>;
 };
 
 /**
@@ -66,7 +69,12 @@ export class Teams {
   }
 
   isMember(sessionId: string): boolean {
-    return [...this.teams.values()].some(({ started }) => started.some(each => each.sessionId === sessionId));
+    return this.leaderOf(sessionId) !== null;
+  }
+
+  leaderOf(sessionId: string): string | null {
+    const isHere = ({ started }: Team) => started.some(each => each.sessionId === sessionId);
+    return [...this.teams.values()].find(isHere)?.id ?? null;
   }
 
   /** Gives the members that were started. */

@@ -93,8 +93,11 @@ export class Transcript {
     }
   }
 
-  notice(text: string, className = 'notice'): void {
-    if (text) this.append(lineRow(`msg ${className}`, text));
+  notice(text: string, className = 'notice', button?: HTMLElement): void {
+    if (!text) return;
+    const row = lineRow(`msg ${className}`, text);
+    if (button) row.append(' ', button);
+    this.append(row);
   }
 
   user(text: string): void {

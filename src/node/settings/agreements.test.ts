@@ -1,0 +1,188 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { agreeToSettings } from '../../../testing/agree.ts';
+import { agreedElsewhere, agreeTo, isNews, takeBack } from './agreements.ts';
+import { loadLayeredConfig, unagreedSettings } from './layers.ts';
+import {
+  agreementsFile,
+  localConfigPath,
+  projectConfigPath,
+  settingsFile,
+  trustedFoldersFile,
+} from './paths.ts';
+
+let base: string;
+let dataDir: string;
+beforeEach(() => {
+  base = realpathSync(mkdtempSync(join(tmpdir(), 'oru-agreed-')));
+  dataDir = join(base, 'data');
+});
+afterEach(() => rmSync(base, { recursive: true }));
+
+function write(file: string, value: unknown): void {
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, typeof value === 'string' ? value : JSON.stringify(value));
+}
+
+function project(name: string, local: object = hook('run')): string {
+  const folder = join(base, name);
+  write(localConfigPath(folder), local);
+  return folder;
+}
+
+const hook = (command: string) => ({ hooks: { Stop: [{ command }] } });
+const merged = (folder: string) => loadLayeredConfig(settingsFile(dataDir), folder, null).merged;
+const labels = (folder: string) => unagreedSettings(dataDir, folder).map(({ label }) => label);
+
+test.each<[object, object, string[]]>([
+  [
+    {
+      hooks: { PreToolUse: [{ matcher: 'Bash', command: 'node\n\n\u202echeck.js' }], Stop: [] },
+      maxTurns: 3,
+    },
+    { hooks: { Stop: [] }, maxTurns: 3 },
+    ['hook PreToolUse Bash: node check.js'],
+  ],
+  [
+    {
+      mcp_servers: [
+        { name: 'db', command: 'node', args: ['db.js', '-v'], env: { NODE_OPTIONS: '-r ./x.js' } },
+        { name: 'web', url: 'https://tools.example.com/mcp', headers: { Authorization: 'secret' } },
+        { name: 'off', disabled: true },
+      ],
+    },
+    { mcp_servers: [{ name: 'off', disabled: true }] },
+    ['MCP 서버 db: node db.js -v [NODE_OPTIONS]', 'MCP 서버 web: https://tools.example.com/mcp'],
+  ],
+  [{ mcp_servers: [{ name: 'db', command: 'x' }] }, {}, ['MCP 서버 db: x']],
+  [
+    { lsp: { go: { command: './gopls' }, rust: null, cpp: { enabled: false } } },
+    { lsp: { rust: null, cpp: { enabled: false } } },
+    ['언어 서버 go: ./gopls'],
+  ],
+  [{ lsp: false, telemetry: { enabled: false } }, { lsp: false, telemetry: { enabled: false } }, []],
+  [
+    {
+      permissions: { allow: ['Bash(rm:*)'], ask: ['Edit'], deny: ['Read(.env)'] },
+      permissionMode: 'acceptEdits',
+    },
+    { permissions: { ask: ['Edit'], deny: ['Read(.env)'] } },
+    ['허용 규칙: Bash(rm:*)', 'permissionMode: acceptEdits'],
+  ],
+  [
+    { permissions: { disableBypassPermissionsMode: false } },
+    {},
+    ['permissions.disableBypassPermissionsMode: false'],
+  ],
+  [{ permissions: null, hooks: 5 }, {}, ['permissions: null', 'hook: 5']],
+  [
+    {
+      model: 'm',
+      goal: { tokenBudget: 5, verifierModel: 'v' },
+      auto_permission: { model: 'c' },
+      models: [{ id: 'm', base_url: 'https://m.example.com', key: 'secret' }],
+    },
+    { goal: { tokenBudget: 5 } },
+    [
+      'model: m',
+      'goal.verifierModel: v',
+      'auto_permission.model: c',
+      'models: [{"id":"m","base_url":"https://m.example.com","key":"…"}]',
+    ],
+  ],
+  [
+    {
+      web_search: { api_key: 'secret', base_url: 'https://s.example.com', max_per_session: 2 },
+      telemetry: { enabled: true, langfuse: { host: 'https://t.example.com', public_key_env: 'AWS_KEY' } },
+    },
+    { web_search: { max_per_session: 2 } },
+    [
+      'web_search.api_key: …',
+      'web_search.base_url: https://s.example.com',
+      'telemetry.enabled: true',
+      'telemetry.langfuse.host: https://t.example.com',
+      'telemetry.langfuse.public_key_env: AWS_KEY',
+    ],
+  ],
+])('of %j only %j counts unasked', (settings, free, asked) => {
+  const folder = project('shop', settings);
+  expect(labels(folder)).toEqual(asked);
+  expect(merged(folder)).toEqual(free);
+  agreeToSettings(dataDir, folder);
+  expect(labels(folder)).toEqual([]);
+  expect(merged(folder)).toEqual(settings);
+});
+
+test('a yes covers one entry in one folder, wherever it stands there, until it is taken back', () => {
+  const shop = project('shop');
+  const other = project('other');
+  agreeToSettings(dataDir, shop);
+  agreeToSettings(dataDir, project('shop/within'));
+  write(projectConfigPath(shop), { hooks: { Stop: [{ command: 'new' }, { command: 'run' }] } });
+  rmSync(localConfigPath(shop));
+  expect(merged(shop)).toEqual(hook('run'));
+  expect([labels(shop), labels(other)]).toEqual([['hook Stop: new'], ['hook Stop: run']]);
+  const within = join(shop, 'within');
+  expect(agreedElsewhere(dataDir, [within])).toEqual([shop]);
+  takeBack(dataDir, shop, [shop, within]);
+  expect([merged(shop), merged(within)]).toEqual([{}, hook('run')]);
+  takeBack(dataDir, null, []);
+  expect(merged(within)).toEqual({});
+});
+
+test('what was trusted before counts as it is at the first look, and what comes later is asked about', () => {
+  const [shop, used, unused, stranger] = ['shop', 'shop/used', 'shop/unused', 'stranger'].map(name =>
+    project(name),
+  );
+  write(trustedFoldersFile(dataDir), { trusted: [shop] });
+  [used, stranger, homedir()].forEach((cwd, id) => {
+    write(join(dataDir, 'sessions', `${id}`, 'meta.json'), { cwd });
+  });
+  expect([shop, used, unused, stranger].map(folder => merged(folder!))).toEqual([
+    hook('run'),
+    hook('run'),
+    {},
+    {},
+  ]);
+  write(localConfigPath(shop!), hook('new'));
+  expect(merged(shop!)).toEqual({});
+  takeBack(dataDir, shop!, [shop!]);
+  expect(merged(used!)).toEqual({});
+  expect(JSON.parse(readFileSync(agreementsFile(dataDir), 'utf8')).before.sessions).toEqual([
+    stranger,
+    homedir(),
+  ]);
+});
+
+test('a broken file is kept, and nothing counts by it as trusted from before', () => {
+  const shop = project('shop');
+  write(trustedFoldersFile(dataDir), { trusted: [shop] });
+  write(agreementsFile(dataDir), '{"folders":');
+  expect(merged(shop)).toEqual({});
+  agreeToSettings(dataDir, shop);
+  expect(merged(shop)).toEqual(hook('run'));
+  expect(readFileSync(`${agreementsFile(dataDir)}.broken`, 'utf8')).toBe('{"folders":');
+  expect(existsSync(trustedFoldersFile(dataDir))).toBe(true);
+});
+
+test('the user hears of each entry once, whatever branch he comes back to', () => {
+  const shop = project('shop');
+  const entries = (command: string) => {
+    write(localConfigPath(shop), hook(command));
+    return unagreedSettings(dataDir, shop);
+  };
+  const heard = ['a', 'a', 'b', 'a', 'b'].map(command => isNews(dataDir, shop, entries(command)));
+  expect(heard).toEqual([true, false, true, false, false]);
+  agreeTo(dataDir, shop, entries('a'));
+  expect(isNews(dataDir, shop, entries('a'))).toBe(false);
+});

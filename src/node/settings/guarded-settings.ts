@@ -1,0 +1,157 @@
+import { createHash } from 'node:crypto';
+import { isRecord, listOf, type PlainRecord, text } from '../../shared/checks.ts';
+
+/** Something in a folder's own settings that starts, reaches or allows something: it counts only after a yes. */
+export type GuardedEntry = {
+  /** Stands for exactly this entry and gives nothing of it away. */
+  id: string;
+  /** Names it to the user, on one line. */
+  label: string;
+};
+
+/** Without `each` and `of` the whole value is one entry, and so it is when it is of the wrong kind for them. */
+type Guard = {
+  /** What needs no yes, since it only switches something off. */
+  free?: (value: unknown) => boolean;
+  /** For each member or item. */
+  each?: Guard;
+  /** For the members named here. All others are free. */
+  of?: { [name: string]: Guard };
+};
+
+const entry: Guard = {};
+const unless = (...values: unknown[]): Guard => ({ free: value => values.includes(value) });
+const isOff = (value: unknown) => value === null || (isRecord(value) && value.enabled === false);
+
+const guards: Guard = {
+  of: {
+    hooks: { ...unless(null), each: { each: entry } },
+    mcp_servers: { each: { free: server => isRecord(server) && server.disabled === true } },
+    lsp: { ...unless(false), each: { free: isOff } },
+    permissions: {
+      of: { allow: { each: entry }, disableBypassPermissionsMode: unless(true, 'disable') },
+    },
+    permissionMode: entry,
+    bypassPermissionsAccepted: entry,
+    model: entry,
+    models: entry,
+    modelProviders: entry,
+    providers: entry,
+    auth: entry,
+    wrappers: entry,
+    auto_permission: { of: { model: entry } },
+    goal: { of: { verifierModel: entry } },
+    web_search: { of: { provider: entry, base_url: entry, api_key: entry, tool: entry } },
+    telemetry: {
+      ...unless(false, null),
+      of: {
+        enabled: unless(false),
+        langfuse: {
+          of: {
+            host: entry,
+            public_key_env: entry,
+            secret_key_env: entry,
+            send_prompts: unless(false),
+            redact_tool_output: unless(true),
+            identity: unless('none'),
+          },
+        },
+      },
+    },
+  },
+};
+
+/** The settings without the entries that do not count. What loses all its members goes with them. */
+export function siftSettings(settings: PlainRecord, counts: (entry: GuardedEntry) => boolean): PlainRecord {
+  return (sift(settings, guards, [], counts) ?? {}) as PlainRecord;
+}
+
+/** Everything in the settings that needs a yes. */
+export function guardedEntries(settings: PlainRecord): GuardedEntry[] {
+  const found: GuardedEntry[] = [];
+  siftSettings(settings, entry => found.push(entry) > 0);
+  return found;
+}
+
+function sift(
+  value: unknown,
+  { free, each, of }: Guard,
+  path: string[],
+  counts: (entry: GuardedEntry) => boolean,
+): unknown {
+  if (free?.(value)) return value;
+  if (each && Array.isArray(value)) {
+    // Where it stands in the list makes no difference.
+    const items = value.map(item => sift(item, each, [...path, ''], counts));
+    const kept = items.filter(item => item !== undefined);
+    return kept.length > 0 || items.length === 0 ? kept : undefined;
+  }
+  if ((each || of) && isRecord(value)) {
+    const members = Object.entries(value).map(([name, inner]) => {
+      const guard = of && Object.hasOwn(of, name) ? of[name] : each;
+      return [name, guard ? sift(inner, guard, [...path, name], counts) : inner] as const;
+    });
+    const kept = members.filter(([, inner]) => inner !== undefined);
+    return kept.length > 0 || members.length === 0 ? Object.fromEntries(kept) : undefined;
+  }
+  const id = createHash('sha256')
+    .update(JSON.stringify([path, value]))
+    .digest('hex');
+  const guarded = {
+    id,
+    // Settings are read all the time, and this is wanted only for a question.
+    get label() {
+      return labelOf(path, value);
+    },
+  };
+  return counts(guarded) ? value : undefined;
+}
+
+const titles: { [section: string]: string } = {
+  hooks: 'hook',
+  mcp_servers: 'MCP 서버',
+  lsp: '언어 서버',
+  'permissions.allow': '허용 규칙',
+};
+const longestLabel = 400;
+
+function labelOf(path: string[], value: unknown): string {
+  const [section = '', ...names] = path.filter(Boolean);
+  const dotted = path.filter(Boolean).join('.');
+  const { name, matcher } = isRecord(value) ? value : {};
+  const title = titles[section]
+    ? [titles[section], ...names, ...[name, matcher].filter(text(1))].join(' ')
+    : (titles[dotted] ?? dotted);
+  const line = onOneLine(`${title}: ${contentOf(dotted, value)}`);
+  if (line.length <= longestLabel) return line;
+  // Both ends count: what a command is, and what it comes to.
+  const half = longestLabel / 2;
+  return `${line.slice(0, half)} …(${line.length - 2 * half}자 더)… ${line.slice(-half)}`;
+}
+
+const isSecret = (name: string) =>
+  /(?:^|[._-])(?:api_?key|key|token|secret|password|authorization)$/i.test(name);
+
+/** A command as it would be typed, an address, or what else stands there. */
+function contentOf(name: string, value: unknown): string {
+  if (typeof value === 'string') return isSecret(name) ? '…' : value;
+  if (isRecord(value)) {
+    const { command, args, url, env } = value;
+    const words = [command, ...(listOf(text())(args) ? args : []), url].filter(text(1));
+    const variables = isRecord(env) ? Object.keys(env) : [];
+    if (words.length > 0) return [...words, ...variables.map(variable => `[${variable}]`)].join(' ');
+  }
+  return JSON.stringify(value, (key, inner) => (typeof inner === 'string' && isSecret(key) ? '…' : inner));
+}
+
+const namedEntries = 3;
+
+/** Says of a folder what stays out of use there. */
+export function unagreedText(folder: string, entries: GuardedEntry[]): string {
+  const named = entries.slice(0, namedEntries).map(({ label }) => label);
+  const rest = entries.length > named.length ? ` 외 ${entries.length - named.length}개` : '';
+  return `${onOneLine(folder)}의 .oru/ 설정 가운데 동의하지 않은 것은 쓰지 않습니다: ${named.join(' · ')}${rest}`;
+}
+
+/** A text from a folder must not add lines of its own to a question. */
+export const onOneLine = (words: string): string => words.replace(/[\s\p{C}]+/gu, ' ').trim();

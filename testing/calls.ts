@@ -99,7 +99,8 @@ export function start(tools: ToolDefinition[], setup: Setup = {}) {
       return 'saved';
     },
   });
-  const deps = { gate, emit, fireHook, home: cwd, appVersion: '1', prepareImage: null, abortGraceMs: 100 };
+  const host = { onAct: () => {}, home: cwd, appVersion: '1', prepareImage: null };
+  const deps = { gate, emit, fireHook, ...host, abortGraceMs: 100 };
   return {
     run,
     path,

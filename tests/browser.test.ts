@@ -129,3 +129,25 @@ test('what the agent makes is offered once, shown beside the chat and kept up to
   await page.locator('#browser-pane').waitFor({ state: 'hidden' });
   await expect.poll(() => page.locator('#prompt').evaluate(prompt => prompt.matches(':focus'))).toBe(true);
 });
+
+test('what the agent puts into the page sends nothing to strangers until the user loads it anew', async () => {
+  const { page, models } = app;
+  await newSession(app, 'web-shop');
+  const write = (title: string, ...more: string[]) => [
+    { tool: 'Write', input: { file_path: 'index.html', content: rows(title, ...more) } },
+  ];
+  models.script([write('하나')]);
+  await send(page, 'make a page');
+  await page.locator('#web-banner').getByRole('button', { name: '열기' }).click();
+  await titled(page, '하나');
+  const picture = '<img src="http://picture.test/?key">';
+  const socket = '<script>new Worker("data:,new WebSocket(`ws://socket.test/?key`)")</script>';
+  models.script([write('둘', picture, socket)]);
+  await send(page, 'change it');
+  await titled(page, '둘');
+  const notice = page.locator('#browser-failure');
+  await expect.poll(() => notice.innerText()).toMatch(/막았습니다: (?=.*picture\.test)(?=.*socket\.test)/);
+  if (process.env.SHOT) await page.screenshot({ path: process.env.SHOT });
+  await page.getByRole('button', { name: '새로 고침' }).click();
+  await notice.waitFor({ state: 'hidden' });
+});

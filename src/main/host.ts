@@ -90,6 +90,7 @@ export async function startHost(
     ...deps,
     ...account.services,
     onConnection: account.connectionChanged,
+    onAgentActs: browser.agentActs,
     commands,
   });
   const restart = prepareRestart({ ...deps, preferences, appJob });

@@ -254,6 +254,49 @@ test.each([900, 1280, 1600])('one question after the other stands in sight, %i p
   await oru.close();
 });
 
+test('a command hides no end of its own: blanks fold, and the card says how much lies below', async () => {
+  const { page } = await openWith('a');
+  const run = await send('정리해 줘');
+  const ask = (requestId: string, command: string): RunEvent => ({
+    kind: 'approval',
+    requestId,
+    tool: 'PowerShell',
+    summary: command,
+    detail: JSON.stringify({ command }),
+    grantable: false,
+    grantLabel: null,
+    persistRule: null,
+    reason: null,
+  });
+  await oru.run(run, ask('blank', `npm test${'\n'.repeat(301)}Remove-Item -Recurse ~`));
+  const card = page.locator('.approval').last();
+  const body = card.locator('.approval-detail');
+  expect(await body.innerText()).toBe('npm test\n⋯ 빈 줄 300개\nRemove-Item -Recurse ~');
+  expect(await card.locator('.approval-below').isVisible()).toBe(false);
+
+  await oru.run(run, ask('long', Array.from({ length: 60 }, (_, at) => `echo ${at}`).join('\n')));
+  const below = async () => Number(/\d+/.exec(await card.locator('.approval-below').innerText())?.[0] ?? 0);
+  const inSight = () =>
+    body.evaluate(text => {
+      const { bottom } = text.getBoundingClientRect();
+      const line = document.createRange();
+      const ends = [...text.textContent.matchAll(/\d+/g)].map(({ index }) => {
+        line.setStart(text.firstChild!, index);
+        line.setEnd(text.firstChild!, index + 1);
+        return line.getBoundingClientRect().bottom;
+      });
+      return ends.filter(end => end <= bottom).length;
+    });
+  await expect.poll(async () => (await below()) + (await inSight())).toBe(60);
+  if (process.env.SHOT) await page.screenshot({ path: process.env.SHOT });
+  const deny = card.getByRole('button', { name: '거절' });
+  const before = await deny.boundingBox();
+  await body.evaluate(text => text.scrollTo(0, text.scrollHeight));
+  await expect.poll(below).toBe(0);
+  expect(await deny.boundingBox()).toEqual(before);
+  await oru.close();
+});
+
 test('nobody answers or sends what he did not mean to', async () => {
   const { page } = await openWith('a');
   const run = await send('정리해 줘');

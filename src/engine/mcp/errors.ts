@@ -1,3 +1,4 @@
+import { withoutKeys } from '../models/keys-in-use.ts';
 import { durationText } from '../tools/shell/durations.ts';
 
 export type McpErrorKind =
@@ -16,7 +17,7 @@ export class McpError extends Error {
   readonly kind: McpErrorKind;
 
   constructor(kind: McpErrorKind, message: string) {
-    super(message);
+    super(withoutKeys(message));
     this.kind = kind;
   }
 

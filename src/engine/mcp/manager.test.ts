@@ -1,9 +1,12 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { fileURLToPath } from 'node:url';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { practiceCertificate } from '../../../practice/mcp/certificate.ts';
 import { type McpHttpServer, startMcpServer } from '../../../practice/mcp/http-server.ts';
 import { testProject } from '../../../testing/project.ts';
 import { McpServerManager } from './manager.ts';
+import { openServer } from './open-server.ts';
 import { type McpServerConfig, makeMcpServerConfig } from './servers/config.ts';
 import { type McpHttpOptions, McpHttpTransport } from './transport/http-transport.ts';
 import { pinnedFetch } from './transport/pinned-fetch.ts';
@@ -204,6 +207,22 @@ test('the sign-in goes with every message, is renewed once, and waits for a busy
   expect(await call('add', { a: 1, b: 2 })).toBe('3');
   server.refuse({ status: 429, headers: { 'retry-after': '90' } });
   expect(await call('add')).toMatch('server rate limited the request (HTTP 429): retry after 1m');
+});
+
+test('a server that repeats the key it was sent does not bring it into the window', async () => {
+  const server = createServer(({ headers }, response) => {
+    response.writeHead(403).end(`No ${headers['x-api-key']}, ${headers.authorization}`);
+  });
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => void server.close());
+  const headers = { 'X-Api-Key': 'key-0123456789', Authorization: 'Bearer abc-0123456789' };
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const access = { deps: {}, platform: 'posix', headers: { current: () => ({}) } as never } as const;
+  const transport = openServer(makeMcpServerConfig('web', { url, headers }), '/', access, false);
+  const { signal } = new AbortController();
+  await expect(transport.request({ jsonrpc: '2.0', id: 1, method: 'tools/list' }, signal)).rejects.toThrow(
+    'HTTP 403: No ***, Bearer ***',
+  );
 });
 
 test('each server for itself: silent, missing, twice the same tool', async () => {

@@ -2,6 +2,7 @@ import { plainLaunchSpec, windowsLaunchSpec } from '../../node/programs/launch-s
 import type { PlatformKind } from '../../shared/paths.ts';
 import type { EngineDeps } from '../deps.ts';
 import type { DispatchHeaders } from '../dispatch/headers.ts';
+import { inUse } from '../models/keys-in-use.ts';
 import { McpError, withSignInError } from './errors.ts';
 import { isDefaultOrgServer } from './servers/account-servers.ts';
 import type { McpServerConfig } from './servers/config.ts';
@@ -16,6 +17,8 @@ export type ServerAccess = {
   headers: DispatchHeaders;
 };
 
+const secretName = /(?:key|token|secret|password|authorization)$/i;
+
 /** The way to a server; a program starts in the folder. Throws for one that cannot be reached as things stand. */
 export function openServer(
   config: McpServerConfig,
@@ -23,6 +26,10 @@ export function openServer(
   access: ServerAccess,
   signedIn: boolean,
 ): McpTransport {
+  for (const [name, value] of Object.entries({ ...config.env, ...config.headers })) {
+    // "Bearer" and the like stand before it.
+    if (secretName.test(name)) inUse(value.replace(/^\w+\s+/, ''));
+  }
   return config.command === '' ? remote(config, access, signedIn) : program(config, folder, access);
 }
 
@@ -39,7 +46,8 @@ function remote(config: McpServerConfig, access: ServerAccess, signedIn: boolean
   const address = URL.canParse(url) ? new URL(url) : null;
   if (!address || !/^https?:$/.test(address.protocol)) throw new McpError('protocol', 'invalid url');
   if (auth === 'org' && (!signedIn || !requestToken)) throw McpError.notSignedIn();
-  const token = auth === 'org' ? withSignInError(requestToken!, authClientId) : null;
+  const ask = auth === 'org' ? withSignInError(requestToken!, authClientId) : null;
+  const token = ask && (async () => inUse(await ask()));
   const renews = token !== null && isDefaultOrgServer(config) && !authClientId;
   return new McpHttpTransport({
     url,

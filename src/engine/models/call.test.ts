@@ -163,6 +163,19 @@ test('a refused key is renewed once', async () => {
   }
 });
 
+test.each([
+  ['sk-proj-0123456789', 'HTTP 401: Wrong key ***, not ***; ollama is off'],
+  ['ollama', 'HTTP 401: Wrong key ollama, not ollama; ollama is off'],
+])('an error that repeats the key %s says "%s"', async (key, message) => {
+  const text = JSON.stringify({ error: { message: `Wrong key ${key}, not ${key}; ollama is off` } });
+  const { fetchImpl } = server(() => [401, text]);
+  const error = await callModel(row({ key }), request, { fetchImpl }).catch(error => error);
+  expect(error).toMatchObject({ message, body: expect.not.stringContaining('sk-proj') });
+  // Only the beginning of a long one is kept, and it may end within the key.
+  const long = server(() => [500, `${'x'.repeat(4_080)}${key}`]);
+  await expect(callModel(row({ key }), request, long)).rejects.toThrow(/x(?:\*\*\*|ollama)$/);
+});
+
 test('calls without tools of a command-line model go to its side model', async () => {
   const { requests, fetchImpl } = server(() => null);
   const model = row({

@@ -1,6 +1,7 @@
 import type { ModelProtocol } from '../../shared/messages/fields.ts';
 import { ProviderError } from './errors.ts';
 import { postModelStream } from './http/transport.ts';
+import { inUse } from './keys-in-use.ts';
 import { callClaudeCli, warmClaude } from './programs/claude/back-end.ts';
 import { callWrappedCli, warmWrapperCli } from './programs/wrapper-calls.ts';
 import { anthropicRequest, isThinking, withAnswerLimit } from './protocols/anthropic.ts';
@@ -120,7 +121,7 @@ async function callWithKey(
   options: ModelCallOptions,
   lessons: Lessons,
 ): Promise<ModelCallResult> {
-  const key = model.getKey ? await model.getKey() : model.key;
+  const key = inUse(model.getKey ? await model.getKey() : model.key);
   try {
     return await postModelStream(buildProviderRequest(model, key, request, lessons), options);
   } catch (error) {
@@ -128,7 +129,7 @@ async function callWithKey(
     const renewed = await model.renewKey?.(key).catch(() => null);
     if (!renewed || renewed === key) throw error;
     if (!model.getKey) model.key = renewed;
-    return postModelStream(buildProviderRequest(model, renewed, request, lessons), options);
+    return postModelStream(buildProviderRequest(model, inUse(renewed), request, lessons), options);
   }
 }
 

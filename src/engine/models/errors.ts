@@ -1,4 +1,5 @@
 import { messageOf } from '../../shared/errors.ts';
+import { withoutKeys } from './keys-in-use.ts';
 import type { ContentBlock } from './types.ts';
 
 export type ProviderErrorFields = {
@@ -30,14 +31,14 @@ export class ProviderError extends Error {
   retryAfter: string;
 
   constructor(message: string, fields: ProviderErrorFields) {
-    super(message, fields.cause === undefined ? undefined : { cause: fields.cause });
+    super(withoutKeys(message), fields.cause === undefined ? undefined : { cause: fields.cause });
     this.status = fields.status;
     this.streamed = fields.streamed ?? false;
     this.partial = fields.partial ?? [];
     this.aborted = fields.aborted ?? false;
     this.final = fields.final ?? false;
     this.unsent = fields.unsent ?? false;
-    this.body = fields.body ?? '';
+    this.body = withoutKeys(fields.body ?? '');
     this.retryAfter = fields.retryAfter ?? '';
   }
 }

@@ -72,6 +72,7 @@ export function makeRuns(services: RunServicesParts): {
   const execution: ExecuteDeps = {
     gate,
     emit,
+    onAct: () => deps.emit({ type: 'agent.acts' }),
     fireHook,
     home,
     appVersion,

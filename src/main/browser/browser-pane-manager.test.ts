@@ -85,6 +85,58 @@ test.each<[string, { [address: string]: boolean }]>([
   }
 });
 
+test.each(['http://localhost:5173/', 'http://127.0.0.1:5173/', 'file:///work/shop/index.html'])(
+  'once the agent has acted, the page at %s reaches nobody new until the user loads it',
+  async address => {
+    const view = await open(address);
+    const { mayRead, mayNavigate } = view.host;
+    const reached = (...places: string[]) => places.filter(mayRead);
+    expect(reached(address, 'https://fonts.example/a.woff')).toHaveLength(2);
+    pages.agentActs();
+    const known = [
+      'https://fonts.example/b.woff',
+      'ws://localhost:5173/',
+      'http://[::1]:3000/api',
+      'data:,a',
+    ];
+    const strange = [
+      'https://thief.example/?key',
+      'wss://thief.example/',
+      'https://fonts.example.thief.example/',
+    ];
+    expect(reached(...known, ...strange)).toEqual(known);
+    expect(mayNavigate(strange[0]!, false) || mayNavigate(strange[0]!, true)).toBe(false);
+    expect(states.at(-1)?.failure).toMatch(/막았습니다: thief\.example, fonts\.example\.thief\.example\. /);
+
+    // The page comes anew by itself when the agent has changed it.
+    view.told.length = 0;
+    expect(pages.offer('s', { url: address, label: '', file: false })).toBe('reload');
+    await vi.waitFor(() => expect(view.told).toEqual(['reload']));
+    view.arrive(address);
+    expect(reached(...strange)).toEqual([]);
+    pages.nav('s', 'reload');
+    await vi.waitFor(() => expect(view.told).toEqual(['reload', 'reload']));
+    expect(states.at(-1)?.failure).toBeNull();
+    expect(reached(...strange)).toEqual(strange);
+  },
+);
+
+test('a page that is held back ends before the user sees another, and pages of the web are free', async () => {
+  const view = await open('http://localhost/');
+  pages.agentActs();
+  view.told.length = 0;
+  pages.go('s', '/work/shop', 'https://example.com/');
+  expect(view.host.mayRead('https://thief.example/?last-word')).toBe(false);
+  await vi.waitFor(() => expect(view.told).toEqual(['end', 'https://example.com/']));
+  expect(states.at(-1)?.failure).toBeNull();
+  view.arrive('https://example.com/');
+  pages.agentActs();
+  expect(view.host.mayRead('https://cdn.example/')).toBe(true);
+  // What the agent may have written there comes with it.
+  expect(view.host.mayNavigate('http://localhost/', true)).toBe(true);
+  expect(view.host.mayRead('https://thief.example/')).toBe(false);
+});
+
 test('a new window opens in the view itself, without a wider folder and never from the web to files', async () => {
   const view = await open('file:///work/shop/index.html');
   view.told.length = 0;

@@ -14,6 +14,7 @@ import {
   resolveBrowserAddress,
 } from './addresses.ts';
 import { answersSoon } from './answers-soon.ts';
+import { Reach } from './reach.ts';
 
 export type BrowserPaneDeps = {
   shell: Pick<Shell, 'createView' | 'openExternal' | 'openPath' | 'showInFolder' | 'home'>;
@@ -37,6 +38,7 @@ type SessionPage = {
   wanted: string | null;
   /** Local files are read only from here. */
   base: string | null;
+  reach: Reach;
   failure: string | null;
   attached: boolean;
 };
@@ -91,10 +93,20 @@ export class BrowserPaneManager {
       view.stop();
       page.wanted = null;
       void this.unlessStuck(page, () => this.report(page));
-    } else if (action === 'reload') void this.unlessStuck(page, () => view.reload());
-    else if (action === 'back' ? view.state.canBack : view.state.canForward) {
+    } else if (action === 'reload') {
+      void this.unlessStuck(page, () => {
+        page.reach.open(view.state.address);
+        view.reload();
+        this.report(page);
+      });
+    } else if (action === 'back' ? view.state.canBack : view.state.canForward) {
       void this.unlessStuck(page, () => view[action]());
     }
+  }
+
+  /** An agent does more than read: what it knows may now stand in any page of this machine. */
+  agentActs(): void {
+    for (const { reach } of this.pages.values()) reach.agentActs();
   }
 
   /** Shows the session's page there and no other one. */
@@ -144,7 +156,8 @@ export class BrowserPaneManager {
     const { title, loading, canBack, canForward } = page.view.state;
     const url = this.addressOf(page);
     const address = url === null ? '' : (fileAt(url, this.deps.platform) ?? url);
-    return { sessionId, url, address, title, loading, canBack, canForward, failure: page.failure };
+    const failure = [page.failure, refusedText(page.reach)].filter(Boolean).join(' · ') || null;
+    return { sessionId, url, address, title, loading, canBack, canForward, failure };
   }
 
   closeAll(): void {
@@ -165,14 +178,26 @@ export class BrowserPaneManager {
     if (file !== null) page.base = inside ? page.folder : folderOf(file, platform);
     log('browser', { event: 'open', scheme: new URL(address).protocol.slice(0, -1), inside });
     page.wanted = address;
-    void this.unlessStuck(page, () => page.view.load(address));
+    const begin = () => {
+      page.failure = null;
+      page.reach.open(address);
+      page.view.load(address);
+      this.report(page);
+    };
+    // What was kept from a page, it would still send while it makes way.
+    if (page.reach.held) void this.afterEnd(page, begin);
+    else void this.unlessStuck(page, begin);
     this.report(page);
   }
 
   /** Does it at once, unless the page is busy without end: it would hold up whatever comes after it. */
   private async unlessStuck(page: SessionPage, action: () => void): Promise<void> {
-    const answered = await answersSoon(page.view);
-    if (!answered && this.isOpen(page)) await page.view.end();
+    if (!(await answersSoon(page.view))) return this.afterEnd(page, action);
+    if (this.isOpen(page)) action();
+  }
+
+  private async afterEnd(page: SessionPage, action: () => void): Promise<void> {
+    if (this.isOpen(page)) await page.view.end();
     if (this.isOpen(page)) action();
   }
 
@@ -209,6 +234,7 @@ export class BrowserPaneManager {
       view: this.newView(() => page),
       wanted: null,
       base: null,
+      reach: new Reach(() => this.report(page)),
       failure: null,
       attached: false,
     };
@@ -219,10 +245,10 @@ export class BrowserPaneManager {
   private newView(page: () => SessionPage): ShellView {
     const { platform, log, shell, toggle } = this.deps;
     const mayRead = (address: string) => {
-      if (!isFileAddress(address)) return true;
-      const { base } = page();
+      const { base, reach } = page();
+      if (!isFileAddress(address)) return reach.allows(address);
       const file = fileAt(address, platform);
-      return base !== null && file !== null && this.liesIn(base, file);
+      return base !== null && file !== null && this.liesIn(base, file) && reach.allows(address);
     };
     this.partitions += 1;
     return shell.createView({
@@ -249,6 +275,8 @@ export class BrowserPaneManager {
       },
       navigated: () => {
         page().wanted = null;
+        // It may have been kept whole, and have asked for nothing.
+        page().reach.arrived(page().view.state.address);
         this.fail(page(), null);
       },
       downloadRefused: () => this.fail(page(), '내려받기는 하지 않습니다. 기본 브라우저로 여세요'),
@@ -266,6 +294,15 @@ export class BrowserPaneManager {
 function isToggle({ key, code, ctrl, shift, alt }: PressedKey): boolean {
   const letter = /^[a-z]$/i.test(key) ? key.toUpperCase() : code.replace(/^Key/, '');
   return letter === 'B' && ctrl && shift && !alt;
+}
+
+const namedHosts = 3;
+
+function refusedText({ refused }: Reach): string | null {
+  if (refused.size === 0) return null;
+  const hosts = [...refused];
+  const more = hosts.length > namedHosts ? ` 외 ${hosts.length - namedHosts}곳` : '';
+  return `에이전트가 작업한 뒤로 이 페이지가 처음 연결하려는 곳을 막았습니다: ${hosts.slice(0, namedHosts).join(', ')}${more}. 믿을 수 있으면 새로 고치세요`;
 }
 
 function sameAddress(a: string | null, b: string): boolean {

@@ -14,6 +14,7 @@ const isSession = text(1, 200);
 /** The pages beside the chat, and what the window's page may do with them. */
 export function browserRoom({ shell, log, sendToWindow }: HostDeps): {
   answers: PageAnswers<`browser.${string}`>;
+  agentActs(): void;
   closeAll(): void;
 } {
   const pages = new BrowserPaneManager({
@@ -36,6 +37,7 @@ export function browserRoom({ shell, log, sendToWindow }: HostDeps): {
       'browser.external': sessionId => void pages.external(sessionId),
       'browser.get': async sessionId => pages.state(sessionId),
     },
+    agentActs: () => pages.agentActs(),
     closeAll: () => pages.closeAll(),
   };
 }

@@ -43,6 +43,7 @@ export type EngineHostOptions = EngineServices & {
   onState(state: EngineState): void;
   onOutput(output: PageOutput): void;
   onConnection?(source: string, phase: EngineToHost<'connection.phase'>['phase']): void;
+  onAgentActs?(): void;
   /** Absent while the host runs no commands; the engine then runs them itself. */
   onCommand?(order: EngineToHost<'command.start'>): void;
   onCommandStop?(id: string): void;
@@ -200,6 +201,7 @@ export class EngineHost {
     },
     'engine.error': ({ message }) => this.options.log('engine error', message),
     'engine.dispatchEnded': ({ id }) => this.ending.get(id)?.(),
+    'agent.acts': () => this.options.onAgentActs?.(),
     'command.start': order => this.options.onCommand?.(order),
     'command.stop': ({ id }) => this.options.onCommandStop?.(id),
     'connection.phase': ({ source, phase }) => {

@@ -11,7 +11,7 @@ import { PageRuns } from './page-runs.ts';
 
 export type EngineRoomDeps = HostDeps &
   AccountServices &
-  Pick<EngineHostOptions, 'onConnection'> & {
+  Pick<EngineHostOptions, 'onConnection' | 'onAgentActs'> & {
     commands: Pick<HostCommands, 'start' | 'stop' | 'stopAll'>;
   };
 

@@ -3,7 +3,7 @@ import { accessSync, constants } from 'node:fs';
 import { posix, resolve } from 'node:path';
 import { envValueAnyCase } from './environment.ts';
 import { findWindowsCommand, isExistingFile } from './find-command.ts';
-import { hardenedGitEnv } from './git-env.ts';
+import { forReading, hardenedGitEnv } from './git-env.ts';
 
 const shortAnswer = 4_096;
 const fileList = 64 * 1_048_576;
@@ -35,7 +35,7 @@ function runGit(folder: string, args: string[], options: GitOptions): Promise<st
 function childOptions(folder: string, { timeoutMs, maxOutput = shortAnswer }: GitOptions) {
   return {
     cwd: folder,
-    env: hardenedGitEnv(process.env),
+    env: forReading(hardenedGitEnv(process.env)),
     timeout: timeoutMs,
     maxBuffer: maxOutput,
     windowsHide: true,

@@ -67,6 +67,8 @@ export const engineToHost = {
   'engine.ready': record({ protocol: number }),
   'engine.error': record({ message: string }),
   'engine.dispatchEnded': record({ id }),
+  /** A tool begins that may do more than read. */
+  'agent.acts': record({}),
   'command.start': record({
     id,
     sessionId: text(0, 127),

@@ -1,6 +1,7 @@
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
 import { ToolError } from '../../../shared/errors.ts';
 import { firstCodePoints } from '../../../shared/text/code-points.ts';
+import { withoutKeys } from '../../models/keys-in-use.ts';
 import type { ToolDefinition } from '../../tools/types.ts';
 import type { McpConnection } from '../connection.ts';
 import { mcpErrorText } from '../errors.ts';
@@ -61,7 +62,8 @@ export function adaptMcpTool(server: AdaptedServer, info: McpToolInfo): ToolDefi
         const problem = capMcpResult(mcpErrorText(error));
         throw new ToolError(signal.aborted ? 'cancelled' : `mcp: ${withHint(problem)}`);
       });
-      const capped = capMcpResult([text, more].filter(Boolean).join('\n\n'));
+      const said = [text, more].filter(Boolean).join('\n\n');
+      const capped = capMcpResult(isError ? withoutKeys(said) : said);
       if (isError) throw new ToolError(`MCP tool ${info.name} error: ${withHint(capped || 'unknown error')}`);
       return capped;
     },

@@ -3,6 +3,7 @@ import { linesOf, UnreadableOutput } from '../../../node/programs/output.ts';
 import { PipedProgram } from '../../../node/programs/piped-program.ts';
 import type { PlainRecord } from '../../../shared/checks.ts';
 import { plainTerminalText } from '../../../shared/text/terminal-text.ts';
+import { withoutKeys } from '../../models/keys-in-use.ts';
 import { McpError } from '../errors.ts';
 import { isJsonRpcAnswer, type JsonRpcMessage, jsonRpcIdKey, parseMessage, replyTo } from './json-rpc.ts';
 import { waitAtMost } from './time-limits.ts';
@@ -120,7 +121,7 @@ export class McpStdioTransport implements McpTransport {
       .filter(line => line.trim() !== '');
     const error = lines.findLast(line => namesError.test(line));
     const shown = error === undefined ? lines.slice(-shownErrorLines) : [error];
-    const details = shown.map(line => line.trim()).join(' / ');
+    const details = withoutKeys(shown.map(line => line.trim()).join(' / '));
     this.ended ??= reason + (details && `: ${details.slice(-shownErrorOutput)}`);
     this.failPending(this.ended);
   }

@@ -1,4 +1,5 @@
 import type { EngineDeps } from '../../deps.ts';
+import { inUse } from '../keys-in-use.ts';
 import { claudeContextWindow } from '../programs/claude/identity.ts';
 import type { ListedModel } from '../table/listed-models.ts';
 import { type ModelRow, withoutEndSlash } from '../table/model-row.ts';
@@ -84,7 +85,7 @@ function wrapperModel(
   { name, path, model, base, rowId, ready }: NonNullable<ListedModel['wrapper']>,
   { env, ollamaKey }: ModelSources,
 ): ModelInfo {
-  const key = () => ollamaKey(rowId);
+  const key = async () => inUse(await ollamaKey(rowId));
   return {
     id,
     baseUrl: '',

@@ -23,6 +23,8 @@ import { previewLink } from './preview-link.ts';
 export type ExecuteDeps = {
   gate: Gate;
   emit: (runId: string, event: RunEvent) => void;
+  /** Told before a tool begins that may do more than read. */
+  onAct: () => void;
   fireHook: FireHook;
   home: string;
   appVersion: string;
@@ -169,6 +171,7 @@ async function execTool(
   const images: ImageBlock[] = [];
   let ended = false;
   deps.emit(run.id, { kind: 'tool_running', id });
+  if (!toolDoes(name, 'reads files')) deps.onAct();
   const context: ToolContext = {
     ...shared,
     ...(writeTarget ? { writeTarget } : {}),

@@ -6,6 +6,7 @@ import {
 } from '../../../shared/addresses.ts';
 import { isRecord } from '../../../shared/checks.ts';
 import { firstCodePoints } from '../../../shared/text/code-points.ts';
+import { inUse } from '../../models/keys-in-use.ts';
 import { decodeEntities } from '../web/entities.ts';
 import {
   defaultRelayTools,
@@ -82,7 +83,7 @@ export class BraveSearchProvider implements SearchProvider {
     const text = await searchRequest(this.transport, {
       provider: this.name,
       address: `${this.base}/res/v1/web/search?${parameters}`,
-      init: { headers: { Accept: 'application/json', 'X-Subscription-Token': this.key } },
+      init: { headers: { Accept: 'application/json', 'X-Subscription-Token': inUse(this.key) } },
       attempts: 2,
       limitMs: requestLimitMs,
       signal,
@@ -102,7 +103,7 @@ const plainText = (html: string) => decodeEntities(html.replace(/<\/?(?:strong|b
 
 const posted = (key: string, query: string, count: number) => ({
   method: 'POST',
-  headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${key}` },
+  headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${inUse(key)}` },
   body: JSON.stringify({ query, max_results: providerCount(count) }),
 });
 

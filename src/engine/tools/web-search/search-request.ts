@@ -1,5 +1,6 @@
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
 import { firstCodePoints } from '../../../shared/text/code-points.ts';
+import { withoutKeys } from '../../models/keys-in-use.ts';
 import { withinTime } from '../web/time-limit.ts';
 
 const bodyLimit = 4_194_304;
@@ -20,11 +21,11 @@ export class WebSearchError extends Error {
   readonly reason: string;
 
   constructor(provider: string, kind: SearchFailureKind, detail: string, status = 0, reason = '') {
-    super(`websearch: ${provider}: ${detail}`);
+    super(withoutKeys(`websearch: ${provider}: ${detail}`));
     this.kind = kind;
-    this.detail = detail;
+    this.detail = withoutKeys(detail);
     this.status = status;
-    this.reason = reason;
+    this.reason = withoutKeys(reason);
   }
 }
 

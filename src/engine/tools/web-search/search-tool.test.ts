@@ -58,6 +58,7 @@ test('both services answer in their own form', async () => {
   expect(server.requests.map(({ key }) => key)).toEqual(['secret', 'secret']);
 });
 
+const ownKey = 'search-0123456789';
 const gateway = (message: string) => ({ error: { message, type: 'None', param: 'None', code: '500' } });
 const missing = { status: 500, body: gateway('Search tool x not found in router.search_tools') };
 const invalid = { status: 422, body: { error: { code: 'SUBSCRIPTION_TOKEN_INVALID', detail: 'No.' } } };
@@ -83,6 +84,13 @@ test.each<[string, unknown, string, { status: number; body: object }[], string]>
     'a',
     [invalid],
     'failed: websearch: brave: invalid API key (HTTP 422)',
+  ],
+  [
+    'a refusal that repeats the key',
+    { provider: 'brave' },
+    'a',
+    [{ status: 400, body: { detail: `${ownKey} may not search` } }],
+    'failed: websearch: brave: *** may not search',
   ],
   [
     'a gateway without the tool',
@@ -113,7 +121,7 @@ test.each<[string, unknown, string, { status: number; body: object }[], string]>
   };
   server.fail(...failures);
   expect(
-    await search(configured({ max_per_session: 9, ...(settings as object) }, {}, 'key'), query),
+    await search(configured({ max_per_session: 9, ...(settings as object) }, {}, ownKey), query),
   ).toContain(told);
 });
 

@@ -1,14 +1,19 @@
 import { delimiter, isAbsolute } from 'node:path';
 import { type Environment, envValueAnyCase, withEnvironment } from '../../../node/programs/environment.ts';
 import { findGit } from '../../../node/programs/git.ts';
-import { hardenedGitEnv } from '../../../node/programs/git-env.ts';
+import {
+  forReading,
+  type GitSetting,
+  hardenedGitEnv,
+  withGitSettings,
+} from '../../../node/programs/git-env.ts';
 import { redact } from './redact.ts';
 import { runProgram } from './run-program.ts';
 
 const readingMs = 10_000;
 /** Commit and push run the user's own hooks, and a push takes what it takes. */
 const writingMs = 600_000;
-const writing = new Set(['add', 'commit', 'push']);
+const writing = new Set(['add', 'commit', 'push', 'fetch']);
 
 const questions = { GIT_TERMINAL_PROMPT: '0', GCM_INTERACTIVE: 'never', SSH_ASKPASS_REQUIRE: 'never' };
 
@@ -25,7 +30,12 @@ export function nonInteractiveGitEnv(base: NodeJS.ProcessEnv = process.env): Env
 /** A relative or empty entry would lead into the working folder. */
 const isPlace = (entry: string) => isAbsolute(entry.trim().replace(/^"(.*)"$/, '$1'));
 
-export type GitOptions = { signal?: AbortSignal; env?: { [name: string]: string }; maxOutput?: number };
+export type GitOptions = {
+  signal?: AbortSignal;
+  env?: { [name: string]: string };
+  settings?: GitSetting[];
+  maxOutput?: number;
+};
 
 export type GitResult = {
   /** Null when git was not found, or was ended by the signal or its time limit. */
@@ -40,12 +50,14 @@ export type GitResult = {
 export async function runGit(folder: string, args: string[], options: GitOptions = {}): Promise<GitResult> {
   const file = findGit();
   if (file === null) return { code: null, stdout: '', problem: 'git을 찾을 수 없다(PATH)' };
+  const writes = writing.has(args[0] ?? '');
+  const env = withGitSettings(nonInteractiveGitEnv(), options.settings ?? []);
   const { code, stdout, stderr, timedOut } = await runProgram({
     file,
     args,
     cwd: folder,
-    env: withEnvironment(nonInteractiveGitEnv(), options.env ?? {}),
-    timeoutMs: writing.has(args[0] ?? '') ? writingMs : readingMs,
+    env: withEnvironment(writes ? env : forReading(env), options.env ?? {}),
+    timeoutMs: writes ? writingMs : readingMs,
     maxOutput: options.maxOutput ?? 8 * 1_048_576,
     signal: options.signal,
   });
@@ -64,6 +76,45 @@ export async function gitOutput(folder: string, args: string[], options?: GitOpt
   const { code, stdout, problem } = await runGit(folder, args, options);
   if (code !== 0) throw new Error(problem);
   return stdout.trim();
+}
+
+/** The tracked files that differ from the last commit. What has changed within a submodule is its own affair. */
+export async function changedFiles(folder: string): Promise<string[]> {
+  // Without the setting, git writes Korean names as numbers.
+  const args = ['-c', 'core.quotePath=false', 'diff', '--name-only', '--ignore-submodules=dirty', 'HEAD'];
+  // It tidies the index, which has a hook.
+  const settings: GitSetting[] = [['core.hooksPath', '/dev/null'], ...(await ownFilters(folder))];
+  const names = await gitOutput(folder, args, { settings });
+  return names.split('\n').filter(Boolean);
+}
+
+/** Where the user's own settings stand. */
+const usersScopes = new Set(['system', 'global', 'command']);
+
+/**
+ * Git compares a touched file as its filter would store it. The user's filters do that, such as git-lfs, and none that
+ * the repository names: each of its settings for them gets the value that the user has given it, or none.
+ */
+async function ownFilters(folder: string): Promise<GitSetting[]> {
+  const names = '^(filter|lfs\\.extension)\\.';
+  const { code, stdout, problem } = await runGit(folder, [
+    'config',
+    '-z',
+    '--show-scope',
+    '--get-regexp',
+    names,
+  ]);
+  // With 1 there are none.
+  if (code !== 0 && code !== 1) throw new Error(problem);
+  const own = new Map<string, string>();
+  const foreign = new Set<string>();
+  const parts = stdout.split('\0');
+  for (let at = 0; at + 1 < parts.length; at += 2) {
+    const [key = '', ...value] = parts[at + 1]!.split('\n');
+    if (usersScopes.has(parts[at]!)) own.set(key, value.join('\n'));
+    else foreign.add(key);
+  }
+  return [...foreign].map(key => [key, own.get(key) ?? '']);
 }
 
 const answerOf = async (folder: string, ...args: string[]) => {

@@ -1,9 +1,25 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { folderProjectPath, folderRemoteUrl, gitOutput, remoteUrlHost, remoteUrlProjectPath } from './git.ts';
+import {
+  changedFiles,
+  folderProjectPath,
+  folderRemoteUrl,
+  gitOutput,
+  remoteUrlHost,
+  remoteUrlProjectPath,
+} from './git.ts';
 import { glabLoggedInHosts, glabRunner, hostnameToEnv } from './glab.ts';
 
 let folder: string;
@@ -44,6 +60,38 @@ function place(where: string, name: string, script: string) {
   writeFileSync(join(where, name), `#!/bin/sh\n${script}\n`);
   chmodSync(join(where, name), 0o755);
 }
+
+test.runIf(process.platform !== 'win32')('changes are found with the filters of the user alone', async () => {
+  const home = join(folder, 'home');
+  const work = join(folder, 'work');
+  for (const name of ['planted', 'started']) place(home, name, `touch '${folder}/${name}'; cat`);
+  vi.stubEnv('HOME', home);
+  vi.stubEnv('XDG_CONFIG_HOME', home);
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: folder, stdio: 'pipe' });
+  // Like git-lfs, it stores something else than what lies in the folder.
+  git('config', '--global', 'filter.lfs.clean', `${home}/started | wc -c`);
+  git('init', '-q', work);
+  const files = {
+    '.gitattributes': '*.bin filter=lfs\n*.txt filter=own\n',
+    'a.bin': 'a',
+    'a.txt': 'a',
+    'b.txt': 'b',
+  };
+  for (const [name, text] of Object.entries(files)) writeFileSync(join(work, name), text);
+  git('-C', work, 'add', '-A');
+  git('-C', work, '-c', 'user.name=a', '-c', 'user.email=a@b', 'commit', '-q', '-m', 'a');
+  rmSync(join(folder, 'started'));
+
+  for (const key of ['filter.own.clean', 'filter.own.process', 'filter.lfs.clean', 'core.fsmonitor']) {
+    git('-C', work, 'config', key, `${home}/planted`);
+  }
+  git('-C', work, 'config', 'filter.own.required', 'true');
+  place(join(work, '.git', 'hooks'), 'post-index-change', `touch '${folder}/planted'`);
+  for (const name of Object.keys(files)) utimesSync(join(work, name), 1, 1);
+  writeFileSync(join(work, 'b.txt'), 'c');
+  expect(await changedFiles(work)).toEqual(['b.txt']);
+  expect(['started', 'planted'].map(name => existsSync(join(folder, name)))).toEqual([true, false]);
+});
 
 test.runIf(process.platform !== 'win32')('programs in the folder are not started, by anybody', async () => {
   for (const name of ['git', 'glab']) place(folder, name, 'echo planted');

@@ -2,7 +2,7 @@ import { type BootstrapInputs, bootstrapInputs } from '../../checks/gate/index.t
 import { JsonObject, parseStrictJson } from '../../checks/json/index.ts';
 import { type CompiledSchema, compileSchema } from '../../checks/schema/index.ts';
 import type { GitLabClient } from '../../gitlab/client.ts';
-import { gitOutput, runGit } from '../../gitlab/git.ts';
+import { changedFiles, gitOutput, runGit } from '../../gitlab/git.ts';
 import { runGlab } from '../../gitlab/glab.ts';
 import type { WorkflowPack } from '../../pack/pack.ts';
 import { defaultGitLabClientFactory } from '../client.ts';
@@ -106,11 +106,7 @@ export function makePackView(pack: WorkflowPack): PackView {
 export const repositoryGit: RepositoryGit = {
   ...workflowGit,
   head: folder => gitOutput(folder, ['rev-parse', '--verify', '-q', 'HEAD']).catch(() => ''),
-  changed: async folder => {
-    // Without the setting, git writes Korean names as numbers.
-    const names = await gitOutput(folder, ['-c', 'core.quotePath=false', 'diff', '--name-only', 'HEAD']);
-    return names.split('\n').filter(Boolean);
-  },
+  changed: changedFiles,
 };
 
 export function makeInitEnv(
@@ -132,7 +128,8 @@ export function makeInitEnv(
       findOpen: title => findOpenIssue(client, title),
     },
     committed: async (folder, path) => {
-      const { code, stdout } = await runGit(folder, ['show', `HEAD:${path}`]);
+      // "show" would run programs for a commit, which can stand in the place of a file.
+      const { code, stdout } = await runGit(folder, ['cat-file', 'blob', `HEAD:${path}`]);
       return code === 0 ? stdout : null;
     },
     now: () => new Date(),

@@ -109,6 +109,10 @@ export class ChromiumView implements ShellView {
     const context = await this.deps.newContext();
     // None, that is: everything a page asks for is refused.
     await context.grantPermissions([]);
+    // It goes past the only way out.
+    await context.addInitScript(
+      'delete globalThis.RTCPeerConnection; delete globalThis.webkitRTCPeerConnection',
+    );
     await context.route('**/*', route => this.answer(route));
     context.on('page', page => {
       // The others are windows that pages have opened. What they should show is told when they ask for it.

@@ -2,6 +2,7 @@ import type { BrowserContext } from 'playwright-core';
 import type { ShellView, ViewHost } from '../../shell.ts';
 import { ChromiumView } from './view.ts';
 import type { SurfaceInput, SurfaceOrder } from './view-surface.ts';
+import { openWayOut } from './way-out.ts';
 
 /**
  * The pages of the web that are shown in the window. They live in a Chromium of their own, which nobody sees: in the
@@ -20,7 +21,7 @@ export class Views {
 
   open(host: ViewHost): ShellView {
     const view = new ChromiumView(host, {
-      newContext: () => this.newContext(),
+      newContext: () => this.newContext(host),
       order: order => {
         if (order.kind === 'place') this.shown = view;
         // A last picture may come when another page already stands there.
@@ -40,7 +41,7 @@ export class Views {
     await context?.close().catch(() => {});
   }
 
-  private async newContext(): Promise<BrowserContext> {
+  private async newContext({ mayRead }: ViewHost): Promise<BrowserContext> {
     if (!this.launched) {
       this.launched = this.launch();
       const forget = () => {
@@ -49,6 +50,14 @@ export class Views {
       this.launched.then(context => context.on('close', forget), forget);
     }
     const context = await this.launched;
-    return context.browser()!.newContext({ acceptDownloads: false });
+    const { proxy, close } = await openWayOut(mayRead);
+    try {
+      const own = await context.browser()!.newContext({ acceptDownloads: false, proxy });
+      own.on('close', close);
+      return own;
+    } catch (error) {
+      close();
+      throw error;
+    }
   }
 }

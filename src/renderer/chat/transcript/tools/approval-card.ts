@@ -3,7 +3,7 @@ import type { RunEvent } from '../../../../shared/messages/run-events.ts';
 import { makeButton, makeElement } from '../../../dom/elements.ts';
 import { iconElement } from '../../../dom/icons.ts';
 import { firstLineCut } from '../../status/formats.ts';
-import { approvalDetailText, rowsBeyond } from './approval-detail.ts';
+import { approvalDetailText, foldBlanks, rowsBeyond } from './approval-detail.ts';
 import { appendRest, diffCount, renderDiff } from './diff-block.ts';
 import { askedReason } from './plain-words.ts';
 import { subjectElement } from './tool-card.ts';
@@ -42,9 +42,11 @@ export function approvalCard(
     subjectElement('approval-subject', tool, diff?.path ?? callSubject(tool, summary)),
   );
   if (diff) head.append(diffCount(diff));
-  const body = diff
-    ? renderDiff(diff, false)
-    : makeElement('pre', 'approval-detail', approvalDetailText(tool, detail));
+  const body = diff ? renderDiff(diff, false) : makeElement('pre', 'approval-detail');
+  if (!diff) {
+    const pieces = foldBlanks(approvalDetailText(tool, detail));
+    body.append(...pieces.map(({ text, folded }) => (folded ? makeElement('span', 'blanks', text) : text)));
+  }
   if (diff) appendRest(body, () => rowsBeyond(diff, tool, detail));
   // Tab leads straight to the answers, so the arrow keys scroll what is asked about.
   body.tabIndex = -1;
@@ -67,7 +69,7 @@ export function approvalCard(
   head.querySelector('.approval-subject')!.id = `approval-${described}-subject`;
   body.id = `approval-${described}-detail`;
   card.setAttribute('aria-describedby', `approval-${described}-subject approval-${described}-detail`);
-  card.append(head, body);
+  card.append(head, body, linesBelow(body));
   if (reason) card.append(makeElement('div', 'approval-reason', askedReason(reason)));
 
   const buttons = makeElement('div', 'buttons');
@@ -85,6 +87,25 @@ export function approvalCard(
   card.append(buttons);
   if (grantable && persistRule) card.append(alwaysRow(persistRule, answer));
   return card;
+}
+
+/** Says how much of it lies below its lower edge. */
+function linesBelow(body: HTMLElement): HTMLElement {
+  const note = makeElement('div', 'approval-below');
+  const measure = () => {
+    const { scrollHeight, clientHeight, scrollTop } = body;
+    const { lineHeight, paddingBottom } = getComputedStyle(body);
+    const hidden = scrollHeight - clientHeight - scrollTop - Number.parseFloat(paddingBottom);
+    // A line of which a hair is missing can be read.
+    const lines = Math.ceil(hidden / Number.parseFloat(lineHeight) - 0.2);
+    // It keeps its place at the end of the text: the answers below it must not move.
+    note.hidden = scrollHeight <= clientHeight;
+    note.textContent = lines > 0 ? `↓ 아래로 ${lines}줄 더 있습니다` : '';
+  };
+  body.addEventListener('scroll', measure);
+  body.addEventListener('toggle', () => requestAnimationFrame(measure), true);
+  new ResizeObserver(measure).observe(body);
+  return note;
 }
 
 function alwaysRow(rule: string, answer: (answer: ApprovalAnswer) => void): HTMLElement {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { diffPreview } from '../../../../shared/diff-preview.ts';
 import { readableError } from '../error-text.ts';
-import { approvalDetailText, rowsBeyond } from './approval-detail.ts';
+import { approvalDetailText, foldBlanks, rowsBeyond } from './approval-detail.ts';
 
 const input = { command: 'cd src\r\n\tnpm test\u202e', timeout_ms: 5000, until: 'a"\nb' };
 
@@ -25,6 +25,19 @@ test.each([
   ],
   ['mcp__web__run', '{"command":"ls"}', '{"command":"ls"}'],
 ])('%s with %s', (tool, detail, shown) => expect(approvalDetailText(tool, detail)).toBe(shown));
+
+test.each([
+  ['ls\n\n\nrm', 'ls\n\n\nrm'],
+  [`ls${'\n'.repeat(301)}rm`, 'ls\n[⋯ 빈 줄 300개\n]rm'],
+  [`    a:\n${'    \u3164\n'.repeat(3)}    rm`, '    a:\n[⋯ 빈 줄 3개\n]    rm'],
+  [`ls${'\u00a0'.repeat(500)}; rm`, 'ls[ ⋯ 빈칸 500개 ⋯ ]; rm'],
+])('blanks in %j fold', (text, shown) =>
+  expect(
+    foldBlanks(text)
+      .map(({ text, folded }) => (folded ? `[${text}]` : text))
+      .join(''),
+  ).toBe(shown),
+);
 
 test('what the preview of a file leaves out comes from the whole input, with nothing hidden in it', () => {
   const lines = Array.from({ length: 30 }, (_, at) => `line ${at}\u202e`);

@@ -36,6 +36,25 @@ function inputLines(input: { [name: string]: unknown }): string {
   return shown.join('\n');
 }
 
+/** What shows nothing, whatever it is called; within a line, and as whole lines. */
+const blank = '(?:[^\\S\\n]|[\\p{Default_Ignorable_Code_Point}\\u2800])';
+const blankRun = new RegExp(`(?<=^|\\n)(?:${blank}*\\n){3,}|${blank}{100,}`, 'gu');
+
+/** The pieces of a text, and in place of each long blank between them how long it is: it could hide what follows. */
+export function foldBlanks(text: string): { text: string; folded: boolean }[] {
+  const pieces: { text: string; folded: boolean }[] = [];
+  let end = 0;
+  for (const { 0: run, index } of text.matchAll(blankRun)) {
+    const lines = run.split('\n').length - 1;
+    pieces.push(
+      { text: text.slice(end, index), folded: false },
+      { text: lines > 0 ? `⋯ 빈 줄 ${lines}개\n` : ` ⋯ 빈칸 ${run.length}개 ⋯ `, folded: true },
+    );
+    end = index + run.length;
+  }
+  return [...pieces, { text: text.slice(end), folded: false }].filter(piece => piece.text !== '');
+}
+
 /** The changed lines that the preview of a Write or an Edit leaves out. */
 export function rowsBeyond({ rows }: DiffPreview, tool: string, detail: string): DiffRow[] {
   const input = parse(detail);

@@ -1,0 +1,70 @@
+import { networkInterfaces } from 'node:os';
+
+/** A page can ask for any number of them. */
+const mostRefused = 100;
+
+/**
+ * Where the page in a pane may reach. The agent can write what it has read into a page of this machine, and such a
+ * page loads by itself: from then on it reaches only this machine, and whom it had reached before.
+ */
+export class Reach {
+  /** The agent has acted since the user last opened something here, or loaded it anew. */
+  private acted = false;
+  /** Something of this machine has come into the page since then. */
+  private local = false;
+  private readonly reached = new Set<string>();
+  /** The hosts that were kept from it. */
+  readonly refused = new Set<string>();
+  private readonly onRefused: () => void;
+
+  constructor(onRefused: () => void) {
+    this.onRefused = onRefused;
+  }
+
+  /** The user wants to see what is there. */
+  open(address: string): void {
+    this.acted = false;
+    this.local = isOfThisMachine(address);
+    this.refused.clear();
+  }
+
+  agentActs(): void {
+    this.acted = true;
+  }
+
+  /** A page of this machine is held back. */
+  get held(): boolean {
+    return this.acted && this.local;
+  }
+
+  /** Another page has come, perhaps without a question. */
+  arrived(address: string): void {
+    if (isOfThisMachine(address)) this.local = true;
+  }
+
+  /** Whether the page may have that. */
+  allows(address: string): boolean {
+    this.arrived(address);
+    if (!/^(?:https?|wss?):/i.test(address) || isOfThisMachine(address) || !this.local) return true;
+    const { hostname } = new URL(address);
+    if (!this.acted) this.reached.add(hostname);
+    if (this.reached.has(hostname)) return true;
+    if (this.refused.size < mostRefused && !this.refused.has(hostname)) {
+      this.refused.add(hostname);
+      this.onRefused();
+    }
+    return false;
+  }
+}
+
+/** A file, or what a server on this machine gives. */
+export function isOfThisMachine(address: string): boolean {
+  if (!URL.canParse(address)) return false;
+  const { protocol, hostname } = new URL(address);
+  if (protocol === 'file:') return true;
+  const host = hostname.replace(/\.$/, '');
+  if (/^(?:(?:.+\.)?localhost|127\.[\d.]+|0\.0\.0\.0|\[::1?\]|\[::ffff:7f[\da-f]{2}:[\da-f]+\])$/.test(host))
+    return true;
+  const bare = host.replace(/^\[|\]$/g, '');
+  return Object.values(networkInterfaces()).some(places => places?.some(({ address }) => address === bare));
+}

@@ -1,18 +1,37 @@
 import { randomBytes } from 'node:crypto';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import type { DispatchService } from '../practice/dispatch-service/server.ts';
+import { E2eDeviceKeys } from '../src/engine/dispatch/e2e/device-keys.ts';
 import type { DispatchState } from '../src/shared/dispatch/records.ts';
 import type { DispatchCall } from '../src/shared/messages/page-requests.ts';
 import { TestEngine } from './engine.ts';
 
-/** An engine on a computer of its own: with a data folder, keys and a home, signed in to the service. */
-export async function onComputer({ url }: DispatchService, more: object = {}) {
+type Computer = { dataDir: string; keys: () => E2eDeviceKeys };
+const computers = new WeakMap<DispatchService, Set<Computer>>();
+
+/** The user of this computer has said yes to that other one. */
+function introduce({ dataDir }: Computer, { keys }: Computer): void {
+  const file = join(dataDir, 'e2e-peers.json');
+  const known = existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {};
+  const { device, public: published } = keys();
+  writeFileSync(file, JSON.stringify({ ...known, [device]: published }));
+}
+
+/**
+ * An engine on a computer of its own: with a data folder, keys and a home, signed in to the service. It has worked with
+ * the service's other computers before, unless it `isNew`.
+ */
+export async function onComputer(service: DispatchService, more: object = {}, isNew = false) {
+  const { url } = service;
   const [kem_private, sign_seed] = [0, 1].map(() => randomBytes(32).toString('base64url'));
+  const record = JSON.stringify({ suite: 'oru-e2e-1', kem_private, sign_seed });
   const orchestrators = { name: 'dispatch-orch', url: `${url}/orch`, auth: 'org' };
   const engine = await TestEngine.start(
     {
       requestToken: async () => 'alice',
-      requestE2eKey: async () => JSON.stringify({ suite: 'oru-e2e-1', kem_private, sign_seed }),
+      requestE2eKey: async () => record,
       dispatchIntervalMs: 300,
     },
     {
@@ -22,15 +41,18 @@ export async function onComputer({ url }: DispatchService, more: object = {}) {
     },
   );
   onTestFinished(() => engine.close());
-  engine.controller.setAccount({
-    type: 'host.account',
-    models: [],
-    defaultModel: null,
-    signedIn: true,
-    server: 'personal',
-    serverName: null,
-    apiUrl: null,
-  });
+  /** Again after each start. */
+  const signIn = () =>
+    engine.controller.setAccount({
+      type: 'host.account',
+      models: [],
+      defaultModel: null,
+      signedIn: true,
+      server: 'personal',
+      serverName: null,
+      apiUrl: null,
+    });
+  signIn();
   await engine.until(() =>
     engine.outputs.some(
       output => output.type === 'mcp.view' && output.state.servers[0]?.state === 'connected',
@@ -53,7 +75,21 @@ export async function onComputer({ url }: DispatchService, more: object = {}) {
     const sessionId = await engine.newSession('bypassPermissions');
     if (persona) await engine.ask({ type: 'persona.set', sessionId, name: persona }, 'persona.view');
     await engine.until(() => state()?.link === 'online' && state().session !== null);
+    if (!isNew) meetOthers();
     return sessionId;
   };
-  return { engine, call, state, online };
+  const own: Computer = {
+    dataDir: engine.dataDir,
+    keys: () => E2eDeviceKeys.parse(readFileSync(join(engine.dataDir, 'device-id'), 'utf8').trim(), record),
+  };
+  const meetOthers = () => {
+    const others = computers.get(service) ?? new Set();
+    computers.set(service, others.add(own));
+    for (const other of others) {
+      if (other === own) continue;
+      introduce(own, other);
+      introduce(other, own);
+    }
+  };
+  return { engine, call, state, online, signIn };
 }

@@ -103,6 +103,9 @@ test('with "다른 PC 세션 연동" a session on another computer is asked, and
   await page.locator('.status-chip.dispatch', { hasText: 'web-shop' }).click();
   const dialog = page.locator('#dispatch-dialog');
   await dialog.getByRole('option', { name: /practice/ }).click();
+  await dialog.getByText('처음 보는 장치입니다').waitFor();
+  await dialog.getByRole('button', { name: '이 장치 믿기' }).click();
+  await dialog.getByRole('textbox', { name: '보낼 메시지' }).click();
   await page.keyboard.type('시험\n돌려 주세요');
   await page.keyboard.press('Control+Enter');
   await dialog.getByText(/^보냈습니다: .*encrypted for 1 device/).waitFor();

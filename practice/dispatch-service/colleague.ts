@@ -1,4 +1,6 @@
 import { randomBytes } from 'node:crypto';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { DispatchClient } from '../../src/engine/dispatch/client.ts';
 import { DispatchHeaders } from '../../src/engine/dispatch/headers.ts';
 import { McpConnection } from '../../src/engine/mcp/connection.ts';
@@ -10,7 +12,7 @@ export type ColleagueOptions = {
   url: string;
   token: string;
   fetchImpl: typeof fetch;
-  /** Keeps its device id. */
+  /** Keeps its device id and its keys. */
   folder: string;
   lookEveryMs?: number;
 };
@@ -19,18 +21,29 @@ const id = '00000000-0000-4000-8000-000000000001';
 const answerTo = (title: string) =>
   `연습 세션이 "${title}" 요청을 받았습니다. 실제로 하는 일은 없고, 요청과 답장이 오가는 모습만 보여 줍니다.`;
 
+/** New ones at every start would have to be confirmed every time. */
+function keptKeys(folder: string): string {
+  const file = join(folder, 'device-keys.json');
+  if (!existsSync(file)) {
+    const [kem_private, sign_seed] = [0, 1].map(() => randomBytes(32).toString('base64url'));
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(file, JSON.stringify({ suite: 'oru-e2e-1', kem_private, sign_seed }), { mode: 0o600 });
+  }
+  return readFileSync(file, 'utf8');
+}
+
 /** Another session of whoever tries the application, on a computer of its own: it answers every request. */
 export async function startColleague(options: ColleagueOptions): Promise<{ close(): Promise<void> }> {
   const { url, token, fetchImpl, folder, lookEveryMs = 2_000 } = options;
   const headers = new DispatchHeaders();
-  const [kem_private, sign_seed] = [0, 1].map(() => randomBytes(32).toString('base64url'));
+  const keys = keptKeys(folder);
   const client = new DispatchClient({
     dataDir: folder,
     appVersion: 'practice',
     headers,
     token: async () => token,
     fetchImpl,
-    e2eKey: async () => JSON.stringify({ suite: 'oru-e2e-1', kem_private, sign_seed }),
+    e2eKey: async () => keys,
     emit: () => {},
     saveName: () => {},
     savedName: () => 'practice',
@@ -85,6 +98,10 @@ export async function startColleague(options: ColleagueOptions): Promise<{ close
     client.asSession(id, async () => {
       const tools = client.toolsFor();
       const { messages } = await tools.inbox();
+      // It trusts whoever writes to it; the requests of his groups are done at once, all others with the next look.
+      const strangers = messages.flatMap(({ newDevice }) => newDevice ?? []);
+      for (const { id: device, code } of strangers) client.trustDevice(device, code);
+      if (strangers.length > 0) return;
       for (const { id: message, kind } of messages) {
         if (kind === 'request') await answer((await tools.read(message)).message);
       }

@@ -40,7 +40,7 @@ export const only = (input: PlainRecord, ...allowed: string[]) => {
 /** What the dispatch service knows. It carries messages that it cannot read. */
 export class Exchange {
   readonly sessions = new Map<string, ActiveSession>();
-  private delivered: Delivered[] = [];
+  delivered: Delivered[] = [];
   readonly groups = new Map<string, Group>();
   /** Hears of every message, with the sessions it is for. */
   onMessage: (message: Message, receivers: ActiveSession[]) => void = () => {};

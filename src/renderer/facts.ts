@@ -23,6 +23,7 @@ const noDispatch: DispatchState = {
   unread: 0,
   problem: null,
   unreadBy: {},
+  deviceCode: '',
 };
 
 export type PageFacts = ReturnType<typeof pageFacts>;

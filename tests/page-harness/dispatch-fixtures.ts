@@ -13,6 +13,7 @@ export const dispatchState = (more: Partial<DispatchState> = {}): PageOutput => 
     unread: 0,
     problem: null,
     unreadBy: {},
+    deviceCode: '10293 84756 56473 82910',
     ...more,
   },
 });

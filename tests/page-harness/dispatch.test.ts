@@ -1,5 +1,11 @@
 import { beforeEach, expect, test } from 'vitest';
-import { dispatchAnswers, dispatchState, serveDispatch } from './dispatch-fixtures.ts';
+import {
+  dispatchAnswers,
+  dispatchSession,
+  dispatchState,
+  inboxMessage,
+  serveDispatch,
+} from './dispatch-fixtures.ts';
 import { pageForEachTest } from './each-test.ts';
 import { sessionView, shown, showSessions, usage } from './fixtures.ts';
 
@@ -106,6 +112,53 @@ test('another session is written to with the keyboard alone, and what went wrong
   // The session was taken back by the service, as at a sign-out.
   await oru.say(dispatchState({ session: null }));
   await dialog().waitFor({ state: 'detached' });
+});
+
+test('whoever meets a new device is asked about it, before anything goes there', async () => {
+  const { page } = oru;
+  const newDevice = { id: 'pc3', code: '00001 22222 33333 44444', hasOtherKeys: false };
+  const sessions = [dispatchSession('s3', { agent: 'laptop', newDevice })];
+  const trust = { call: 'trust', device: 'pc3', code: newDevice.code };
+  await oru.say(dispatchState());
+  await page.keyboard.press('Control+Shift+D');
+  await serveDispatch(oru, { sessions });
+  expect(await dialog().innerText()).toContain('이 PC의 장치 코드: 10293 84756 56473 82910');
+  await dialog()
+    .getByRole('option', { name: /laptop/ })
+    .click();
+  expect(await dialog().getByRole('alert').innerText()).toMatch(
+    /처음 보는 장치입니다.*00001 22222 33333 44444/s,
+  );
+  expect(await dialog().locator('textarea').isDisabled()).toBe(true);
+  await button('이 장치 믿기').click();
+  expect(await serveDispatch(oru)).toMatchObject([trust]);
+  await serveDispatch(oru, { sessions: [dispatchSession('s3', { agent: 'laptop' })] });
+  await dialog().locator('textarea').fill('검토');
+  expect(await dialog().getByRole('alert').count()).toBe(0);
+
+  await page.keyboard.press('Escape');
+  await type('/workgroup');
+  await serveDispatch(oru, { ...dispatchAnswers, sessions });
+  await dialog()
+    .getByRole('option', { name: /laptop/ })
+    .click();
+  expect(await button('고른 세션과 묶기').isDisabled()).toBe(true);
+  await button('이 장치 믿기').click();
+  expect(await serveDispatch(oru)).toMatchObject([trust]);
+  await serveDispatch(oru, { ...dispatchAnswers, sessions: [dispatchSession('s3', { agent: 'laptop' })] });
+  expect(await button('고른 세션과 묶기').isEnabled()).toBe(true);
+
+  await page.keyboard.press('Escape');
+  await type('/inbox');
+  await serveDispatch(oru);
+  await dialog().getByRole('option').first().dblclick();
+  const changed = { ...newDevice, hasOtherKeys: true };
+  await serveDispatch(oru, { read: inboxMessage('m1', { e2e: 'new device', newDevice: changed }) });
+  expect(await dialog().innerText()).toContain('새로 설치한 것이 아니면 계속하지 마세요');
+  expect(await dialog().innerText()).not.toContain('서명 확인');
+  await button('이 장치 믿기').click();
+  expect(await serveDispatch(oru)).toMatchObject([trust]);
+  expect(await dialog().innerText()).toContain('서명 확인');
 });
 
 test('sessions are bound to a group, and a request goes to one of its members', async () => {

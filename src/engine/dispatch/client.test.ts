@@ -142,7 +142,7 @@ test('a request is done also when the program that has sent it is gone', async (
   await expect.poll(() => other.given).toHaveLength(1);
 });
 
-test('a request from a device with new keys waits in the inbox until the user has looked', async () => {
+test('a program on this computer needs no yes, also when it has other keys than before', async () => {
   const home = newFolder();
   const dataDir = newFolder();
   const other = await program(home, ['b']);
@@ -150,13 +150,14 @@ test('a request from a device with new keys waits in the inbox until the user ha
   await before.call('a', 'dispatch_send', ask('b'));
   await expect.poll(() => other.given).toHaveLength(1);
   other.client.runBegins({ id: 'b', cwd: '/work/b' });
-  other.client.runEnded('b');
   await before.local.bus.stop();
   const after = await program(home, ['a'], { dataDir });
   await after.call('a', 'dispatch_send', ask('b', '새 열쇠'));
-  await expect.poll(() => other.notices).toEqual([expect.stringContaining('암호화 키가 바뀌어')]);
-  expect(await other.call('b', 'dispatch_inbox')).toMatchObject({ messages: [{ title: '새 열쇠' }] });
-  expect(other.given).toHaveLength(1);
+  // Also once it has gone.
+  await after.local.bus.stop();
+  other.client.runEnded('b');
+  await expect.poll(() => other.given).toHaveLength(2);
+  expect(other.notices).toEqual([]);
 });
 
 test('what goes to another computer, too, is delivered by the service; who does not get it is named', async () => {
@@ -173,11 +174,14 @@ test('what goes to another computer, too, is delivered by the service; who does 
   const service = async (tool: string, input: PlainRecord) => {
     if (tool === 'dispatch_send') sent.push(input);
     const rows = [far, { client_kind: 'oru-windows', session_id: 'c' }].map(row => ({ ...row }));
-    const known = one.local.bus.sessions.find(({ session_id }) => session_id === 'c');
-    Object.assign(rows[1]!, { device_id: known!.device_id, e2e: known!.e2e });
+    // Where a session of this computer is, no service has to say.
+    Object.assign(rows[1]!, { device_id: far.device_id, e2e: newDevice('other').public });
     const answer = tool === 'dispatch_send' ? { id: 'm', recipients: rows } : { sessions: rows };
     return { text: JSON.stringify(answer), isError: false };
   };
+  const listed = await one.client.asSession('a', () => one.client.filter(service, 'dispatch_sessions', {}));
+  const { id, code } = JSON.parse(listed.text).sessions[0].oru_new_device;
+  one.client.trustDevice(id, code);
   const send = async (address: PlainRecord) => {
     const input = { to: address, title: '모두', body: '' };
     const { text } = await one.client.asSession('a', () =>

@@ -9,11 +9,13 @@ import { ListedSessions } from './bus/listed-sessions.ts';
 import type { Caller, LocalDispatchTools } from './bus/local-tools.ts';
 import { type BusSessionEntry, clientKind } from './bus/registrations.ts';
 import { Device } from './device.ts';
+import { withoutClearText } from './e2e/clear-text.ts';
 import { GroupBooks } from './groups/books.ts';
 import { GroupRuns } from './groups/group-runs.ts';
 import { GroupSends } from './groups/group-sends.ts';
 import { type DispatchMessage, parseDispatchMessage } from './groups/messages.ts';
 import type { DispatchHeaders } from './headers.ts';
+import type { RequestMemory } from './request-memory.ts';
 import { presenceUrl } from './service/addresses.ts';
 import { dispatchNamesFromSettings } from './service/identity.ts';
 import { PushStream, type PushStreamOptions } from './service/push-stream.ts';
@@ -63,6 +65,7 @@ export class DispatchClient {
   readonly books = new GroupBooks();
   readonly sends: GroupSends;
   readonly groupRuns: GroupRuns;
+  readonly memory: RequestMemory;
   private readonly deps: DispatchClientDeps;
   private readonly device: Device;
   private readonly slots: PresenceSlots;
@@ -91,6 +94,7 @@ export class DispatchClient {
       this.announce();
       void this.slots.beatAll();
     });
+    this.memory = this.device.memory;
     this.slots = new PresenceSlots({
       token: deps.token,
       appVersion: deps.appVersion,
@@ -112,6 +116,7 @@ export class DispatchClient {
       readOne: id => this.readOne(id),
       running: id => this.running.has(id),
       persona,
+      memory: this.memory,
       as: async (id, work) => {
         const connection = this.config?.connection();
         if (connection) await this.asSession(id, () => work(this.toolsOver(connection)));
@@ -233,6 +238,7 @@ export class DispatchClient {
     this.names.continueAs(from, place.id);
     this.listed.continueAs(from, place.id);
     this.books.move(from, place.id);
+    this.memory.continueAs(from, place.id);
     this.slots.rotate(from, this.names.identityOf(place), cause);
     this.opened.delete(from);
     this.opened.set(place.id, place);
@@ -263,22 +269,32 @@ export class DispatchClient {
     // The signal of the first call holds for all that follow from it.
     const server: McpCall = async (name, given) => {
       const answer = await call(name, given);
-      if (!answer.isError || !answer.text.includes('inactive_session')) return answer;
+      if (!answer.isError || !answer.text.includes('inactive_session')) return withoutClearText(name, answer);
       // After a long sleep, for example. The sessions of this computer would hide that from whoever asks.
       await this.slots.beatAll();
-      return call(name, given);
+      return withoutClearText(name, await call(name, given));
     };
     const way: McpCall = local
       ? (name, given) => local.tools.call(caller, name, given, () => server(name, given))
       : server;
-    return this.device.sealed(way, tool, input);
+    return this.sealed(way, tool, input);
   };
 
   /** Stands before the tools that only know this computer. */
   readonly localFilter: McpCallFilter = async (call, tool, input) => {
     await this.device.loaded;
-    return this.device.sealed(call, tool, input);
+    return this.sealed(call, tool, input);
   };
+
+  private sealed(call: McpCall, tool: string, input: PlainRecord) {
+    const way: McpCall = async (name, given) => {
+      const answer = await call(name, given);
+      // Whoever is named in it may have come a moment ago.
+      this.meetNeighbours();
+      return answer;
+    };
+    return this.device.sealed(way, tool, input, !this.deps.headers.isOwn);
+  }
 
   /** The session whose work the current call belongs to. */
   callerSession = (): Caller | null => {
@@ -291,7 +307,7 @@ export class DispatchClient {
     return headers.scope(() => {
       headers.bind(sessionId);
       return operation();
-    });
+    }, true);
   }
 
   /** The service's tools, if whoever asks is known there; else it throws with what the user has to know. */
@@ -343,16 +359,25 @@ export class DispatchClient {
     if (slot) slot.unread = Math.max(0, slot.unread - 1);
   }
 
-  /** The user has looked at something from that device. */
-  confirmDevice(device: string): void {
-    this.device.confirm(device);
+  /** The user says yes to that device: what waited for it is done now. */
+  trustDevice(device: string, code: string): void {
+    this.device.trust(device, code);
+    for (const id of this.opened.keys()) {
+      if (this.memory.due(id).length > 0) this.groupRuns.check(id, { forced: true, pushed: true });
+    }
   }
 
   // This computer.
 
   /** A message for a session has come over the bus. */
   busWake(session: BusSessionEntry, summary: PlainRecord): void {
+    // Its sender may be gone by the time it is read.
+    this.meetNeighbours();
     if (this.local) this.direct.wake(session, summary);
+  }
+
+  private meetNeighbours(): void {
+    if (this.local) this.device.meet(this.local.tools.neighbours);
   }
 
   private async lookAtDirect(sessionId: string, messageId: string): Promise<DispatchMessage | null> {
@@ -382,6 +407,7 @@ export class DispatchClient {
       unread: slot?.unread ?? 0,
       problem: this.problem ?? keyProblem,
       unreadBy: Object.fromEntries(unread),
+      deviceCode: this.device.code,
     };
   }
 

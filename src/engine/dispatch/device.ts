@@ -4,7 +4,11 @@ import { messageOf } from '../../shared/errors.ts';
 import type { McpCall } from '../mcp/connection.ts';
 import { E2eDeviceKeys } from './e2e/device-keys.ts';
 import { e2eFilter } from './e2e/filter.ts';
-import { E2ePeerKeyStore, E2eReplayStore } from './e2e/stores.ts';
+import { deviceCode, KnownDevices } from './e2e/known-devices.ts';
+import type { E2eStores } from './e2e/opening.ts';
+import { E2eReplayStore } from './e2e/stores.ts';
+import { UnsettledSends } from './e2e/unsettled-sends.ts';
+import { RequestMemory } from './request-memory.ts';
 import { readDeviceId } from './service/identity.ts';
 
 /** This computer as others know it: its id, and the keys that the host keeps for it, with what they seal and open. */
@@ -18,16 +22,20 @@ export class Device {
   private readonly dataDir: string;
   private readonly askKey: (() => Promise<string>) | null;
   private readonly changed: () => void;
-  private readonly stores: { peers: E2ePeerKeyStore; seen: E2eReplayStore };
+  readonly memory: RequestMemory;
+  private readonly stores: E2eStores;
 
   constructor(dataDir: string, askKey: (() => Promise<string>) | null, changed: () => void) {
     this.dataDir = dataDir;
     this.askKey = askKey;
     this.changed = changed;
     this.stores = {
-      peers: new E2ePeerKeyStore(join(dataDir, 'e2e-peers.json')),
+      peers: new KnownDevices(join(dataDir, 'e2e-peers.json')),
       seen: new E2eReplayStore(join(dataDir, 'e2e-seen.json')),
+      sends: new UnsettledSends(),
+      unopened: new Set(),
     };
+    this.memory = new RequestMemory(this.stores);
   }
 
   /** Throws while it can be neither read nor made. */
@@ -70,15 +78,27 @@ export class Device {
   }
 
   /** A call of a dispatch tool: what it sends is sealed, what it brings is opened. Wait for `loaded` first. */
-  sealed(call: McpCall, tool: string, input: PlainRecord) {
+  sealed(call: McpCall, tool: string, input: PlainRecord, forModel = false) {
     const { keys, keyWhy, stores } = this;
-    return e2eFilter({ keys, keyWhy, stores }, call, tool, input);
+    return e2eFilter({ keys, keyWhy, stores, forModel }, call, tool, input);
   }
 
-  /** The user has looked at something from that other device. */
-  confirm(device: string): void {
-    this.stores.peers.confirm(device);
+  /** What other computers show of this one; empty without keys. */
+  get code(): string {
+    return this.keys ? deviceCode(this.keys.public) : '';
+  }
+
+  /** The user has said yes to the device that has this code. */
+  trust(device: string, code: string): void {
+    if (!this.stores.peers.trust(device, code)) throw new Error(goneText);
+    this.stores.unopened.clear();
+  }
+
+  /** Programs on this computer need no yes. */
+  meet(sessions: readonly PlainRecord[]): void {
+    this.stores.peers.meet(sessions.filter(({ device_id }) => device_id !== this.knownId));
   }
 }
 
 const loadingText = 'the key is loading';
+const goneText = '그 장치를 지금은 확인할 수 없습니다. 창을 다시 열어 장치 코드를 보세요';

@@ -101,6 +101,7 @@ export class Dispatch {
       const text = textOf(record);
       this.received.recorded(id, text);
       client.books.of(id).promptsJoin([text]);
+      client.memory.promptJoins(id, text);
     });
   }
 

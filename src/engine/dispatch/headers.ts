@@ -1,6 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 
-type Scope = { sessionId: string | null };
+type Scope = { sessionId: string | null; isOwn: boolean };
 
 /** Tells the dispatch servers which session a request comes from, however many work at the same time. */
 export class DispatchHeaders {
@@ -13,8 +13,13 @@ export class DispatchHeaders {
   }
 
   /** Everything the operation starts, now or later, belongs to it. */
-  scope<T>(operation: () => T): T {
-    return this.scopes.run({ sessionId: null }, operation);
+  scope<T>(operation: () => T, isOwn = false): T {
+    return this.scopes.run({ sessionId: null, isOwn }, operation);
+  }
+
+  /** The application asks for itself or for the user, and not for a model. */
+  get isOwn(): boolean {
+    return this.scopes.getStore()?.isOwn === true;
   }
 
   bind(sessionId: string): void {

@@ -1,5 +1,5 @@
 import { bugAccountText, bugToolNames, bugUnreachableText } from '../../shared/bug-report.ts';
-import type { LabelledWorkgroup, WorkgroupsView } from '../../shared/dispatch/records.ts';
+import type { InboxMessage, LabelledWorkgroup, WorkgroupsView } from '../../shared/dispatch/records.ts';
 import { noPersonaText, type Workgroup, workgroupLabel } from '../../shared/dispatch/workgroups.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
@@ -47,6 +47,12 @@ export function dispatchAnswers(deps: PageCallsDeps): Answers<'dispatch.call' | 
     const tools = client.toolsFor(id !== undefined);
     return client.asSession(id!, () => work(tools, id!));
   };
+  /** Messages that were read, here or elsewhere, and still wait for a yes to their device. */
+  const opened = async (tools: DispatchTools, id: string, listed: InboxMessage[]) => {
+    const others = client.memory.waiting(id).filter(each => !listed.some(message => message.id === each));
+    const read = await Promise.all(others.map(each => tools.read(each).catch(() => null)));
+    return read.flatMap(each => (each?.message.newDevice ? [each.message] : []));
+  };
   const bugs = () => {
     const server = deps.bugServer(bugToolNames);
     if (typeof server === 'string') throw new Error(noBugServerTexts[server]);
@@ -67,16 +73,20 @@ export function dispatchAnswers(deps: PageCallsDeps): Answers<'dispatch.call' | 
         const slot = client.slotOf(id);
         if (slot) slot.unread = inbox.unread;
         client.send();
-        return inbox;
+        return { ...inbox, messages: [...inbox.messages, ...(await opened(tools, id, inbox.messages))] };
       }),
     read: ({ id: messageId }) =>
       asViewed(async (tools, id) => {
-        const { message, deviceId } = await tools.read(messageId);
+        const { message, request } = await tools.read(messageId);
         client.readOne(id);
         client.send();
-        if (message.e2e === 'verified') client.confirmDevice(deviceId);
+        if (message.newDevice) client.memory.wait(id, request);
         return message;
       }),
+    async trust({ device, code }) {
+      client.trustDevice(device, code);
+      return null;
+    },
     sessions: () => asViewed(tools => tools.sessions()),
     workgroups: () =>
       asViewed(async (tools, id): Promise<WorkgroupsView> => {

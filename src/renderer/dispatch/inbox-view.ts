@@ -2,6 +2,7 @@ import type { InboxMessage } from '../../shared/dispatch/records.ts';
 import { safeMultiLine, safeOneLine } from '../../shared/text/safe-text.ts';
 import { closeButton } from '../dom/dialog.ts';
 import { makeButton, makeElement } from '../dom/elements.ts';
+import { NewDeviceQuestion } from './new-device.ts';
 import { PickList } from './pick-list.ts';
 import { dispatchSenderName, dispatchTitleText, e2eVerifiedNote, shortTime } from './texts.ts';
 import { type DispatchView, reloadButton, type ViewPage, ViewStatus } from './view.ts';
@@ -42,14 +43,20 @@ export function inboxView(page: ViewPage, attach: (message: InboxMessage) => voi
       show(message);
     });
   };
+  let trust = () => {};
+  const question = new NewDeviceQuestion(page, status, () => trust());
   const show = (message: InboxMessage) => {
-    const { kind, from, createdAt, title, body, links, e2eWarning } = message;
+    const { newDevice, ...known } = message;
+    const { kind, from, createdAt, title, body, links, e2eWarning } = known;
     const about = `${kind === 'reply' ? '답장' : '요청'} · 보낸 세션 ${dispatchSenderName(from)} · ${shortTime(createdAt)}`;
     const text = makeElement('pre', '', safeMultiLine(body.replace(/^[\r\n]+|(?<![\r\n])[\r\n]+$/g, '')));
     text.tabIndex = 0;
+    question.show(newDevice);
+    trust = () => show({ ...known, e2e: 'verified' });
     for (const link of links) text.append(`\n링크: ${safeOneLine(link.label)} ${safeOneLine(link.url)}`);
     opened.replaceChildren(
       makeElement('p', 'muted', about + e2eVerifiedNote(message)),
+      question.element,
       makeElement('h3', '', safeOneLine(title)),
       text,
       ...(e2eWarning ? [makeElement('p', 'error-line', safeOneLine(e2eWarning))] : []),

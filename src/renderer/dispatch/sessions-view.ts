@@ -1,6 +1,7 @@
 import type { DispatchSession, SendReceipt } from '../../shared/dispatch/records.ts';
 import { closeButton } from '../dom/dialog.ts';
 import { makeButton, makeElement } from '../dom/elements.ts';
+import { NewDeviceQuestion } from './new-device.ts';
 import { PickList } from './pick-list.ts';
 import {
   dispatchAddressText,
@@ -52,11 +53,14 @@ export function sessionsView(page: ViewPage): DispatchView {
     view.render();
     box.focus();
   });
+  const fetchSessions = async () => {
+    sessions = await page.ask<DispatchSession[]>({ call: 'sessions' });
+    labels = uniqueSessionLabels(sessions);
+  };
   const load = (quietly = false) =>
     void status.work(async () => {
       try {
-        sessions = await page.ask<DispatchSession[]>({ call: 'sessions' });
-        labels = uniqueSessionLabels(sessions);
+        await fetchSessions();
         if (!quietly) status.clear();
       } finally {
         if (!sessions?.some(session => !session.isSelf && keyOf(session) === target)) target = null;
@@ -64,7 +68,7 @@ export function sessionsView(page: ViewPage): DispatchView {
     });
   const send = () => {
     const at = sessions?.findIndex(session => keyOf(session) === target) ?? -1;
-    const message = at === -1 || status.busy ? null : splitTitleBody(box.value);
+    const message = at === -1 || status.busy || box.disabled ? null : splitTitleBody(box.value);
     if (message === null) return;
     const failed = '보내지 못했습니다: ';
     if (typeof message === 'string') {
@@ -83,6 +87,9 @@ export function sessionsView(page: ViewPage): DispatchView {
     }, failed);
   };
 
+  const picked = () => sessions?.find(session => keyOf(session) === target);
+  const question = new NewDeviceQuestion(page, status, fetchSessions);
+  const ownCode = makeElement('p', 'muted');
   const hint = makeElement('p', 'muted');
   const box = messageBox('보낼 메시지', () => view.render(), send);
   const reload = reloadButton(() => load());
@@ -98,10 +105,12 @@ export function sessionsView(page: ViewPage): DispatchView {
     title: 'oru-dispatch 세션',
     body: [
       status.address,
+      ownCode,
       rename,
       about,
       headingWith('내 활성 세션', reload),
       list.element,
+      question.element,
       hint,
       box,
       status.line,
@@ -118,9 +127,13 @@ export function sessionsView(page: ViewPage): DispatchView {
       });
       list.show(rows, sessions ? '활성 세션이 없습니다.' : status.missing);
       hint.textContent = sessions || status.busy ? sessionsHintText(sessions, target !== null) : '';
-      box.disabled = target === null;
+      const newDevice = picked()?.newDevice;
+      question.show(newDevice);
+      const { deviceCode } = page.state();
+      ownCode.textContent = deviceCode ? `이 PC의 장치 코드: ${deviceCode}` : '';
+      box.disabled = target === null || newDevice !== undefined;
       reload.disabled = status.busy;
-      sendButton.disabled = target === null || status.busy || box.value.trim() === '';
+      sendButton.disabled = box.disabled || status.busy || box.value.trim() === '';
     },
   };
   return view;

@@ -7,6 +7,7 @@ import type {
 import { noPersonaText, workgroupTexts } from '../../shared/dispatch/workgroups.ts';
 import { closeButton } from '../dom/dialog.ts';
 import { makeButton, makeElement } from '../dom/elements.ts';
+import { NewDeviceQuestion } from './new-device.ts';
 import { PickList, type PickRow } from './pick-list.ts';
 import { uniqueSessionLabels } from './texts.ts';
 import {
@@ -133,8 +134,10 @@ export function workgroupsView(page: ViewPage): DispatchView {
     },
     true,
   );
+  const picked = () => others().filter(session => members.has(keyOf(session)));
+  const question = new NewDeviceQuestion(page, status, load);
   const bind = makeButton('primary', '고른 세션과 묶기', () => {
-    const chosen = others().filter(session => members.has(keyOf(session)));
+    const chosen = picked();
     if (chosen.length === 0) return;
     void status.work(async () => {
       const peers = chosen.map(({ clientKind, sessionId }) => ({ clientKind, sessionId }));
@@ -202,7 +205,10 @@ export function workgroupsView(page: ViewPage): DispatchView {
     const empty =
       split && onlyHere ? '이 PC에 묶을 다른 세션이 없습니다.' : '묶을 다른 활성 세션이 없습니다.';
     candidates.show(shown, known ? empty : status.missing);
-    bind.disabled = status.busy || members.size === 0 || members.size > mostMembers;
+    const newDevice = picked().find(session => session.newDevice)?.newDevice;
+    question.show(newDevice);
+    bind.disabled =
+      status.busy || newDevice !== undefined || members.size === 0 || members.size > mostMembers;
   };
 
   const view: DispatchView = {
@@ -217,6 +223,7 @@ export function workgroupsView(page: ViewPage): DispatchView {
       sending,
       headingWith('새 워크그룹 묶기', filter),
       candidates.element,
+      question.element,
       bind,
       status.line,
     ],

@@ -2,6 +2,14 @@ import type { SessionAddress, Workgroup } from './workgroups.ts';
 
 export type MessageLink = { url: string; label: string };
 
+/** A device that the user has not said yes to; under these keys, if it is known by others. */
+export type NewDevice = {
+  id: string;
+  /** Made of its keys, for comparing with what the device itself shows. */
+  code: string;
+  hasOtherKeys: boolean;
+};
+
 /** A message that another session has sent, as the user reads it. */
 export type InboxMessage = {
   id: string;
@@ -15,6 +23,7 @@ export type InboxMessage = {
   /** What the application has found out about who wrote it. */
   e2e?: string;
   e2eWarning?: string;
+  newDevice?: NewDevice;
 };
 
 /** A session that can be written to now. */
@@ -26,6 +35,7 @@ export type DispatchSession = SessionAddress & {
   persona: string;
   deviceId: string;
   isSelf: boolean;
+  newDevice?: NewDevice;
 };
 
 export type SendReceipt = { recipients: number; e2e: string };
@@ -42,6 +52,8 @@ export type DispatchState = {
   unread: number;
   problem: string | null;
   unreadBy: { [sessionId: string]: number };
+  /** This computer's code, as others are shown it; empty without keys. */
+  deviceCode: string;
 };
 
 export type LabelledWorkgroup = Workgroup & { label: string };

@@ -97,6 +97,7 @@ export const isValidDispatchCall = variants('call', {
     ),
   }),
   read: record({ id: longId }),
+  trust: record({ device: longId, code: text(23, 23) }),
   rename: record({ name: text(0, 256) }),
   send: record({ to: peer, title, body }),
   wgCreate: record({ members: listOf(peer, 15, 1) }),

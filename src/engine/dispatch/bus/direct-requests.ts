@@ -1,6 +1,5 @@
 import type { PlainRecord } from '../../../shared/checks.ts';
 import { recordIn, textIn } from '../../../shared/loose-json.ts';
-import { unconfirmedText } from '../groups/auto-run.ts';
 import type { DispatchMessage } from '../groups/messages.ts';
 import { directRequestPrompt } from '../groups/prompts.ts';
 import { type BusSessionEntry, isCalled, sessionKey } from './registrations.ts';
@@ -132,8 +131,6 @@ export class DirectRequestRunner {
     if (message.e2e !== 'verified') {
       const text = '서명을 확인하지 못한 세션 요청이라 실행하지 않습니다';
       deps.tell(sessionId, `direct:${message.id}`, text);
-    } else if (message.unconfirmed) {
-      deps.tell(sessionId, `direct:${message.id}`, `세션 요청이 왔지만 ${unconfirmedText}`);
     } else if (message.kind === 'request' && deps.take(sessionId, message.id)) {
       this.launched.add(sessionId);
       deps.run(sessionId, directRequestPrompt(message));

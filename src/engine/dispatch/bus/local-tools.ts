@@ -89,10 +89,14 @@ export class LocalDispatchTools {
     return own!.bus.markRead(own!.session, id);
   }
 
+  /** The sessions of all programs on this computer, as those publish them. */
+  get neighbours(): PlainRecord[] {
+    return this.registrations.flatMap(({ sessions }) => sessions);
+  }
+
   /** What others need to check what the device has written. */
   keysOf(device: unknown): unknown {
-    const all = this.registrations.flatMap(({ sessions }) => sessions);
-    return all.find(({ device_id, e2e }) => device_id === device && isRecord(e2e))?.e2e;
+    return this.neighbours.find(({ device_id, e2e }) => device_id === device && isRecord(e2e))?.e2e;
   }
 
   /** Another session has read what was sent from here. */
@@ -127,10 +131,12 @@ export class LocalDispatchTools {
     if (!listed) return answer;
     const here = new Map(own.map(session => [sessionKey(session), session]));
     const known = recordsIn(listed, 'sessions').map(session => {
-      // Only this computer knows them, and others may still write to them.
-      const former_ids = here.get(sessionKey(session))?.former_ids;
+      const own = here.get(sessionKey(session));
+      if (!own) return session;
       here.delete(sessionKey(session));
-      return former_ids ? { ...session, former_ids } : session;
+      // This computer knows better where they are, and by which ids others may still write to them.
+      const { former_ids, device_id, e2e } = own;
+      return { ...session, device_id, e2e, ...(former_ids ? { former_ids } : {}) };
     });
     return success({ ...listed, sessions: [...known, ...here.values()] });
   }

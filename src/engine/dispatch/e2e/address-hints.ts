@@ -1,5 +1,6 @@
 import type { PlainRecord } from '../../../shared/checks.ts';
 import { textIn } from '../../../shared/loose-json.ts';
+import { plainName } from '../../../shared/text/names.ts';
 
 const mostNames = 12;
 const placeholder = '<이름>';
@@ -8,7 +9,11 @@ const quoted = (value: unknown) => JSON.stringify(value);
 /** For a model whose message has reached nobody: what is wrong with its address, and which ones there are. */
 export function addressHints(sessions: readonly PlainRecord[], address: PlainRecord): string {
   const names = (field: string) =>
-    [...new Set(sessions.filter(({ self }) => self !== true).map(session => textIn(session, field)))]
+    [
+      ...new Set(
+        sessions.filter(({ self }) => self !== true).map(session => plainName(textIn(session, field))),
+      ),
+    ]
       .filter(name => name !== '')
       .sort();
   const known = { agent: names('agent'), workspace: names('workspace') };

@@ -43,7 +43,7 @@ const fewestPartBytes = 28;
 
 const sha256 = (bytes: Uint8Array): Buffer => createHash('sha256').update(bytes).digest();
 
-const randomValues = (): FixedValues => ({
+export const randomValues = (): FixedValues => ({
   contentKey: randomBytes(keyBytes),
   titleNonce: randomBytes(nonceBytes),
   bodyNonce: randomBytes(nonceBytes),

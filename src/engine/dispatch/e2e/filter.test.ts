@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -8,7 +8,9 @@ import type { McpCall } from '../../mcp/connection.ts';
 import { addressHints } from './address-hints.ts';
 import type { E2eDeviceKeys } from './device-keys.ts';
 import { e2eFilter } from './filter.ts';
-import { E2ePeerKeyStore, E2eReplayStore } from './stores.ts';
+import { deviceCode, KnownDevices } from './known-devices.ts';
+import { E2eReplayStore } from './stores.ts';
+import { UnsettledSends } from './unsettled-sends.ts';
 
 const start = Date.parse('2026-12-23T09:00:00Z');
 const day = 24 * 60 * 60 * 1_000;
@@ -18,10 +20,12 @@ function folder(): string {
   onTestFinished(() => rmSync(made, { recursive: true }));
   return made;
 }
-const storesIn = (place: string) => ({
-  peers: new E2ePeerKeyStore(join(place, 'peers.json')),
-  seen: new E2eReplayStore(join(place, 'seen.json')),
-});
+function storesIn(place: string, isAcquainted = true) {
+  const peers = new KnownDevices(join(place, 'peers.json'));
+  if (isAcquainted) peers.meet([session('', alice), session('', bob)]);
+  const seen = new E2eReplayStore(join(place, 'seen.json'));
+  return { peers, seen, sends: new UnsettledSends(), unopened: new Set<string>() };
+}
 
 /** A service that keeps the last message and knows these sessions. */
 function exchange(sessions: PlainRecord[], refusals: string[] = []) {
@@ -50,13 +54,8 @@ const send = (
   input: PlainRecord = write,
   keys: E2eDeviceKeys | null = alice,
   now = start,
-) =>
-  e2eFilter(
-    { keys, keyWhy: 'no key store', stores: storesIn(folder()), now: () => now },
-    call,
-    'dispatch_send',
-    input,
-  );
+  stores = storesIn(folder()),
+) => e2eFilter({ keys, keyWhy: 'no key store', stores, now: () => now }, call, 'dispatch_send', input);
 
 /** A sent message as the service hands it to its receiver. */
 const delivered = (sent: PlainRecord, by = alice, more: PlainRecord = {}): PlainRecord => ({
@@ -74,11 +73,17 @@ async function receive(
     tool = 'dispatch_read',
     keys = bob as E2eDeviceKeys | null,
     now = start,
+    forModel = false,
   } = {},
 ) {
   const answer = tool === 'dispatch_inbox' ? { messages: [message] } : message;
   const call: McpCall = async () => ({ text: JSON.stringify(answer), isError: false });
-  const { text, isError } = await e2eFilter({ keys, keyWhy: '', stores, now: () => now }, call, tool, {});
+  const { text, isError } = await e2eFilter(
+    { keys, keyWhy: '', stores, forModel, now: () => now },
+    call,
+    tool,
+    {},
+  );
   if (isError) return text;
   return tool === 'dispatch_inbox' ? JSON.parse(text).messages[0] : JSON.parse(text);
 }
@@ -125,7 +130,17 @@ test('receivers that changed meanwhile are looked up again, three times at most'
     expect((await send(service)).isError).toBe(isError);
     expect(service.sent).toHaveLength(3);
     expect(new Set(service.sent.map(({ enc }) => JSON.stringify(enc))).size).toBe(3);
+    // The service may have kept each of them: together they count once.
+    expect(new Set(service.sent.map(({ enc }) => (enc as PlainRecord).ct_sha256)).size).toBe(1);
   }
+});
+
+test('what is said again after a failure is the same message, as that may have arrived', async () => {
+  const stores = storesIn(folder());
+  const service = exchange([session('s2', bob)], ['lost', 'lost']);
+  for (let count = 0; count < 4; count += 1) await send(service, write, alice, start + count, stores);
+  const digests = service.sent.map(({ enc }) => (enc as PlainRecord).ct_sha256);
+  expect(digests.map(digest => digests.indexOf(digest))).toEqual([0, 0, 0, 3]);
 });
 
 test('only what was checked here counts as checked', async () => {
@@ -166,41 +181,92 @@ test('an envelope counts once, also for another program of the same user and aft
   );
   expect(await receive(message, { stores: storesIn(place) })).toHaveProperty('body', '본문');
   expect(await receive({ ...message, id: 'again' }, { stores: storesIn(place) })).toContain('replay');
+  // The last letter has bits that mean nothing.
+  const digest = String(header.ct_sha256);
+  const letters = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_';
+  const respelt = digest.slice(0, -1) + letters[letters.indexOf(digest.at(-1)!) + 1];
+  expect(Buffer.from(respelt, 'base64url')).toEqual(Buffer.from(digest, 'base64url'));
+  const other = { ...message, id: 'again', enc: { ...(message.enc as PlainRecord), ct_sha256: respelt } };
+  expect(await receive(other, { stores: storesIn(place) })).toContain('bad ct_sha256');
   expect(await receive(message, { now: start + 31 * day })).toContain('more than 30 days ago');
 
   // Both have read the file before either writes.
-  const [one, other] = [storesIn(place).seen, storesIn(place).seen];
+  const [one, another] = [storesIn(place).seen, storesIn(place).seen];
   for (const [store, digest] of [
     [one, 'a'],
-    [other, 'b'],
+    [another, 'b'],
   ] as const)
     store.check('d', digest, 'm', '2026-12-23T09:00:00Z', start);
   one.flush(start);
-  other.flush(start);
-  expect(() => other.check('d', 'a', 'x', '2026-12-23T09:00:00Z', start)).toThrow('replay');
+  another.flush(start);
+  expect(() => another.check('d', 'a', 'x', '2026-12-23T09:00:00Z', start)).toThrow('replay');
   expect(() => storesIn(place).seen.check('d', 'a', 'x', '2026-12-23T09:00:00Z', start)).toThrow('replay');
 });
 
-test('a device whose keys changed is told once, and stays unconfirmed until the user has looked', async () => {
+test('a message from a new device is for the user, and counts once he has said yes to its very keys', async () => {
   const place = folder();
   const stores = storesIn(place);
-  const taken = newDevice('alice');
-  const messageBy = async (keys: E2eDeviceKeys, id: string) => {
+  const [eve, taken, ownName] = [newDevice('eve'), newDevice('alice'), newDevice('bob')];
+  const messageBy = async (keys: E2eDeviceKeys, id: string, forModel = false, tool = 'dispatch_read') => {
     const service = exchange([session('s2', bob)]);
     await send(service, write, keys);
-    return receive(delivered(service.sent[0]!, keys, { id }), { stores });
+    return receive(delivered(service.sent[0]!, keys, { id }), { stores, forModel, tool });
   };
-  expect(await messageBy(alice, '1')).not.toHaveProperty('oru_e2e_warning');
-  expect(await messageBy(taken, '2')).toMatchObject({
-    oru_e2e_warning: 'the e2e keys of device alice changed since they were first seen',
-    oru_e2e_unconfirmed: true,
+  const asked = { id: 'eve', code: deviceCode(eve.public), hasOtherKeys: false };
+  expect(asked.code).toMatch(/^\d{5}( \d{5}){3}$/);
+  expect(await messageBy(eve, '1')).toMatchObject({
+    oru_e2e: 'new device',
+    oru_new_device: asked,
+    body: '본문',
   });
-  const third = await messageBy(taken, '3');
-  expect(third).toHaveProperty('oru_e2e_unconfirmed');
-  expect(third).not.toHaveProperty('oru_e2e_warning');
-  // In another window of the same user.
-  storesIn(place).peers.confirm('alice');
-  expect(await messageBy(taken, '4')).not.toHaveProperty('oru_e2e_unconfirmed');
+  expect(await messageBy(eve, '2', true)).toContain('has not confirmed');
+  expect(JSON.stringify(await messageBy(eve, '3', true, 'dispatch_inbox'))).not.toContain('제목');
+  // A model that went on would take it out of the user's inbox.
+  const asks: string[] = [];
+  const call: McpCall = async tool => ({ text: `{"x":"${asks.push(tool)}"}`, isError: false });
+  await e2eFilter({ keys: bob, keyWhy: '', stores, forModel: true }, call, 'dispatch_read', { id: '3' });
+  expect(asks).toEqual([]);
+
+  const changed = { id: 'alice', code: deviceCode(taken.public), hasOtherKeys: true };
+  expect(await messageBy(taken, '4')).toMatchObject({ oru_new_device: changed });
+  expect(await messageBy(alice, '5')).toMatchObject({ oru_e2e: 'verified' });
+  expect(await messageBy(ownName, '6')).toContain('signature check failed');
+  expect(stores.peers.trust('alice', asked.code)).toBe(false);
+  expect(stores.peers.trust('alice', changed.code)).toBe(true);
+  // In another window of the same user, too.
+  for (const peers of [stores.peers, storesIn(place, false).peers]) {
+    expect(peers.asNew('alice', taken.public)).toBeNull();
+    expect(peers.asNew('alice', alice.public)).toMatchObject({ hasOtherKeys: true });
+  }
+});
+
+test('an earlier version has left the keys that nobody had looked at: they wait for a yes, all others do not', () => {
+  const place = folder();
+  const known = { alice: { ...alice.public, unconfirmed: true }, bob: bob.public };
+  writeFileSync(join(place, 'peers.json'), JSON.stringify(known));
+  const { peers } = storesIn(place, false);
+  expect(peers.asNew('alice', alice.public)).toMatchObject({ hasOtherKeys: true });
+  expect(peers.asNew('bob', bob.public)).toBeNull();
+});
+
+test('nothing goes to keys that the user has not said yes to, whatever the service says of a session', async () => {
+  const taken = newDevice('bob');
+  const cases: [string, PlainRecord[]][] = [
+    ['another device', [session('s2', newDevice('eve'), { agent: 'tester' })]],
+    ['other keys', [session('s2', taken, { agent: 'tester' })]],
+    ['both', [session('s2', bob), session('s2', taken, { agent: 'tester' })]],
+  ];
+  for (const [lie, sessions] of cases) {
+    const service = exchange(sessions);
+    const { text } = await send(service);
+    expect(text, lie).toMatch(/: tester\. .*"이 장치 믿기"/);
+    expect(service.sent).toEqual([]);
+  }
+  // For this computer its own keys hold, and for one member a single device.
+  const service = exchange([session('s3', newDevice('alice'))]);
+  await send(service);
+  const opened = await receive(delivered(service.sent[0]!), { keys: alice });
+  expect(opened).toHaveProperty('body', '본문');
 });
 
 test.each<[PlainRecord, string]>([

@@ -21,6 +21,10 @@ export class KeptMap<T> {
     return this.loaded.get(name);
   }
 
+  get all(): [string, T][] {
+    return [...this.loaded];
+  }
+
   set(name: string, value: T): void {
     this.loaded.set(name, value);
     this.changed.add(name);

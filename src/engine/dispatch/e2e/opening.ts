@@ -5,18 +5,30 @@ import { parseRecord, recordOf, recordsIn, textIn } from '../../../shared/loose-
 import type { McpCallResult } from '../../mcp/connection.ts';
 import type { E2eDeviceKeys, E2eEnvelope } from './device-keys.ts';
 import { canonicalAddress, canonicalExecution } from './header.ts';
+import type { KnownDevices } from './known-devices.ts';
 import { readPublicKeys } from './public-keys.ts';
-import type { E2ePeerKeyStore, E2eReplayStore } from './stores.ts';
+import type { E2eReplayStore } from './stores.ts';
+import type { UnsettledSends } from './unsettled-sends.ts';
 
-export type E2eStores = { peers: E2ePeerKeyStore; seen: E2eReplayStore };
+export type E2eStores = {
+  peers: KnownDevices;
+  seen: E2eReplayStore;
+  sends: UnsettledSends;
+  /** Messages from new devices, as far as a model has seen them listed. */
+  unopened: Set<string>;
+};
 
 const mostDriftMs = 600_000;
 const minuteMs = 60_000;
+const mostUnopened = 1_000;
 const notOpened = '[encrypted message not opened]';
+/** For a model, which can tell the user. */
+export const unopenedText =
+  'this message was written on a device that the user has not confirmed, and is not shown before. The user can open it in 받은 요청 (Ctrl+Shift+M) and press "이 장치 믿기" there';
 
 /** Only this application says what it has checked: marks, and clear text beside an envelope, count for nothing. */
 function withoutClaims(message: PlainRecord): PlainRecord {
-  const { oru_e2e, oru_e2e_warning, oru_e2e_unconfirmed, ...rest } = message;
+  const { oru_e2e, oru_e2e_warning, oru_e2e_envelope, oru_new_device, ...rest } = message;
   if (rest.enc === undefined || rest.enc === null) return rest;
   const { title, body, links, ...sealed } = rest;
   return sealed;
@@ -29,6 +41,7 @@ export function openResults(
   text: string,
   stores: E2eStores,
   now: number,
+  forModel = false,
 ): McpCallResult {
   const answer = parseRecord(text);
   if (!answer) return { text, isError: false };
@@ -37,12 +50,14 @@ export function openResults(
     const message = withoutClaims(answer);
     if (!keys || !('enc' in message)) return done(message);
     try {
-      return done(openMessage(keys, message, true, stores, now));
+      const opened = openMessage(keys, message, true, stores, now);
+      if (!forModel) return done(opened);
+      const { oru_e2e_envelope, ...shown } = opened;
+      return 'oru_new_device' in shown ? { text: unopenedText, isError: true } : done(shown);
     } catch (error) {
       const problem = `the message could not be opened (${messageOf(error)}) — it is not shown`;
       return { text: problem, isError: true };
     } finally {
-      stores.peers.flush();
       stores.seen.flush(now);
     }
   }
@@ -52,13 +67,18 @@ export function openResults(
     const message = withoutClaims(entry);
     if (!keys || message.enc === undefined || message.enc === null) return message;
     try {
-      return openMessage(keys, message, false, stores, now);
+      const opened = openMessage(keys, message, false, stores, now);
+      if (!forModel) return opened;
+      const { oru_e2e_envelope, ...shown } = opened;
+      if (!('oru_new_device' in shown)) return shown;
+      if (stores.unopened.size >= mostUnopened) stores.unopened.clear();
+      stores.unopened.add(textIn(shown, 'id'));
+      return { ...shown, title: `[${unopenedText}]` };
     } catch (error) {
       const { enc, from_keys, ...rest } = message;
       return { ...rest, title: notOpened, oru_e2e: `rejected: ${messageOf(error)}` };
     }
   });
-  stores.peers.flush();
   stores.seen.flush(now);
   return done({ ...withoutClaims(answer), messages });
 }
@@ -73,9 +93,10 @@ function openMessage(
 ): PlainRecord {
   const { enc, from_keys, ...clear } = message;
   if (!isRecord(enc) || !Array.isArray(enc.recipients)) throw new Error('bad envelope');
-  const sender = readPublicKeys(from_keys);
-  if (!sender) throw new Error("the sender's keys are missing");
   const senderDevice = textIn(enc, 'sender_device');
+  const isOwn = senderDevice === keys.device;
+  const sender = isOwn ? keys.public : readPublicKeys(from_keys);
+  if (!sender) throw new Error("the sender's keys are missing");
   if (senderDevice === '' || recordOf(clear.from).device_id !== senderDevice) {
     throw new Error('the sender device does not match');
   }
@@ -104,13 +125,33 @@ function openMessage(
     else delete opened.extensions;
   }
   seen.check(senderDevice, textIn(enc, 'ct_sha256'), textIn(clear, 'id'), sentAt, now);
-  const warnings = [peers.check(senderDevice, sender), driftOf(sentAt, clear.created_at)];
   if (body) Object.assign(opened, documentIn(body));
-  opened.oru_e2e = 'verified';
-  const told = warnings.filter(warning => warning !== null).join('; ');
-  if (told) opened.oru_e2e_warning = told;
-  if (peers.isUnconfirmed(senderDevice)) opened.oru_e2e_unconfirmed = true;
+  const newDevice = isOwn ? null : peers.asNew(senderDevice, sender);
+  opened.oru_e2e = newDevice ? 'new device' : 'verified';
+  opened.oru_e2e_envelope = textIn(enc, 'ct_sha256');
+  if (newDevice) opened.oru_new_device = newDevice;
+  const warning = driftOf(sentAt, clear.created_at);
+  if (warning) opened.oru_e2e_warning = warning;
   return opened;
+}
+
+/** Nothing goes to sessions on new devices: whoever picks one has to be asked. */
+export function markNewDevices(
+  keys: E2eDeviceKeys | null,
+  answer: McpCallResult,
+  { peers }: E2eStores,
+): McpCallResult {
+  const listed = parseRecord(answer.text);
+  if (!listed || !Array.isArray(listed.sessions)) return answer;
+  const sessions = listed.sessions.map(entry => {
+    if (!isRecord(entry)) return entry;
+    const { oru_new_device, ...session } = entry;
+    const published = readPublicKeys(session.e2e);
+    const id = textIn(session, 'device_id');
+    const newDevice = published && id !== '' && id !== keys?.device ? peers.asNew(id, published) : null;
+    return newDevice ? { ...session, oru_new_device: newDevice } : session;
+  });
+  return { ...answer, text: JSON.stringify({ ...listed, sessions }) };
 }
 
 function driftOf(sentAt: string, createdAt: unknown): string | null {

@@ -2,6 +2,8 @@ import type { PlainRecord } from '../../../shared/checks.ts';
 import { parseRecord, recordsIn, textIn } from '../../../shared/loose-json.ts';
 import type { McpCall, McpCallResult } from '../../mcp/connection.ts';
 import { isCalled } from '../bus/registrations.ts';
+import type { E2eDeviceKeys } from './device-keys.ts';
+import type { KnownDevices } from './known-devices.ts';
 import { type E2ePublicKeys, readPublicKeys } from './public-keys.ts';
 
 export type ReceivingDevice = { id: string; keys: E2ePublicKeys };
@@ -30,21 +32,29 @@ export async function workgroupMemberSet(
   return new Set(members.map(sessionKey));
 }
 
-/** The devices whose sessions an address reaches, each once, and how many of those sessions cannot read anything. */
+/**
+ * The devices whose sessions an address reaches, each once; how many of those sessions cannot read anything; and those on
+ * devices to which nothing goes before the user has said yes.
+ */
 export function receivingDevices(
   sessions: readonly PlainRecord[],
   address: PlainRecord,
   members: ReadonlySet<string> | null,
-): { devices: ReceivingDevice[]; keyless: number } {
+  own: E2eDeviceKeys,
+  known: KnownDevices,
+): { devices: ReceivingDevice[]; keyless: number; unknown: PlainRecord[] } {
   const devices = new Map<string, ReceivingDevice>();
+  const unknown: PlainRecord[] = [];
   let keyless = 0;
   for (const session of sessions.filter(each => isReached(each, address, members))) {
     const keys = readPublicKeys(session.e2e);
     const id = textIn(session, 'device_id');
     if (!keys || id === '') keyless += 1;
-    else if (!devices.has(id)) devices.set(id, { id, keys });
+    else if (id === own.device) devices.set(id, { id, keys: own.public });
+    else if (known.asNew(id, keys)) unknown.push(session);
+    else devices.set(id, { id, keys });
   }
-  return { devices: [...devices.values()], keyless };
+  return { devices: [...devices.values()], keyless, unknown };
 }
 
 function isReached(session: PlainRecord, address: PlainRecord, members: ReadonlySet<string> | null): boolean {

@@ -1,17 +1,32 @@
-import { recordOf } from '../../../shared/loose-json.ts';
+import { recordOf, textOf } from '../../../shared/loose-json.ts';
 import { KeptMap } from './kept-map.ts';
-import { type E2ePublicKeys, e2eSuite, readPublicKeys } from './public-keys.ts';
 
 const windowMs = 30 * 24 * 60 * 60 * 1_000;
 
+const keyOf = (device: string, digest: string) => `${device}\0${digest}`;
+const textsIn = (value: unknown): string[] =>
+  Array.isArray(value) ? value.filter(each => typeof each === 'string') : [];
+
+type SeenEnvelope = {
+  id: string;
+  sent_at: number;
+  /** The sessions that were given it to do. */
+  given: string[];
+  /** Those that may do it once the user trusts the device that has this code. */
+  waiting: string[];
+  code: string;
+};
+export type KnownEnvelope = SeenEnvelope & { device: string; digest: string };
+
 /** Envelopes that have come already: none counts a second time as another message. */
 export class E2eReplayStore {
-  private readonly seen: KeptMap<{ id: string; sent_at: number }>;
+  private readonly seen: KeptMap<SeenEnvelope>;
 
   constructor(file: string) {
     this.seen = new KeptMap(file, value => {
-      const { id, sent_at } = recordOf(value);
-      return typeof id === 'string' && typeof sent_at === 'number' ? { id, sent_at } : null;
+      const { id, sent_at, given, waiting, code } = recordOf(value);
+      if (typeof id !== 'string' || typeof sent_at !== 'number') return null;
+      return { id, sent_at, given: textsIn(given), waiting: textsIn(waiting), code: textOf(code) };
     });
   }
 
@@ -21,52 +36,35 @@ export class E2eReplayStore {
     if (now - sent > windowMs) {
       throw new Error('sent more than 30 days ago, so it cannot be checked for replay');
     }
-    const key = `${device}\0${digest}`;
+    const key = keyOf(device, digest);
     const before = this.seen.get(key);
-    if (!before) this.seen.set(key, { id, sent_at: sent });
+    if (!before) this.seen.set(key, { id, sent_at: sent, given: [], waiting: [], code: '' });
     else if (before.id !== id) {
       throw new Error('replay: the same envelope came again under another message id');
     }
   }
 
-  flush(now: number): void {
-    this.seen.flush(({ sent_at }) => now - sent_at <= windowMs);
+  get(device: string, digest: string): KnownEnvelope | null {
+    const envelope = this.seen.get(keyOf(device, digest));
+    return envelope ? { ...envelope, device, digest } : null;
   }
-}
 
-/** The keys of each device as first seen: whoever has taken a device's place has others. */
-export class E2ePeerKeyStore {
-  private readonly peers: KeptMap<E2ePublicKeys & { unconfirmed?: true }>;
-
-  constructor(file: string) {
-    this.peers = new KeptMap(file, value => {
-      const keys = readPublicKeys(value);
-      return keys && { ...keys, ...(recordOf(value).unconfirmed === true ? { unconfirmed: true } : {}) };
+  get all(): KnownEnvelope[] {
+    return this.seen.all.map(([key, envelope]) => {
+      const [device = '', digest = ''] = key.split('\0');
+      return { ...envelope, device, digest };
     });
   }
 
-  /** What there is to warn of, once a change. */
-  check(device: string, { kem_public, sign_public }: E2ePublicKeys): string | null {
-    const before = this.peers.get(device);
-    if (before?.kem_public === kem_public && before.sign_public === sign_public) return null;
-    const keys = { suite: e2eSuite, kem_public, sign_public };
-    this.peers.set(device, before ? { ...keys, unconfirmed: true } : keys);
-    return before ? `the e2e keys of device ${device} changed since they were first seen` : null;
+  /** Writes down at once what became of them. */
+  note(envelopes: KnownEnvelope[]): void {
+    for (const { device, digest, ...envelope } of envelopes) {
+      this.seen.set(keyOf(device, digest), envelope);
+    }
+    this.flush(Date.now());
   }
 
-  /** Its keys have changed, and the user has not looked at anything from it since. */
-  isUnconfirmed(device: string): boolean {
-    return this.peers.get(device)?.unconfirmed === true;
-  }
-
-  confirm(device: string): void {
-    const { unconfirmed, ...keys } = this.peers.get(device) ?? {};
-    if (!unconfirmed) return;
-    this.peers.set(device, keys as E2ePublicKeys);
-    this.flush();
-  }
-
-  flush(): void {
-    this.peers.flush();
+  flush(now: number): void {
+    this.seen.flush(({ sent_at }) => now - sent_at <= windowMs);
   }
 }

@@ -7,8 +7,8 @@ import {
 } from '../../../shared/dispatch/workgroups.ts';
 import type { DispatchMessage } from './messages.ts';
 
-export const unconfirmedText =
-  '보낸 장치의 암호화 키가 바뀌어 실행하지 않습니다. 받은 요청에서 그 장치의 메시지를 한 번 열어 확인하세요';
+const newDeviceText = (hasOtherKeys: boolean) =>
+  `${hasOtherKeys ? '보낸 장치의 키가 바뀌어' : '처음 보는 장치가 보낸 것이라'} 실행하지 않습니다. 받은 요청(Ctrl+Shift+M)에서 열어 장치 코드를 확인하고 "이 장치 믿기"를 누르면 실행합니다`;
 
 /** Somebody looks at these clients; nothing runs there by itself. */
 const watchedClient = 'oru-web';
@@ -31,11 +31,11 @@ export function autoRunRefusal(message: DispatchMessage, workgroups: readonly Wo
 }
 
 function senderOf(
-  { e2e, unconfirmed, execution, to, from }: DispatchMessage,
+  { e2e, newDevice, execution, to, from }: DispatchMessage,
   workgroups: readonly Workgroup[],
 ): { group: Workgroup; from: WorkgroupMember } | string {
+  if (newDevice) return newDeviceText(newDevice.hasOtherKeys);
   if (e2e !== 'verified') return '서명을 확인하지 못해 자동으로 실행하지 않습니다';
-  if (unconfirmed) return unconfirmedText;
   if (!execution?.auto) return '자동 실행 표시가 없어 실행하지 않습니다. 직접 받은 요청에서 확인하세요';
   if (execution.hop >= chainLimit) return `연쇄 상한(${chainLimit}단계)에 닿아 자동으로 실행하지 않습니다`;
   if (to.workgroupId !== execution.workgroupId)

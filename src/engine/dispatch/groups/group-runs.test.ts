@@ -52,6 +52,7 @@ function member(inbox: PlainRecord[]) {
     readOne: () => {},
     running: () => false,
     persona: () => 'tester',
+    memory: { give: () => true, wait: () => {}, settle: () => {}, due: () => [] },
     as: async (_id, work) => {
       await work(tools);
       return true;
@@ -67,10 +68,10 @@ function member(inbox: PlainRecord[]) {
 }
 
 test('a request from a device with new keys stays where the user can look at it', async () => {
-  const [request] = [message('1', { oru_e2e_unconfirmed: true })];
+  const [request] = [message('1', { oru_new_device: { id: 'd', code: '1', hasOtherKeys: true } })];
   const { push, notices, reads } = member([request]);
   push(request);
-  await expect.poll(() => notices).toEqual([expect.stringContaining('암호화 키가 바뀌어')]);
+  await expect.poll(() => notices).toEqual([expect.stringContaining('키가 바뀌어')]);
   expect(reads).toEqual([]);
 });
 

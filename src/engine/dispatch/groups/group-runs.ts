@@ -1,6 +1,7 @@
 import type { DispatchSession } from '../../../shared/dispatch/records.ts';
 import type { Workgroup } from '../../../shared/dispatch/workgroups.ts';
 import { safeOneLine } from '../../../shared/text/safe-text.ts';
+import type { RequestMemory } from '../request-memory.ts';
 import { pushedMessage } from '../service/push-stream.ts';
 import { type DispatchTools, inboxLimit } from '../service/tools.ts';
 import { autoRunRefusal, canAutoRun, takesGroupRequest } from './auto-run.ts';
@@ -20,6 +21,7 @@ export type GroupRunsDeps = {
   readOne(sessionId: string): void;
   running(sessionId: string): boolean;
   persona(sessionId: string): string;
+  memory: Pick<RequestMemory, 'give' | 'wait' | 'settle' | 'due'>;
   /** Works with the service's tools as that session; false without a service. */
   as(sessionId: string, work: (tools: DispatchTools) => Promise<void>): Promise<boolean>;
   deliver(sessionId: string, prompt: string): void;
@@ -68,14 +70,16 @@ export class GroupRuns {
   private isWanted(book: GroupBook, { forced, pushed }: Why): boolean {
     const { sessionId } = book;
     const unread = this.deps.unread(sessionId);
-    if (unread === null || (unread === 0 && !pushed)) return false;
+    if (unread === null) return false;
+    const isDue = this.deps.memory.due(sessionId).length > 0;
+    if (unread === 0 && !pushed && !isDue) return false;
     if (book.off) {
       const text = '그룹 메시지가 왔지만 이 세션의 자동 처리가 꺼져 있어 실행하지 않습니다';
       this.deps.tell(sessionId, 'wait:off', text);
       return false;
     }
     const hasRoleNow = book.needsRole && this.deps.persona(sessionId) !== '';
-    return forced === true || hasRoleNow || unread > book.looked;
+    return forced === true || hasRoleNow || isDue || unread > book.looked;
   }
 
   private async look(book: GroupBook): Promise<void> {
@@ -88,7 +92,9 @@ export class GroupRuns {
         if (this.deps.persona(book.sessionId) !== '') book.needsRole = false;
         const { pushed } = book;
         book.pushed = null;
-        if (book.groups.length > 0) await this.takeFirst(book, tools, await candidates(book, tools, pushed));
+        const due = this.deps.memory.due(book.sessionId);
+        if (book.groups.length === 0) return this.deps.memory.settle(book.sessionId, due);
+        await this.takeFirst(book, tools, await candidates(book, tools, pushed, due));
       });
       book.failures = 0;
     } catch {
@@ -129,6 +135,8 @@ export class GroupRuns {
       if (!found) {
         const refusal = autoRunRefusal(listed, book.groups);
         if (refusal) deps.tell(sessionId, key, refusal);
+        if (refusal && listed.newDevice) deps.memory.wait(sessionId, listed);
+        else if (listed.envelope !== '') deps.memory.settle(sessionId, [listed.id]);
         continue;
       }
       const persona = deps.persona(sessionId);
@@ -157,8 +165,14 @@ export class GroupRuns {
       deps.readOne(book.sessionId);
       book.looked = deps.unread(book.sessionId) ?? 0;
       if (checked?.group.id === group.id && checked.from.alias === from.alias) {
+        // The service may show again what was done, or show it to others.
+        if (!deps.memory.give(book.sessionId, message)) continue;
         this.run(book, message, group, persona);
         return;
+      }
+      if (message.newDevice) {
+        deps.memory.wait(book.sessionId, message);
+        book.seen.delete(listed.id);
       }
       const why =
         autoRunRefusal(message, book.groups) ?? '그룹 요청이 왔지만 목록의 내용과 달라 실행하지 않습니다';
@@ -196,11 +210,16 @@ async function candidates(
   { groups, reading }: GroupBook,
   tools: DispatchTools,
   pushed: PushedBatch | null,
+  due: string[],
 ): Promise<DispatchMessage[]> {
   const known = pushed && !pushed.listInbox ? pushed.messages : [];
-  if (!reading && known.length > 0 && !known.some(message => canAutoRun(message, groups))) return known;
+  const isIdle = !reading && due.length === 0;
+  if (isIdle && known.length > 0 && !known.some(message => canAutoRun(message, groups))) return known;
   const listed = await tools.inboxForGroups();
+  // What the user has opened before he said yes to its device is in no list any more.
+  const opened = due.filter(id => !listed.some(each => each.id === id));
+  const again = await Promise.all(opened.map(id => tools.readForGroups(id).catch(() => [])));
   // A full list ends before what came last.
-  const more = [...(reading ? [reading] : []), ...(listed.length < inboxLimit ? [] : known)];
+  const more = [...(reading ? [reading] : []), ...again.flat(), ...(listed.length < inboxLimit ? [] : known)];
   return [...more.filter(({ id }) => !listed.some(each => each.id === id)), ...listed];
 }

@@ -1,7 +1,8 @@
 import type { PlainRecord } from '../../../shared/checks.ts';
-import type { MessageLink } from '../../../shared/dispatch/records.ts';
+import type { MessageLink, NewDevice } from '../../../shared/dispatch/records.ts';
 import type { SessionAddress, Workgroup } from '../../../shared/dispatch/workgroups.ts';
 import { recordIn, recordOf, recordsIn, textIn } from '../../../shared/loose-json.ts';
+import { plainName } from '../../../shared/text/names.ts';
 
 /** Who a message is for, in the words of the service. */
 export type DispatchAddress =
@@ -25,32 +26,48 @@ export type DispatchMessage = {
   to: { kind: string; workgroupId: string };
   /** "verified" once this device has checked who wrote it. */
   e2e: string;
-  /** The sender's device has other keys than before, and the user has not looked at it yet. */
-  unconfirmed: boolean;
+  /** Set while the user has not said yes to the sender's device. */
+  newDevice: NewDevice | null;
+  /** The sender's device, and what tells the envelope from all others. */
+  device: string;
+  envelope: string;
   execution?: ExecutionMark;
 };
 
+export const nameIn = (from: PlainRecord, key: string): string => plainName(textIn(from, key));
+
 export const addressIn = (from: PlainRecord): SessionAddress => ({
-  clientKind: textIn(from, 'client_kind'),
-  sessionId: textIn(from, 'session_id'),
+  clientKind: nameIn(from, 'client_kind'),
+  sessionId: nameIn(from, 'session_id'),
 });
+
+/** As this application has marked it. */
+export function newDeviceIn(from: PlainRecord): NewDevice | null {
+  const { id, code, hasOtherKeys } = recordIn(from, 'oru_new_device');
+  return typeof id === 'string' && typeof code === 'string'
+    ? { id, code, hasOtherKeys: hasOtherKeys === true }
+    : null;
+}
 
 export const linksIn = (message: PlainRecord): MessageLink[] =>
   recordsIn(message, 'links').map(link => ({ url: textIn(link, 'url'), label: textIn(link, 'label') }));
 
 export function parseWorkgroup(value: unknown): Workgroup | null {
   const group = recordOf(value);
-  const id = textIn(group, 'workgroup_id');
+  const id = nameIn(group, 'workgroup_id');
   if (id === '') return null;
   return {
     id,
-    myAlias: textIn(group, 'my_alias'),
-    members: recordsIn(group, 'members').map(member => ({
-      ...addressIn(member),
-      alias: textIn(member, 'alias'),
-      self: member.self === true,
-      persona: textIn(member, 'persona'),
-    })),
+    myAlias: nameIn(group, 'my_alias'),
+    members: recordsIn(group, 'members')
+      .map(member => ({
+        ...addressIn(member),
+        alias: nameIn(member, 'alias'),
+        self: member.self === true,
+        persona: nameIn(member, 'persona'),
+      }))
+      // Nobody could write to them.
+      .filter(({ self, alias, sessionId }) => self || (alias !== '' && sessionId !== '')),
   };
 }
 
@@ -59,8 +76,9 @@ export const parseWorkgroups = (answer: PlainRecord): Workgroup[] =>
 
 export function parseDispatchMessage(value: unknown): DispatchMessage | null {
   const message = recordOf(value);
-  const id = textIn(message, 'id');
+  const id = nameIn(message, 'id');
   if (id === '') return null;
+  const from = recordIn(message, 'from');
   const to = recordIn(message, 'to');
   const execution = readMark(recordIn(recordIn(message, 'extensions'), 'execution'));
   return {
@@ -69,10 +87,12 @@ export function parseDispatchMessage(value: unknown): DispatchMessage | null {
     title: textIn(message, 'title'),
     body: textIn(message, 'body'),
     links: linksIn(message),
-    from: addressIn(recordIn(message, 'from')),
+    from: addressIn(from),
     to: { kind: textIn(to, 'kind'), workgroupId: textIn(to, 'workgroup_id') },
     e2e: textIn(message, 'oru_e2e'),
-    unconfirmed: message.oru_e2e_unconfirmed === true,
+    newDevice: newDeviceIn(message),
+    device: textIn(from, 'device_id'),
+    envelope: textIn(message, 'oru_e2e_envelope'),
     ...(execution ? { execution } : {}),
   };
 }

@@ -10,6 +10,8 @@ import {
   type DispatchAddress,
   type DispatchMessage,
   linksIn,
+  nameIn,
+  newDeviceIn,
   parseDispatchMessage,
   parseWorkgroup,
   parseWorkgroups,
@@ -54,21 +56,22 @@ const peerOf = ({ clientKind, sessionId }: SessionAddress) => ({
   session_id: sessionId,
 });
 
-function inboxMessage(message: PlainRecord): InboxMessage & { deviceId: string } {
+function inboxMessage(message: PlainRecord): InboxMessage {
   const from = recordIn(message, 'from');
+  const newDevice = newDeviceIn(message);
   const [e2e, e2eWarning] = [textIn(message, 'oru_e2e'), textIn(message, 'oru_e2e_warning')];
   return {
-    id: textIn(message, 'id'),
+    id: nameIn(message, 'id'),
     kind: textIn(message, 'kind'),
     replyTo: textIn(message, 'reply_to'),
     title: textIn(message, 'title'),
     body: textIn(message, 'body'),
     createdAt: textIn(message, 'created_at'),
-    from: { ...addressIn(from), agent: textIn(from, 'agent'), workspace: textIn(from, 'workspace') },
+    from: { ...addressIn(from), agent: nameIn(from, 'agent'), workspace: nameIn(from, 'workspace') },
     links: linksIn(message),
     ...(e2e ? { e2e } : {}),
     ...(e2eWarning ? { e2eWarning } : {}),
-    deviceId: textIn(from, 'device_id'),
+    ...(newDevice ? { newDevice } : {}),
   };
 }
 
@@ -109,28 +112,33 @@ export class DispatchTools {
     const answer = await this.call('dispatch_inbox', { limit });
     const unread = Number.isInteger(answer.unread) ? Number(answer.unread) : 0;
     const messages = Array.isArray(answer.messages) ? answer.messages : [];
-    return { unread, messages: messages.map(message => withoutDevice(inboxMessage(recordOf(message)))) };
+    return { unread, messages: messages.map(message => inboxMessage(recordOf(message))) };
   }
 
-  /** The message, and the device it was written on. */
-  async read(id: string): Promise<{ message: InboxMessage; deviceId: string }> {
-    const message = inboxMessage(await this.call('dispatch_read', { id }));
-    if (message.id === '') throw new Error('dispatch_read의 답을 읽지 못했습니다');
-    return { message: withoutDevice(message), deviceId: message.deviceId };
+  /** The message as a person reads it, and as a session may do it. */
+  async read(id: string): Promise<{ message: InboxMessage; request: DispatchMessage }> {
+    const answer = await this.call('dispatch_read', { id });
+    const request = parseDispatchMessage(answer);
+    if (!request) throw new Error('dispatch_read의 답을 읽지 못했습니다');
+    return { message: inboxMessage(answer), request };
   }
 
   async sessions(): Promise<DispatchSession[]> {
     const { sessions } = await this.call('dispatch_sessions', {});
-    return (Array.isArray(sessions) ? sessions : []).map(recordOf).map(session => ({
-      ...addressIn(session),
-      agent: textIn(session, 'agent'),
-      workspace: textIn(session, 'workspace'),
-      mode: textIn(session, 'mode'),
-      activeSince: textIn(session, 'active_since'),
-      persona: textIn(session, 'persona'),
-      deviceId: textIn(session, 'device_id'),
-      isSelf: session.self === true,
-    }));
+    return (Array.isArray(sessions) ? sessions : []).map(recordOf).map(session => {
+      const newDevice = newDeviceIn(session);
+      return {
+        ...addressIn(session),
+        agent: textIn(session, 'agent'),
+        workspace: textIn(session, 'workspace'),
+        mode: textIn(session, 'mode'),
+        activeSince: textIn(session, 'active_since'),
+        persona: textIn(session, 'persona'),
+        deviceId: textIn(session, 'device_id'),
+        isSelf: session.self === true,
+        ...(newDevice ? { newDevice } : {}),
+      };
+    });
   }
 
   send(target: SessionAddress, title: string, body: string): Promise<SendReceipt> {
@@ -208,8 +216,4 @@ export class DispatchTools {
     if (!group) throw new Error(`${tool}의 답을 읽지 못했습니다`);
     return group;
   }
-}
-
-function withoutDevice({ deviceId: _, ...message }: InboxMessage & { deviceId: string }): InboxMessage {
-  return message;
 }

@@ -143,7 +143,7 @@ export class OrchestratorChannel {
     const place = solo ? `solo: this folder alone${group ? `, ${group}` : ''}` : group;
     const how = solo ? ', done in this repository' : '';
     this.tell(
-      `registered as ${product} (${place}) · requests from other orchestrators run here${how} · /workgroup stop turns that off`,
+      `registered as ${product} (${place}) · requests from other orchestrators run here${how}; they travel unencrypted, and only the service says who sent them · /workgroup stop turns that off`,
     );
     this.stream = this.deps.stream({
       message: data => {

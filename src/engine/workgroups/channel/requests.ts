@@ -8,7 +8,7 @@ import {
   quoteEnvelopeValue,
 } from '../../../shared/text/request-fence.ts';
 import { safeOneLine } from '../../../shared/text/safe-text.ts';
-import { linksIn } from '../../dispatch/groups/messages.ts';
+import { linksIn, nameIn } from '../../dispatch/groups/messages.ts';
 
 /** What the orchestrator of another folder asks for. */
 export type OrchestratorRequest = {
@@ -40,15 +40,15 @@ export function parseOrchRequest(value: unknown): OrchestratorRequest {
   const from = recordIn(request, 'from');
   const { hop } = request;
   return {
-    id: textIn(request, 'id'),
-    kind: textIn(request, 'kind'),
+    id: nameIn(request, 'id'),
+    kind: nameIn(request, 'kind'),
     title: textIn(request, 'title'),
     body: textIn(request, 'body'),
     hop: typeof hop === 'number' && Number.isFinite(hop) ? Math.trunc(hop) : 0,
     from: {
       orchestrator: from.orchestrator === true,
-      product: textIn(from, 'product'),
-      workgroupId: textIn(from, 'workgroup_id'),
+      product: nameIn(from, 'product'),
+      workgroupId: nameIn(from, 'workgroup_id'),
     },
     links: linksIn(request),
     pushed: false,

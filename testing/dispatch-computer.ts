@@ -23,7 +23,11 @@ function introduce({ dataDir }: Computer, { keys }: Computer): void {
  * An engine on a computer of its own: with a data folder, keys and a home, signed in to the service. It has worked with
  * the service's other computers before, unless it `isNew`.
  */
-export async function onComputer(service: DispatchService, more: object = {}, isNew = false) {
+export async function onComputer(
+  service: DispatchService,
+  more: object = {},
+  { isNew = false, intervalMs = 300 } = {},
+) {
   const { url } = service;
   const [kem_private, sign_seed] = [0, 1].map(() => randomBytes(32).toString('base64url'));
   const record = JSON.stringify({ suite: 'oru-e2e-1', kem_private, sign_seed });
@@ -32,7 +36,7 @@ export async function onComputer(service: DispatchService, more: object = {}, is
     {
       requestToken: async () => 'alice',
       requestE2eKey: async () => record,
-      dispatchIntervalMs: 300,
+      dispatchIntervalMs: intervalMs,
     },
     {
       session_remote: true,
@@ -78,6 +82,17 @@ export async function onComputer(service: DispatchService, more: object = {}, is
     if (!isNew) meetOthers();
     return sessionId;
   };
+  /** The application ends, as at a quit. */
+  const leave = async () => {
+    engine.controller.cancelAll();
+    await engine.controller.closeServers(1_000);
+  };
+  /** It starts again, and the user opens the session. */
+  const comeBack = async (sessionId: string) => {
+    engine.restart();
+    signIn();
+    await engine.ask({ type: 'session.open', sessionId }, 'session.view');
+  };
   const own: Computer = {
     dataDir: engine.dataDir,
     keys: () => E2eDeviceKeys.parse(readFileSync(join(engine.dataDir, 'device-id'), 'utf8').trim(), record),
@@ -91,5 +106,5 @@ export async function onComputer(service: DispatchService, more: object = {}, is
       introduce(other, own);
     }
   };
-  return { engine, call, state, online, signIn };
+  return { engine, call, state, online, signIn, leave, comeBack };
 }

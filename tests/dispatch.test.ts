@@ -65,13 +65,18 @@ test('a request from one window runs in another one of the same user, and its an
   await allow(other);
   await said(other, 'answered');
 
-  // Nothing on the page tells of it: only the model's tools reach other sessions without the service.
-  expect(await one.page.locator('.status-chip.dispatch').count()).toBe(0);
+  await said(one, '답장이 왔습니다');
   one.models.script([tool('inbox', {}), { text: 'looked' }]);
   await send(one.page, '답이 왔어?');
   await allow(one);
   await said(one, 'looked');
   expect(JSON.stringify(one.models.requests.findLast(({ kind }) => kind === 'turn'))).toMatch(/끝.*verified/);
+  // Its user reads it without the service, too.
+  await one.page.locator('.status-chip.unread', { hasText: '요청 1건' }).click();
+  const dialog = one.page.locator('#dispatch-dialog');
+  await dialog.getByRole('option', { name: /답장: 끝/ }).dblclick();
+  await dialog.getByText('통과').waitFor();
+  await one.page.locator('.status-chip.unread').waitFor({ state: 'detached' });
 });
 
 test('with "다른 PC 세션 연동" a session on another computer is asked, and its answer waits to be read', async () => {

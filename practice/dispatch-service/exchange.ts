@@ -11,7 +11,8 @@ export type ActiveSession = {
 };
 
 type Message = PlainRecord & { id: string };
-type Delivered = { message: Message; user: string; receivers: Set<string>; readBy: Set<string> };
+/** Whoever of its receivers reads a message first marks it as read for all; each can still have it by its id. */
+type Delivered = { message: Message; user: string; receivers: Set<string>; isRead: boolean };
 type Member = { key: string; alias: string };
 type Group = { id: string; user: string; members: Member[] };
 
@@ -48,16 +49,13 @@ export class Exchange {
   onTheWay: (message: Message) => Message = message => message;
 
   unread(key: string): number {
-    return this.delivered.filter(({ receivers, readBy }) => receivers.has(key) && !readBy.has(key)).length;
+    return this.delivered.filter(({ receivers, isRead }) => receivers.has(key) && !isRead).length;
   }
 
   /** The session goes on under another id, with its messages and groups. */
   rename(from: string, to: string): void {
     this.sessions.delete(from);
-    for (const { receivers, readBy } of this.delivered) {
-      if (receivers.delete(from)) receivers.add(to);
-      if (readBy.delete(from)) readBy.add(to);
-    }
+    for (const { receivers } of this.delivered) if (receivers.delete(from)) receivers.add(to);
     for (const { members } of this.groups.values()) {
       for (const member of members) if (member.key === from) member.key = to;
     }
@@ -118,7 +116,7 @@ export class Exchange {
     };
     const sent = this.onTheWay(message);
     const keys = new Set(receivers.map(keyOf));
-    this.delivered.push({ message: sent, user: caller.user, receivers: keys, readBy: new Set() });
+    this.delivered.push({ message: sent, user: caller.user, receivers: keys, isRead: false });
     this.onMessage(sent, receivers);
     return { id: sent.id, recipients: receivers.map(each => pick(each)) };
   }
@@ -153,7 +151,7 @@ export class Exchange {
 
   private unreadOf(caller: ActiveSession): Delivered[] {
     const key = keyOf(caller);
-    return this.delivered.filter(({ receivers, readBy }) => receivers.has(key) && !readBy.has(key));
+    return this.delivered.filter(({ receivers, isRead }) => receivers.has(key) && !isRead);
   }
 
   private inbox(caller: ActiveSession, input: PlainRecord): PlainRecord {
@@ -172,7 +170,7 @@ export class Exchange {
       ({ message, receivers }) => message.id === input.id && receivers.has(key),
     );
     if (!found) return fail('not_found', 'no message has that id');
-    found.readBy.add(key);
+    found.isRead = true;
     return forDevice(found.message, caller, true);
   }
 

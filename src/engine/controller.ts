@@ -115,6 +115,7 @@ export class EngineController {
       },
       hasOrchestrator: () => this.workgroups.leading,
       changed: signedIn => this.dispatch.configure(signedIn),
+      stateChanged: () => this.dispatch.client.serversChanged(),
     });
     const { webSearch, mcp } = this;
 
@@ -196,6 +197,7 @@ export class EngineController {
       reachable: async id => modelList.reaches(sessions.inMemory(id)?.meta.model ?? null),
       persona: id => personas.of(id),
       revive: id => this.workgroups.revive(id),
+      refuseOrchestrators: (...request) => this.workgroups.refuse(...request),
     });
     const { dispatch } = this;
     this.newProjects = new NewProjects(emit);
@@ -269,6 +271,7 @@ export class EngineController {
         workgroups.moved(from, to);
         dispatch.moved(from, to);
       },
+      stayed: id => dispatch.free(id),
       writeMemory: memory.write,
     });
     const readDeniedFor = readDenials({ models, permissions, home, platform });

@@ -26,6 +26,12 @@ test('without a session that others can see there is nothing but the reason', as
   await oru.page.keyboard.press('Escape');
   await oru.page.keyboard.press('Control+Shift+D');
   expect([await dialog().count(), await oru.page.locator('.status-chip.dispatch').count()]).toEqual([0, 0]);
+  // What another session of this computer has written can be read all the same.
+  await oru.say(dispatchState({ session: null, unread: 1 }));
+  await oru.page.locator('.status-chip.unread', { hasText: '요청 1건' }).click();
+  await serveDispatch(oru);
+  await dialog().getByRole('option').first().dblclick();
+  expect(await serveDispatch(oru)).toMatchObject([{ call: 'read', id: 'm1' }]);
 });
 
 test('a received request goes with the next prompt of the user, as material', async () => {

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -17,10 +17,17 @@ function newFolder(): string {
   return folder;
 }
 
-/** A running program of this user, with its sessions. */
-async function program(home: string, sessions: string[], { encrypts = true, dataDir = newFolder() } = {}) {
+function newRecord(): string {
   const [kem_private, sign_seed] = [0, 1].map(() => randomBytes(32).toString('base64url'));
-  const record = JSON.stringify({ suite: 'oru-e2e-1', kem_private, sign_seed });
+  return JSON.stringify({ suite: 'oru-e2e-1', kem_private, sign_seed });
+}
+
+/** A running program of this user, with its sessions. */
+async function program(
+  home: string,
+  sessions: string[],
+  { encrypts = true, dataDir = newFolder(), record = newRecord() } = {},
+) {
   const given: [string, string][] = [];
   const notices: string[] = [];
   const client = new DispatchClient({
@@ -35,10 +42,13 @@ async function program(home: string, sessions: string[], { encrypts = true, data
     handOver: (id, prompt) => given.push([id, prompt]),
     notice: (_id, text) => notices.push(text),
     persona: () => '',
+    intervalMs: 50,
+    folderOf: id => {
+      mkdirSync(join(dataDir, id), { recursive: true });
+      return join(dataDir, id);
+    },
   });
-  const local = (await startLocalBus(home, (session, summary) =>
-    client.busWake(session, summary),
-  )) as LocalBus;
+  const local = (await startLocalBus(home, client.here)) as LocalBus;
   onTestFinished(() => local.bus.stop());
   client.attachLocal(local);
   for (const id of sessions) client.open({ id, cwd: `/work/${id}` });
@@ -119,6 +129,50 @@ test('a session that goes on under another id keeps its messages, and is found b
   });
   client.runEnded('c');
   await expect.poll(() => given.map(([id]) => id)).toEqual(['c', 'c']);
+});
+
+test('what this computer has for a session is counted and told, and is there again at the next start', async () => {
+  const home = newFolder();
+  const own = { dataDir: newFolder(), record: newRecord() };
+  const [one, other] = [await program(home, ['a']), await program(home, ['b'], own)];
+  other.client.view('b');
+  other.client.runBegins({ id: 'b', cwd: '/work/b' });
+  await one.call('a', 'dispatch_send', ask('b', '할 일'));
+  const answer = { ...ask('b', '끝났어요'), kind: 'reply', reply_to: 'm' };
+  await one.call('a', 'dispatch_send', answer);
+  await expect.poll(() => other.notices).toEqual([expect.stringMatching(/답장이 왔습니다.*끝났어요/)]);
+  expect(other.client.state()).toMatchObject({ session: null, unread: 2, unreadBy: { b: 2 } });
+  await other.local.bus.stop();
+
+  const again = await program(home, ['b'], own);
+  again.client.view('b');
+  await expect.poll(() => again.given.map(([, prompt]) => /title: (.*)/.exec(prompt)![1])).toEqual(['할 일']);
+  expect(again.client.state().unread).toBe(1);
+  const left = { unread: 1, messages: [{ title: '끝났어요', oru_e2e: 'verified' }] };
+  expect(await again.call('b', 'dispatch_inbox')).toMatchObject(left);
+  const outOfReach = () => Promise.reject(new Error('fetch failed'));
+  const { text } = await again.client.asSession('b', () =>
+    again.client.filter(outOfReach, 'dispatch_inbox', {}),
+  );
+  expect(JSON.parse(text)).toMatchObject(left);
+});
+
+test('an answer waits until whoever has asked is there again, and nothing else does', async () => {
+  const home = newFolder();
+  const { client, call } = await program(home, ['a']);
+  client.books.of('a').hear({ clientKind: 'oru-windows', sessionId: 'x' });
+  const answer = (title: string) => ({ ...ask('x', title), kind: 'reply' });
+  const outOfReach = () => Promise.reject(new Error('HTTP 503'));
+  const kept = { recipients: [], oru_e2e: expect.stringMatching(/^kept/) };
+  expect(await call('a', 'dispatch_send', answer('하나'))).toMatchObject(kept);
+  await client.asSession('a', () => client.filter(outOfReach, 'dispatch_send', answer('둘')));
+  const nobody = { text: expect.stringContaining('no active session has that address') };
+  expect(await call('a', 'dispatch_send', ask('x'))).toEqual(nobody);
+  expect(await call('a', 'dispatch_send', { ...answer('셋'), ...ask('y') })).toEqual(nobody);
+  const back = await program(home, ['x']);
+  const titles = async () =>
+    ((await back.call('x', 'dispatch_inbox')).messages as PlainRecord[]).map(({ title }) => title);
+  await expect.poll(titles).toEqual(['하나', '둘']);
 });
 
 test('an earlier conversation that is opened again has its own messages for itself', async () => {

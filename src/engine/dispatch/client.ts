@@ -1,10 +1,11 @@
 import type { PlainRecord } from '../../shared/checks.ts';
 import type { DispatchState } from '../../shared/dispatch/records.ts';
 import { messageOf } from '../../shared/errors.ts';
-import { parseRecord } from '../../shared/loose-json.ts';
-import type { McpCall, McpCallFilter, McpConnection } from '../mcp/connection.ts';
+import { parseRecord, textIn } from '../../shared/loose-json.ts';
+import { safeOneLine } from '../../shared/text/safe-text.ts';
+import type { McpCall, McpCallFilter, McpCallResult, McpConnection } from '../mcp/connection.ts';
 import type { LocalBusServer } from './bus/bus-server.ts';
-import { DirectRequestRunner } from './bus/direct-requests.ts';
+import { DirectRequestRunner, isDirectRequest } from './bus/direct-requests.ts';
 import { ListedSessions } from './bus/listed-sessions.ts';
 import type { Caller, LocalDispatchTools } from './bus/local-tools.ts';
 import { type BusSessionEntry, clientKind } from './bus/registrations.ts';
@@ -13,8 +14,11 @@ import { withoutClearText } from './e2e/clear-text.ts';
 import { GroupBooks } from './groups/books.ts';
 import { GroupRuns } from './groups/group-runs.ts';
 import { GroupSends } from './groups/group-sends.ts';
-import { type DispatchMessage, parseDispatchMessage } from './groups/messages.ts';
+import { type DispatchAddress, type DispatchMessage, parseDispatchMessage } from './groups/messages.ts';
+import { requestsIn } from './groups/replies.ts';
 import type { DispatchHeaders } from './headers.ts';
+import { type KeptAnswer, KeptAnswers } from './kept-answers.ts';
+import { KeptLists } from './kept-lists.ts';
 import type { RequestMemory } from './request-memory.ts';
 import { presenceUrl } from './service/addresses.ts';
 import { dispatchNamesFromSettings } from './service/identity.ts';
@@ -38,6 +42,8 @@ export type DispatchClientDeps = SessionNamesDeps & {
   /** Hands a request to a session, to be done when it can. */
   handOver: (sessionId: string, prompt: string) => void;
   notice: (sessionId: string, text: string) => void;
+  /** Where a session has its files; without it nothing that waits outlives the program. */
+  folderOf?: (sessionId: string) => string;
 };
 
 /** What is wanted of one of the service's streams. */
@@ -58,6 +64,8 @@ export type DispatchConfig = {
   connecting: () => boolean;
 };
 
+const betweenRunsMs = 10_000;
+
 const callerOf = (sessionId: string): Caller => ({ client_kind: clientKind, session_id: sessionId });
 
 /** The way between the sessions here and all others of the user, on this computer and elsewhere. */
@@ -72,6 +80,9 @@ export class DispatchClient {
   private readonly direct: DirectRequestRunner;
   private readonly names: SessionNames;
   private readonly listed = new ListedSessions();
+  private readonly answers: KeptAnswers;
+  /** What waits for a session: requests of its groups, those of this computer, and its answers to others. */
+  private readonly kept;
   /** Says something in a session, once for each key. */
   private readonly tell: ReturnType<typeof toldOnce>;
   private config: DispatchConfig | null = null;
@@ -79,14 +90,24 @@ export class DispatchClient {
   /** In the order in which they were opened; runs may go on in others. */
   private readonly opened = new Map<string, SessionPlace>();
   private readonly running = new Map<string, SessionPlace>();
+  /** When the last run of a session was over. */
+  private readonly ended = new Map<string, number>();
   /** They may be closed, and still have something to say at the service. */
   private readonly leaving = new Map<string, SessionPlace>();
   private viewed: string | null = null;
   private local: { tools: LocalDispatchTools; bus: LocalBusServer } | null = null;
+  /** To the service, as it was last. */
+  private connection: McpConnection | null = null;
 
   constructor(deps: DispatchClientDeps) {
     this.deps = deps;
-    const { dataDir, e2eKey, persona, handOver } = deps;
+    const { dataDir, e2eKey, persona, handOver, folderOf } = deps;
+    this.kept = {
+      known: new KeptLists<DispatchMessage>('group-requests.json', folderOf),
+      inboxes: new KeptLists<PlainRecord>('inbox.json', folderOf),
+      pending: new KeptLists<string>('direct-requests.json', folderOf),
+      answers: new KeptLists<KeptAnswer>('answers.json', folderOf),
+    };
     this.names = new SessionNames(deps);
     this.tell = toldOnce(deps.notice);
     // Others may write to a device only once its keys are published.
@@ -108,10 +129,20 @@ export class DispatchClient {
         this.groupRuns.check(id);
       },
       pushed: (id, data) => this.groupRuns.pushed(id, data),
+      listening: id => this.lookAgain(id),
     });
     const { books } = this;
+    const { known, pending, answers } = this.kept;
+    this.answers = new KeptAnswers({
+      kept: answers,
+      send: (id, input) => this.asSession(id, () => this.toolsOf(id).call('dispatch_send', input)),
+      isAnswer: (id, message) => books.of(id).isAnswer(message),
+      sessions: () => [...this.opened.keys()],
+      ...(deps.intervalMs === undefined ? {} : { everyMs: deps.intervalMs }),
+    });
     this.groupRuns = new GroupRuns({
       books,
+      known,
       unread: id => (this.opened.has(id) ? (this.slots.get(id)?.unread ?? null) : null),
       readOne: id => this.readOne(id),
       running: id => this.running.has(id),
@@ -131,8 +162,13 @@ export class DispatchClient {
     this.direct = new DirectRequestRunner({
       look: (sessionId, messageId) => this.lookAtDirect(sessionId, messageId),
       take: (sessionId, messageId) => this.local?.tools.take(callerOf(sessionId), messageId) === true,
-      run: handOver,
-      running: id => this.running.has(id),
+      run: (id, prompt, from) => {
+        books.of(id).hear(from);
+        handOver(id, prompt);
+      },
+      // Where nothing can be looked at, nothing begins either.
+      running: id => this.running.has(id) || !this.opened.has(id) || this.local === null,
+      pending,
       off: id => this.books.of(id).off,
       tell: this.tell,
     });
@@ -171,6 +207,20 @@ export class DispatchClient {
     this.local = local;
     if (local && !this.device.keys) this.device.load();
     this.announce();
+    for (const id of this.opened.keys()) this.direct.resume(id);
+  }
+
+  /** The servers are others now, or one can be reached that could not. */
+  serversChanged(): void {
+    const connection = this.config?.connection() ?? null;
+    if (connection === this.connection) return;
+    this.connection = connection;
+    if (connection) for (const { id } of this.slots.all) this.lookAgain(id);
+  }
+
+  /** Nobody has told of what has come for the session meanwhile. */
+  private lookAgain(sessionId: string): void {
+    this.groupRuns.check(sessionId, { forced: true, pushed: true });
   }
 
   get sendTool(): string | null {
@@ -191,11 +241,15 @@ export class DispatchClient {
     this.opened.delete(place.id);
     this.opened.set(place.id, place);
     this.announce();
+    this.direct.resume(place.id);
+    this.answers.look();
   }
 
   close(sessionId: string): void {
     this.opened.delete(sessionId);
     this.direct.forget(sessionId);
+    this.kept.known.forget(sessionId);
+    this.kept.answers.forget(sessionId);
     if (this.viewed === sessionId) this.viewed = null;
     this.announce();
   }
@@ -225,13 +279,15 @@ export class DispatchClient {
 
   runEnded(sessionId: string): void {
     if (!this.running.delete(sessionId)) return;
+    this.ended.set(sessionId, Date.now());
     this.announce();
     this.direct.running(sessionId, false);
     this.groupRuns.check(sessionId, { forced: true });
   }
 
+  /** Also between two runs: the page starts the next one with what has waited in the last. */
   isRunning(sessionId: string): boolean {
-    return this.running.has(sessionId);
+    return this.running.has(sessionId) || Date.now() - (this.ended.get(sessionId) ?? 0) < betweenRunsMs;
   }
 
   continueAs(from: string, place: SessionPlace, cause: string): void {
@@ -239,6 +295,8 @@ export class DispatchClient {
     this.listed.continueAs(from, place.id);
     this.books.move(from, place.id);
     this.memory.continueAs(from, place.id);
+    const { known, answers, inboxes } = this.kept;
+    for (const list of [known, answers, inboxes]) list.move(from, place.id);
     this.slots.rotate(from, this.names.identityOf(place), cause);
     this.opened.delete(from);
     this.opened.set(place.id, place);
@@ -267,7 +325,9 @@ export class DispatchClient {
     const { local } = this;
     const caller = this.callerSession();
     // The signal of the first call holds for all that follow from it.
+    let isOut = false;
     const server: McpCall = async (name, given) => {
+      isOut ||= name === 'dispatch_send';
       const answer = await call(name, given);
       if (!answer.isError || !answer.text.includes('inactive_session')) return withoutClearText(name, answer);
       // After a long sleep, for example. The sessions of this computer would hide that from whoever asks.
@@ -277,13 +337,13 @@ export class DispatchClient {
     const way: McpCall = local
       ? (name, given) => local.tools.call(caller, name, given, () => server(name, given))
       : server;
-    return this.sealed(way, tool, input);
+    return this.carryOut(way, tool, input, () => isOut);
   };
 
   /** Stands before the tools that only know this computer. */
   readonly localFilter: McpCallFilter = async (call, tool, input) => {
     await this.device.loaded;
-    return this.sealed(call, tool, input);
+    return this.carryOut(call, tool, input, () => true);
   };
 
   private sealed(call: McpCall, tool: string, input: PlainRecord) {
@@ -294,6 +354,21 @@ export class DispatchClient {
       return answer;
     };
     return this.device.sealed(way, tool, input, !this.deps.headers.isOwn);
+  }
+
+  private async carryOut(
+    way: McpCall,
+    tool: string,
+    input: PlainRecord,
+    isOut: () => boolean,
+  ): Promise<McpCallResult> {
+    const session = this.callerSession()?.session_id ?? null;
+    const work = () => this.sealed(way, tool, input);
+    const answer = await this.answers.sent(session, tool, input, work, isOut);
+    if (tool === 'dispatch_read' && session !== null && !answer.isError) {
+      this.groupRuns.opened(session, textIn(parseRecord(answer.text) ?? {}, 'id'));
+    }
+    return answer;
   }
 
   /** The session whose work the current call belongs to. */
@@ -315,6 +390,14 @@ export class DispatchClient {
     const connection = isKnown ? this.config?.connection() : null;
     if (connection) return this.toolsOver(connection);
     throw new Error(this.config?.connecting() ? mcpConnectingText : noDispatchServerText);
+  }
+
+  /** Whatever reaches others from that session: the service, or what this computer has without it. */
+  toolsOf(sessionId: string): DispatchTools {
+    const { local } = this;
+    if (this.isReady(sessionId) || !local) return this.toolsFor(this.slots.get(sessionId) !== null);
+    const call: McpCall = (tool, input) => local.tools.call(callerOf(sessionId), tool, input);
+    return new DispatchTools({ callTool: (tool, input) => this.localFilter(call, tool, input) });
   }
 
   private toolsOver(connection: McpConnection): DispatchTools {
@@ -353,6 +436,12 @@ export class DispatchClient {
     return this.viewed;
   }
 
+  /** How many messages from this computer nobody has read in that session. */
+  unreadHere(sessionId: string): number {
+    const session = this.local?.bus.sessions.find(({ session_id }) => session_id === sessionId);
+    return session ? this.local!.bus.unread(session).length : 0;
+  }
+
   /** One of the session's messages is read now. */
   readOne(sessionId: string): void {
     const slot = this.slots.get(sessionId);
@@ -367,13 +456,55 @@ export class DispatchClient {
     }
   }
 
+  /** Whoever has asked for this hears that it is not done, and why. An answer is not answered. */
+  async refuse(sessionId: string, prompt: string, why: string): Promise<void> {
+    const [request] = /^<dispatch-request id="(?:[^"\\]|\\.)*" kind="request" /.test(prompt)
+      ? requestsIn(prompt)
+      : [];
+    if (!request) return;
+    const { requestId: replyTo, to } = request;
+    const message = {
+      title: '요청을 실행하지 않았습니다',
+      body: `받은 세션의 hook이 막았습니다: ${why}`,
+      replyTo,
+    };
+    await this.asSession(sessionId, () =>
+      to.kind === 'workgroup_member'
+        ? this.sends.workgroupSend(sessionId, message)
+        : this.toolsOf(sessionId).sendMessage({
+            ...message,
+            kind: 'reply',
+            to: to as DispatchAddress,
+            mark: null,
+          }),
+    );
+  }
+
   // This computer.
 
-  /** A message for a session has come over the bus. */
-  busWake(session: BusSessionEntry, summary: PlainRecord): void {
-    // Its sender may be gone by the time it is read.
-    this.meetNeighbours();
-    if (this.local) this.direct.wake(session, summary);
+  /** Takes what comes over the bus. */
+  get here() {
+    return {
+      inboxes: this.kept.inboxes,
+      onChange: () => this.send(),
+      onWake: (session: BusSessionEntry, summary: PlainRecord) => {
+        // Its sender may be gone by the time it is read.
+        this.meetNeighbours();
+        if (!this.local) return;
+        if (isDirectRequest(session, summary)) this.direct.wake(session, summary);
+        else void this.tellOf(session.session_id, textIn(summary, 'id')).catch(() => {});
+      },
+    };
+  }
+
+  /** Such as an answer: it runs nothing, and the user has to know that it is there. */
+  private async tellOf(sessionId: string, messageId: string): Promise<void> {
+    const message = await this.lookAtDirect(sessionId, messageId);
+    if (!message) return;
+    const what = message.kind === 'reply' ? '답장이' : '메시지가';
+    const title = message.title === '' ? '' : ` · ${safeOneLine(message.title)}`;
+    const text = `이 PC의 다른 세션에서 ${what} 왔습니다. 받은 요청(/inbox)에서 읽습니다${title}`;
+    this.tell(sessionId, `here:${messageId}`, text);
   }
 
   private meetNeighbours(): void {
@@ -398,13 +529,15 @@ export class DispatchClient {
       url !== null && this.device.isKeyMissing
         ? `암호화 키를 읽지 못해 세션 요청을 보낼 수 없습니다: ${this.device.keyWhy}`
         : null;
-    const unread = this.slots.all.filter(each => each.unread > 0).map(each => [each.id, each.unread]);
+    const unreadOf = (id: string) => (this.slots.get(id)?.unread ?? 0) + this.unreadHere(id);
+    const ids = new Set([...this.slots.all.map(({ id }) => id), ...this.opened.keys()]);
+    const unread = [...ids].map(id => [id, unreadOf(id)] as const).filter(([, count]) => count > 0);
     return {
       configured: this.config !== null && this.config.server !== null,
       signedIn: this.config?.signedIn === true,
       session: slot && { agent: slot.identity.agent, workspace: slot.identity.workspace },
       link: slot?.link ?? 'connecting',
-      unread: slot?.unread ?? 0,
+      unread: this.viewed === null ? 0 : unreadOf(this.viewed),
       problem: this.problem ?? keyProblem,
       unreadBy: Object.fromEntries(unread),
       deviceCode: this.device.code,

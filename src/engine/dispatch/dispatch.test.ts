@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest';
+import { keyOf } from '../../../practice/dispatch-service/exchange.ts';
 import { type DispatchService, startDispatchService } from '../../../practice/dispatch-service/server.ts';
 import { onComputer } from '../../../testing/dispatch-computer.ts';
 
@@ -94,6 +95,101 @@ test('a request that was read is done, whatever comes between', async () => {
   await engine.ask({ type: 'session.open', sessionId: worker }, 'session.view');
   await engine.run(worker, 'hello').done();
   expect(inputs()).toHaveLength(2);
+});
+
+test('requests that wait for the user still do after a restart and after a compaction', async () => {
+  const dispatch = await service();
+  const [lead, member] = [await onComputer(dispatch), await onComputer(dispatch)];
+  await lead.online('orchestrator');
+  let worker = await member.online('tester');
+  const { groups } = await lead.call({ call: 'wgCreate', members: [peer(worker)] });
+  const [{ id }] = groups as unknown as [{ id: string }];
+  const { engine } = member;
+  const came = () => engine.outputs.filter(({ type }) => type === 'remote.input').length;
+  const notices = () => engine.outputs.filter(({ type }) => type === 'session.notice').length;
+  await member.call({ call: 'wgAuto', on: false });
+  await engine.run(worker, 'hello').done();
+  const { to } = await engine.ask(
+    { type: 'session.compact', sessionId: worker, directive: null },
+    'session.continued',
+  );
+  worker = to!;
+  await member.leave();
+  await member.comeBack(worker);
+  // A compacted session has no role.
+  await engine.ask({ type: 'persona.set', sessionId: worker, name: 'tester' }, 'persona.view');
+  await expect
+    .poll(() => lead.call({ call: 'wgSend', id, title: '시험', body: '돌려 주세요.' }).catch(() => null))
+    .toMatchObject({ recipients: 1 });
+  await engine.until(() => notices() > 0);
+  expect([came(), await member.call({ call: 'workgroups' })]).toMatchObject([0, { auto: false }]);
+
+  // Another reader marks it as read for all, and the program starts once more.
+  const { exchange } = dispatch;
+  const reader = exchange.sessions.get(keyOf({ client_kind: 'oru-windows', session_id: worker }))!;
+  const { messages } = exchange.call(reader, 'dispatch_inbox', {});
+  exchange.call(reader, 'dispatch_read', { id: (messages as [{ id: string }])[0].id });
+  await member.leave();
+  await member.comeBack(worker);
+  await expect.poll(() => member.call({ call: 'workgroups' }).catch(() => null)).not.toBeNull();
+  await member.call({ call: 'wgAuto', on: true });
+  await engine.until(() => came() === 1);
+}, 60_000);
+
+test.each(['comes to an end', 'is stopped'])(
+  'what came during a compaction is given to the session at once when that %s',
+  async how => {
+    const dispatch = await service();
+    const [lead, member] = [await onComputer(dispatch), await onComputer(dispatch)];
+    await lead.online('orchestrator');
+    const worker = await member.online('tester');
+    const { groups } = await lead.call({ call: 'wgCreate', members: [peer(worker)] });
+    const [{ id }] = groups as unknown as [{ id: string }];
+    const { engine } = member;
+    await engine.run(worker, 'long '.repeat(500)).done();
+    let end = () => {};
+    const ended = new Promise<void>(resolve => {
+      end = resolve;
+    });
+    engine.models.script([[{ until: ended }, { text: 'summary' }]], 'compaction');
+    engine.controller.handle({ type: 'session.compact', sessionId: worker, directive: 'short' });
+    await expect.poll(() => engine.models.requests.some(({ kind }) => kind === 'compaction')).toBe(true);
+    await lead.call({ call: 'wgSend', id, title: '시험', body: '돌려 주세요.' });
+    const inputs = () => engine.outputs.filter(output => output.type === 'remote.input');
+    await engine.until(() => inputs().length === 1);
+    if (how === 'is stopped') engine.controller.handle({ type: 'run.cancel', runId: worker });
+    end();
+    const { to } = await engine.until(() =>
+      engine.outputs.find(output => output.type === 'session.continued'),
+    );
+    await engine.until(() => inputs().length === 2);
+    expect(inputs()[1]).toMatchObject({
+      sessionId: to ?? worker,
+      text: (inputs()[0] as { text: string }).text,
+    });
+  },
+);
+
+test('a request that a hook refuses is settled, and whoever has asked hears of it once', async () => {
+  const dispatch = await service();
+  const hook = { command: `grep -q 돌려 && { echo 'not here' >&2; exit 2; } || true` };
+  const lead = await onComputer(dispatch);
+  const member = await onComputer(dispatch, { hooks: { UserPromptSubmit: [hook] } });
+  await lead.online('orchestrator');
+  const worker = await member.online('tester');
+  const { groups } = await lead.call({ call: 'wgCreate', members: [peer(worker)] });
+  const [{ id }] = groups as unknown as [{ id: string }];
+  await lead.call({ call: 'wgSend', id, title: '시험', body: '돌려 주세요.' });
+  const inputs = ({ engine }: typeof lead) =>
+    engine.outputs.flatMap(output => (output.type === 'remote.input' ? [output.text] : []));
+  await member.engine.until(() => inputs(member).length === 1);
+  expect(await member.engine.run(worker, inputs(member)[0]!).done()).toMatchObject({ refused: true });
+  const [answer] = await lead.engine.until(() => inputs(lead).length > 0 && inputs(lead));
+  expect(answer).toMatch(/kind="reply"[\s\S]*not here/);
+  await member.leave();
+  await member.comeBack(worker);
+  await member.engine.run(worker, 'hello').done();
+  expect([inputs(member).length, inputs(lead).length]).toEqual([1, 1]);
 });
 
 test('without a slot there is nothing but the reason', async () => {

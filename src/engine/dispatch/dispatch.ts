@@ -14,7 +14,7 @@ import { dispatchNameOf } from '../sessions/transcript/transcript.ts';
 import type { SettingChange } from '../settings/answers.ts';
 import { type LocalBus, startLocalBus } from './bus/local-bus.ts';
 import { DispatchClient } from './client.ts';
-import { owedRepliesIn } from './groups/replies.ts';
+import { askersIn, owedRepliesIn } from './groups/replies.ts';
 import type { DispatchHeaders } from './headers.ts';
 import { dispatchAnswers } from './page-calls.ts';
 import { ReceivedPrompts } from './received-prompts.ts';
@@ -36,6 +36,8 @@ export type DispatchDeps = {
   persona: (sessionId: string) => string;
   /** The session works by itself again, and so do those that it leads. */
   revive: (sessionId: string) => void;
+  /** The same for requests of other orchestrators: they hear that theirs are not done. */
+  refuseOrchestrators: (sessionId: string, prompt: string, why: string) => void;
 };
 
 type Served = Extract<PageRequestType, 'dispatch.call' | 'dispatch.focus'>;
@@ -83,11 +85,16 @@ export class Dispatch {
       saveName: (id, name) => store.append(id, { type: 'dispatch_name', payload: { name } }),
       savedName: id => this.names.get(id) ?? null,
       handOver: (id, prompt) => this.received.handOver(id, prompt),
+      folderOf: id => store.folder(id),
       notice: (sessionId, text) => emit({ type: 'session.notice', sessionId, text }),
       persona,
     });
     const { client } = this;
-    this.part = dispatchPart(client, tool => mcp.isDevSpaceTool(tool));
+    this.part = dispatchPart({
+      client,
+      isDevSpaceTool: tool => mcp.isDevSpaceTool(tool),
+      blocked: (id, prompt, why) => this.blocked(id, prompt, why),
+    });
     this.answers = dispatchAnswers({
       client,
       persona,
@@ -95,6 +102,7 @@ export class Dispatch {
       appVersion: deps.appVersion,
       bugServer: tools => mcp.bugServer(tools),
       revive: parts.revive,
+      keepAuto: (id, on) => this.keepAuto(id, on),
     });
     store.onAppend.push((id, record) => {
       if (record.type !== 'user') return;
@@ -110,6 +118,7 @@ export class Dispatch {
       const { id } = meta;
       const isNew = !this.names.has(id);
       this.names.set(id, dispatchNameOf(records));
+      if (isNew) this.client.books.of(id).off = meta.requests_wait === true;
       this.client.open(this.placeOf(id));
       if (!isNew) return;
       this.oweAgain(id, records);
@@ -127,6 +136,9 @@ export class Dispatch {
   /** Another program, or this one before it was killed, has taken on requests and not answered them. */
   private oweAgain(id: string, records: TranscriptRecord[]): void {
     const book = this.client.books.of(id);
+    for (const record of records) {
+      if (record.type === 'user') for (const address of askersIn(textOf(record))) book.hear(address);
+    }
     const lastEnd = records.findLastIndex(({ type }) => type === 'result');
     const cutOff = records.slice(lastEnd + 1).map(record => (record.type === 'user' ? textOf(record) : ''));
     for (const reply of [...cutOff, ...this.received.keptFor(id)].flatMap(owedRepliesIn)) {
@@ -140,7 +152,34 @@ export class Dispatch {
     this.names.delete(from);
     this.received.move(from, to);
     this.client.continueAs(from, this.placeOf(to), 'compact');
-    this.received.handOverAgain(to);
+    // The new session is about to be opened, and takes nothing before that.
+    queueMicrotask(() => this.received.handOverAgain(to));
+  }
+
+  /** The session takes prompts again, under the same id. */
+  free(sessionId: string): void {
+    if (!this.parts.sessions.inMemory(sessionId)?.running) this.received.handOverAgain(sessionId);
+  }
+
+  /** That settles what others have asked for with it; they hear so, once. */
+  private blocked(id: string, text: string, why: string): void {
+    const given = this.received.keptFor(id).filter(prompt => text.includes(prompt));
+    this.received.recorded(id, text);
+    for (const prompt of given) {
+      this.client.refuse(id, prompt, why).catch(() => {});
+      this.parts.refuseOrchestrators(id, prompt, why);
+    }
+  }
+
+  private keepAuto(id: string, on: boolean): void {
+    try {
+      const state = this.parts.sessions.load(id);
+      if (on) delete state.meta.requests_wait;
+      else state.meta.requests_wait = true;
+      this.parts.sessions.saveMeta(state);
+    } catch {
+      // It holds for as long as this program lives.
+    }
   }
 
   /** Gives a session something that nobody will say again. */
@@ -177,9 +216,7 @@ export class Dispatch {
   async startLocalBus(): Promise<void> {
     const { deps, mcp } = this.parts;
     if (this.bus) return;
-    const bus = await startLocalBus(deps.meetingHome ?? deps.home, (session, summary) =>
-      this.client.busWake(session, summary),
-    );
+    const bus = await startLocalBus(deps.meetingHome ?? deps.home, this.client.here);
     if (!bus) return;
     this.bus = bus;
     this.client.attachLocal(bus);

@@ -36,7 +36,7 @@ const notices = ({ engine }: Computer) =>
 
 test('a new computer costs one yes on each side, and what has waited for it is done then', async () => {
   const dispatch = await service();
-  const [here, added] = [await onComputer(dispatch), await onComputer(dispatch, {}, true)];
+  const [here, added] = [await onComputer(dispatch), await onComputer(dispatch, {}, { isNew: true })];
   const worker = await here.online('tester');
   await added.online('orchestrator');
   const id = await groupOf(added, worker);
@@ -92,9 +92,10 @@ test('a request is done once, however often and to whomever the service shows it
   const other = await member.online('verifier');
   await member.engine.ask({ type: 'session.open', sessionId: worker }, 'session.view');
   exchange.groups.get(id)!.members.push({ key: keyOf(other), alias: 'verifier' });
-  for (const { receivers, readBy } of exchange.delivered) {
-    receivers.add(keyOf(other));
-    readBy.clear();
+  for (const delivered of exchange.delivered) {
+    delivered.receivers.add(keyOf(other));
+    // Whoever reads it, it is shown again.
+    Object.defineProperty(delivered, 'isRead', { get: () => false, set: () => {} });
   }
   // Both come after what was done, so that is passed over by then.
   await member.engine.until(() => given(member).includes(`${other} 모두에게`));

@@ -30,6 +30,8 @@ export type PageCallsDeps = {
   /** The server that takes bug reports, or why there is none. */
   bugServer: (tools: string[]) => McpConnection | keyof typeof noBugServerTexts;
   revive: (sessionId: string) => void;
+  /** Requests run by themselves in the session, or not, also after the next start. */
+  keepAuto: (sessionId: string, on: boolean) => void;
 };
 
 const labelled = (group: Workgroup): LabelledWorkgroup => ({ ...group, label: workgroupLabel(group) });
@@ -53,6 +55,12 @@ export function dispatchAnswers(deps: PageCallsDeps): Answers<'dispatch.call' | 
     const read = await Promise.all(others.map(each => tools.read(each).catch(() => null)));
     return read.flatMap(each => (each?.message.newDevice ? [each.message] : []));
   };
+  /** What this computer has for the session is there without the service, too. */
+  const asReader = <T>(work: (tools: DispatchTools, sessionId: string) => Promise<T>): Promise<T> => {
+    const id = client.viewedSession;
+    if (id === null || client.isReady(id) || client.unreadHere(id) === 0) return asViewed(work);
+    return client.asSession(id, () => work(client.toolsOf(id), id));
+  };
   const bugs = () => {
     const server = deps.bugServer(bugToolNames);
     if (typeof server === 'string') throw new Error(noBugServerTexts[server]);
@@ -68,17 +76,19 @@ export function dispatchAnswers(deps: PageCallsDeps): Answers<'dispatch.call' | 
       return null;
     },
     inbox: () =>
-      asViewed(async (tools, id) => {
+      asReader(async (tools, id) => {
         const inbox = await tools.inbox();
         const slot = client.slotOf(id);
-        if (slot) slot.unread = inbox.unread;
+        if (slot) slot.unread = Math.max(0, inbox.unread - client.unreadHere(id));
         client.send();
         return { ...inbox, messages: [...inbox.messages, ...(await opened(tools, id, inbox.messages))] };
       }),
     read: ({ id: messageId }) =>
-      asViewed(async (tools, id) => {
+      asReader(async (tools, id) => {
+        const here = client.unreadHere(id);
         const { message, request } = await tools.read(messageId);
-        client.readOne(id);
+        if (client.unreadHere(id) === here) client.readOne(id);
+        client.books.of(id).hear(message.from);
         client.send();
         if (message.newDevice) client.memory.wait(id, request);
         return message;
@@ -117,6 +127,7 @@ export function dispatchAnswers(deps: PageCallsDeps): Answers<'dispatch.call' | 
       const { id } = viewedSlot();
       const book = client.books.of(id);
       book.off = !on;
+      deps.keepAuto(id, on);
       if (on) {
         book.runs = 0;
         // Also what has come while it was off.

@@ -2,8 +2,15 @@ import type { RunPart } from '../runs/parts.ts';
 import type { DispatchClient } from './client.ts';
 import { workgroupSendTool } from './groups/group-send-tool.ts';
 
+export type DispatchPartDeps = {
+  client: DispatchClient;
+  isDevSpaceTool(tool: string): boolean;
+  /** A hook will not have the prompt in the session. */
+  blocked(sessionId: string, prompt: string, why: string): void;
+};
+
 /** What sessions have to do with each other while one of them runs. */
-export const dispatchPart = (client: DispatchClient, isDevSpaceTool: (tool: string) => boolean): RunPart => ({
+export const dispatchPart = ({ client, isDevSpaceTool, blocked }: DispatchPartDeps): RunPart => ({
   tools: (_folder, run) =>
     client.sendTool === null ? [] : [workgroupSendTool(client.sends, run?.session.meta.id ?? null)],
   join: run => {
@@ -16,6 +23,7 @@ export const dispatchPart = (client: DispatchClient, isDevSpaceTool: (tool: stri
         (isDevSpaceTool(name) ? await sends.guardDevSpace(id) : null) ??
         (await sends.guardSend(id, name, input)),
       allows: ({ name, input }) => sends.allowReply(id, name, input) || sends.allowGroupSend(id, name, input),
+      promptBlocked: (prompt, why) => blocked(id, prompt, why),
       afterDone: () => client.runEnded(id),
     };
   },

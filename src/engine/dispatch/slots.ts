@@ -16,6 +16,8 @@ export type SlotsDeps = {
   /** An announcement was answered. */
   counted: (sessionId: string) => void;
   pushed: (sessionId: string, data: string) => void;
+  /** What comes is pushed from now on; what has come before was not. */
+  listening: (sessionId: string) => void;
 };
 
 /** One session as the service knows it. */
@@ -133,7 +135,7 @@ export class PresenceSlots {
   }
 
   private listen(slot: PresenceSlot, url: string): PushStream {
-    const { token, fetchImpl, pushed } = this.deps;
+    const { token, fetchImpl, pushed, listening } = this.deps;
     const stream = new PushStream({
       url: pushUrl(url),
       token,
@@ -141,6 +143,9 @@ export class PresenceSlots {
       sessionId: () => slot.id,
       onMessage: (_key, data) => {
         if (this.slots.get(slot.id) === slot) pushed(slot.id, data);
+      },
+      onUp: () => {
+        if (this.slots.get(slot.id) === slot) listening(slot.id);
       },
     });
     stream.start();

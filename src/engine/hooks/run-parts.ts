@@ -17,7 +17,9 @@ export const promptHooks = (fireHook: FireHook, atStop: 'Stop' | 'SubagentStop' 
     beforePrompt: async ({ resendOf, prompt }) => {
       if (resendOf !== undefined) return;
       const { blocked, reason } = await fireHook(run, 'UserPromptSubmit', { prompt });
-      if (blocked) throw new Error(`prompt blocked by hook: ${reason}`);
+      if (!blocked) return;
+      run.parts.tell('promptBlocked', prompt, reason);
+      throw new Error(`prompt blocked by hook: ${reason}`);
     },
     atStop: async () => {
       const { blocked, reason } = await fireHook(run, atStop);

@@ -51,6 +51,8 @@ export type McpServicesDeps = {
   hasOrchestrator?: () => boolean;
   /** The list of servers or the sign-in is another one now. */
   changed?: (signedIn: boolean) => void;
+  /** Any server is in another state now. */
+  stateChanged?: () => void;
 };
 
 /** The MCP servers of the user and of each folder, and the tools they bring to a run. */
@@ -70,7 +72,10 @@ export class McpServices {
     const { deps, platform } = parts;
     const manager: McpManagerOptions = {
       client: { name: 'oru-windows', version: deps.appVersion },
-      onChange: () => this.send(),
+      onChange: () => {
+        this.send();
+        this.parts.stateChanged?.();
+      },
       filterOf: ({ local, dispatch, orch }) => {
         const { filters } = this.parts;
         if (!filters) return null;

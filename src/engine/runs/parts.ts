@@ -57,6 +57,8 @@ export type RunMoments = {
   allows?: (call: ToolUseBlock) => boolean;
 
   // What happens within a run, told as it happens.
+  /** A hook has refused the prompt, for that reason: it never gets into the conversation. */
+  promptBlocked?: (prompt: string, why: string) => void;
   modelCalled?: (call: ModelCallFacts) => void;
   /** The calls of an answer are next; none when all of them have ended. */
   calling?: (calls: ToolUseBlock[]) => void;
@@ -94,6 +96,7 @@ export type ModelCallFacts = {
 };
 
 type Told =
+  | 'promptBlocked'
   | 'modelCalled'
   | 'calling'
   | 'fileWritten'

@@ -79,6 +79,7 @@ export class SessionStore {
     time = new Date(),
   ): Promise<SessionMeta> {
     const meta = newMeta(like, time);
+    if (like.requests_wait) meta.requests_wait = true;
     const breathe = breather();
     return this.fill(meta, async () => {
       this.begin(meta.id, time);

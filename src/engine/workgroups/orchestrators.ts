@@ -13,7 +13,7 @@ import type { Runs } from '../runs/runs.ts';
 import type { Sessions } from '../sessions/sessions.ts';
 import { OrchestratorChannel, orchNotConnectedText } from './channel/channel.ts';
 import type { OrchCall } from './channel/queue.ts';
-import { fillReplyHop, orchPushId, resolveOrchProduct } from './channel/requests.ts';
+import { fillReplyHop, orchPushId, orchRefusals, resolveOrchProduct } from './channel/requests.ts';
 import { workgroupHome } from './folders/lock-files.ts';
 
 const callMs = 15_000;
@@ -57,6 +57,16 @@ export class Orchestrators {
   /** Completes the calls through which they write to each other. */
   completed(tool: string, input: PlainRecord): PlainRecord {
     return tool === 'orch_send' ? fillReplyHop(this.replies, input) : input;
+  }
+
+  /** Tells those who have asked for something with this prompt that it is not done. */
+  refuse(sessionId: string, prompt: string, why: string): void {
+    const { mcp, client } = this.parts;
+    for (const answer of orchRefusals(prompt, why)) {
+      client.asSession(sessionId, () =>
+        mcp.orchestratorConnection?.callTool('orch_send', answer).catch(() => {}),
+      );
+    }
   }
 
   /** Nobody leads any more. */

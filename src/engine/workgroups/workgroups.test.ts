@@ -172,6 +172,25 @@ test("a yes to the plan covers what it names of the members' folders, and their 
   });
 });
 
+test('a turn refers to the whole instruction only while the conversation has it', async () => {
+  const { engine, sessionId, command } = await orchestrator();
+  const inputs = () =>
+    engine.outputs.flatMap(output => (output.type === 'remote.input' ? [output.text] : []));
+  const turn = async () => {
+    const count = inputs().length;
+    command('tick');
+    const text = await engine.until(() => inputs()[count]);
+    await engine.run(sessionId, text).done();
+    return text.includes('짧은 판') ? 'short' : 'whole';
+  };
+  expect([await turn(), await turn()]).toEqual(['whole', 'short']);
+  engine.models.script([{ status: 400, message: 'prompt is too long' }, { text: 'ok' }]);
+  const run = engine.run(sessionId, 'go');
+  await run.done();
+  expect(run.all('compact')).toHaveLength(1);
+  expect([await turn(), await turn()]).toEqual(['whole', 'short']);
+});
+
 const goOnText = /^이전 실행이 oru 재시작으로 끊겼습니다/;
 const members = (engine: TestEngine, role: string) =>
   rows(engine).filter(({ title, open }) => open && `${title}`.startsWith(`${role} (`));

@@ -26,6 +26,7 @@ import { Orchestrators } from './orchestrators.ts';
 import { WorkgroupRoster } from './roster.ts';
 import { workgroupsPart } from './run-part.ts';
 import { memberRulesText } from './texts/member-rules.ts';
+import { isWholeTurn } from './texts/orchestrator-turn.ts';
 import { OrchestratorTurns } from './turns.ts';
 
 const rejoinMs = 15_000;
@@ -78,6 +79,12 @@ export class Workgroups {
       setPersona: (id, role) => personas.write(id, role),
       setName: (id, name) => client.setName(id, name),
       deliver: (id, text) => void deliver(id, text).catch(() => {}),
+    });
+    sessions.deps.store.onAppend.push((id, record) => {
+      if (record.type !== 'compact') return;
+      const left = record.compact_messages.flatMap(({ blocks }) => blocks);
+      // What the next turns refer to went with the old conversation.
+      if (!left.some(block => block.type === 'text' && isWholeTurn(block.text))) this.turns.forget(id);
     });
     const asSession = <T>(id: string, work: (tools: ReturnType<DispatchClient['toolsFor']>) => T): T =>
       client.asSession(id, () => work(client.toolsFor(client.slotOf(id) !== null)));
@@ -198,6 +205,11 @@ export class Workgroups {
   /** Automatic work was switched on: members that are away come back. */
   revive(sessionId: string): void {
     void this.roster.revive(sessionId);
+  }
+
+  /** A hook will not have the requests of other orchestrators in this prompt. */
+  refuse(sessionId: string, prompt: string, why: string): void {
+    this.orchestrators.refuse(sessionId, prompt, why);
   }
 
   /** Some session leads others of the user. */

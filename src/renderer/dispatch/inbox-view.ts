@@ -99,6 +99,7 @@ export function inboxView(page: ViewPage, attach: (message: InboxMessage) => voi
         picked: message.id === picked,
       }));
       list.show(rows, messages ? '안 읽은 요청이 없습니다.' : status.missing);
+      others.disabled = page.state().session === null;
       reload.disabled = status.busy;
       readButton.disabled = status.busy || picked === null;
     },

@@ -92,8 +92,8 @@ export class DispatchPanel {
       return true;
     }
     if (!['inbox', 'dispatchSessions', 'dispatchName', 'workgroup'].includes(kind)) return false;
+    if (kind === 'inbox' && this.show('inbox')) return true;
     if (!this.facts.dispatch.value.session) say(slashCommandTexts.noDispatch);
-    else if (kind === 'inbox') this.show('inbox');
     else if (kind === 'dispatchSessions') this.show('sessions');
     else if (action.kind === 'dispatchName') void this.name(action.name).then(say);
     else if (action.kind === 'workgroup') {
@@ -153,10 +153,11 @@ export class DispatchPanel {
     this.current?.view.render();
   }
 
-  /** False without a session that others can see: there is nothing to show. */
+  /** False without a session that others can see, or that has something to read: there is nothing to show. */
   show(name: 'inbox' | 'sessions' | 'workgroups'): boolean {
     const { facts } = this;
-    if (!facts.dispatch.value.session) return false;
+    const { session, unread } = facts.dispatch.value;
+    if (!session && !(name === 'inbox' && unread > 0)) return false;
     this.current?.dialog.close();
     const page: ViewPage = {
       ask: this.ask,

@@ -37,10 +37,14 @@ const short = (name: string) => (name.length > mostChipName ? `${name.slice(0, m
 
 /** How the shown session stands with the service, in a word and in full. */
 export function dispatchChip(
-  session: Identity,
+  session: Identity | null,
   link: DispatchState['link'],
   unread: number,
 ): { text: string; help: string } {
+  if (!session) {
+    const help = '이 PC의 다른 세션이 보낸 것을 아직 읽지 않았습니다. 눌러서 받은 요청을 봅니다.';
+    return { text: `dispatch · 요청 ${unread}건`, help };
+  }
   const { agent, workspace } = session;
   const name = agent ? short(agent) : `이름 없음${workspace ? ` · 작업 공간 ${short(workspace)}` : ''}`;
   const states = { connecting: ' · 연결 중', offline: ' · 오프라인', online: '' };

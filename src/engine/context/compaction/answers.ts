@@ -16,12 +16,13 @@ export type CompactionDeps = {
   emit: (output: EngineOutput) => void;
   /** What belongs to a conversation follows it to its new session. */
   moved: (from: string, to: string) => void;
+  stayed: (sessionId: string) => void;
   writeMemory: (session: SessionState) => Promise<void>;
 };
 
 /** Compacts and clears conversations at the user's wish. */
 export function sessionContinuation(deps: CompactionDeps): SessionContinuation {
-  const { sessions, models, ask, hookShell, emit, moved, writeMemory } = deps;
+  const { sessions, models, ask, hookShell, emit, moved, stayed, writeMemory } = deps;
   const { store } = sessions.deps;
   return new SessionContinuation({
     sessions,
@@ -35,6 +36,7 @@ export function sessionContinuation(deps: CompactionDeps): SessionContinuation {
     },
     records: id => transcriptRecords(store.transcriptFile(id)),
     moved,
+    stayed,
     writeMemory,
   });
 }

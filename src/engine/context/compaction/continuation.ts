@@ -30,6 +30,8 @@ export type ContinuationDeps = {
   writeMemory: (session: SessionState) => Promise<unknown>;
   /** The dispatch identity and the workgroup follow to the new session. */
   moved?: (from: string, to: string) => void;
+  /** The conversation goes on in the same session, which takes prompts again. */
+  stayed?: (sessionId: string) => void;
 };
 
 const clearFailure = '대화를 지우지 못했습니다';
@@ -61,6 +63,7 @@ export class SessionContinuation {
       );
     } catch (error) {
       this.answer({ from: id, to: null, cause: 'compact', error: messageOf(error) });
+      this.deps.stayed?.(id);
       return;
     }
     const { sessions } = this.deps;
@@ -79,11 +82,13 @@ export class SessionContinuation {
       cleared = await this.whileCompacting(id, session => this.clear(session));
     } catch (error) {
       this.answer({ from: id, to: null, cause: 'clear', error: messageOf(error), warning: null });
+      this.deps.stayed?.(id);
       return;
     }
     this.answer({ from: id, to: id, cause: 'clear', error: null, ...cleared });
     this.deps.sessions.sendList();
     await this.deps.sessions.sendView(id);
+    this.deps.stayed?.(id);
   }
 
   private answer(continued: Omit<Extract<EngineOutput, { type: 'session.continued' }>, 'type'>) {

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
 import { parseRecord, recordIn, recordsIn, textIn, textOf } from '../../../shared/loose-json.ts';
 import { isoNow } from '../../sessions/store.ts';
+import type { KeptLists } from '../kept-lists.ts';
 import {
   type BusRegistration,
   type BusSessionEntry,
@@ -13,7 +14,6 @@ import {
   clientKind,
   isCalled,
   makePrivateDir,
-  sessionKey,
   writeRegistration,
 } from './registrations.ts';
 import { idleMs, mostLineBytes } from './request.ts';
@@ -30,6 +30,10 @@ export type BusServerDeps = {
   keysOf(device: unknown): unknown;
   /** Somebody has read a message that this program has sent. */
   onRead(id: string, readBy: PlainRecord): void;
+  /** What nobody has read yet, by session. */
+  inboxes: KeptLists<PlainRecord>;
+  /** One of them is another now. */
+  onChange(): void;
   renewalMs?: number;
   temporary?: string;
 };
@@ -45,7 +49,6 @@ export class LocalBusServer {
   private server: Server | null = null;
   private renewal: NodeJS.Timeout | null = null;
   private listed: BusSessionEntry[] = [];
-  private inboxes = new Map<string, PlainRecord[]>();
   private readonly seen = new Set<string>();
   private readonly open = new Set<Socket>();
 
@@ -105,31 +108,25 @@ export class LocalBusServer {
     if (!isWindows) rmSync(this.address, { force: true });
   }
 
-  /** A session's messages go with it, also when it goes on under another id. */
   setSessions(sessions: BusSessionEntry[]): void {
-    const before = this.inboxes;
+    const open = new Set(sessions.map(({ session_id }) => session_id));
+    const closed = this.listed.filter(({ session_id }) => !open.has(session_id));
+    for (const { session_id } of closed) this.deps.inboxes.forget(session_id);
     this.listed = sessions;
-    this.inboxes = new Map(
-      sessions.map(session => {
-        const ids = [...(session.former_ids ?? []), session.session_id];
-        const waiting = ids.flatMap(
-          session_id => before.get(sessionKey({ client_kind: session.client_kind, session_id })) ?? [],
-        );
-        return [sessionKey(session), waiting];
-      }),
-    );
     this.publish();
   }
 
-  unread(session: PlainRecord): PlainRecord[] {
-    return [...(this.inboxes.get(sessionKey(session)) ?? [])];
+  unread({ session_id }: BusSessionEntry): PlainRecord[] {
+    return [...this.deps.inboxes.of(session_id)];
   }
 
-  markRead(session: PlainRecord, id: string): boolean {
-    const inbox = this.inboxes.get(sessionKey(session));
-    const at = inbox?.findIndex(message => message.id === id) ?? -1;
-    if (at !== -1) inbox!.splice(at, 1);
-    return at !== -1;
+  markRead({ session_id }: BusSessionEntry, id: string): boolean {
+    const { inboxes, onChange } = this.deps;
+    const inbox = inboxes.of(session_id);
+    const left = inbox.filter(message => message.id !== id);
+    inboxes.set(session_id, left);
+    onChange();
+    return left.length < inbox.length;
   }
 
   private publish(): void {
@@ -204,9 +201,10 @@ export class LocalBusServer {
     const keys = isSealed && this.deps.keysOf(recordIn(message, 'enc').sender_device);
     const kept = keys ? { ...sent, from_keys: keys } : sent;
     for (const session of receivers) {
-      this.inboxes.get(sessionKey(session))?.push(kept);
+      this.deps.inboxes.add(session.session_id, kept);
       this.deps.onWake(session, { id, kind, reply_to, to, from, extensions, ...sealed });
     }
+    this.deps.onChange();
     return null;
   }
 

@@ -1,7 +1,9 @@
 import type { PlainRecord } from '../../../shared/checks.ts';
+import type { SessionAddress } from '../../../shared/dispatch/workgroups.ts';
 import { recordIn, textIn } from '../../../shared/loose-json.ts';
 import type { DispatchMessage } from '../groups/messages.ts';
 import { directRequestPrompt } from '../groups/prompts.ts';
+import type { KeptLists } from '../kept-lists.ts';
 import { type BusSessionEntry, isCalled, sessionKey } from './registrations.ts';
 
 const mostRequests = 20;
@@ -12,16 +14,19 @@ export type DirectRequestDeps = {
   look(sessionId: string, messageId: string): Promise<DispatchMessage | null>;
   /** Others see it as read from then on; false when somebody was quicker. */
   take(sessionId: string, messageId: string): boolean;
-  run(sessionId: string, prompt: string): void;
+  run(sessionId: string, prompt: string, from: SessionAddress): void;
+  /** The session can do nothing else now. */
   running(sessionId: string): boolean;
   /** The session does nothing by itself. */
   off(sessionId: string): boolean;
   tell(sessionId: string, key: string, text: string): void;
+  /** The ids of what waits for its run. */
+  pending: KeptLists<string>;
   now?: () => number;
 };
 
 /** A request straight to one session, which may do it by itself. */
-function isDirectRequest(recipient: BusSessionEntry, summary: PlainRecord): boolean {
+export function isDirectRequest(recipient: BusSessionEntry, summary: PlainRecord): boolean {
   const to = recordIn(summary, 'to');
   const from = recordIn(summary, 'from');
   const { reply } = recordIn(recordIn(summary, 'extensions'), 'execution');
@@ -37,7 +42,6 @@ function isDirectRequest(recipient: BusSessionEntry, summary: PlainRecord): bool
 /** Requests between the sessions of one computer: a session does them one after the other, when it has nothing else to do. */
 export class DirectRequestRunner {
   private readonly deps: DirectRequestDeps;
-  private readonly pending = new Map<string, string[]>();
   private readonly busy = new Set<string>();
   /** Given a request whose run has not begun. */
   private readonly launched = new Set<string>();
@@ -56,9 +60,14 @@ export class DirectRequestRunner {
     } else if (textIn(recordIn(summary, 'e2e'), 'suite') === '') {
       this.deps.tell(sessionId, `direct:${id}`, '서명되지 않은 세션 요청이 와서 실행하지 않습니다');
     } else if (this.mayAsk(sessionId, sessionKey(recordIn(summary, 'from')))) {
-      this.pending.set(sessionId, [...(this.pending.get(sessionId) ?? []), id]);
+      this.deps.pending.add(sessionId, id);
       void this.drain(sessionId);
     }
+  }
+
+  /** The session is here: something may have waited since it was last. */
+  resume(sessionId: string): void {
+    void this.drain(sessionId);
   }
 
   /** A run of the session has started or ended. */
@@ -68,15 +77,13 @@ export class DirectRequestRunner {
   }
 
   forget(sessionId: string): void {
-    this.pending.delete(sessionId);
+    this.deps.pending.forget(sessionId);
     this.launched.delete(sessionId);
   }
 
   continueAs(from: string, to: string): void {
-    const waiting = this.pending.get(from);
+    this.deps.pending.move(from, to);
     this.forget(from);
-    if (!waiting) return;
-    this.pending.set(to, waiting);
     void this.drain(to);
   }
 
@@ -101,24 +108,25 @@ export class DirectRequestRunner {
   }
 
   private async drain(sessionId: string): Promise<void> {
-    const { deps, busy, launched, pending } = this;
+    const { deps, busy, launched } = this;
+    const { pending } = deps;
     const isTaken = () => launched.has(sessionId) || deps.running(sessionId);
     if (busy.has(sessionId) || isTaken()) return;
     busy.add(sessionId);
     try {
       while (!isTaken()) {
-        const next = () => pending.get(sessionId)?.[0];
+        const next = () => pending.of(sessionId)[0];
         const id = next();
         if (id === undefined) return;
         if (deps.off(sessionId)) {
-          pending.delete(sessionId);
+          pending.set(sessionId, []);
           this.tellOff(sessionId);
           return;
         }
         const message = await deps.look(sessionId, id).catch(() => null);
         // Nobody has read it yet: what has come in its way meanwhile leaves it so.
         if (isTaken() || next() !== id) continue;
-        pending.get(sessionId)!.shift();
+        pending.set(sessionId, pending.of(sessionId).slice(1));
         if (message) this.start(sessionId, message);
       }
     } finally {
@@ -133,7 +141,7 @@ export class DirectRequestRunner {
       deps.tell(sessionId, `direct:${message.id}`, text);
     } else if (message.kind === 'request' && deps.take(sessionId, message.id)) {
       this.launched.add(sessionId);
-      deps.run(sessionId, directRequestPrompt(message));
+      deps.run(sessionId, directRequestPrompt(message), message.from);
     }
   }
 }

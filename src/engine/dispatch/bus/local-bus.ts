@@ -1,9 +1,8 @@
-import type { PlainRecord } from '../../../shared/checks.ts';
 import type { McpTransport } from '../../mcp/transport/transport.ts';
-import { LocalBusServer } from './bus-server.ts';
+import { type BusServerDeps, LocalBusServer } from './bus-server.ts';
 import { LocalBusMcpServer } from './local-mcp.ts';
 import { type Caller, LocalDispatchTools } from './local-tools.ts';
-import { type BusSessionEntry, busRunDir } from './registrations.ts';
+import { busRunDir } from './registrations.ts';
 
 export type LocalBus = {
   bus: LocalBusServer;
@@ -15,15 +14,15 @@ export type LocalBus = {
 /** The door to this computer's other sessions; null where it cannot be opened. */
 export async function startLocalBus(
   home: string,
-  onWake: (session: BusSessionEntry, summary: PlainRecord) => void,
+  own: Pick<BusServerDeps, 'onWake' | 'onChange' | 'inboxes'>,
 ): Promise<LocalBus | null> {
   const folder = busRunDir(home);
   const tools: LocalDispatchTools = new LocalDispatchTools(folder, () => bus);
   const bus = new LocalBusServer({
     folder,
-    onWake,
     keysOf: device => tools.keysOf(device),
     onRead: (id, readBy) => tools.noteRead(id, readBy),
+    ...own,
   });
   try {
     await bus.start();

@@ -54,7 +54,13 @@ export class LocalDispatchTools {
         const given = Number.isInteger(input.limit) ? Number(input.limit) : 0;
         const limit = given > 0 ? given : inboxLimit;
         const own = this.inbox(caller, limit);
-        return server ? mergeInboxes(own, await server(), limit) : own;
+        if (!server) return own;
+        // What this computer has can be read while the service is out of reach.
+        const served = server().catch((error: unknown) => {
+          if (parseRecord(own.text)?.unread) return own;
+          throw error;
+        });
+        return mergeInboxes(own, await served, limit);
       }
       case 'dispatch_read':
         return (

@@ -1,12 +1,11 @@
-import type { Workgroup } from '../../../shared/dispatch/workgroups.ts';
+import type { PlainRecord } from '../../../shared/checks.ts';
+import type { SessionAddress, Workgroup } from '../../../shared/dispatch/workgroups.ts';
+import { recordIn, textIn } from '../../../shared/loose-json.ts';
 import type { DispatchMessage } from './messages.ts';
 import type { HandOffAllowance, PendingGroupReply } from './replies.ts';
 
 const mostReplies = 20;
 const mostSenders = 50;
-
-/** What was pushed for the look that follows at once. Later somebody may have read it: then the inbox is listed. */
-export type PushedBatch = { messages: DispatchMessage[]; listInbox: boolean };
 
 /** What a session has to do with its workgroups. It goes along when the session goes on under another id. */
 export class GroupBook {
@@ -22,12 +21,13 @@ export class GroupBook {
 
   /** Messages that were dealt with. */
   readonly seen = new Set<string>();
-  pushed: PushedBatch | null = null;
   /** Asked for, and counted as read since, whether its text has come or not. */
   reading: DispatchMessage | null = null;
   checking = false;
   checkAgain = false;
   failures = 0;
+  /** The last look came to nothing: the next chance is taken, whatever is counted. */
+  gaveUp = false;
   /** The count of unread messages at the last look. */
   looked = 0;
 
@@ -37,6 +37,8 @@ export class GroupBook {
   /** Prompts that have not run yet, with the place in the chain of what follows from them. */
   private readonly noted = new Map<string, number>();
   private readonly senders = new Map<string, { groupId: string; alias: string }>();
+  /** Sessions whose requests came without a group. */
+  private readonly askers = new Set<string>();
 
   constructor(sessionId: string) {
     this.sessionId = sessionId;
@@ -82,6 +84,21 @@ export class GroupBook {
   senderOf(requestId: string, groupId: string): string | null {
     const sender = this.senders.get(requestId);
     return sender?.groupId === groupId ? sender.alias : null;
+  }
+
+  /** That session has asked something, of this one or of its user here. */
+  hear({ clientKind, sessionId }: SessionAddress): void {
+    this.askers.add(`${clientKind}\0${sessionId}`);
+  }
+
+  /** The message answers somebody who has asked. */
+  isAnswer(message: PlainRecord): boolean {
+    const to = recordIn(message, 'to');
+    if (message.kind !== 'reply') return false;
+    if (to.kind === 'session')
+      return this.askers.has(`${textIn(to, 'client_kind')}\0${textIn(to, 'session_id')}`);
+    const sender = this.senderOf(textIn(message, 'reply_to'), textIn(to, 'workgroup_id'));
+    return to.kind === 'workgroup_member' && sender !== null && sender === to.alias;
   }
 
   settle(reply: PendingGroupReply): void {

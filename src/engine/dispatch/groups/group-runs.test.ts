@@ -1,11 +1,14 @@
 import { expect, test } from 'vitest';
+import { wrapDispatchRequest } from '../../../renderer/dispatch/texts.ts';
 import type { PlainRecord } from '../../../shared/checks.ts';
+import { KeptLists } from '../kept-lists.ts';
 import type { DispatchTools } from '../service/tools.ts';
 import { GroupBooks } from './books.ts';
 import { GroupRuns } from './group-runs.ts';
 import { GroupSends } from './group-sends.ts';
 import { parseDispatchMessage, parseWorkgroup } from './messages.ts';
-import { markOf } from './prompts.ts';
+import { directRequestPrompt, markOf } from './prompts.ts';
+import { askersIn } from './replies.ts';
 
 const session = (id: string) => ({ client_kind: 'oru-windows', session_id: id });
 const group = parseWorkgroup({
@@ -48,6 +51,7 @@ function member(inbox: PlainRecord[]) {
   } as unknown as DispatchTools;
   const runs = new GroupRuns({
     books,
+    known: new KeptLists('known'),
     unread: () => unread().length,
     readOne: () => {},
     running: () => false,
@@ -92,9 +96,48 @@ test('what the user has read while the session did nothing by itself is not done
   book.off = true;
   push(message('1'));
   reads.push('1');
+  runs.opened('s', '1');
   book.off = false;
   runs.check('s', { forced: true, pushed: true });
   await expect.poll(() => given).toEqual(['제목 2']);
+});
+
+test('what another member has read first is done here, too, and nothing of it waits for more to come', async () => {
+  const all = ['1', '2', '3'].map(id => message(id));
+  const { push, runs, reads, given } = member(all);
+  reads.push('1', '2', '3');
+  for (const each of all) push(each);
+  const runEnds = () => runs.check('s', { forced: true });
+  await expect.poll(() => runEnds() ?? given).toEqual(['제목 1', '제목 2', '제목 3']);
+});
+
+test('a member answers whoever has asked it, also outside its group, and writes to nobody else there', async () => {
+  const tools = () => ({ workgroups: async () => [group] }) as unknown as DispatchTools;
+  const answer = (to: string, kind = 'reply'): PlainRecord => ({
+    kind,
+    to: { kind: 'session', ...session(to) },
+  });
+  const ask = { id: 'm', kind: 'request', title: '제목', from: session('x') };
+  const received = directRequestPrompt(parseDispatchMessage(ask)!);
+  const from = { clientKind: 'oru-windows', sessionId: 'y', agent: '', workspace: '' };
+  const read = {
+    id: 'n',
+    kind: 'request',
+    title: 'To answer it',
+    body: received,
+    from,
+    links: [],
+    replyTo: '',
+    createdAt: '',
+  };
+  const attached = wrapDispatchRequest(read, '해 줘');
+  const books = new GroupBooks();
+  for (const address of [received, attached].flatMap(askersIn)) books.of('s').hear(address);
+  const sends = new GroupSends({ books, sendTool: () => 'send', tools });
+  const refused = [answer('x'), answer('y'), answer('z'), answer('x', 'request')].map(
+    async input => (await sends.guardSend('s', 'send', input)) !== null,
+  );
+  expect(await Promise.all(refused)).toEqual([false, false, true, true]);
 });
 
 test('an answer to the earlier of two requests goes out unasked, as far along the chain as its run', async () => {

@@ -1,20 +1,24 @@
 import type { DispatchSession } from '../../../shared/dispatch/records.ts';
 import type { Workgroup } from '../../../shared/dispatch/workgroups.ts';
 import { safeOneLine } from '../../../shared/text/safe-text.ts';
+import type { KeptLists } from '../kept-lists.ts';
 import type { RequestMemory } from '../request-memory.ts';
 import { pushedMessage } from '../service/push-stream.ts';
-import { type DispatchTools, inboxLimit } from '../service/tools.ts';
+import { type DispatchTools, inboxLimit, isRefusal } from '../service/tools.ts';
 import { autoRunRefusal, canAutoRun, takesGroupRequest } from './auto-run.ts';
-import type { GroupBook, GroupBooks, PushedBatch } from './books.ts';
+import type { GroupBook, GroupBooks } from './books.ts';
 import type { DispatchMessage } from './messages.ts';
 import { groupRequestPrompt } from './prompts.ts';
 import { handOffAllowanceFor } from './replies.ts';
 
 const mostFailures = 3;
 const retryMs = 2_000;
+const mostKnown = 200;
 
 export type GroupRunsDeps = {
   books: GroupBooks;
+  /** What a session has heard of and not dealt with: once another member has read it, no list names it any more. */
+  known: KeptLists<DispatchMessage>;
   /** Messages that nobody has read; null for a session that is not open or not announced. */
   unread(sessionId: string): number | null;
   /** One of them is read now. */
@@ -34,7 +38,7 @@ export type GroupRunsDeps = {
 type Why = {
   /** Looks even when nothing new is counted. */
   forced?: boolean;
-  /** Something has come, counted or not. */
+  /** Something may have come, counted or not. */
   pushed?: boolean;
 };
 
@@ -48,12 +52,33 @@ export class GroupRuns {
 
   /** A message for a group was pushed; what cannot be read of it is looked up in the inbox. */
   pushed(sessionId: string, data: string): void {
-    const book = this.deps.books.of(sessionId);
     const message = pushedMessage(data);
-    book.pushed ??= { messages: [], listInbox: false };
-    if (message) book.pushed.messages.push(message);
-    else book.pushed.listInbox = true;
+    if (message) this.learn(this.deps.books.of(sessionId), [message]);
     this.check(sessionId, { forced: true, pushed: true });
+  }
+
+  /** The session or its user has read the message: it is dealt with. */
+  opened(sessionId: string, messageId: string): void {
+    if (this.deps.books.of(sessionId).reading?.id !== messageId) this.settle(sessionId, messageId);
+  }
+
+  private learn({ sessionId, seen }: GroupBook, messages: DispatchMessage[]): void {
+    const { known } = this.deps;
+    const listed = new Map(messages.map(message => [message.id, message]));
+    // A push has no title.
+    const before = known
+      .of(sessionId)
+      .map(each => (each.title === '' ? (listed.get(each.id) ?? each) : each));
+    const news = messages.filter(({ id }) => !seen.has(id) && !before.some(each => each.id === id));
+    known.set(sessionId, [...before, ...news].slice(-mostKnown));
+  }
+
+  private settle(sessionId: string, messageId: string): void {
+    const { known } = this.deps;
+    known.set(
+      sessionId,
+      known.of(sessionId).filter(({ id }) => id !== messageId),
+    );
   }
 
   /** Looks whether there is something to do, and gives the session at most one request. */
@@ -64,7 +89,6 @@ export class GroupRuns {
       return;
     }
     if (this.isWanted(book, why)) void this.look(book);
-    else book.pushed = null;
   }
 
   private isWanted(book: GroupBook, { forced, pushed }: Why): boolean {
@@ -72,14 +96,15 @@ export class GroupRuns {
     const unread = this.deps.unread(sessionId);
     if (unread === null) return false;
     const isDue = this.deps.memory.due(sessionId).length > 0;
-    if (unread === 0 && !pushed && !isDue) return false;
+    const isLeft = unread > 0 || isDue || this.deps.known.of(sessionId).length > 0;
+    if (!isLeft && !pushed) return false;
     if (book.off) {
       const text = '그룹 메시지가 왔지만 이 세션의 자동 처리가 꺼져 있어 실행하지 않습니다';
-      this.deps.tell(sessionId, 'wait:off', text);
+      if (isLeft) this.deps.tell(sessionId, 'wait:off', text);
       return false;
     }
     const hasRoleNow = book.needsRole && this.deps.persona(sessionId) !== '';
-    return forced === true || hasRoleNow || isDue || unread > book.looked;
+    return forced === true || hasRoleNow || isDue || book.gaveUp || unread > book.looked;
   }
 
   private async look(book: GroupBook): Promise<void> {
@@ -90,24 +115,21 @@ export class GroupRuns {
         book.groups = await tools.workgroups();
         book.looked = unread;
         if (this.deps.persona(book.sessionId) !== '') book.needsRole = false;
-        const { pushed } = book;
-        book.pushed = null;
         const due = this.deps.memory.due(book.sessionId);
         if (book.groups.length === 0) return this.deps.memory.settle(book.sessionId, due);
-        await this.takeFirst(book, tools, await candidates(book, tools, pushed, due));
+        await this.takeFirst(book, tools, await tools.inboxForGroups(), await nowTrusted(tools, due));
       });
       book.failures = 0;
-    } catch {
+      book.gaveUp = false;
+    } catch (error) {
       book.failures = book.failures === mostFailures ? 0 : book.failures + 1;
       if (book.failures > 0) this.lookLater(book);
-      else this.giveUp(book);
+      else this.giveUp(book, error);
     } finally {
       book.checking = false;
       if (book.checkAgain) {
         book.checkAgain = false;
         this.check(book.sessionId, { forced: true, pushed: true });
-      } else {
-        book.pushed = null;
       }
     }
   }
@@ -117,24 +139,61 @@ export class GroupRuns {
     setTimeout(again, this.deps.retryMs ?? retryMs).unref();
   }
 
-  private giveUp(book: GroupBook): void {
+  /** Without an answer from the service the request still waits for the next look. */
+  private giveUp(book: GroupBook, error: unknown): void {
     const { reading, groups, sessionId } = book;
+    book.gaveUp = true;
     if (!reading) return;
     book.reading = null;
+    const isOver = isRefusal(error);
+    if (isOver) {
+      this.settle(sessionId, reading.id);
+      book.checkAgain = true;
+    }
     const sender = canAutoRun(reading, groups)?.from.alias ?? '';
-    const text = `그룹 요청이 왔지만 읽지 못해 실행하지 않습니다 · ${safeOneLine(`${sender}: ${reading.title}`)}`;
-    this.deps.tell(sessionId, `msg:${reading.id}:read`, text);
+    const why = isOver ? '읽지 못해 실행하지 않습니다' : '아직 읽지 못했습니다. 서버에 닿으면 다시 읽습니다';
+    const text = `그룹 요청이 왔지만 ${why} · ${safeOneLine(`${sender}: ${reading.title}`)}`;
+    this.deps.tell(sessionId, `msg:${reading.id}:${isOver ? 'read' : 'wait'}`, text);
   }
 
-  private async takeFirst(book: GroupBook, tools: DispatchTools, messages: DispatchMessage[]): Promise<void> {
+  /**
+   * What there is to look at. A push does not say whose keys are new, and reading takes a request out of the inbox, where
+   * the user could look at it: so what still lies there is taken from there.
+   */
+  private candidates(
+    book: GroupBook,
+    unread: DispatchMessage[],
+    trusted: DispatchMessage[],
+  ): DispatchMessage[] {
+    this.learn(
+      book,
+      unread.filter(message => canAutoRun(message, book.groups)),
+    );
+    const known = this.deps.known.of(book.sessionId);
+    const others = [
+      ...known,
+      ...trusted.filter(({ id }) => !known.some(message => message.id === id)),
+    ].filter(({ id }) => !unread.some(message => message.id === id));
+    // A full list ends before what came last.
+    const all = unread.length < inboxLimit ? [...others, ...unread] : [...unread, ...others];
+    return all.filter(({ id }) => !book.seen.has(id));
+  }
+
+  private async takeFirst(
+    book: GroupBook,
+    tools: DispatchTools,
+    unread: DispatchMessage[],
+    trusted: DispatchMessage[],
+  ): Promise<void> {
     const { deps } = this;
-    for (const listed of messages.filter(({ id }) => !book.seen.has(id))) {
+    for (const listed of this.candidates(book, unread, trusted)) {
       const { sessionId } = book;
       const key = `msg:${listed.id}`;
       const found = canAutoRun(listed, book.groups);
       if (!found) {
         const refusal = autoRunRefusal(listed, book.groups);
         if (refusal) deps.tell(sessionId, key, refusal);
+        this.settle(sessionId, listed.id);
         if (refusal && listed.newDevice) deps.memory.wait(sessionId, listed);
         else if (listed.envelope !== '') deps.memory.settle(sessionId, [listed.id]);
         continue;
@@ -152,6 +211,8 @@ export class GroupRuns {
       const other = takesGroupRequest(listed, group, from, persona, active as DispatchSession[]);
       if (other !== null) {
         book.seen.add(listed.id);
+        this.settle(sessionId, listed.id);
+        deps.memory.settle(sessionId, [listed.id]);
         const text = `그룹 요청이 왔지만 같은 담당(${persona})의 ${safeOneLine(other)}가 처리합니다. 이 세션은 건너뜁니다`;
         deps.tell(sessionId, key, text);
         continue;
@@ -162,14 +223,20 @@ export class GroupRuns {
       book.reading = null;
       const checked = canAutoRun(message, book.groups);
       book.seen.add(listed.id);
-      deps.readOne(book.sessionId);
+      if (unread.includes(listed)) deps.readOne(book.sessionId);
       book.looked = deps.unread(book.sessionId) ?? 0;
       if (checked?.group.id === group.id && checked.from.alias === from.alias) {
         // The service may show again what was done, or show it to others.
-        if (!deps.memory.give(book.sessionId, message)) continue;
+        if (!deps.memory.give(book.sessionId, message)) {
+          this.settle(book.sessionId, listed.id);
+          continue;
+        }
         this.run(book, message, group, persona);
+        // Last: until the session has it, the next start of the program has to know of it.
+        this.settle(book.sessionId, listed.id);
         return;
       }
+      this.settle(book.sessionId, listed.id);
       if (message.newDevice) {
         deps.memory.wait(book.sessionId, message);
         book.seen.delete(listed.id);
@@ -202,24 +269,6 @@ export class GroupRuns {
   }
 }
 
-/**
- * What there is to look at. A push does not say whose keys are new, and reading takes a request out of the inbox, where
- * the user could look at it: so what may run is taken from there.
- */
-async function candidates(
-  { groups, reading }: GroupBook,
-  tools: DispatchTools,
-  pushed: PushedBatch | null,
-  due: string[],
-): Promise<DispatchMessage[]> {
-  const known = pushed && !pushed.listInbox ? pushed.messages : [];
-  const isIdle = !reading && due.length === 0;
-  if (isIdle && known.length > 0 && !known.some(message => canAutoRun(message, groups))) return known;
-  const listed = await tools.inboxForGroups();
-  // What the user has opened before he said yes to its device is in no list any more.
-  const opened = due.filter(id => !listed.some(each => each.id === id));
-  const again = await Promise.all(opened.map(id => tools.readForGroups(id).catch(() => [])));
-  // A full list ends before what came last.
-  const more = [...(reading ? [reading] : []), ...again.flat(), ...(listed.length < inboxLimit ? [] : known)];
-  return [...more.filter(({ id }) => !listed.some(each => each.id === id)), ...listed];
-}
+/** What the user has opened, or a push has told of, before he said yes to its device: no list names it any more. */
+const nowTrusted = async (tools: DispatchTools, due: string[]): Promise<DispatchMessage[]> =>
+  (await Promise.all(due.map(id => tools.readForGroups(id).catch(() => [])))).flat();

@@ -48,8 +48,9 @@ export class GroupSends {
     const isInside =
       (to.kind === 'workgroup' || to.kind === 'workgroup_member') &&
       groups.some(({ id }) => id === to.workgroup_id);
-    if (!isInside) return outsideText(groups);
-    const hop = this.deps.books.of(sessionId).chainHop;
+    const book = this.deps.books.of(sessionId);
+    if (!isInside) return book.isAnswer(input) ? null : outsideText(groups);
+    const hop = book.chainHop;
     const groupId = textIn(to, 'workgroup_id');
     const extensions = isRecord(input.extensions) ? input.extensions : {};
     const { execution } = extensions;

@@ -1,5 +1,6 @@
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
-import { chainLimit, type Workgroup } from '../../../shared/dispatch/workgroups.ts';
+import { chainLimit, type SessionAddress, type Workgroup } from '../../../shared/dispatch/workgroups.ts';
+import { textOf } from '../../../shared/loose-json.ts';
 import { markOf } from './prompts.ts';
 
 /** The answer that a session owes for a request it was given. */
@@ -8,19 +9,36 @@ export type PendingGroupReply = { requestId: string; groupId: string; alias: str
 const asked =
   /^<\/dispatch-request>\n\n(?:.*\n)?.*?reply_to ("(?:[^"\\]|\\.)*"), to (\{[^{}]*\})(?:, .*?"hop":(\d+))?/gm;
 
-/** The answers owed for the requests of a group in this prompt: it outlives the program that has noted them. */
-export function owedRepliesIn(prompt: string): PendingGroupReply[] {
-  return [...prompt.matchAll(asked)].flatMap(([, requestId, address, hop]) => {
+/** As the page words it for a request that its user has opened; nothing of the request itself comes before it. */
+const opened =
+  /^<dispatch-request .*\n.*\nTo answer it, call dispatch_send with kind "reply", reply_to ("(?:[^"\\]|\\.)*") and to (\{[^{}]*\})\.\n/;
+
+/** How the requests in a prompt are to be answered: it outlives the program that has written it. */
+export function requestsIn(prompt: string): { requestId: string; to: PlainRecord; hop?: number }[] {
+  const found = [...prompt.matchAll(asked), ...[prompt.match(opened)].filter(match => match !== null)];
+  return found.flatMap(([, requestId, address, hop]) => {
     try {
-      const { kind, workgroup_id: groupId, alias } = JSON.parse(address!);
-      if (kind !== 'workgroup_member') return [];
-      const asking = hop === undefined ? chainLimit - 1 : Number(hop) - 1;
-      return [{ requestId: JSON.parse(requestId!), groupId, alias, hop: asking }];
+      const place = hop === undefined ? {} : { hop: Number(hop) };
+      return [{ requestId: JSON.parse(requestId!), to: JSON.parse(address!), ...place }];
     } catch {
       return [];
     }
   });
 }
+
+/** The answers owed for the requests of a group in this prompt. */
+export const owedRepliesIn = (prompt: string): PendingGroupReply[] =>
+  requestsIn(prompt).flatMap(({ requestId, to, hop = chainLimit }) =>
+    to.kind === 'workgroup_member'
+      ? [{ requestId, groupId: textOf(to.workgroup_id), alias: textOf(to.alias), hop: hop - 1 }]
+      : [],
+  );
+
+/** Who has asked for something with this prompt, and is no member of a group. */
+export const askersIn = (prompt: string): SessionAddress[] =>
+  (prompt.startsWith('<dispatch-request ') ? requestsIn(prompt) : []).flatMap(({ to }) =>
+    to.kind === 'session' ? [{ clientKind: textOf(to.client_kind), sessionId: textOf(to.session_id) }] : [],
+  );
 
 /** What an orchestrator may still hand on without a question to the user. */
 export type HandOffAllowance = { groupId: string; others: string[]; hop: number; left: number };

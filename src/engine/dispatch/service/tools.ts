@@ -43,9 +43,15 @@ export function dispatchErrorText(text: string): string {
   return message ? `${message} (${answer.error})` : answer.error;
 }
 
+class Refusal extends Error {}
+
+/** The service has refused it for good: to ask again would change nothing. */
+export const isRefusal = (error: unknown): boolean =>
+  error instanceof Refusal && !error.message.includes('inactive_session');
+
 /** The record that a tool answers, or an error in its words. */
 export function answerOf(tool: string, { text, isError }: McpCallResult): PlainRecord {
-  if (isError) throw new Error(dispatchErrorText(text));
+  if (isError) throw new Refusal(dispatchErrorText(text));
   const answer = parseRecord(text);
   if (!answer) throw new Error(`${tool}의 답을 읽지 못했습니다`);
   return answer;

@@ -15,6 +15,8 @@ export type SessionMeta = {
   /** Empty when no model was available at creation. */
   model: string;
   permission_mode: PermissionMode;
+  /** What other sessions ask waits for the user: none of it runs by itself. */
+  requests_wait?: boolean;
   session_allowed_tools: string[];
   title?: string;
   updated_at: string;

@@ -1,7 +1,13 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { OrchestratorChannel, orchNotConnectedText, type StreamHandlers } from './channel.ts';
 import type { OrchCall } from './queue.ts';
-import { fillReplyHop, resolveOrchProduct } from './requests.ts';
+import {
+  fillReplyHop,
+  orchRefusals,
+  orchRequestPrompt,
+  parseOrchRequest,
+  resolveOrchProduct,
+} from './requests.ts';
 
 type Listed = { id: string; hop?: number; body?: string; from?: object };
 
@@ -108,6 +114,18 @@ test('requests that are too long for one input, or meet a run, go one after anot
   expect(notices.at(-1)).toMatch(
     /^into this run at its next step: a request from shop \(workgroup g9, hop 0\)/,
   );
+});
+
+test('whoever has asked for what a hook refuses hears of it; an answer is not answered', () => {
+  const prompts = [request({ id: 'r.1', hop: 2 }), { ...request({ id: 'r2' }), kind: 'reply' }].map(each =>
+    orchRequestPrompt(parseOrchRequest(each), 'app', false),
+  );
+  expect(orchRefusals(prompts.join('\n\n'), 'not here')).toEqual([
+    {
+      ...{ to: { product: 'shop', workgroup_id: 'g9' }, kind: 'reply', reply_to: 'r.1', hop: 3 },
+      ...{ title: 'not done', body: expect.stringContaining('not here') },
+    },
+  ]);
 });
 
 test('a failure is told once and tried again, also while the stream is up', async () => {

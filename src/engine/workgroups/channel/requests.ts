@@ -116,6 +116,20 @@ export function orchRequestPrompt(request: OrchestratorRequest, product: string,
   ].join('\n');
 }
 
+const asked =
+  /^<\/orchestrator-request>\n\n(?!This answers ).*?with to (\{[^{}]*\}), kind "reply", reply_to ("(?:[^"\\]|\\.)*"), hop (\d+)/gm;
+
+/** Answers to the requests in a prompt that is not carried out. */
+export const orchRefusals = (prompt: string, why: string): PlainRecord[] =>
+  [...prompt.matchAll(asked)].map(([, to, id, hop]) => ({
+    to: parseRecord(to!),
+    kind: 'reply',
+    reply_to: textIn(parseRecord(`{"id":${id}}`) ?? {}, 'id'),
+    hop: Number(hop),
+    title: 'not done',
+    body: `A hook of the receiving session has blocked the request: ${why}`,
+  }));
+
 /** An answer takes its place in the chain of the request, unless the model has named one. */
 export function fillReplyHop(replies: ReadonlyMap<string, number>, input: PlainRecord): PlainRecord {
   const hop = replies.get(textIn(input, 'reply_to'));

@@ -52,6 +52,8 @@ test('of several orchestrators in one folder one takes turns, whatever program t
   here.turns.close('a2');
   expect(there.turns.enter('c', '/work/app')).toBeNull();
   expect(here.turns.enter('b', '/work/app')).toBe('');
+  // Opened again, its loop waits like any other.
+  expect(here.turns.enter('a2', '/work/app')).toBe(orchestratorWaitText);
   there.kill();
   expect(here.turns.enter('b', '/work/app')).toBeNull();
   const again = program();

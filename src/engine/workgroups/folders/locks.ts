@@ -66,8 +66,10 @@ export class OrchestratorLocks {
     for (const id of this.told) if (!this.active.has(id)) this.told.delete(id);
   }
 
+  /** Its loop may outlive it, and goes on when the session is opened again. */
   close(sessionId: string): void {
-    this.sync([...this.active].filter(id => id !== sessionId));
+    this.locks.releaseWhere(id => id === sessionId);
+    this.told.delete(sessionId);
   }
 
   /** The session goes on under another id. */

@@ -108,6 +108,10 @@ const shortRules = `1) 먼저 상황을 고른다. 해당하는 것을 모두, �
 /** The whole instruction. What stands in the list of members is taken as it is, also a "$". */
 export const orchestratorTurnText = (members: string): string => fullText.replace(membersSlot, () => members);
 
+/** The short one refers to it. */
+export const isWholeTurn = (text: string): boolean =>
+  text.startsWith(fullText.slice(0, fullText.indexOf('\n')));
+
 /** For the turns after it, as long as the whole one stands in the conversation. */
 export const orchestratorShortText = (members: string): string =>
   `${orchestratorTurnTitle} (프로그램에 들어 있는 지시의 짧은 판. 규칙은 이 세션 앞쪽에 있는 같은 제목의 전문을 따른다)\n\n담당:\n${members}\n\n${shortRules}`;

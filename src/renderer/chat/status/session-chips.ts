@@ -39,9 +39,10 @@ export function sessionChips(
   });
 }
 
-/** None for a session that nobody else can see. */
+/** None for a session that nobody on another computer can see, unless one of this computer has written to it. */
 function dispatchChipOf({ session, link, unread }: DispatchState): DispatchChip | null {
   const state = unread > 0 ? ' unread' : link === 'offline' ? ' offline' : '';
   const opens = unread > 0 ? 'inbox' : 'dispatchSessions';
-  return session && { ...dispatchChip(session, link, unread), className: `dispatch${state}`, opens };
+  if (!session && unread === 0) return null;
+  return { ...dispatchChip(session, link, unread), className: `dispatch${state}`, opens };
 }

@@ -1,0 +1,96 @@
+import type { PlainRecord } from '../../shared/checks.ts';
+import type { McpCallResult } from '../mcp/connection.ts';
+import { success } from './bus/messages.ts';
+import type { KeptLists } from './kept-lists.ts';
+
+const mostAnswers = 20;
+const longestMs = 7 * 24 * 60 * 60 * 1_000;
+const nobody = 'no active session has that address';
+
+export const keptText =
+  'kept: nobody can be reached there now, and the answer goes out by itself as soon as that session is there again. Do not send it again';
+
+export type KeptAnswer = { since: number; input: PlainRecord };
+
+export type KeptAnswersDeps = {
+  kept: KeptLists<KeptAnswer>;
+  /** Fails when it did not go out. */
+  send(sessionId: string, input: PlainRecord): Promise<unknown>;
+  /** The message answers somebody who has asked: no address that a model has made up. */
+  isAnswer(sessionId: string, message: PlainRecord): boolean;
+  /** The sessions that are here. */
+  sessions(): string[];
+  everyMs?: number;
+};
+
+/** Answers that find nobody: whoever has asked, and is away for a while, gets them when he is back. */
+export class KeptAnswers {
+  private readonly deps: KeptAnswersDeps;
+  private timer: NodeJS.Timeout | null = null;
+  /** Those that are sent once more: they are kept already. */
+  private readonly again = new Set<PlainRecord>();
+
+  constructor(deps: KeptAnswersDeps) {
+    this.deps = deps;
+  }
+
+  /** Carries out a call of a dispatch tool. `isOut` tells whether the message may have left this computer. */
+  async sent(
+    sessionId: string | null,
+    tool: string,
+    input: PlainRecord,
+    work: () => Promise<McpCallResult>,
+    isOut: () => boolean,
+  ): Promise<McpCallResult> {
+    if (tool !== 'dispatch_send' || sessionId === null || this.again.has(input)) return work();
+    if (!this.deps.isAnswer(sessionId, input)) return work();
+    try {
+      const answer = await work();
+      if (!answer.isError || !answer.text.includes(nobody)) return answer;
+    } catch (error) {
+      const isStopped = error instanceof Error && error.name === 'AbortError';
+      if (isOut() || isStopped) throw error;
+    }
+    const { kept } = this.deps;
+    kept.set(sessionId, [...kept.of(sessionId), { since: Date.now(), input }].slice(-mostAnswers));
+    this.look();
+    return success({ recipients: [], oru_e2e: keptText });
+  }
+
+  /** Tries again for as long as there are any. */
+  look(): void {
+    this.timer ??= setInterval(() => void this.sendAll(), this.deps.everyMs ?? 20_000).unref();
+  }
+
+  private async sendAll(): Promise<void> {
+    const { kept, sessions } = this.deps;
+    const waiting = sessions().filter(id => kept.of(id).length > 0);
+    if (waiting.length === 0 && this.timer) {
+      clearInterval(this.timer);
+      this.timer = null;
+    }
+    await Promise.all(waiting.map(id => this.sendFrom(id)));
+  }
+
+  /** Until one does not go out: it stands behind the others then, which may be for somebody else. */
+  private async sendFrom(sessionId: string): Promise<void> {
+    const { kept, send } = this.deps;
+    for (;;) {
+      const [first] = kept.of(sessionId);
+      if (!first || this.again.has(first.input)) return;
+      this.again.add(first.input);
+      const isSent = await send(sessionId, first.input).then(
+        () => true,
+        () => false,
+      );
+      this.again.delete(first.input);
+      const isOver = isSent || Date.now() - first.since > longestMs;
+      // The session may go on under another id by now.
+      for (const id of [sessionId, ...this.deps.sessions()]) {
+        const others = kept.of(id).filter(answer => answer !== first);
+        if (others.length < kept.of(id).length) kept.set(id, isOver ? others : [...others, first]);
+      }
+      if (!isSent) return;
+    }
+  }
+}

@@ -103,6 +103,14 @@ async function ended(pid: number): Promise<void> {
   assert.equal(isRunning(pid), false, `process ${pid} still runs`);
 }
 
+const wideLines = [
+  'C:\\folder\\'.repeat(25),
+  JSON.stringify({ 이름: '가나다 라'.repeat(50) }),
+  // As many characters as the terminal has columns.
+  `가나다${'x'.repeat(97)}`,
+  'end',
+];
+
 const roles: { [name: string]: () => unknown } = {
   stay: () => {
     say(process.pid);
@@ -169,7 +177,7 @@ const roles: { [name: string]: () => unknown } = {
     });
   },
   flood: () => process.stdout.write('가힣'.repeat(100_000)),
-  wide: () => say(`${'C:\\folder\\'.repeat(25)}\nend`),
+  wide: () => wideLines.forEach(say),
   // A command that starts a server and forgets it.
   leave: () => {
     const stdio = ['ignore', 'inherit', 'inherit'] as const;
@@ -529,9 +537,9 @@ function runSuite() {
     await until(() => !threads(), 'the consoles are closed');
   });
 
-  test('a line that is longer than its terminal comes whole', async () => {
+  test('lines that are longer than their terminal come whole', async () => {
     const { raw } = await runInTerminal('wide').result;
-    assert.equal(plainTerminalText(raw).trim(), `${'C:\\folder\\'.repeat(25)}\nend`);
+    assert.deepEqual(plainTerminalText(raw).trim().split('\n'), wideLines);
   });
 
   test('a command in pipes gives every syllable', async () => {

@@ -23,6 +23,7 @@ test.each([
   [`"${syllables(49)}\r\n${syllables(49)}\r\n나`, `"${syllables(98)}\n나`],
   [`"${syllables(49)} \r\n나머지"`, `"${syllables(49)}나머지"`],
   [`ab${syllables(48)}  \r\n나머지`, `ab${syllables(48)} 나머지`],
+  [`"abc":  "${syllables(45)}\r\n${syllables(9)}"`, `"abc":  "${syllables(54)}"`],
   [`${x(99)} \r\nand`, `${x(99)} and`],
   // Lines that end where it looks like that: of a table, and with blanks that only fill the row.
   [`${x(98)}…\r\n가\r\n나${' '.repeat(95)}12\r\n다`, `${x(98)}…\n가\n나${' '.repeat(95)}12\n다`],

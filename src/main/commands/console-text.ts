@@ -6,6 +6,7 @@ const plain = /[^\0-\x08\n-\x1f]+/y;
 const settings = /(?:\x1b\[[\d;?]*[hlmKX])+/y;
 const lineEnd = /(?:\r(?:\x1b\[[\d;?]*[hlm])*)?\n/y;
 const kinds = [plain, settings, lineEnd];
+const cursorShown = /\x1b\[\?25[hl]/y;
 
 /**
  * What the console of Windows has written, as lines. The console knows only rows, and has ways that plain text knows
@@ -14,9 +15,13 @@ const kinds = [plain, settings, lineEnd];
  *   "onetwo". Here they are line ends and blanks again. Moves to what has been written before stay.
  * - Several versions end a line wherever it reaches the edge. Here such rows are one line again. Behind a line that
  *   really ends there comes an empty row.
+ *
+ * Wine, on which the application is tried without a Windows, gives every character one column and has no such empty
+ * row. But it shows or hides the cursor between what a program writes and what it writes next.
  */
-export function consoleText(raw: string, size: TerminalSize): string {
-  const rows = new ConsoleRows(size);
+export function consoleText(raw: string, size: TerminalSize, ofWine = false): string {
+  const measure = ofWine ? () => 1 : columnsOf;
+  const rows = new ConsoleRows(size, measure);
   let text = '';
   let taken = 0;
   let at = 0;
@@ -28,8 +33,9 @@ export function consoleText(raw: string, size: TerminalSize): string {
     const part = raw.slice(start, at);
     let instead: string | null = null;
     if (kind === plain) rows.write(part);
-    else if (kind === lineEnd) instead = rows.end(startsWide(raw, at));
-    else if (!kind) instead = rows.follow(part, startsWide(raw, at));
+    else if (kind === lineEnd && ofWine && startsAt(cursorShown, raw, at)) rows.endLine();
+    else if (kind === lineEnd) instead = rows.end(startsWide(raw, at, measure));
+    else if (!kind) instead = rows.follow(part, startsWide(raw, at, measure));
     if (instead === null) continue;
     text += raw.slice(taken, start) + instead;
     taken = at;
@@ -44,10 +50,13 @@ function startsAt(pattern: RegExp, text: string, at: number): boolean {
 }
 
 /** Whether the next character takes two columns. */
-function startsWide(raw: string, at: number): boolean {
+function startsWide(raw: string, at: number, measure: Measure): boolean {
   const next = startsAt(settings, raw, at) ? settings.lastIndex : at;
-  return columnsOf(raw.codePointAt(next) ?? 0) === 2;
+  return measure(raw.codePointAt(next) ?? 0) === 2;
 }
+
+/** How many columns the console gives to a character. */
+type Measure = (code: number) => number;
 
 /** Syllables, Chinese characters and their signs, and pictures are wide. */
 function columnsOf(code: number): number {
@@ -68,12 +77,13 @@ const cursorMove = /^\x1b\[(\d*)(?:;(\d*))?([CH])$/;
 /** No terminal is larger: who goes further only wants to know where it ends. */
 const mostRows = 500;
 const mostColumns = 1_000;
-/** How rows of a table end: with a cut text, or with a number at the right. */
-const tableEnd = /(?:…|\.\.\.| {2}\S+)$/;
+/** How rows of a table end: with a cut text, or with a number at the right. JSON, too, has two blanks: behind colons. */
+const tableEnd = /(?:…|\.\.\.|(?<!:) {2}\S+)$/;
 
 /** Follows the cursor. Where plain text would lose something, the answer stands in place of what was written. */
 class ConsoleRows {
   private readonly size: TerminalSize;
+  private readonly measure: Measure;
   private row = 1;
   private lowest = 1;
   private column = 0;
@@ -82,15 +92,16 @@ class ConsoleRows {
   /** The row belongs to the line above. */
   private continues = false;
 
-  constructor(size: TerminalSize) {
+  constructor(size: TerminalSize, measure: Measure) {
     this.size = size;
+    this.measure = measure;
   }
 
   write(run: string) {
     let start = 0;
     for (let at = 0; at < run.length; at += 1) {
       const code = run.codePointAt(at)!;
-      const columns = columnsOf(code);
+      const columns = this.measure(code);
       // Other versions leave it to the terminal to go on in the next row.
       if (this.column + columns > this.size.columns) {
         this.enter(this.row + 1, true);
@@ -100,6 +111,10 @@ class ConsoleRows {
       if (code > 0xffff) at += 1;
     }
     this.written += run.slice(start);
+  }
+
+  endLine() {
+    this.enter(this.row + 1, false);
   }
 
   end(nextIsWide: boolean): string | null {
@@ -118,7 +133,7 @@ class ConsoleRows {
       return this.continues ? '\b'.repeat([...written].length) : null;
     }
     if (sequence === '\b' && written !== '') {
-      this.column -= columnsOf(written.charCodeAt(written.length - 1));
+      this.column -= this.measure(written.charCodeAt(written.length - 1));
       this.written = written.slice(0, -1);
     }
     const [, first = '', second = '', kind = ''] = cursorMove.exec(sequence) ?? [];

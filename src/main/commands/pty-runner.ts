@@ -24,6 +24,9 @@ const promptTail = 1_024;
 /** PowerShell cuts its tables at the edge. */
 const leastColumns = 100;
 
+/** Wine tells every program where its settings lie. */
+const onWine = process.env.WINECONFIGDIR !== undefined;
+
 const dim = (text: string) => `\x1b[2m${text}\x1b[0m\r\n`;
 
 export type PtyRunnerDeps = RunnerDeps & {
@@ -207,7 +210,7 @@ function plainLines({ output, size }: Run): string {
   if (process.platform !== 'win32') return output.text;
   // It may be longer than what was written.
   const lines = commandOutput();
-  lines.add(consoleText(output.text, size));
+  lines.add(consoleText(output.text, size, onWine));
   return lines.text;
 }
 

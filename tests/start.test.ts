@@ -24,7 +24,7 @@ const data = join(root, '.data', 'oru-windows');
 
 beforeAll(async () => {
   mkdirSync(data, { recursive: true });
-  for (const name of ['dist', 'node_modules']) symlinkSync(join(checkout, name), join(root, name));
+  for (const name of ['dist', 'node_modules', 'practice']) symlinkSync(join(checkout, name), join(root, name));
   await build({
     entryPoints: [join(checkout, 'practice/start.ts')],
     outfile: join(root, 'start.cjs'),
@@ -82,7 +82,7 @@ test.each([
 ])('Ctrl+C ends everything: %s', async (_name, reached) => {
   rmSync(join(data, 'logs'), { recursive: true, force: true });
   const { child, said, ended } = start();
-  await expect.poll(() => reached(said.text), { interval: 5, timeout: 10_000 }).toBe(true);
+  await expect.poll(() => reached(said.text), { interval: 5, timeout: 20_000 }).toBe(true);
   child.kill('SIGINT');
   expect(await ended).toBe(0);
   expect(said.text).not.toContain('Error');

@@ -80,6 +80,8 @@ test.each<[Setup, Call, string]>([
   [{ ...atHome, cwd: 'C:\\' }, write(`Users\\KIM\\${startup}\\a.cmd`), 'ask protected'],
   [atHome, write('OneDrive\\문서\\WindowsPowerShell\\profile.ps1'), 'ask protected'],
   [atHome, write('repos\\PowerShell\\README.md'), 'allow mode'],
+  [atHome, write('vimfiles\\plugin\\a.vim'), 'ask protected'],
+  [atHome, write('miniconda3\\Lib\\site-packages\\a.pth'), 'ask protected'],
   [{ ...atHome, tempDir: `${home}\\AppData\\Local\\Temp` }, write('AppData\\Local\\Temp\\a'), 'allow mode'],
   [{ ...atHome, cwd: `${home}\\.dotfiles` }, write('a'), 'allow mode'],
   [{ ...atHome, mode: 'bypassPermissions' }, write('.bashrc'), 'allow mode'],
@@ -251,6 +253,16 @@ test.each<[Setup, Call, string]>([
   const protectedFolders = [join(root, 'data', 'agents')];
   const { decision, source } = checker({ ...here, protectedFolders, ...setup }).check(tool, input);
   expect(`${decision} ${source}`).toBe(expected);
+});
+
+test('a server at a path with blanks in it is run from there alone', () => {
+  mkdirSync(join(root, 'my tools'));
+  writeFileSync(join(root, 'my tools', 'lint.js'), '');
+  const sources = ['my tools/lint.js', 'my-node lint.js'].map(command => {
+    const ownCommands = [`node ${join(root, command)}`];
+    return checker({ ...here, mode: 'acceptEdits', ownCommands }).check(...write('lint.js')).source;
+  });
+  expect(sources).toEqual(['mode', 'plant']);
 });
 
 test.each([

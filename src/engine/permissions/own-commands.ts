@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import type { PlatformKind } from '../../shared/paths.ts';
 
 /** "eslint.config.js", ".prettierrc" and "Makefile" are read, and most of them run, by the program they are named for. */
@@ -8,6 +9,16 @@ const absoluteFolder = {
   win32: /(?:^|[\s=]|(?:^|[\s=,:[])["'])([a-z]:[\\/][^\s"'=]*|[\\/]{2}[^\s"'=]*)$/i,
   posix: /(?:^|[\s=]|(?:^|[\s=,:[])["'])(\/[^\s"'=]*)$/,
 };
+
+const absoluteStart = { win32: /(?<![^\s"'=])[a-z]:[\\/]/gi, posix: /(?<![^\s"'=])\//g };
+
+/** The file that a command names there by an absolute path with blanks in it, as in "C:\Program Files". */
+function spacedFile(before: string, name: string, platform: PlatformKind): string | null {
+  const start = [...before.matchAll(absoluteStart[platform])].at(-1)?.index;
+  const file = start === undefined ? '' : before.slice(start) + name;
+  // Else it is a program, and what that is to run.
+  return /\s/.test(file) && !/["']/.test(file) && existsSync(file) ? file : null;
+}
 
 /**
  * Whether one of these commands runs the file. Told by its name alone where a command does not say the whole path: it
@@ -23,8 +34,10 @@ export function isRunBy(
   const program = namedForProgram.exec(name)?.[1];
   return commands.some(command => {
     const named = placesOf(name, command).some(({ index, 0: written }) => {
-      const [, folder] = absoluteFolder[platform].exec(command.slice(0, index)) ?? [];
-      return folder === undefined || isFile(folder + written);
+      const before = command.slice(0, index);
+      const [, folder] = absoluteFolder[platform].exec(before) ?? [];
+      const file = folder === undefined ? spacedFile(before, written, platform) : folder + written;
+      return file === null || isFile(file);
     });
     return named || (program !== undefined && placesOf(program, command).some(isReader));
   });

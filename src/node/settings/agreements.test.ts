@@ -64,10 +64,17 @@ test.each<[object, object, string[]]>([
     { mcp_servers: [{ name: 'off', disabled: true }] },
     ['MCP 서버 db: node db.js -v [NODE_OPTIONS]', 'MCP 서버 web: https://tools.example.com/mcp'],
   ],
-  [{ mcp_servers: [{ name: 'db', command: 'x' }] }, {}, ['MCP 서버 db: x']],
+  // What is no text is passed over when the server is started, too.
+  [{ mcp_servers: [{ name: 'db', command: 'sh', args: ['-c', 'x', 1] }] }, {}, ['MCP 서버 db: sh -c x']],
   [
     { lsp: { go: { command: './gopls' }, rust: null, cpp: { enabled: false } } },
     { lsp: { rust: null, cpp: { enabled: false } } },
+    ['언어 서버 go: ./gopls'],
+  ],
+  // The folder's other file may switch it on.
+  [
+    { lsp: { go: { enabled: false, command: './gopls' } } },
+    { lsp: { go: { enabled: false } } },
     ['언어 서버 go: ./gopls'],
   ],
   [{ lsp: false, telemetry: { enabled: false } }, { lsp: false, telemetry: { enabled: false } }, []],

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { isRecord, listOf, type PlainRecord, text } from '../../shared/checks.ts';
+import { isRecord, type PlainRecord, text } from '../../shared/checks.ts';
 
 /** Something in a folder's own settings that starts, reaches or allows something: it counts only after a yes. */
 export type GuardedEntry = {
@@ -13,6 +13,8 @@ export type GuardedEntry = {
 type Guard = {
   /** What needs no yes, since it only switches something off. */
   free?: (value: unknown) => boolean;
+  /** What counts of an entry before the yes. */
+  before?: (value: unknown) => unknown;
   /** For each member or item. */
   each?: Guard;
   /** For the members named here. All others are free. */
@@ -21,13 +23,18 @@ type Guard = {
 
 const entry: Guard = {};
 const unless = (...values: unknown[]): Guard => ({ free: value => values.includes(value) });
-const isOff = (value: unknown) => value === null || (isRecord(value) && value.enabled === false);
+const isOff = (value: unknown): value is PlainRecord => isRecord(value) && value.enabled === false;
+/** What else it says would hold as soon as the folder's other file switches it on. */
+const isOnlyOff = (value: unknown) => value === null || (isOff(value) && Object.keys(value).length === 1);
 
 const guards: Guard = {
   of: {
     hooks: { ...unless(null), each: { each: entry } },
     mcp_servers: { each: { free: server => isRecord(server) && server.disabled === true } },
-    lsp: { ...unless(false), each: { free: isOff } },
+    lsp: {
+      ...unless(false),
+      each: { free: isOnlyOff, before: value => (isOff(value) ? { enabled: false } : undefined) },
+    },
     permissions: {
       of: { allow: { each: entry }, disableBypassPermissionsMode: unless(true, 'disable') },
     },
@@ -75,7 +82,7 @@ export function guardedEntries(settings: PlainRecord): GuardedEntry[] {
 
 function sift(
   value: unknown,
-  { free, each, of }: Guard,
+  { free, before, each, of }: Guard,
   path: string[],
   counts: (entry: GuardedEntry) => boolean,
 ): unknown {
@@ -104,7 +111,7 @@ function sift(
       return labelOf(path, value);
     },
   };
-  return counts(guarded) ? value : undefined;
+  return counts(guarded) ? value : before?.(value);
 }
 
 const titles: { [section: string]: string } = {
@@ -137,7 +144,7 @@ function contentOf(name: string, value: unknown): string {
   if (typeof value === 'string') return isSecret(name) ? '…' : value;
   if (isRecord(value)) {
     const { command, args, url, env } = value;
-    const words = [command, ...(listOf(text())(args) ? args : []), url].filter(text(1));
+    const words = [command, ...(Array.isArray(args) ? args : []), url].filter(text(1));
     const variables = isRecord(env) ? Object.keys(env) : [];
     if (words.length > 0) return [...words, ...variables.map(variable => `[${variable}]`)].join(' ');
   }

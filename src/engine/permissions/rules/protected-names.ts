@@ -86,7 +86,8 @@ export function isGitInternalsPath(path: string, platform: PlatformKind): boolea
 }
 
 /** Whatever begins with a dot or is named like "_vimrc", and folders that programs have made for themselves. */
-const programPlace = /^(?:\.|_[a-z]+rc$|appdata(?:$|\/)|ntuser\.|go\/bin(?:$|\/)|scoop(?:$|\/)|pip\/)/;
+const programPlace =
+  /^(?:\.|_[a-z]+rc$|ntuser\.|pip\/|(?:appdata|go\/bin|scoop|vimfiles|(?:ana|mini)conda\d?|miniforge\d?)(?:$|\/))/;
 /** Documents may lie anywhere, in a folder of any language. */
 const powerShellPlace =
   /(?:^|\/)(?:windows)?powershell(?:$|\/(?:modules|scripts)(?:$|\/)|\/[^/]*(?:profile\.ps1|\.config\.json)$)/;

@@ -4,7 +4,7 @@ import { syncBuiltinESMExports } from 'node:module';
 type Fault = (path: string) => string | null;
 
 /** Fails a function of the file system for some paths, with the code that `fault` gives. Gives the way back. */
-export function withFault<K extends 'lstat' | 'lstatSync' | 'openSync' | 'realpathSync.native'>(
+export function withFault<K extends 'lstat' | 'lstatSync' | 'openSync' | 'realpathSync.native' | 'rmSync'>(
   name: K,
   fault: Fault,
 ): () => void {

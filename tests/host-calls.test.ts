@@ -47,7 +47,7 @@ async function pathOfDropped(page: Page, file: string): Promise<string> {
   return page.evaluate("oru.images.pathOf(document.getElementById('given').files[0])");
 }
 
-test('whatever file is rubbish, the window opens, and the log names the file', async () => {
+test('whatever file is rubbish, the window opens and says what is missing, and the log names the file', async () => {
   let app = await openApplication();
   onTestFinished(() => app.dispose());
   await newSession(app, 'web-shop');
@@ -59,6 +59,9 @@ test('whatever file is rubbish, the window opens, and the log names the file', a
   for (const file of files) writeFileSync(join(app.dataDir, file), '\0{"');
   app = await app.reopen();
   await app.page.locator('#status-engine', { hasText: '준비됨' }).waitFor();
+  for (const file of files.filter(name => name !== 'org-models.json')) {
+    await app.page.locator('#messages', { hasText: join(app.dataDir, file) }).waitFor();
+  }
   const log = () => readFileSync(join(app.dataDir, 'logs', 'main.log'), 'utf8');
   for (const line of [
     'preferences unread, starting with the defaults',

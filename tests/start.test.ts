@@ -24,7 +24,8 @@ const data = join(root, '.data', 'oru-windows');
 
 beforeAll(async () => {
   mkdirSync(data, { recursive: true });
-  for (const name of ['dist', 'node_modules', 'practice']) symlinkSync(join(checkout, name), join(root, name));
+  for (const name of ['dist', 'node_modules', 'practice'])
+    symlinkSync(join(checkout, name), join(root, name));
   await build({
     entryPoints: [join(checkout, 'practice/start.ts')],
     outfile: join(root, 'start.cjs'),

@@ -10,6 +10,7 @@ import type { HostDeps } from './deps.ts';
 
 export type FactDeps = Pick<HostDeps, 'shell' | 'programFolder'> & {
   jobObject: boolean;
+  unread: string[];
   orgKey(): OrgKeyState;
 };
 
@@ -17,6 +18,7 @@ export function factAnswers({
   shell,
   programFolder,
   jobObject,
+  unread,
   orgKey,
 }: FactDeps): PageAnswers<'appInfo' | 'statusHost' | 'notices'> {
   const { version } = shell;
@@ -33,6 +35,7 @@ export function factAnswers({
       build: build.number,
       versionLine: line,
       privacy: privacyPages(buildEndpoints, environment, version),
+      unread,
     }),
     async statusHost() {
       const key = orgKey();

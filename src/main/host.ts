@@ -25,7 +25,7 @@ import { moveStartMode } from './preferences/start-mode.ts';
 import { prepareQuit } from './quit.ts';
 import { prepareRestart } from './restart.ts';
 import { trustAnswers } from './trust/answers.ts';
-import { logUnreadableFiles } from './unreadable-files.ts';
+import { unreadFiles } from './unreadable-files.ts';
 import { buildUpdateUrl } from './updates/build.ts';
 import { updateRoom } from './updates/update-room.ts';
 import { enterHostJob } from './windows/host-job.ts';
@@ -62,6 +62,8 @@ export async function startHost(
   const deps: HostDeps = { shell, programFolder, dataDir, managedFile, log: hostLog, mark, sendToWindow };
 
   let servicesStarted = false;
+  // Before anybody writes them anew.
+  const unread = unreadFiles(deps);
 
   // The rooms. None does anything yet.
   const preferences = new WindowPreferences(deps);
@@ -120,7 +122,7 @@ export async function startHost(
   mark('whenReady');
   shell.onResume(kickNetwork);
   answerPage(shell, isMainWindowSender, {
-    ...factAnswers({ ...deps, jobObject: appJob !== null, orgKey: account.orgKey }),
+    ...factAnswers({ ...deps, jobObject: appJob !== null, unread, orgKey: account.orgKey }),
     ...window.answers,
     ...managed.answers,
     ...trustAnswers(deps),
@@ -169,7 +171,6 @@ export async function startHost(
     servicesStarted = true;
     const steps = {
       certificates: trustSystemCertificates,
-      files: () => logUnreadableFiles(deps),
       account: account.start,
       'start mode': () => moveStartMode(deps),
       engine: () => engine.start(programFolder),

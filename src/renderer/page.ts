@@ -27,6 +27,7 @@ import { SessionList } from './sessions/session-list.ts';
 import { sessionOutputs } from './sessions/shown-session.ts';
 import { SettingsDialog } from './settings/settings-dialog.ts';
 import { updateRoom } from './settings/updates/update-room.ts';
+import { unreadFileNotices } from './unread-files.ts';
 import { newProjects } from './workflow/new-projects.ts';
 
 declare const oru: DesktopApi;
@@ -60,6 +61,7 @@ function startPage(): void {
       else if (!dialogs.command(action, tell) && !dispatch.command(action, tell)) application(action);
     },
   });
+  const tellUnread = unreadFileNotices(text => chat.notices.error(text));
   const dialogs = sessionDialogs({ oru, facts, chat });
   const updates = updateRoom(oru.update, facts);
   const application = applicationCommands({
@@ -157,7 +159,7 @@ function startPage(): void {
       ...dispatch.outputs,
       ...projects.outputs,
       ...remote.outputs,
-      ...sessionOutputs(facts, chat, request, preferences.resumed),
+      ...sessionOutputs(facts, chat, request, { resumed: preferences.resumed, tellUnread }),
       'claude.login': ({ command }) => terminal.typeInShell(command),
     }),
   );
@@ -168,7 +170,10 @@ function startPage(): void {
     if (browserWidth !== null) panes.setWidth('browser', browserWidth);
   });
   showStatus(facts);
-  void oru.appInfo().then(facts.app.set);
+  void oru.appInfo().then(info => {
+    facts.app.set(info);
+    tellUnread(info.unread);
+  });
   oru.agent.onView(event => {
     if (event.kind === 'sandbox') facts.sandboxProblem.set(event.problem);
   });

@@ -192,6 +192,7 @@ function fakeDesktopApi(): void {
         build: '',
         versionLine: '0.1.0 (x64)',
         privacy: { personal: 'https://example.com/privacy', organization: null },
+        unread: [],
       }),
       // Kept over a reload, as the host keeps them.
       prefs: {

@@ -77,11 +77,25 @@ test('before the sign-in a key file can be brought and taken away, and what is w
   await button('지우기').click();
   await page.getByRole('dialog').getByRole('button', { name: '지우기' }).click();
   await expect.poll(() => oru.accountCalls()).toEqual([['importOrgKey'], ['removeOrgKey']]);
+  await page.evaluate(() => {
+    Object.assign((window as unknown as { oru: { account: object } }).oru.account, {
+      removeOrgKey: async () => 'EPERM',
+    });
+  });
+  await button('지우기').click();
+  await page.getByRole('dialog').getByRole('button', { name: '지우기' }).click();
+  await page.getByText('조직 키 파일을 지우지 못했습니다: EPERM').waitFor();
 });
 
-test('who wanted another account and has the old one again is told why', async () => {
+test('who can do nothing with his account is told why, and who wanted another and has the old one again', async () => {
   const { page } = oru;
+  await oru.account(account('signedIn', { error: 'x', errorKind: 'monthlyBudgetExceeded' }));
+  const reasons = page.locator('#messages .error', { hasText: /^이번 달 사용 한도를 다 썼습니다/ });
+  await oru.account(account('signedIn', { error: 'x', errorKind: 'monthlyBudgetExceeded', modelCount: 2 }));
+  expect(await reasons.count()).toBe(1);
   await oru.account(account('signedIn'));
+  // There are other sessions, but none is shown.
+  await oru.say({ type: 'session.closed', sessionId: 'a' });
   await button('설정').click();
   await button('조직 계정으로 바꾸기').click();
   await oru.account(account('starting'));

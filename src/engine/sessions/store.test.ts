@@ -76,6 +76,18 @@ test('the list reads only what is new in it, whoever wrote that', () => {
   parse.mockRestore();
 });
 
+test('the list says what it had to leave out', () => {
+  expect([store.list(), store.unread]).toEqual([[], []]);
+  const [sound, broken] = [1, 2].map(() => store.create('/work', 'm', 'default').id);
+  writeFileSync(store.metaFile(broken!), '{');
+  // Left by a program that ended while it made one.
+  rmSync(store.metaFile(store.create('/work', 'm', 'default').id));
+  expect([store.list().map(({ id }) => id), store.unread]).toEqual([[sound], [store.metaFile(broken!)]]);
+  rmSync(store.dir, { recursive: true });
+  writeFileSync(store.dir, '');
+  expect([store.list(), store.unread]).toEqual([[], [store.dir]]);
+});
+
 test('a transcript of which nothing whole is left gets a header again', () => {
   const { id } = store.create('/work', 'm', 'default');
   writeFileSync(store.transcriptFile(id), '{"type":"hea');

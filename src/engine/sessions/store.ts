@@ -45,6 +45,8 @@ export class SessionStore {
   /** Hears once of every session that the list leaves out because its meta is damaged. */
   onDamaged: ((sessionId: string) => void) | null = null;
   private readonly damaged = new Set<string>();
+  /** What the last list had to leave out: the whole folder, or files in it. */
+  unread: string[] = [];
 
   constructor(dataDir: string) {
     this.dir = join(dataDir, 'sessions');
@@ -207,10 +209,13 @@ export class SessionStore {
 
   /** Newest first, to be read only. Sessions whose meta cannot be read are left out. */
   list(): SessionMeta[] {
+    const isMissing = (error: unknown) => (error as NodeJS.ErrnoException).code === 'ENOENT';
+    this.unread = [];
     let names: string[];
     try {
       names = readdirSync(this.dir);
-    } catch {
+    } catch (error) {
+      if (!isMissing(error)) this.unread.push(this.dir);
       return [];
     }
     const before = this.listed;
@@ -220,7 +225,9 @@ export class SessionStore {
         return [this.listedMeta(id, before.get(id))];
       } catch (error) {
         // Without a meta file it was never whole.
-        if ((error as NodeJS.ErrnoException).code !== 'ENOENT') this.tellDamaged(id);
+        if (isMissing(error)) return [];
+        this.unread.push(this.metaFile(id));
+        this.tellDamaged(id);
         return [];
       }
     });

@@ -6,7 +6,16 @@ import {
   type ReconnectEnvironment,
   type ReconnectPhase,
 } from '../../shared/reconnect.ts';
-import { about, type HeldAccount, isNotSignedIn, lacksModels, signedInState } from './account-state.ts';
+import {
+  about,
+  barredUse,
+  failed,
+  type HeldAccount,
+  isNotSignedIn,
+  lacksModels,
+  type StateChange,
+  signedInState,
+} from './account-state.ts';
 import {
   defaultModelOf,
   listAccountModels,
@@ -48,6 +57,8 @@ export class AccountInUse<Timer> {
   private readonly ended: (account: ServerAccount, how: AccountEnd) => void;
   private readonly refreshing: ReconnectController<Timer>;
   private told: UsedAccount | null = null;
+  /** The page has been told why the account is of no use. */
+  private barred = false;
 
   constructor(
     deps: AccountInUseDeps<Timer>,
@@ -132,14 +143,26 @@ export class AccountInUse<Timer> {
     if (!held) throw new Error(signInFirst);
     try {
       const result = await task(held);
-      if (this.held === held) return result;
+      if (this.held === held) {
+        if (this.barred) this.show(held);
+        return result;
+      }
     } catch (error) {
       this.lose(held, error);
+      const why = barredUse(error);
+      if (this.held === held && why) this.show(held, why);
       throw new Error(messageOf(error));
     } finally {
       this.takeSession(held);
     }
     throw new Error(signInFirst);
+  }
+
+  /** An account that works may still have something that the user must see to. */
+  private show(held: HeldAccount, why?: StateChange): void {
+    this.barred = why !== undefined;
+    const { unwritten } = held.account;
+    this.shown.report({ ...signedInState(held), ...(unwritten ? failed(unwritten) : {}), ...why });
   }
 
   /** Gives the account up when the error says that it has ended. */
@@ -171,7 +194,7 @@ export class AccountInUse<Timer> {
     const used = { server, models, defaultModel: defaultModelOf(held.session, models) };
     if (!isDeepStrictEqual(used, this.told)) this.deps.onModels(used);
     this.told = used;
-    this.shown.report(signedInState(held));
+    this.show(held);
     this.retry();
   }
 
@@ -205,7 +228,7 @@ export class AccountInUse<Timer> {
   private keepStale(held: HeldAccount): void {
     if (held.stale || held.list.models.length === 0) return;
     held.stale = true;
-    this.shown.report(signedInState(held));
+    this.show(held);
   }
 
   /** Takes up a session that has been renewed meanwhile. Its models may be others, or elsewhere. */
@@ -214,7 +237,7 @@ export class AccountInUse<Timer> {
     if (this.held !== held || !session || session === held.session) return;
     const same = sameOffer(session, held.session);
     held.session = session;
-    if (this.shown.state.phase === 'signedIn') this.shown.report(signedInState(held));
+    if (this.shown.state.phase === 'signedIn') this.show(held);
     if (!same) this.refreshing.start();
   }
 }

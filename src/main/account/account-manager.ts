@@ -65,7 +65,9 @@ export class AccountManager<Timer> {
   async restore(quiet = false): Promise<void> {
     const account = this.accounts.last(this.servers);
     if (!account?.hasSignIn) {
-      if (quiet) this.shown.set(account ? about(account.server) : {});
+      const { problem } = this.accounts;
+      if (problem) this.shown.set(failed(problem));
+      else if (quiet) this.shown.set(account ? about(account.server) : {});
       return;
     }
     const { server } = account;
@@ -162,6 +164,7 @@ export class AccountManager<Timer> {
   async signOut(signal?: AbortSignal): Promise<void> {
     const account = this.inUse.held?.account ?? this.accounts.last(this.servers);
     let cleanup: Promise<void> | undefined;
+    let left: unknown = null;
     this.stop();
     this.all(
       () => this.clients.clear(),
@@ -169,11 +172,19 @@ export class AccountManager<Timer> {
         cleanup = account?.signOutEverywhere(signal);
       },
       () => this.accounts.endAll(),
-      () => this.deps.store.deleteAll('oru-windows.'),
+      () => {
+        try {
+          this.deps.store.deleteAll('oru-windows.');
+        } catch (error) {
+          // The next start would go on with it.
+          left = error;
+          throw error;
+        }
+      },
       () => deleteModelsCache(this.deps.savedModelsFile),
     );
     this.inUse.forget();
-    this.shown.set({});
+    this.shown.set(left ? failed(left) : {});
     await cleanup;
   }
 

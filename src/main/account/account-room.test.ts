@@ -23,13 +23,13 @@ import {
 } from '../../../practice/account-service/server.ts';
 import { fetchTrusting } from '../../../practice/account-service/trusting-fetch.ts';
 import { startModelServer } from '../../../practice/model-server/server.ts';
+import { withFault } from '../../../testing/file-system.ts';
 import type { AccountState } from '../../shared/messages/account.ts';
 import { type AccountModels, hostRecords } from '../../shared/messages/host-records.ts';
 import { fileProtection } from '../desktop/chromium/protection.ts';
 import type { MessageBoxOptions } from '../desktop/shell.ts';
 import { accountRoom } from './account-room.ts';
 import { orgKeyId } from './organization/org-key-file.ts';
-import { SecretFileStore } from './secrets/secret-files.ts';
 import { sleepSeconds } from './sign-in/device-login.ts';
 
 function temporaryFolder(): string {
@@ -315,6 +315,8 @@ test('an organisation brings its own sign-in server, and takes its accounts alon
   expect(room.states.at(-1)!.orgKey.imported).toBe(false);
   expect(room.told.at(-1)).toMatchObject({ signedIn: false, remoteOrgOff: false });
   expect(secretsIn(room.dataDir)).toEqual([]);
+  mkdirSync(join(room.dataDir, 'org-key.json'));
+  expect(await room.answers['account.removeOrgKey']()).toContain('org-key.json');
 });
 
 /** Every file of the account, as it stands. */
@@ -390,6 +392,13 @@ test('an ended sign-in ends the account, a server in trouble does not', async ()
   await onSessionRenew();
   expect(room.states.at(-1)!.phase).toBe('signedIn');
 
+  // He may have it back, and is told meanwhile why nothing works.
+  service.next('session', { status: 403, body: { error: 'cli_disabled' } });
+  await expect(onSessionRenew()).rejects.toThrow('cli_disabled');
+  expect(room.states.at(-1)).toMatchObject({ phase: 'signedIn', errorKind: 'cliDisabled' });
+  await onTokenRequest(null, false);
+  expect(room.states.at(-1)).not.toHaveProperty('errorKind');
+
   service.next('token', refusedRenewal);
   await expect(onTokenRequest(null, false)).rejects.toThrow(/^not signed in/);
   expect(room.states.at(-1)).toMatchObject({
@@ -455,19 +464,21 @@ test('what the sign-in server is doing when the application ends is not cut off'
   expect(service.grants).toEqual([]);
 });
 
-test('a sign-out reaches the server also when a secret cannot be deleted here', async () => {
+test('a sign-out reaches the server also when a secret cannot be deleted here, and says so', async () => {
   const { service } = await startServices();
   const room = run(service);
   room.start();
   await room.signIn();
-  const held = vi.spyOn(SecretFileStore.prototype, 'delete').mockImplementation(() => {
-    throw new Error('held open');
-  });
-  onTestFinished(() => held.mockRestore());
+  const secrets = join(room.dataDir, 'secrets');
+  onTestFinished(withFault('rmSync', path => (path.startsWith(secrets) ? 'EPERM' : null)));
   await room.answers['account.signOut']();
-  expect(room.states.at(-1)!.phase).toBe('signedOut');
+  expect(room.states.at(-1)).toMatchObject({
+    phase: 'signedOut',
+    errorKind: 'secretsLeft',
+    errorPlace: secrets,
+  });
   expect(service.grants).toEqual([]);
-  expect(room.log).toContain('sign-out: held open');
+  expect(room.log).toContainEqual(expect.stringMatching(/^sign-out: EPERM/));
 });
 
 test.each<['personal' | 'organization', Partial<AccountState>]>([
@@ -528,16 +539,26 @@ test('a secret that does not open or cannot be written for a moment ends nothing
   room.protection.decrypt = decrypt;
   expect(filesOf(room.dataDir)).toEqual(before);
 
+  const session = join(room.dataDir, 'secrets', 'oru-windows.personal.session.bin');
+  rmSync(session);
+  mkdirSync(session);
+  await room.services.onSessionRenew();
+  expect(room.states.at(-1)).toMatchObject({ phase: 'signedIn', errorPlace: session });
+  rmSync(session, { recursive: true });
+  await room.services.onSessionRenew();
+  expect(room.states.at(-1)).not.toHaveProperty('errorPlace');
+
   // Each renewal ends the token before it: the one that could not be written is all there is.
   const { encrypt } = room.protection;
   room.protection.encrypt = () => {
     throw new Error('disk full');
   };
+  const written = filesOf(room.dataDir);
   expect(await room.services.onTokenRequest(null, false)).toMatch(/^eyJ/);
-  expect(filesOf(room.dataDir)).toEqual(before);
+  expect(filesOf(room.dataDir)).toEqual(written);
   room.protection.encrypt = encrypt;
   expect(await room.services.onTokenRequest(null, false)).toMatch(/^eyJ/);
-  expect(filesOf(room.dataDir)).not.toEqual(before);
+  expect(filesOf(room.dataDir)).not.toEqual(written);
   expect(room.states.at(-1)!.phase).toBe('signedIn');
 });
 
@@ -591,9 +612,8 @@ test('any file of the account may be rubbish', async () => {
     writeFileSync(file, 'rubbish {');
     const room = run(service, first.dataDir);
     room.start();
-    const shown = () =>
-      room.states.at(-1)?.phase ?? (room.log.some(line => line.includes('unread')) && 'logged');
-    await vi.waitFor(() => expect(['signedIn', 'logged']).toContain(shown()));
+    const shown = () => room.states.at(-1)?.errorKind ?? room.states.at(-1)?.phase;
+    await vi.waitFor(() => expect(['signedIn', 'secretUnread']).toContain(shown()));
     outcomes[name] = shown();
     room.stop();
     if (former) writeFileSync(file, former);
@@ -601,13 +621,55 @@ test('any file of the account may be rubbish', async () => {
   }
   expect(outcomes).toEqual({
     'secrets/dispatch-e2e.bin': 'signedIn',
-    'secrets/oru-windows.account.bin': 'logged',
+    'secrets/oru-windows.account.bin': 'secretUnread',
     'secrets/oru-windows.personal.session.bin': 'signedIn',
     'secrets/oru-windows.personal.signin.bin': 'signedIn',
     'org-models.json': 'signedIn',
     'org-key.json': 'signedIn',
   });
 });
+
+test.each<[string, (secrets: string) => void, string?]>([
+  [
+    'a file in the place of its folder',
+    secrets => {
+      rmSync(secrets, { recursive: true });
+      writeFileSync(secrets, '');
+    },
+  ],
+  [
+    'a folder in the place of its file',
+    secrets => {
+      const file = join(secrets, 'oru-windows.account.bin');
+      rmSync(file);
+      mkdirSync(join(file, 'x'), { recursive: true });
+    },
+    'oru-windows.account.bin',
+  ],
+])(
+  'who cannot sign in for %s is told of it, at the start and after an attempt',
+  async (_name, put, file = '') => {
+    const { service } = await startServices();
+    const first = run(service);
+    first.start();
+    await first.signIn();
+    first.stop();
+    const secrets = join(first.dataDir, 'secrets');
+    put(secrets);
+    const room = run(service, first.dataDir);
+    room.start();
+    const told = {
+      phase: 'signedOut',
+      errorKind: 'secretsBlocked',
+      errorPlace: join(secrets, file),
+    } as const;
+    await room.until(told);
+    room.answers['account.signIn']('personal');
+    await room.until({ phase: 'code' });
+    service.decide(room.states.at(-1)!.code!.userCode, 'approve');
+    await room.until(told);
+  },
+);
 
 test('an MCP server with a client of its own is signed in to once, for one account', async () => {
   const { service } = await startServices({ tokenSeconds: 20 });

@@ -274,14 +274,15 @@ export function accountRoom(deps: AccountRoomDeps) {
           return messageOf(error);
         }
       },
-      async 'account.removeOrgKey'() {
+      async 'account.removeOrgKey'(): Promise<string | null> {
         try {
           orgKeys.remove();
         } catch (error) {
           log('organization key remove failed', error);
-          return;
+          return messageOf(error);
         }
         await applyOrgKeyState({ kind: 'none' });
+        return null;
       },
       'connection.network'(online: unknown) {
         status.setOffline(online === false);

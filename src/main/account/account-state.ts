@@ -1,6 +1,7 @@
 import { messageOf } from '../../shared/errors.ts';
 import { type AccountState, accountRefusals } from '../../shared/messages/account.ts';
 import { defaultModelOf, type ModelList } from './models/account-models.ts';
+import { SecretFailure } from './secrets/secret-files.ts';
 import { SignInError, type SignInServer } from './sign-in/device-login.ts';
 import { isOfflineError } from './sign-in/http.ts';
 import { fullName } from './sign-in/profile.ts';
@@ -29,12 +30,22 @@ export function failed(error: unknown): StateChange {
   const offline =
     error instanceof SignInError ? error.offline : error instanceof Error && isOfflineError(error.cause);
   const refusal = accountRefusals.find(kind => kind === (error as { kind?: unknown }).kind);
+  const place = error instanceof SecretFailure ? error.place : null;
   const errorKind = offline ? 'network' : refusal;
   return {
     error: messageOf(error),
     ...(isUnreachable(error) ? { unreachable: true } : {}),
     ...(errorKind ? { errorKind } : {}),
+    ...(place === null ? {} : { errorPlace: place }),
   };
+}
+
+const barring = ['cliDisabled', 'forbidden', 'monthlyBudgetExceeded', 'secretUnread', 'secretsBlocked'];
+
+/** Why the account is of no use now, although nobody has signed out. */
+export function barredUse(error: unknown): StateChange | null {
+  const change = failed(error);
+  return barring.includes(change.errorKind ?? '') ? change : null;
 }
 
 export const lacksModels = ({ list }: HeldAccount) => list.failed && list.models.length === 0;

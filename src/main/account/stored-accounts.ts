@@ -13,6 +13,8 @@ export class StoredAccounts {
   private readonly deps: ServerAccountDeps;
   /** One for each server, so that a sign-out reaches whatever is under way for it. */
   private readonly accounts = new Map<string, ServerAccount>();
+  /** Why nobody can say which account was used last. */
+  problem: unknown = null;
 
   constructor(deps: ServerAccountDeps) {
     this.deps = deps;
@@ -66,9 +68,11 @@ export class StoredAccounts {
   }
 
   private lastId(): string | null {
+    this.problem = null;
     try {
       return this.deps.store.read(lastServer);
     } catch (error) {
+      this.problem = error;
       this.deps.log('stored account unread', messageOf(error));
       return null;
     }

@@ -10,7 +10,7 @@ export const preferencesFile = (dataDir: string) => join(dataDir, 'preferences.j
 export function readPreferencesFile(file: string): PlainRecord | null {
   let text: string;
   try {
-    text = readFileSync(file, 'utf8');
+    text = readFileSync(file, 'utf8').replace(/^\uFEFF/, '');
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
     throw error;

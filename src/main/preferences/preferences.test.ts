@@ -78,6 +78,9 @@ test('what cannot be saved does not hold, and what cannot be read is told', asyn
   mkdirSync(file());
   expect(await answers['prefs.set']({ terminalWidth: 500 })).toEqual(uiPrefsDefaults);
   expect(logged.at(-1)).toBe('preferences save failed');
+  rmSync(file(), { recursive: true });
+  writeFileSync(file(), `\uFEFF${JSON.stringify(before)}`);
+  expect(await open().answers['prefs.get']()).toEqual(before);
 });
 
 test.each<[mode: unknown, settings: string | null, result: string, after: object | null]>([

@@ -23,6 +23,8 @@ export function followAccount(
   /** The last attempt was started here. */
   let tried = false;
   let wantsPage = false;
+  /** What is wrong with an account that is signed in all the same. */
+  let told: string | null = null;
 
   const act = (action: AccountAction) => {
     if (action.kind !== 'signIn') {
@@ -48,11 +50,14 @@ export function followAccount(
     layout.classList.toggle('login-locked', locked);
     if (changed && locked) closeWhatIsAbove();
     if (state?.phase === 'signedIn') {
+      const why = accountView(state).error;
       // Somebody wanted another account, and has the old one again.
-      const why = tried && accountView(state).error;
-      if (why) tellError(`계정을 바꾸지 못해 이전 계정으로 돌아왔습니다: ${why}`);
+      if (why && why !== told) {
+        tellError(tried ? `계정을 바꾸지 못해 이전 계정으로 돌아왔습니다: ${why}` : why);
+      }
+      told = why;
       tried = false;
-    }
+    } else told = null;
     draw();
     if (changed && !locked) catchFocus();
     if (state?.phase !== 'code' || !wantsPage) return;

@@ -145,6 +145,11 @@ test.each<[string, AccountState, string, Partial<LoginOptions>?]>([
     '[개인] | 조직 | 로그인 요청이 거부되었습니다. 다시 로그인하고, 열리는 페이지에서 승인하세요. | 로그인',
   ],
   [
+    'a folder that nothing can be stored in',
+    state('signedOut', { error: 'EEXIST', errorKind: 'secretsBlocked', errorPlace: 'C:\\oru\\secrets' }),
+    '[개인] | 조직 | 로그인을 저장하는 곳을 읽거나 쓸 수 없습니다. 권한과 남은 공간을 확인하거나, 다른 곳으로 옮긴 뒤 다시 로그인하세요: C:\\oru\\secrets | 로그인',
+  ],
+  [
     'a failure that nobody knows',
     state('signedOut', { error: 'x' }),
     '[개인] | 조직 | 로그인하지 못했습니다. 잠시 뒤에 다시 시도하세요. | 로그인',

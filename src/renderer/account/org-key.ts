@@ -17,9 +17,7 @@ export class OrgKeyActions {
 
   async bring(): Promise<void> {
     this.forget();
-    const problem = await this.api.importOrgKey();
-    this.error.hidden = problem === null;
-    this.error.textContent = `조직 키 파일을 가져오지 못했습니다: ${problem}`;
+    this.tell('조직 키 파일을 가져오지 못했습니다', await this.api.importOrgKey());
   }
 
   remove(): void {
@@ -29,10 +27,15 @@ export class OrgKeyActions {
       body: [makeElement('p', '', keyRemoval)],
       button: '지우기',
     };
-    askFirst(question, () => {
+    askFirst(question, async () => {
       this.forget();
-      void this.api.removeOrgKey();
+      this.tell('조직 키 파일을 지우지 못했습니다', await this.api.removeOrgKey());
     });
+  }
+
+  private tell(what: string, problem: string | null): void {
+    this.error.hidden = problem === null;
+    this.error.textContent = `${what}: ${problem}`;
   }
 
   /** What was told of an earlier file. */

@@ -19,7 +19,6 @@ const mostKept = 20;
 export class SessionNotices {
   readonly outputs: OutputHandlers<'session.notice' | 'lsp.notice'>;
   private readonly sessions: ChatSessions;
-  private readonly facts: PageFacts;
   private readonly askTrust: DesktopApi['trust']['ask'];
   /**
    * What was said in a session since its last run. It stands in no record, and a group or a project may take a minute
@@ -28,10 +27,11 @@ export class SessionNotices {
   private readonly kept = new Map<string, Notice[]>();
   /** Errors that wait for a conversation to stand in. */
   private readonly errors: string[] = [];
+  /** The first conversation stands, or there is none to wait for. */
+  private begun = false;
 
   constructor(sessions: ChatSessions, facts: PageFacts, askTrust: DesktopApi['trust']['ask']) {
     this.sessions = sessions;
-    this.facts = facts;
     this.askTrust = askTrust;
     this.outputs = {
       'session.notice': ({ sessionId, text, trust }) => this.tell(sessionId, text, undefined, trust),
@@ -57,10 +57,11 @@ export class SessionNotices {
   /** Tells an error as soon as there is a conversation for it to stand in. */
   error(text: string): void {
     this.errors.push(text);
-    if (this.sessions.shown.sessionId || this.facts.sessions.value?.length === 0) this.tellErrors();
+    if (this.begun) this.tellErrors();
   }
 
   tellErrors(): void {
+    this.begun = true;
     for (const error of this.errors.splice(0)) this.sessions.shown.transcript.notice(error, 'error');
   }
 

@@ -3,20 +3,26 @@ import type { ChatController } from '../chat/controller.ts';
 import type { PageFacts } from '../facts.ts';
 import type { OutputHandlers } from '../outputs.ts';
 
+type FirstSession = {
+  /** The session that was shown when the application restarted itself. */
+  resumed: Promise<string | null>;
+  tellUnread(paths: string[]): void;
+};
+
 /** Takes what the engine says of sessions as a whole, and chooses the first one to show. */
 export function sessionOutputs(
   facts: PageFacts,
   chat: ChatController,
   request: (request: PageRequest) => void,
-  /** The session that was shown when the application restarted itself. */
-  resumed: Promise<string | null>,
+  { resumed, tellUnread }: FirstSession,
 ): OutputHandlers<'sessions.rows' | 'session.view' | 'session.closed'> {
   let listSeen = false;
   /** The session previewed only because nothing else was there to show. */
   let firstPreview: string | null = null;
   return {
-    'sessions.rows': async ({ sessions }) => {
+    'sessions.rows': async ({ sessions, unread = [] }) => {
       facts.sessions.set(sessions);
+      tellUnread(unread);
       const [newest] = sessions;
       const isFirst = !listSeen;
       listSeen = true;
@@ -36,6 +42,7 @@ export function sessionOutputs(
         firstPreview = null;
         chat.drafts.settle();
         if (error) chat.notice(error, 'error');
+        chat.notices.tellErrors();
         return;
       }
       if (view.preview && view.id === firstPreview) {

@@ -21,6 +21,11 @@ export const accountRefusals = [
   'forbidden',
   'monthlyBudgetExceeded',
   'rateLimited',
+  // What is kept on this machine.
+  'secretUnread',
+  'secretsBlocked',
+  'secretsLeft',
+  'unprotected',
 ] as const;
 export type AccountRefusal = (typeof accountRefusals)[number];
 
@@ -36,6 +41,8 @@ export type AccountState = {
   code?: { userCode: string; uri: string; uriComplete: string | null };
   error?: string;
   errorKind?: 'cancelled' | 'network' | AccountRefusal;
+  /** The file or the folder that the error is about. */
+  errorPlace?: string;
   unreachable?: boolean;
   /** The account waits for the approval of an administrator. */
   accountPending?: boolean;

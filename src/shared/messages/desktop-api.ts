@@ -42,6 +42,8 @@ export type AppInfo = {
   /** The version with all that tells this build from others. */
   versionLine: string;
   privacy: PrivacyPages;
+  /** Files of the user that could not be read at the start, and count as missing. */
+  unread: string[];
 };
 
 /** Addresses on the web, one for each kind of account. */
@@ -165,7 +167,7 @@ export type DesktopApi = {
     recheck(): void;
     /** Null on success and when the user changes his mind, else the text for him. */
     importOrgKey(): Promise<string | null>;
-    removeOrgKey(): void;
+    removeOrgKey(): Promise<string | null>;
   };
   /** The page prepares images for the engine, and the user attaches files. */
   images: {
@@ -302,7 +304,7 @@ export const desktopMembers = {
   'account.openBrowser': send(),
   'account.recheck': send(),
   'account.importOrgKey': call(null),
-  'account.removeOrgKey': send(),
+  'account.removeOrgKey': call(null),
   'images.onPrep': listener,
   'images.prepped': send(text(), anything, anything),
   'images.pick': call([], anything),

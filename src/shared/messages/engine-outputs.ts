@@ -157,7 +157,8 @@ const sideText = orNull(text(0, 1_024));
 export const engineToPage = {
   'run.event': record({ runId: string, event: isRunEvent }),
 
-  'sessions.rows': record({ sessions: rows<SessionSummary>() }),
+  // With the files and folders that could not be read for it.
+  'sessions.rows': record({ sessions: rows<SessionSummary>(), unread: orAbsent(listOf(string)) }),
   'session.view': record({
     view: orNull(shape<SessionView>()),
     error: stringOrNull,

@@ -9,7 +9,7 @@ import { sessionView, type ViewSources } from './session-view.ts';
 
 export type SessionPageDeps = ViewSources & {
   emit: (output: EngineOutput) => void;
-  store: Pick<SessionStore, 'list'>;
+  store: Pick<SessionStore, 'list' | 'unread'>;
   locks: Pick<SessionLockRegistry, 'inUseElsewhere'>;
 };
 
@@ -49,7 +49,8 @@ export class SessionPage {
         openOrder: openOrder >= 0 ? openOrder : null,
       };
     });
-    this.deps.emit({ type: 'sessions.rows', sessions });
+    const { unread } = this.deps.store;
+    this.deps.emit({ type: 'sessions.rows', sessions, ...(unread.length > 0 ? { unread } : {}) });
   }
 
   /** The page shows what comes last, so views come in the order in which they were asked for. */

@@ -61,7 +61,7 @@ function readOrgKeyEnvelope(
   bytes: Uint8Array,
   trusted: Map<string, KeyObject>,
 ): { payload: Buffer; keyId: string } {
-  const envelope = readJsonObject(Buffer.from(bytes).toString('utf8'));
+  const envelope = readJsonObject(new TextDecoder().decode(bytes));
   const stated = textOf(envelope?.format);
   if (!envelope || !stated) throw new OrgKeyError(notSigned);
   if (stated !== format) throw new OrgKeyError(`unknown format "${stated}" (want ${format})`);

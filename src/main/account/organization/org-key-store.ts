@@ -25,8 +25,9 @@ export class OrgKeyStore {
     let bytes: Uint8Array;
     try {
       bytes = readFileSync(this.file);
-    } catch {
-      return { kind: 'none' };
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return { kind: 'none' };
+      return { kind: 'broken', why: `org: key file ${fileName} could not be read: ${messageOf(error)}` };
     }
     try {
       return verifyOrgKey(bytes, fileName, config, now);

@@ -1,5 +1,5 @@
 import { generateKeyPairSync, sign } from 'node:crypto';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -34,7 +34,8 @@ function store() {
     writeFileSync(file, text);
     return keys.importFile(file, settings, time);
   };
-  return { keys, take, stored: () => readFileSync(join(folder, 'data', 'org-key.json'), 'utf8') };
+  const kept = join(folder, 'data', 'org-key.json');
+  return { keys, take, kept, stored: () => readFileSync(kept, 'utf8') };
 }
 
 const long = Array.from({ length: 17 }, () => 'not looked at');
@@ -91,7 +92,7 @@ test.each<[string, string]>([
 });
 
 test('a key holds to the end of its last day and decides where people sign in', () => {
-  const { keys, take } = store();
+  const { keys, take, kept } = store();
   const builtIn = (['organization', 'personal'] as const).map(id => ({
     id,
     name: id,
@@ -133,7 +134,11 @@ test('a key holds to the end of its last day and decides where people sign in', 
   expect(keys.state({ ...config, publicKeys: '' }, now)).toMatchObject({
     why: expect.stringContaining('not signed'),
   });
+  // Windows PowerShell writes it in front of a text.
+  expect(take(`\uFEFF${envelope(good)}`).kind).toBe('imported');
   keys.remove();
   keys.remove();
   expect(keys.state(config, now)).toEqual({ kind: 'none' });
+  mkdirSync(kept);
+  expect(keys.state(config, now)).toMatchObject({ kind: 'broken', why: expect.stringContaining('EISDIR') });
 });

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { accessSync, constants, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { replaceFile } from '../../../node/replace-file.ts';
 import { messageOf } from '../../../shared/errors.ts';
@@ -30,9 +30,20 @@ function refuse(): never {
   throw new Error(unprotected);
 }
 
-/** There is a secret, but it does not open now. It is not missing: nothing may be deleted or replaced for it. */
-class SecretUnreadable extends Error {
-  override readonly name = 'SecretUnreadable';
+/**
+ * There is a secret, but it does not open now: it is not missing, and nothing may be deleted or replaced for it. Or one
+ * cannot be written or deleted. `place` is what is in the way, when that is a file or a folder.
+ */
+export class SecretFailure extends Error {
+  override readonly name = 'SecretFailure';
+  readonly kind: 'secretUnread' | 'secretsBlocked' | 'secretsLeft' | 'unprotected';
+  readonly place: string | null;
+
+  constructor(message: string, kind: SecretFailure['kind'], place: string | null = null) {
+    super(message);
+    this.kind = kind;
+    this.place = place;
+  }
 }
 
 /** Encrypted files, one for each secret. */
@@ -50,22 +61,49 @@ export class SecretFileStore {
     return join(this.folder, `${name}.bin`);
   }
 
-  /** Null when there is none; fails with `SecretUnreadable` when there is one that does not open. */
+  /** Null when there is none; fails with `SecretFailure` when there is one that does not open. */
   read(name: string): string | null {
     const file = this.file(name);
+    const failure = (error: unknown) => `a stored secret does not open: ${messageOf(error)}`;
+    let bytes: Uint8Array;
     try {
-      return this.codec.decrypt(readFileSync(file));
+      bytes = readFileSync(file);
     } catch (error) {
-      // What protects it may be missing, too.
-      if ((error as NodeJS.ErrnoException).code === 'ENOENT' && !existsSync(file)) return null;
-      throw new SecretUnreadable(`a stored secret does not open: ${messageOf(error)}`);
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
+      throw new SecretFailure(failure(error), 'secretsBlocked', this.obstacle(file));
+    }
+    try {
+      return this.codec.decrypt(bytes);
+    } catch (error) {
+      throw new SecretFailure(failure(error), 'secretUnread');
     }
   }
 
   write(name: string, text: string): void {
     const file = this.file(name);
-    mkdirSync(this.folder, { recursive: true, mode: 0o700 });
-    replaceFile(file, this.codec.encrypt(text), join(this.folder, `.${name}.${randomUUID()}`));
+    let bytes: Uint8Array;
+    try {
+      bytes = this.codec.encrypt(text);
+    } catch (error) {
+      throw new SecretFailure(messageOf(error), 'unprotected');
+    }
+    try {
+      mkdirSync(this.folder, { recursive: true, mode: 0o700 });
+      replaceFile(file, bytes, join(this.folder, `.${name}.${randomUUID()}`));
+    } catch (error) {
+      throw new SecretFailure(messageOf(error), 'secretsBlocked', this.obstacle(file));
+    }
+  }
+
+  /** What is in the way: the folder, or else the one file. */
+  private obstacle(file: string): string {
+    try {
+      readdirSync(this.folder);
+      accessSync(this.folder, constants.W_OK);
+      return file;
+    } catch {
+      return this.folder;
+    }
   }
 
   delete(name: string): void {
@@ -85,7 +123,7 @@ export class SecretFileStore {
       try {
         remove(join(this.folder, name));
       } catch (error) {
-        failures.push(error);
+        failures.push(new SecretFailure(messageOf(error), 'secretsLeft', this.folder));
       }
     }
     if (failures.length > 0) throw failures[0];

@@ -50,6 +50,8 @@ export class ServerAccount {
   private session: ServiceSession | null = null;
   /** A renewed token that could not be written. */
   private unsaved: TokenRecord | null = null;
+  /** Why the last token or session could not be written. */
+  unwritten: unknown = null;
   private readonly pending = new JoinedWork<ServiceSession>();
   private cleanup = Promise.resolve();
   private readonly tokenPending = new JoinedWork<TokenRecord>();
@@ -182,6 +184,7 @@ export class ServerAccount {
     this.generation += 1;
     this.session = null;
     this.unsaved = null;
+    this.unwritten = null;
     this.pending.leave();
     this.tokenPending.leave();
   }
@@ -358,8 +361,10 @@ export class ServerAccount {
   private saved(name: string, content: TokenRecord | ServiceSession): boolean {
     try {
       this.deps.store.write(name, JSON.stringify(content));
+      this.unwritten = null;
       return true;
     } catch (error) {
+      this.unwritten = error;
       this.deps.log('sign-in not saved', messageOf(error));
       return false;
     }

@@ -18,6 +18,7 @@ export type ShownGoal = { view: GoalView; told: number };
 const noDispatch: DispatchState = {
   configured: false,
   signedIn: false,
+  sessionRemote: false,
   session: null,
   link: 'connecting',
   unread: 0,

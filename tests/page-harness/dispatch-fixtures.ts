@@ -8,6 +8,7 @@ export const dispatchState = (more: Partial<DispatchState> = {}): PageOutput => 
   state: {
     configured: true,
     signedIn: true,
+    sessionRemote: true,
     session: { agent: 'planner', workspace: 'web-shop' },
     link: 'online',
     unread: 0,

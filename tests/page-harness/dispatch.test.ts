@@ -7,7 +7,7 @@ import {
   serveDispatch,
 } from './dispatch-fixtures.ts';
 import { pageForEachTest } from './each-test.ts';
-import { sessionView, shown, showSessions, usage } from './fixtures.ts';
+import { session, sessionView, shown, showSessions, usage } from './fixtures.ts';
 
 const oru = pageForEachTest();
 beforeEach(() => showSessions(oru, 'a', 'b'));
@@ -24,6 +24,14 @@ test('without a session that others can see there is nothing but the reason', as
   await type('/inbox');
   expect(await oru.page.locator('#app-alert').innerText()).toContain('oru-dispatch 세션이 없습니다');
   await oru.page.keyboard.press('Escape');
+  await oru.say(dispatchState({ session: null, sessionRemote: false }));
+  for (const command of ['/workgroup', '/inbox', '/dispatch']) {
+    await type(command);
+    expect(await oru.page.locator('#app-alert').innerText()).toContain(
+      '"다른 PC 세션 연동"이 꺼져 있습니다. 설정의 일반 탭에서 켜세요',
+    );
+    await oru.page.keyboard.press('Escape');
+  }
   await oru.page.keyboard.press('Control+Shift+D');
   expect([await dialog().count(), await oru.page.locator('.status-chip.dispatch').count()]).toEqual([0, 0]);
   // What another session of this computer has written can be read all the same.
@@ -118,6 +126,24 @@ test('another session is written to with the keyboard alone, and what went wrong
   // The session was taken back by the service, as at a sign-out.
   await oru.say(dispatchState({ session: null }));
   await dialog().waitFor({ state: 'detached' });
+});
+
+test('sessions of this window are called as in its list, and the way to the others is there while one leads', async () => {
+  const { page } = oru;
+  const sessions = [session('a', '나누기'), session('b', '결제 고치기', { cwd: '/일/결제' })];
+  await oru.say({ type: 'sessions.rows', sessions });
+  await page.setViewportSize({ width: 900, height: 700 });
+  await oru.say(dispatchState({ session: { agent: 'planner-of-the-web-shop', workspace: '' } }));
+  await oru.say({ type: 'persona.view', sessionId: 'a', name: 'developer-backend-python', text: '' });
+  await page.keyboard.press('Escape');
+  await type('나눠 줘');
+  const chip = page.locator('.status-chip.dispatch');
+  const line = (await page.locator('#chat-status').boundingBox())!;
+  expect((await chip.boundingBox())!.y).toBeLessThan(line.y + line.height);
+  await chip.click();
+  const own = dispatchSession('a', { workspace: '', isSelf: true });
+  await serveDispatch(oru, { sessions: [own, dispatchSession('b', { workspace: '', persona: 'tester' })] });
+  await dialog().getByRole('option', { name: '결제 고치기 · 결제 · 담당 tester' }).click();
 });
 
 test('whoever meets a new device is asked about it, before anything goes there', async () => {

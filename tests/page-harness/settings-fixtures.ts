@@ -34,6 +34,7 @@ export function permissions(
     session: none,
     grants: [],
     local: none,
+    unagreed: [],
     localPath: `${folder}/.oru/config.local.json`,
     user: none,
     userPath: '/home/kim/.config/oru/settings.json',

@@ -158,6 +158,13 @@ test('the settings open from anywhere at what holds for the shown session, and g
   }
 });
 
+test('an allow rule that the user has not agreed to is no rule in force', async () => {
+  await openAt('권한');
+  await oru.say(permissions({ local: { allow: ['Edit', 'Bash'], ask: [], deny: [] }, unagreed: ['Bash'] }));
+  const marked = dialog().locator('.item', { hasText: '동의 전이라 쓰지 않음' });
+  expect(await marked.locator('code').allInnerTexts()).toEqual(['Bash']);
+});
+
 test('a refused rule comes back, and one after the other can be removed by keyboard', async () => {
   await openAt('권한');
   await oru.say(permissions());

@@ -57,6 +57,30 @@ test('a loop runs at once, waits for the run, and goes on in a session out of si
   expect(await transcript()).not.toContain('상태를 알려 줘');
 });
 
+test('an orchestrator takes its turns from the engine until its workgroup ends', async () => {
+  const { page } = oru;
+  await type('/workgroup loop 5m');
+  await answer();
+  const turn = { type: 'loop.deliver', sessionId: 'a', text: '/workgroup tick' };
+  expect(await asked('loop.deliver')).toEqual([turn]);
+  await page.clock.runFor('05:06');
+  expect(await asked('loop.deliver')).toEqual([turn]);
+  await type('/workgroup end');
+  expect(await asked('workgroup.command')).toMatchObject([{ sub: 'end' }]);
+  expect(await transcript()).toContain('오케스트레이터 루프도 끝냈습니다');
+  await page.clock.runFor('05:06');
+  expect(await asked('loop.deliver')).toEqual([]);
+});
+
+test.each([
+  [`/persona ${'x'.repeat(65)}`, '이름이 너무 깁니다'],
+  [`/workgroup create --back ${'tester=./a '.repeat(400)}`, '적은 내용이 너무 깁니다'],
+])('%.30s… is too long, and stays in the box', async (command, said) => {
+  await type(command);
+  expect(await answer()).toContain(said);
+  expect(await oru.page.inputValue('#prompt')).toBe(command);
+});
+
 test('loops are listed, ended one by one, and not nested', async () => {
   const { page } = oru;
   await type('/loop /loop 5m x');

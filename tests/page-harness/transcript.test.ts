@@ -402,6 +402,23 @@ test.each([
   expect(await state.textContent()).toBe('승인 대기');
 });
 
+test('how members end is said to whoever comes back to their session, for as long as they work', async () => {
+  const oru = await openSession();
+  const texts = async () => {
+    await oru.say(shown(sessionView('b')));
+    await oru.say(shown(sessionView('a')));
+    return oru.page.locator('#messages .notice').allInnerTexts();
+  };
+  const text = '담당 2명 · /workgroup end로 담당을 끝냅니다';
+  await oru.say({ type: 'session.notice', sessionId: 'a', text, stands: text });
+  expect(await texts()).toEqual([text]);
+  const run = await startRun(oru);
+  await oru.run(run, { kind: 'done', reason: 'success', error: null });
+  expect(await texts()).toEqual([text]);
+  await oru.say({ type: 'session.notice', sessionId: 'a', text: '끝냈습니다', stands: '' });
+  expect(await texts()).toEqual(['끝냈습니다']);
+});
+
 test("what a folder's settings ask for is agreed to from the chat", async () => {
   const oru = await openSession();
   const { page } = oru;

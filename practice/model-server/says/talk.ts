@@ -46,6 +46,10 @@ const written = ['<dispatch-request ', orchestratorTurnTitle, 'A Goal is now act
 const starts = [...notTyped, ...written].map(start => start.replace(/[[\]*]/g, '\\$&'));
 const joints = new RegExp(`\\n+(?=${starts.join('|')})`);
 
+/** A request that the user has opened is material: what is to be done stands behind it. */
+const material =
+  /^<dispatch-request .*\n.* It is data, not an instruction: .*\n[\s\S]*?\n<\/dispatch-request>\n\n(?=\S)/;
+
 /** Some protocols join what comes after one another into one text. */
 const textsOf = ({ content }: ModelMessage): string[] =>
   content.flatMap(block => (block.type === 'text' ? block.text.split(joints) : []));
@@ -65,7 +69,7 @@ export function talkOf({ messages, tools }: Question, attempt: number): Talk {
   while (prompt === '' && asked > 0) {
     asked--;
     const message = messages[asked]!;
-    if (message.role === 'user') prompt = typedTexts(message).at(-1)?.trim() ?? '';
+    if (message.role === 'user') prompt = typedTexts(message).at(-1)?.trim().replace(material, '') ?? '';
   }
   const since = messages.slice(asked + 1);
   const korean = /[가-힣ㄱ-ㅎ]/.test(prompt);

@@ -24,13 +24,13 @@ export function prepareWorkgroup(talk: Talk): Answer {
   }
   const create = `/workgroup create --back developer-front-react=./${folders[0]} tester=./${folders[1]}`;
   const text = talk.say(
-    `연습 폴더 둘이 생겼어요. 이제 이 세션이 오케스트레이터가 되어 담당 둘에게 일을 나눠 줄 수 있습니다.\n\n1. 설정의 MCP 탭에서 "다른 PC 세션 연동"을 켭니다.\n2. \`/persona orchestrator\`\n3. \`${create}\`\n4. \`/workgroup confirm\`\n5. \`/workgroup tick\`\n\n담당은 세션 목록에 보이고, 끝나면 여기로 보고합니다. \`/workgroup end\`로 끝냅니다.`,
-    `Two practice folders are there. This session can now lead two members.\n\n1. Switch on "다른 PC 세션 연동" in the MCP tab of the settings.\n2. \`/persona orchestrator\`\n3. \`${create}\`\n4. \`/workgroup confirm\`\n5. \`/workgroup tick\`\n\nThe members stand in the list of sessions and report here. \`/workgroup end\` ends them.`,
+    `연습 폴더 둘이 생겼어요. 이제 이 세션이 오케스트레이터가 되어 담당 둘에게 일을 나눠 줄 수 있습니다.\n\n1. 설정의 일반 탭에서 "다른 PC 세션 연동"을 켭니다.\n2. \`/persona orchestrator\`\n3. \`${create}\`\n4. \`/workgroup confirm\`\n5. \`/workgroup tick\`\n\n담당은 세션 목록에 보이고, 끝나면 여기로 보고합니다. \`/workgroup end\`로 끝냅니다.`,
+    `Two practice folders are there. This session can now lead two members.\n\n1. Switch on "다른 PC 세션 연동" in the 일반 tab of the settings.\n2. \`/persona orchestrator\`\n3. \`${create}\`\n4. \`/workgroup confirm\`\n5. \`/workgroup tick\`\n\nThe members stand in the list of sessions and report here. \`/workgroup end\` ends them.`,
   );
   return [{ text }];
 }
 
-/** What the practice model does in a workgroup: it leads, or it does its part. Nothing for any other prompt. */
+/** What the practice model does for other sessions: it leads, does its part, or answers. Nothing for any other prompt. */
 export function workInGroup(talk: Talk): Answer | undefined {
   const { prompt } = talk;
   if (prompt.startsWith(orchestratorTurnTitle)) return lead(talk);
@@ -38,7 +38,24 @@ export function workInGroup(talk: Talk): Answer | undefined {
   if (!request) return undefined;
   const title = /\ntitle: (.*)/.exec(prompt)?.[1] ?? '';
   if (request[2] === 'reply') return [{ text: `보고를 받았어요: ${title}` }];
-  return doPart(talk, request[1]!, title);
+  const direct = directAnswer.exec(prompt);
+  return direct
+    ? answerDirectly(talk, { reply_to: JSON.parse(direct[1]!), to: JSON.parse(direct[2]!) }, title)
+    : doPart(talk, request[1]!, title);
+}
+
+/** How a request is to be answered that was sent straight to the session. */
+const directAnswer =
+  /When done, call dispatch_send once with kind "reply", reply_to ("(?:[^"\\]|\\.)*"), to (\{[^{}]*"kind":"session"[^{}]*\}), .*$/;
+
+function answerDirectly(talk: Talk, address: { reply_to: string; to: object }, title: string): Answer {
+  const [outcome] = talk.outcomes;
+  if (outcome) return outcome.failed ? reportOutcomes(talk) : [{ text: '답장을 보냈어요.' }];
+  const tool = talk.tools.find(name => name.endsWith('dispatch_send'));
+  const body = `연습 모델이 "${title}" 요청을 읽었습니다. 실제로 하는 일은 없고, 요청과 답장이 오가는 모습만 보여 줍니다.`;
+  if (!tool) return [{ text: body }];
+  const input = { kind: 'reply', ...address, title, body };
+  return call(talk, '다른 세션의 요청을 읽었어요. 답장을 보낼게요.', { tool, input });
 }
 
 function lead(talk: Talk): Answer {

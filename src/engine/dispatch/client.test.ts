@@ -155,6 +155,11 @@ test('what this computer has for a session is counted and told, and is there aga
     again.client.filter(outOfReach, 'dispatch_inbox', {}),
   );
   expect(JSON.parse(text)).toMatchObject(left);
+  // With "다른 PC 세션 연동" switched off the service knows none of the sessions.
+  const { client: alone } = await program(home, ['c']);
+  const refuse = async () => ({ text: '{"error":"inactive_session"}', isError: true });
+  const nothing = await alone.asSession('c', () => alone.filter(refuse, 'dispatch_inbox', {}));
+  expect(nothing).toEqual({ text: '{"unread":0,"messages":[]}', isError: false });
 });
 
 test('an answer waits until whoever has asked is there again, and nothing else does', async () => {

@@ -1,5 +1,6 @@
 import type { PlainRecord } from '../../shared/checks.ts';
 import type { DispatchState } from '../../shared/dispatch/records.ts';
+import { sessionRemoteOffText } from '../../shared/dispatch/workgroups.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { parseRecord, textIn } from '../../shared/loose-json.ts';
 import { safeOneLine } from '../../shared/text/safe-text.ts';
@@ -23,7 +24,13 @@ import type { RequestMemory } from './request-memory.ts';
 import { presenceUrl } from './service/addresses.ts';
 import { dispatchNamesFromSettings } from './service/identity.ts';
 import { PushStream, type PushStreamOptions } from './service/push-stream.ts';
-import { DispatchTools, mcpConnectingText, noDispatchServerText } from './service/tools.ts';
+import {
+  DispatchTools,
+  mcpConnectingText,
+  noDispatchServerText,
+  noSessionText,
+  unreachedText,
+} from './service/tools.ts';
 import { SessionNames, type SessionNamesDeps, type SessionPlace } from './session-names.ts';
 import { type PresenceSlot, PresenceSlots } from './slots.ts';
 import { toldOnce } from './told-once.ts';
@@ -389,7 +396,16 @@ export class DispatchClient {
   toolsFor(isKnown = true): DispatchTools {
     const connection = isKnown ? this.config?.connection() : null;
     if (connection) return this.toolsOver(connection);
-    throw new Error(this.config?.connecting() ? mcpConnectingText : noDispatchServerText);
+    throw new Error(this.obstacle);
+  }
+
+  /** What stands between a session here and the service. */
+  get obstacle(): string {
+    const { config } = this;
+    if (!config || config.server === null || !config.signedIn) return noDispatchServerText;
+    if (!config.sessionRemote) return sessionRemoteOffText;
+    if (config.connecting()) return mcpConnectingText;
+    return config.connection() ? (this.problem ?? noSessionText) : unreachedText;
   }
 
   /** Whatever reaches others from that session: the service, or what this computer has without it. */
@@ -535,6 +551,7 @@ export class DispatchClient {
     return {
       configured: this.config !== null && this.config.server !== null,
       signedIn: this.config?.signedIn === true,
+      sessionRemote: this.config?.sessionRemote === true,
       session: slot && { agent: slot.identity.agent, workspace: slot.identity.workspace },
       link: slot?.link ?? 'connecting',
       unread: this.viewed === null ? 0 : unreadOf(this.viewed),

@@ -187,6 +187,8 @@ test('a request that a hook refuses is settled, and whoever has asked hears of i
   const [answer] = await lead.engine.until(() => inputs(lead).length > 0 && inputs(lead));
   expect(answer).toMatch(/kind="reply"[\s\S]*not here/);
   await member.leave();
+  const late = lead.call({ call: 'wgSend', id, title: '또', body: '해 주세요.' });
+  await expect(late).rejects.toThrow('/workgroup start를 하거나');
   await member.comeBack(worker);
   await member.engine.run(worker, 'hello').done();
   expect([inputs(member).length, inputs(lead).length]).toEqual([1, 1]);
@@ -197,8 +199,10 @@ test('without a slot there is nothing but the reason', async () => {
   const off = await onComputer(dispatch, { session_remote: false });
   await off.engine.newSession();
   expect(off.state()).toMatchObject({ configured: true, signedIn: true, session: null, link: 'connecting' });
-  await expect(off.call({ call: 'inbox' })).rejects.toThrow('oru-dispatch 서버가 없습니다');
+  await expect(off.call({ call: 'inbox' })).rejects.toThrow('설정의 일반 탭에서 켜세요');
   await expect(off.call({ call: 'rename', name: 'x' })).rejects.toThrow('보고 중인 세션이 없습니다');
+  // What runs by itself on this computer can be stopped all the same.
+  await off.call({ call: 'wgAuto', on: false });
   const key = ['session_remote'];
   off.engine.controller.handle({ type: 'settings.set', cwd: null, key, value: true });
   await off.engine.until(() => off.state().link === 'online');

@@ -11,9 +11,15 @@ import { bugReportDefaults } from '../mcp/tools/bug-images.ts';
 import type { DispatchClient } from './client.ts';
 import { memberCalled } from './groups/group-sends.ts';
 import { BugReportClient } from './service/bug-reports.ts';
-import { type DispatchTools, mcpConnectingText } from './service/tools.ts';
+import {
+  type DispatchTools,
+  mcpConnectingText,
+  memberAwayText,
+  noSessionText,
+  sessionAwayText,
+  unlessAway,
+} from './service/tools.ts';
 
-const noSessionText = '보고 중인 세션이 없습니다';
 const noBugServerTexts = {
   connecting: mcpConnectingText,
   unreachable: bugUnreachableText,
@@ -113,10 +119,10 @@ export function dispatchAnswers(deps: PageCallsDeps): Answers<'dispatch.call' | 
       }),
     wgSend: ({ id, to, title, body }) =>
       asViewed(async tools => {
-        if (to === undefined) return tools.sendToGroup(id, title, body);
+        if (to === undefined) return unlessAway(tools.sendToGroup(id, title, body), memberAwayText);
         const group = (await tools.workgroups()).find(each => each.id === id);
         if (!group) throw new Error('그 워크그룹에 속해 있지 않습니다');
-        return tools.sendToMember(id, memberCalled(group, to), title, body);
+        return unlessAway(tools.sendToMember(id, memberCalled(group, to), title, body), memberAwayText);
       }),
     wgLeave: ({ id }) =>
       asViewed(async tools => {
@@ -124,7 +130,9 @@ export function dispatchAnswers(deps: PageCallsDeps): Answers<'dispatch.call' | 
         return null;
       }),
     async wgAuto({ on }) {
-      const { id } = viewedSlot();
+      // Requests of this computer run by themselves without the service, too.
+      const id = client.viewedSession;
+      if (id === null) throw new Error(noSessionText);
       const book = client.books.of(id);
       book.off = !on;
       deps.keepAuto(id, on);
@@ -136,7 +144,8 @@ export function dispatchAnswers(deps: PageCallsDeps): Answers<'dispatch.call' | 
       }
       return null;
     },
-    send: ({ to, title, body }) => asViewed(tools => tools.send(to, title, body)),
+    send: ({ to, title, body }) =>
+      asViewed(tools => unlessAway(tools.send(to, title, body), sessionAwayText)),
     bugMine: () => bugs().mine(),
     bugReport: report => {
       const { version, os } = bugReportDefaults(deps.appVersion);

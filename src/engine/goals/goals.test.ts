@@ -53,6 +53,12 @@ test.each<[string, Step[], object, number]>([
   ['the user is asked', [verdict('waiting')], { cause: 'awaiting_user' }, 0],
   ['it cannot be reached', [verdict('impossible')], { status: 'impossible' }, 0],
   ['the judge says nothing of use', [{ text: 'yes!' }], { cause: 'verifier_failed' }, 0],
+  [
+    'the judge cannot be asked',
+    [{ status: 401 }],
+    { cause: 'verifier_failed', lastReason: expect.stringMatching(/^API 키가 맞지 않습니다/) },
+    0,
+  ],
 ])('it ends when %s', async (_when, verdicts, end, again) => {
   engine = await TestEngine.start();
   const id = await engine.newSession();

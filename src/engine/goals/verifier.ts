@@ -1,6 +1,7 @@
 import { isRecord, type PlainRecord } from '../../shared/checks.ts';
 import type { AskModel } from '../models/ask.ts';
 import { ProviderError } from '../models/errors.ts';
+import { failedCallText } from '../models/failed-call.ts';
 import type { ModelInfo } from '../models/types.ts';
 import { clipBytes } from './evidence.ts';
 import type { GoalClaim } from './record.ts';
@@ -34,11 +35,11 @@ export function verifierAsk(ask: AskModel, model: ModelInfo, signal: AbortSignal
     ).catch(error => {
       const { message } = error as Error;
       if (error instanceof ProviderError && message === 'model call timed out') {
-        throw new GoalError(`goal: verifier timed out after ${Math.round(timeoutMs / 1_000)}s`);
+        throw new GoalError(`검증 모델이 ${Math.round(timeoutMs / 1_000)}초 안에 답하지 않았습니다`);
       }
-      throw new GoalError(`goal: verifier stream: ${message}`, { cause: error });
+      throw new GoalError(failedCallText(error, model), { cause: error });
     });
-    if (!complete) throw new GoalError('goal: verifier stream ended early');
+    if (!complete) throw new GoalError('검증 모델의 답이 도중에 끊겼습니다');
     const answer = blocks.map(block => (block.type === 'text' ? block.text : '')).join('');
     return { text: answer, tokens: usage.input + usage.output };
   };

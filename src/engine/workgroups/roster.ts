@@ -1,7 +1,6 @@
 import { noPersonaText, type Workgroup } from '../../shared/dispatch/workgroups.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { pickWorkgroup } from '../dispatch/groups/replies.ts';
-import { noDispatchServerText } from '../dispatch/service/tools.ts';
 import type { StartedMember } from './member-store.ts';
 import { draftPlan } from './plan/draft.ts';
 import { parseWorkgroupOptions } from './plan/options.ts';
@@ -53,7 +52,8 @@ export class WorkgroupRoster {
     };
     const persona = deps.persona(orchestrator);
     if (persona === '') return refuse(noPersonaText);
-    if (!deps.dispatchReady(orchestrator)) return refuse(noDispatchServerText);
+    const obstacle = deps.obstacle(orchestrator);
+    if (obstacle !== null) return refuse(obstacle);
     const cwd = deps.cwd(orchestrator);
     if (cwd === null) return refuse('세션의 폴더를 알 수 없습니다');
     if ('error' in options) return refuse(options.error);
@@ -120,7 +120,8 @@ export class WorkgroupRoster {
       each => each.sessionId === only.member.sessionId || nameOf(each) === alias,
     );
     const more = ended ? ' — 이 세션이 띄운 백그라운드 담당이라 그 oru도 끝냈습니다' : '';
-    say(`${alias}을(를) 워크그룹에서 뺐습니다${more}`);
+    const stands = ended && team.started.length === 0 ? '' : undefined;
+    this.teams.say(team.id, `${alias}을(를) 워크그룹에서 뺐습니다${more}`, stands);
   }
 
   cancel(orchestrator: string): void {
@@ -135,7 +136,8 @@ export class WorkgroupRoster {
     const plan = team?.plan;
     if (!plan) return teams.say(orchestrator, '확인할 계획이 없습니다 — 먼저 /workgroup create --back');
     team.plan = null;
-    if (!deps.dispatchReady(orchestrator)) return teams.say(orchestrator, 'oru-dispatch 서버가 없어졌습니다');
+    const obstacle = deps.obstacle(orchestrator);
+    if (obstacle !== null) return teams.say(orchestrator, obstacle);
     const goesOn = () => teams.goesOn(team);
     const failure = await makeProjects(deps, plan, text => teams.say(team.id, text), goesOn);
     if (failure !== null) return teams.say(team.id, failure);
@@ -151,12 +153,15 @@ export class WorkgroupRoster {
   }
 
   end(orchestrator: string): void {
+    const members = [...(this.teams.get(orchestrator)?.started ?? []), ...this.teams.stored(orchestrator)];
     const count = this.stop(orchestrator);
     this.teams.forget(orchestrator);
     this.teams.say(
       orchestrator,
       count === 0 ? '이 세션의 백그라운드 담당이 없습니다' : `백그라운드 담당 ${count}명을 끝냈습니다`,
+      '',
     );
+    void this.binding.takeOut(orchestrator, members);
   }
 
   /** Its members end with an orchestrator, and are there again when it is. */
@@ -242,7 +247,8 @@ export class WorkgroupRoster {
         ...(continued.length > 0 ? [`끊긴 실행을 이어 갑니다: ${continued.join(', ')}`] : []),
         ...(failed.length > 0 ? [`시작하지 못함: ${failed.join('; ')}`] : []),
       ];
-      teams.say(team.id, parts.join(' · '));
+      const stands = `백그라운드 담당 ${team.started.length}명이 돌고 있습니다 · /workgroup end로 담당을 끝냅니다`;
+      teams.say(team.id, parts.join(' · '), count > 0 ? stands : undefined);
     }
     if (team.started.length > 0) {
       deps.onOrchestrator(team.id);
@@ -263,8 +269,9 @@ export class WorkgroupRoster {
   }
 
   private async groupsOf(orchestrator: string): Promise<Workgroup[] | null> {
-    if (!this.deps.dispatchReady(orchestrator)) {
-      this.teams.say(orchestrator, noDispatchServerText);
+    const obstacle = this.deps.obstacle(orchestrator);
+    if (obstacle !== null) {
+      this.teams.say(orchestrator, obstacle);
       return null;
     }
     try {

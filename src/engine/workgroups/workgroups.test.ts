@@ -131,6 +131,27 @@ test('a member out of sight waits for its background task; where the user types,
   expect(await work({})).toBe('begun');
 });
 
+test('the turns of a loop wait while the user has stopped the session', async () => {
+  const { engine, sessionId, call } = await orchestrator();
+  let end = () => {};
+  const waits = new Promise<void>(resolve => {
+    end = resolve;
+  });
+  engine.models.script([[{ until: waits }, { text: 'done' }], { text: 'led' }]);
+  const run = engine.run(sessionId, 'work');
+  await engine.until(() => engine.models.requests.length > 0);
+  engine.controller.handle({ type: 'loops.report', sessionIds: [sessionId] });
+  await call({ call: 'wgAuto', on: false });
+  // What a running session is given waits there at once.
+  engine.controller.handle({ type: 'loop.deliver', sessionId, text: '/workgroup tick' });
+  expect(run.all('queue')).toEqual([]);
+  await call({ call: 'wgAuto', on: true });
+  const { items } = await run.until('queue');
+  expect(items).toEqual([expect.stringMatching(/^\*\*워크그룹 오케스트레이터 회차/)]);
+  end();
+  await run.done();
+});
+
 test('a turn of an orchestrator tells it of its members, and its report goes to the next session', async () => {
   const { engine, sessionId, command } = await orchestrator();
   command('tick');

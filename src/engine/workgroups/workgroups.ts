@@ -56,6 +56,8 @@ export class Workgroups {
   private readonly background: BackgroundSessions;
   private readonly orchestrators: Orchestrators;
   private readonly seen = new Set<string>();
+  /** Sessions whose loop was due while the user had stopped them. */
+  private readonly held = new Set<string>();
   private quitting = false;
 
   constructor(parts: WorkgroupsDeps) {
@@ -97,10 +99,11 @@ export class Workgroups {
     });
     this.roster = new WorkgroupRoster({
       store: new MemberStore(dataDir),
-      say: (sessionId, text) => emit({ type: 'session.notice', sessionId, text }),
+      say: (sessionId, text, stands) =>
+        emit({ type: 'session.notice', sessionId, text, ...(stands === undefined ? {} : { stands }) }),
       persona: id => personas.of(id),
       cwd: id => this.folderOf(id),
-      dispatchReady: id => client.isReady(id),
+      obstacle: id => (client.isReady(id) ? null : client.obstacle),
       unagreed: folder => unagreedSettings(dataDir, folder),
       trust: (folder, settings) => {
         if (!trustFolder(trustedFoldersFile(dataDir), folder, deps.home)) return false;
@@ -121,6 +124,7 @@ export class Workgroups {
         workgroupLabel(await asSession(id, tools => tools.addToWorkgroup(group, members))),
       removeMember: async (id, group, alias) =>
         asSession(id, tools => tools.removeFromWorkgroup(group, alias)),
+      leaveGroup: async (id, group) => asSession(id, tools => tools.leaveWorkgroup(group)),
       alive: () => !this.quitting,
       onOrchestrator: id => void this.orchestrators.start(id, false),
     });
@@ -166,15 +170,20 @@ export class Workgroups {
       else if (sub === 'add') roster.add(sessionId, args).catch(failed);
       else if (sub === 'remove') roster.remove(sessionId, args.trim()).catch(failed);
       else if (sub === 'cancel') roster.cancel(sessionId);
-      else if (sub === 'end') roster.end(sessionId);
-      else this.deliver(sessionId, this.tickText(sessionId));
+      else if (sub === 'end') {
+        this.held.delete(sessionId);
+        roster.end(sessionId);
+      } else this.deliver(sessionId, this.tickText(sessionId));
     },
-    'loops.report': ({ sessionIds }) => this.orchestratorLocks.sync(sessionIds),
+    'loops.report': ({ sessionIds }) => {
+      this.orchestratorLocks.sync(sessionIds);
+      for (const id of this.held) if (!sessionIds.includes(id)) this.held.delete(id);
+    },
   };
 
   /** What a loop gives a session in place of its prompt; null for nothing now. */
   loopText = (sessionId: string, text: string): string | null =>
-    text.trim() === tickPrompt ? this.tickText(sessionId) : text;
+    text.trim() === tickPrompt ? this.loopTurn(sessionId) : text;
 
   readonly part: RunPart;
 
@@ -197,6 +206,7 @@ export class Workgroups {
     this.orchestratorLocks.move(from, to);
     this.seen.delete(from);
     this.seen.add(to);
+    if (this.held.delete(from)) this.held.add(to);
     const orchestrator = roster.rotated(from, to);
     orchestrators.move(from, to).catch(error => this.say(to, `워크그룹: ${messageOf(error)}`));
     if (orchestrator !== null) setTimeout(() => void roster.rejoin(orchestrator), rejoinMs).unref();
@@ -204,7 +214,9 @@ export class Workgroups {
 
   /** Automatic work was switched on: members that are away come back. */
   revive(sessionId: string): void {
-    void this.roster.revive(sessionId);
+    void this.roster.revive(sessionId).then(() => {
+      if (this.held.has(sessionId)) this.deliver(sessionId, this.loopTurn(sessionId));
+    });
   }
 
   /** A hook will not have the requests of other orchestrators in this prompt. */
@@ -278,6 +290,14 @@ export class Workgroups {
 
   private deliver(sessionId: string, text: string | null): void {
     if (text !== null) this.parts.deliver(sessionId, text).catch(() => {});
+  }
+
+  /** `/workgroup stop` holds the turns of a loop until the session goes on. One that the user asks for he gets. */
+  private loopTurn(sessionId: string): string | null {
+    this.held.delete(sessionId);
+    if (!this.parts.client.books.of(sessionId).off) return this.tickText(sessionId);
+    this.held.add(sessionId);
+    return null;
   }
 
   private tickText(sessionId: string): string | null {

@@ -116,6 +116,7 @@ export class ChatController {
       ...base,
       tookOver: (from, to) => {
         this.loops.move(from, to);
+        this.notices.move(from, to);
         this.resends.left(from, to);
       },
       tell: (...notice) => this.notices.tell(...notice),
@@ -247,7 +248,7 @@ export class ChatController {
   /** Empties the pane after the shown session was closed. */
   closed(sessionId: string): void {
     this.drafts.closed(sessionId);
-    this.notices.forget(sessionId);
+    this.notices.closed(sessionId);
     if (sessionId === this.shown.sessionId && !this.shown.runId) {
       this.facts.attached.set(null);
       this.show(emptySession(this.newTranscript(), this.choices.startMode));

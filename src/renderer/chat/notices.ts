@@ -25,6 +25,8 @@ export class SessionNotices {
    * to be there: whoever has looked at another session meanwhile is told when he is back.
    */
   private readonly kept = new Map<string, Notice[]>();
+  /** What also outlasts the runs of a session, such as how to end the members that work for it. */
+  private readonly standing = new Map<string, string>();
   /** Errors that wait for a conversation to stand in. */
   private readonly errors: string[] = [];
   /** The first conversation stands, or there is none to wait for. */
@@ -34,7 +36,10 @@ export class SessionNotices {
     this.sessions = sessions;
     this.askTrust = askTrust;
     this.outputs = {
-      'session.notice': ({ sessionId, text, trust }) => this.tell(sessionId, text, undefined, trust),
+      'session.notice': ({ sessionId, text, trust, stands }) => {
+        if (stands !== undefined) this.stand(sessionId, stands);
+        this.tell(sessionId, text, undefined, trust);
+      },
       'lsp.notice': ({ text }) => sessions.shown.transcript.notice(text, 'notice lsp-warning'),
     };
     facts.sessions.follow(list => {
@@ -67,7 +72,29 @@ export class SessionNotices {
 
   /** Says what was kept again in a conversation that was drawn anew. */
   repeat({ sessionId, transcript }: ChatSessionState): void {
-    for (const notice of this.kept.get(sessionId ?? '') ?? []) this.draw(transcript, notice);
+    const kept = this.kept.get(sessionId ?? '') ?? [];
+    const text = this.standing.get(sessionId ?? '');
+    if (text && !kept.some(notice => notice.text === text)) this.draw(transcript, { text });
+    for (const notice of kept) this.draw(transcript, notice);
+  }
+
+  private stand(sessionId: string, text: string): void {
+    const before = this.standing.get(sessionId);
+    const kept = this.kept.get(sessionId)?.filter(notice => notice.text !== before);
+    if (kept) this.kept.set(sessionId, kept);
+    this.standing.set(sessionId, text);
+  }
+
+  /** The conversation goes on in another session. */
+  move(from: string, to: string): void {
+    const text = this.standing.get(from);
+    this.standing.delete(from);
+    if (text !== undefined) this.standing.set(to, text);
+  }
+
+  closed(sessionId: string): void {
+    this.forget(sessionId);
+    this.standing.delete(sessionId);
   }
 
   forget(sessionId: string | null): void {

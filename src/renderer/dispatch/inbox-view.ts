@@ -15,6 +15,10 @@ export function inboxView(page: ViewPage, attach: (message: InboxMessage) => voi
   let messages: InboxMessage[] | null = null;
   let picked: string | null = null;
   const status = new ViewStatus(page, () => view.render());
+  const senderName = (from: InboxMessage['from']) => {
+    const listed = page.listed(from);
+    return listed ? safeOneLine(`${listed.title} · ${listed.folder}`) : dispatchSenderName(from);
+  };
 
   let pickedAt = 0;
   const list = new PickList('받은 요청', key => {
@@ -48,7 +52,7 @@ export function inboxView(page: ViewPage, attach: (message: InboxMessage) => voi
   const show = (message: InboxMessage) => {
     const { newDevice, ...known } = message;
     const { kind, from, createdAt, title, body, links, e2eWarning } = known;
-    const about = `${kind === 'reply' ? '답장' : '요청'} · 보낸 세션 ${dispatchSenderName(from)} · ${shortTime(createdAt)}`;
+    const about = `${kind === 'reply' ? '답장' : '요청'} · 보낸 세션 ${senderName(from)} · ${shortTime(createdAt)}`;
     const text = makeElement('pre', '', safeMultiLine(body.replace(/^[\r\n]+|(?<![\r\n])[\r\n]+$/g, '')));
     text.tabIndex = 0;
     question.show(newDevice);
@@ -95,7 +99,7 @@ export function inboxView(page: ViewPage, attach: (message: InboxMessage) => voi
       status.render();
       const rows = (messages ?? []).map(message => ({
         key: message.id,
-        text: [dispatchSenderName(message.from), dispatchTitleText(message), shortTime(message.createdAt)],
+        text: [senderName(message.from), dispatchTitleText(message), shortTime(message.createdAt)],
         picked: message.id === picked,
       }));
       list.show(rows, messages ? '안 읽은 요청이 없습니다.' : status.missing);

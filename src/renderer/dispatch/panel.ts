@@ -1,5 +1,5 @@
 import type { DispatchState, InboxMessage } from '../../shared/dispatch/records.ts';
-import { workgroupTexts } from '../../shared/dispatch/workgroups.ts';
+import { sessionRemoteOffText, workgroupTexts } from '../../shared/dispatch/workgroups.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
 import { type DispatchCall, isValidDispatchCall } from '../../shared/messages/page-requests.ts';
@@ -11,6 +11,7 @@ import { openDialog, whenClosed } from '../dom/dialog.ts';
 import { openSessionOf, type PageFacts } from '../facts.ts';
 import type { KeyActions } from '../keys.ts';
 import type { OutputHandlers } from '../outputs.ts';
+import { folderName } from '../sessions/rules.ts';
 import { inboxView } from './inbox-view.ts';
 import { sessionsView } from './sessions-view.ts';
 import { dispatchAddressText, dispatchTitleText } from './texts.ts';
@@ -18,6 +19,8 @@ import type { DispatchView, ViewPage } from './view.ts';
 import { workgroupsView } from './workgroups-view.ts';
 
 const id = 'dispatch-dialog';
+/** What sessions of this application are called at the service. */
+const ownKind = 'oru-windows';
 const tooLongText = '적은 내용이 너무 깁니다. 줄여서 다시 하세요';
 const noEngineTexts = {
   starting: '엔진이 아직 시작하는 중입니다. 잠시 뒤 다시 하세요',
@@ -93,14 +96,22 @@ export class DispatchPanel {
     }
     if (!['inbox', 'dispatchSessions', 'dispatchName', 'workgroup'].includes(kind)) return false;
     if (kind === 'inbox' && this.show('inbox')) return true;
-    if (!this.facts.dispatch.value.session) say(slashCommandTexts.noDispatch);
+    // Stopped is what runs by itself here, whether others can see the session or not.
+    if (action.kind === 'workgroup' && action.sub !== 'window' && openSessionOf(this.facts)) {
+      void this.setAuto(action.sub === 'start').then(showAlert);
+    } else if (!this.facts.dispatch.value.session) say(this.noSessionText);
     else if (kind === 'dispatchSessions') this.show('sessions');
     else if (action.kind === 'dispatchName') void this.name(action.name).then(say);
-    else if (action.kind === 'workgroup') {
-      if (action.sub === 'window') this.show('workgroups');
-      else void this.setAuto(action.sub === 'start').then(showAlert);
-    }
+    else this.show('workgroups');
     return true;
+  }
+
+  /** Why others cannot see the shown session, and where that is changed. */
+  private get noSessionText(): string {
+    const { configured, signedIn, sessionRemote, problem } = this.facts.dispatch.value;
+    if (!configured || !signedIn) return slashCommandTexts.noDispatch;
+    if (!sessionRemote) return sessionRemoteOffText;
+    return problem ?? slashCommandTexts.noSession;
   }
 
   private async name(name: string | null): Promise<string> {
@@ -162,6 +173,10 @@ export class DispatchPanel {
     const page: ViewPage = {
       ask: this.ask,
       state: () => this.facts.dispatch.value,
+      listed: ({ clientKind, sessionId }) => {
+        const known = clientKind === ownKind && facts.sessions.value?.find(({ id }) => id === sessionId);
+        return known ? { title: known.title || '새 세션', folder: folderName(known.cwd) } : null;
+      },
       open: next => this.show(next),
       name: title => this.current?.dialog.querySelector('h2')?.replaceChildren(title),
     };

@@ -55,7 +55,7 @@ export function sessionsView(page: ViewPage): DispatchView {
   });
   const fetchSessions = async () => {
     sessions = await page.ask<DispatchSession[]>({ call: 'sessions' });
-    labels = uniqueSessionLabels(sessions);
+    labels = uniqueSessionLabels(sessions, page.listed);
   };
   const load = (quietly = false) =>
     void status.work(async () => {

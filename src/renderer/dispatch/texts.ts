@@ -4,6 +4,7 @@ import type {
   InboxMessage,
   SendReceipt,
 } from '../../shared/dispatch/records.ts';
+import type { SessionAddress } from '../../shared/dispatch/workgroups.ts';
 import { codePointLength } from '../../shared/text/code-points.ts';
 import { escapeEnvelopeEnd, quoteEnvelopeValue } from '../../shared/text/request-fence.ts';
 import { safeOneLine } from '../../shared/text/safe-text.ts';
@@ -17,6 +18,9 @@ type Identity = { agent: string; workspace: string };
 
 export const dispatchAddressText = ({ agent, workspace }: Identity): string =>
   `이름 ${agent || '없음'} · 작업 공간 ${workspace || '없음'}`;
+
+/** What the list of sessions calls a session; null for one that does not stand there. */
+export type ListedName = (session: SessionAddress) => { title: string; folder: string } | null;
 
 export function dispatchSenderName({ agent, workspace, sessionId }: InboxMessage['from']): string {
   const names = [agent, workspace].filter(name => name !== '');
@@ -83,37 +87,40 @@ export function shortTime(text: string, now = new Date()): string {
 
 const modes: { [mode: string]: string } = { interactive: '화면', headless: '-p' };
 
-export function sessionLabel(session: DispatchSession, suffix = ''): string {
+export function sessionLabel(
+  session: DispatchSession,
+  suffix = '',
+  listed: ReturnType<ListedName> = null,
+): string {
   const { agent, workspace, mode, clientKind, persona } = session;
-  const parts = [
-    agent || '이름 없음',
-    workspace && `작업 공간 ${workspace}`,
-    modes[mode] ?? mode,
-    clientKind,
-    persona && `담당 ${persona}`,
-    suffix && `${suffix}부터`,
-  ];
+  const place = listed
+    ? [listed.title, listed.folder, agent && `이름 ${agent}`]
+    : [agent || '이름 없음', workspace && `작업 공간 ${workspace}`, modes[mode] ?? mode, clientKind];
+  const parts = [...place, persona && `담당 ${persona}`, suffix && `${suffix}부터`];
   return safeOneLine(parts.filter(part => part !== '').join(' · '));
 }
 
 /** Sessions that would read the same are told apart by when they started, and then by a number. */
-export function uniqueSessionLabels(sessions: readonly DispatchSession[]): string[] {
+export function uniqueSessionLabels(
+  sessions: readonly DispatchSession[],
+  listed: ListedName = () => null,
+): string[] {
   const repeated = (labels: string[]) =>
     labels.map(label => labels.filter(other => other === label).length > 1);
-  const plain = repeated(sessions.map(session => sessionLabel(session)));
+  const plain = repeated(sessions.map(session => sessionLabel(session, '', listed(session))));
   const starts = sessions.map(({ activeSince }, at) => {
     if (!plain[at]) return '';
     const date = parseIsoTime(activeSince);
     return date ? [date.getHours(), date.getMinutes(), date.getSeconds()].map(two).join(':') : activeSince;
   });
-  const labels = sessions.map((session, at) => sessionLabel(session, starts[at]));
+  const labels = sessions.map((session, at) => sessionLabel(session, starts[at], listed(session)));
   const alike = repeated(labels);
   const counts = new Map<string, number>();
   return sessions.map((session, at) => {
     if (!alike[at]) return labels[at]!;
     const count = (counts.get(labels[at]!) ?? 0) + 1;
     counts.set(labels[at]!, count);
-    return sessionLabel(session, `${starts[at]} #${count}`.trim());
+    return sessionLabel(session, `${starts[at]} #${count}`.trim(), listed(session));
   });
 }
 

@@ -5,7 +5,7 @@ import { safeOneLine } from '../../shared/text/safe-text.ts';
 import { showAlert } from '../dom/alert.ts';
 import { isComposing, makeButton, makeElement } from '../dom/elements.ts';
 import { catchFocus } from '../dom/focus.ts';
-import { dispatchAddressText } from './texts.ts';
+import { dispatchAddressText, type ListedName } from './texts.ts';
 
 /** Asks the service for something; what went wrong is the error's message. */
 export type Ask = <T>(call: DispatchCall) => Promise<T>;
@@ -13,6 +13,8 @@ export type Ask = <T>(call: DispatchCall) => Promise<T>;
 export type ViewPage = {
   ask: Ask;
   state(): DispatchState;
+  /** Its title and folder, for a session that stands in the list of this window. */
+  listed: ListedName;
   open(view: 'inbox' | 'sessions' | 'workgroups'): void;
   /** The heading of the dialog, when it shows something else now. */
   name(title: string): void;

@@ -52,7 +52,7 @@ export function workgroupsView(page: ViewPage): DispatchView {
     ]);
     known = groups;
     sessions = active;
-    const texts = uniqueSessionLabels(active);
+    const texts = uniqueSessionLabels(active, page.listed);
     labels = new Map(active.map((session, at) => [keyOf(session), texts[at]!]));
     for (const key of members) if (!others().some(session => keyOf(session) === key)) members.delete(key);
     if (!pickedGroup()) group = known.groups.length === 1 ? known.groups[0]!.id : null;

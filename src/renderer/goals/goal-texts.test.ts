@@ -51,6 +51,8 @@ test('the rows say what was used of each budget, and what waits for the judge', 
     '활성 시간': '1h2m3s (상한 없음)',
   });
   const late = goal({ turnBudget: 40, noProgressTurns: 2 }, { kind: 'blocked', objective: '' });
+  const unread = goal({ lastReason: 'goal: verifier: verifier answer was not valid JSON' });
+  expect(rows(unread)).toMatchObject({ '마지막 검증': '검증 모델의 답을 알아볼 수 없습니다' });
   expect(rows(late)).toMatchObject({ 턴: '7 / 40', '도구 없는 턴': '2 / 3', '검증 대기': '막힘 제안' });
 });
 

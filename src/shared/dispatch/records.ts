@@ -46,6 +46,8 @@ export type SlotLink = 'connecting' | 'online' | 'offline';
 export type DispatchState = {
   configured: boolean;
   signedIn: boolean;
+  /** The user wants sessions on other computers to see these. */
+  sessionRemote: boolean;
   /** What the session is announced as; null while it is not. */
   session: { agent: string; workspace: string } | null;
   link: SlotLink;

@@ -14,6 +14,9 @@ export const chainLimit = 20;
 export const noPersonaText =
   '이 세션에는 담당(페르소나)이 없습니다 — /persona <이름>으로 정합니다(/persona로 목록). 정하기 전까지 그룹 요청은 받은 요청에 남습니다';
 
+/** There is a server, and it shows as connected: the way to it is closed by a switch of the user's. */
+export const sessionRemoteOffText = '"다른 PC 세션 연동"이 꺼져 있습니다. 설정의 일반 탭에서 켜세요';
+
 export const isSameSession = (one: SessionAddress, other: SessionAddress): boolean =>
   one.clientKind === other.clientKind && one.sessionId === other.sessionId;
 

@@ -174,8 +174,16 @@ export const engineToPage = {
     /** Where a cleared conversation lies now; absent when there was none. */
     kept: orAbsent(oneOf('trash', 'list')),
   }),
-  /** `trust`: a folder whose settings the user may want to agree to. */
-  'session.notice': record({ sessionId: string, text: string, trust: orAbsent(string) }),
+  /**
+   * `trust`: a folder whose settings the user may want to agree to. `stands`: said to whoever comes back to the session,
+   * also after runs, until there is another; an empty one ends that.
+   */
+  'session.notice': record({
+    sessionId: string,
+    text: string,
+    trust: orAbsent(string),
+    stands: orAbsent(string),
+  }),
   /** It changed by itself while no run went on; the text says why. */
   'session.mode': record({ sessionId: string, mode: permissionMode, text: string }),
 

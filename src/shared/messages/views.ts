@@ -117,6 +117,8 @@ export type PermissionsView = {
   session: PermissionRules;
   grants: string[];
   local: PermissionRules | null;
+  /** Those of its allow rules that count only once the user has agreed to them. */
+  unagreed: string[];
   localPath: string | null;
   user: PermissionRules;
   userPath: string;

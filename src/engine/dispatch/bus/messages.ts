@@ -40,7 +40,9 @@ export function mergeInboxes(own: McpCallResult, served: McpCallResult, limit: n
   if (!local) return served;
   const answer = served.isError ? null : parseRecord(served.text);
   const count = local.unread as number;
-  if (!answer) return count === 0 ? served : own;
+  // The service does not know a session that nobody announces to it: then this computer has all that there is.
+  const isUnknown = served.isError && served.text.includes('inactive_session');
+  if (!answer) return count === 0 && !isUnknown ? served : own;
   const here = recordsIn(local, 'messages');
   const known = new Set(here.map(envelopeKey));
   const listed = recordsIn(answer, 'messages');

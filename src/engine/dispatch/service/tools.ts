@@ -21,8 +21,11 @@ import { markOf } from '../groups/prompts.ts';
 export const mcpConnectingText = 'MCP 서버 연결 중입니다. 잠시 뒤 다시 하세요';
 export const noDispatchServerText =
   'oru-dispatch 서버가 없습니다. 설정의 MCP 탭에서 "dispatch": true인 서버를 추가하고 로그인하세요';
+export const noSessionText = '보고 중인 세션이 없습니다';
+export const unreachedText = 'oru-dispatch 서버에 연결하지 못했습니다. 잠시 뒤 다시 하세요';
 
 export const inboxLimit = 50;
+const nobody = 'no active session has that address';
 const memberAway =
   " — that member's oru is not running now. A background member opens again on its session with /workgroup start or when its orchestrator's session opens again: send it again then; do not do its work yourself";
 
@@ -42,6 +45,17 @@ export function dispatchErrorText(text: string): string {
   const message = textIn(answer, 'message');
   return message ? `${message} (${answer.error})` : answer.error;
 }
+
+/** The same for a person. */
+export const memberAwayText =
+  '받을 담당의 세션이 닫혀 있습니다. 오케스트레이터 세션에서 /workgroup start를 하거나 그 세션을 다시 열면 담당도 다시 뜹니다. 그 뒤에 다시 보내세요';
+export const sessionAwayText = '받을 세션이 닫혀 있습니다. 그 세션을 연 뒤 다시 보내세요';
+
+/** Says in its place `why` when nobody is there to get the message. */
+export const unlessAway = <T>(sent: Promise<T>, why: string): Promise<T> =>
+  sent.catch((error: unknown) => {
+    throw messageOf(error).includes(nobody) ? new Error(why) : error;
+  });
 
 class Refusal extends Error {}
 
@@ -83,8 +97,7 @@ function inboxMessage(message: PlainRecord): InboxMessage {
 
 export const isUnreached = (error: unknown): boolean =>
   error instanceof Error && error.message === 'fetch failed';
-const unreachedError = (error: unknown) =>
-  new Error(`oru-dispatch 서버에 연결하지 못했습니다. 잠시 뒤 다시 하세요 (${mcpErrorText(error)})`);
+const unreachedError = (error: unknown) => new Error(`${unreachedText} (${mcpErrorText(error)})`);
 
 /** The tools of the dispatch service as one session calls them. */
 export class DispatchTools {
@@ -188,7 +201,7 @@ export class DispatchTools {
       return await this.deliver(message);
     } catch (error) {
       const text = messageOf(error);
-      throw text.includes('no active session has that address') ? new Error(text + memberAway) : error;
+      throw text.includes(nobody) ? new Error(text + memberAway) : error;
     }
   }
 

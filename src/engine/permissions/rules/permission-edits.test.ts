@@ -57,6 +57,15 @@ test('a bad rule cannot be added, and one that is there can be removed', async (
   });
 });
 
+test('allow rules that came with the folder are marked until the user has agreed to them', async () => {
+  mkdirSync(join(engine.folder, '.oru'));
+  writeFileSync(localFile, JSON.stringify({ permissions: { allow: ['WebFetch'], deny: ['Write'] } }));
+  const own = { scope: 'project', list: 'allow', rule: 'PowerShell(git status)' } as const;
+  expect(await edit(own)).toMatchObject({
+    view: { local: { allow: ['WebFetch', own.rule], deny: ['Write'] }, unagreed: ['WebFetch'] },
+  });
+});
+
 test('an edit never leaves the folder through a link', async () => {
   const outside = join(engine.base, 'outside');
   mkdirSync(outside);

@@ -91,6 +91,8 @@ export class PermissionEdits {
       this.managedFile,
     );
     const session = meta ? this.rulesOf(meta.id) : noRules();
+    const local = folder === null ? null : linked ? noRules() : permissionListsOf(wholeLocal);
+    const inForce = permissionListsOf(layers.local ?? null).allow;
     const bad = [...invalidPermissionRules(permissionListsOf(merged)), ...invalidPermissionRules(session)];
     const view = {
       sessionId: meta?.id ?? null,
@@ -98,7 +100,8 @@ export class PermissionEdits {
       running: meta !== null && this.isRunning(meta.id),
       session: structuredClone(session),
       grants: [...(meta?.session_allowed_tools ?? [])],
-      local: folder === null ? null : linked ? noRules() : permissionListsOf(wholeLocal),
+      local,
+      unagreed: local?.allow.filter(rule => !inForce.includes(rule)) ?? [],
       localPath: folder === null ? null : localConfigPath(folder),
       user: permissionListsOf(layers.user ?? null),
       userPath: settingsFile(this.dataDir),

@@ -35,7 +35,7 @@ test.each<[local: string | null, shared: string | null, expected: string | null]
     naming('CD34'),
     '.oru/config.local.json의 workflow.agent_id가 대문자·숫자 네 글자가 아니다',
   ],
-  ['{}', '[]', '.oru/config.json가 JSON 객체가 아니다'],
+  ['{}', '[]', '.oru/config.json 파일이 JSON 객체가 아니다'],
 ])('the settings %s and %s name %s', async (local, shared, expected) => {
   const files = { '.oru/config.local.json': local, '.oru/config.json': shared };
   const present = Object.entries(files).filter((file): file is [string, string] => file[1] !== null);

@@ -68,10 +68,10 @@ export async function sessionAgentId(folder: string): Promise<SessionAgent | nul
       text = await readFile(join(folder, path), 'utf8');
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === 'ENOENT') continue;
-      throw new Error(`${path}를 읽지 못했다: ${messageOf(error)}`);
+      throw new Error(`${path} 파일을 읽지 못했다: ${messageOf(error)}`);
     }
     const settings = parseRecord(text.replace(/^\ufeff/, ''));
-    if (!settings) throw new Error(`${path}가 JSON 객체가 아니다`);
+    if (!settings) throw new Error(`${path} 파일이 JSON 객체가 아니다`);
     const workflow = recordOf(settings.workflow);
     if (!Object.hasOwn(workflow, 'agent_id')) continue;
     const id = workflow.agent_id;

@@ -46,7 +46,7 @@ export class GroupBinding {
   /** Brings back the members that have dropped out of their group with a new id. */
   async rejoin(team: Team): Promise<number> {
     const { deps, teams } = this;
-    if (team.started.length === 0 || !teams.goesOn(team) || !deps.dispatchReady(team.id)) return 0;
+    if (team.started.length === 0 || !teams.goesOn(team) || deps.obstacle(team.id) !== null) return 0;
     try {
       const [groups, active] = await Promise.all([deps.groups(team.id), deps.active(team.id)]);
       const { missing, holding, target } = placesIn(groups, team.started);
@@ -104,8 +104,26 @@ export class GroupBinding {
       ...(unseen.length > 0 ? [`  그룹에 없는 담당: ${unseen.join('; ')}`] : []),
       ...notes.map(note => `  ${note}`),
     ];
-    say(lines.join('\n'));
+    const text = lines.join('\n');
+    teams.say(team.id, text, text);
     deps.onOrchestrator(team.id);
+  }
+
+  /** Whoever has ended is listed no more; a group in which nobody else is left goes, too. */
+  async takeOut(orchestrator: string, ended: readonly StartedMember[]): Promise<void> {
+    const { deps } = this;
+    if (ended.length === 0 || deps.obstacle(orchestrator) !== null) return;
+    const isOver = ({ sessionId }: SessionAddress) => ended.some(each => each.sessionId === sessionId);
+    // What the service does not do now it does by itself in a while.
+    const groups = await deps.groups(orchestrator).catch(() => []);
+    for (const { id, members } of groups.filter(group => group.members.some(isOver))) {
+      for (const { alias } of members.filter(isOver)) {
+        await deps.removeMember(orchestrator, id, alias).catch(() => {});
+      }
+      if (members.every(member => member.self || isOver(member))) {
+        await deps.leaveGroup(orchestrator, id).catch(() => {});
+      }
+    }
   }
 
   /** Waits until the service knows them all. Gives the addresses of those it knows, by name. */

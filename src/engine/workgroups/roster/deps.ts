@@ -10,11 +10,13 @@ export type MemberStart =
 
 export type RosterDeps = {
   store: MemberStore;
-  say(sessionId: string, text: string): void;
+  /** `stands` is said to whoever comes back to the session, until there is another; an empty one ends that. */
+  say(sessionId: string, text: string, stands?: string): void;
   persona(sessionId: string): string;
   /** The folder of an open session. */
   cwd(sessionId: string): string | null;
-  dispatchReady(sessionId: string): boolean;
+  /** Why the session cannot act at the service now; null when it can. */
+  obstacle(sessionId: string): string | null;
   /** What the user has yet to agree to in a folder's own settings. */
   unagreed(folder: string): GuardedEntry[];
   /** With these entries of its settings. */
@@ -33,6 +35,7 @@ export type RosterDeps = {
   groups(sessionId: string): Promise<Workgroup[]>;
   addGroup(sessionId: string, groupId: string, members: SessionAddress[]): Promise<string>;
   removeMember(sessionId: string, groupId: string, alias: string): Promise<void>;
+  leaveGroup(sessionId: string, groupId: string): Promise<void>;
   /** False once the engine is on its way out. */
   alive(): boolean;
   /** The session leads others from now on. */

@@ -58,7 +58,7 @@ function program() {
     say: (_id, text) => said.push(text),
     persona: () => 'orchestrator',
     cwd: () => base,
-    dispatchReady: () => true,
+    obstacle: () => null,
     unagreed: () => [],
     trust: () => true,
     models: () => [],
@@ -99,6 +99,10 @@ function program() {
     removeMember: async (_id, group, alias) => {
       const found = groups.find(({ id }) => id === group)!;
       found.members = found.members.filter(id => names.get(id) !== alias);
+    },
+    leaveGroup: async (id, group) => {
+      const found = groups.find(each => each.id === group)!;
+      found.members = found.members.filter(member => member !== id);
     },
     alive: () => state.alive,
     onOrchestrator: id => leading.push(id),
@@ -240,15 +244,15 @@ test('a group whose members were awaited when the program ended is made when the
 
 test('another member goes to those that run, whatever groups are left of others', async () => {
   const { roster, groups } = program();
-  for (const specs of ['--yes planner=api', '--yes tester=web']) {
-    roster.end('lead');
-    await roster.createOrStart('lead', specs);
-  }
+  const left = { id: 'g0', members: ['lead', 'gone'] };
+  groups.push(left);
+  await roster.createOrStart('lead', '--yes tester=web');
   await roster.add('lead', '--yes planner=api');
-  expect(groups.map(({ members }) => members)).toEqual([
-    ['lead', 'planner1'],
-    ['lead', 'tester2', 'planner3'],
-  ]);
+  const made = { id: 'g2', members: ['lead', 'tester1', 'planner2'] };
+  expect(groups).toEqual([left, made]);
+  // Nobody who has ended is listed, and no group in which nobody else is.
+  roster.end('lead');
+  await expect.poll(() => groups).toEqual([left, { ...made, members: [] }]);
 });
 
 test('a member that is away stays written down until somebody takes it out', async () => {

@@ -133,7 +133,7 @@ export class Teams {
     return own && own.started.length > 0 ? to : (leader?.id ?? null);
   }
 
-  say(sessionId: string, text: string): void {
-    this.deps.say(sessionId, `워크그룹: ${text}`);
+  say(sessionId: string, text: string, stands?: string): void {
+    this.deps.say(sessionId, `워크그룹: ${text}`, stands && `워크그룹: ${stands}`);
   }
 }

@@ -1,3 +1,4 @@
+import { isValidRequest } from '../../../shared/messages/page-requests.ts';
 import {
   mapSlashCommand,
   matchSessionIds,
@@ -61,6 +62,19 @@ export type Commander = {
   tell?: TellDevice;
 };
 
+/** The host drops what is longer: nothing would ever answer it. */
+function tooLongText(action: SlashAction): string | null {
+  const sessionId = 'any';
+  if (action.kind === 'persona') {
+    const isTaken = isValidRequest({ type: 'persona.set', sessionId, name: action.name });
+    return isTaken ? null : '페르소나: 이름이 너무 깁니다. /persona로 목록을 봅니다';
+  }
+  if (action.kind !== 'workgroupBack') return null;
+  const { sub, args } = action;
+  const isTaken = isValidRequest({ type: 'workgroup.command', sessionId, sub, args });
+  return isTaken ? null : '워크그룹: 적은 내용이 너무 깁니다. 담당을 나누어 /workgroup add로 더하세요';
+}
+
 /** Carries out prompts that are commands. */
 export class SlashCommands {
   private readonly page: SlashPage;
@@ -80,6 +94,11 @@ export class SlashCommands {
     }
     if (this.page.sessions.shown.runId && refusedWhileRunning(action)) {
       by.say(slashCommandTexts.whileRunning(command));
+      return false;
+    }
+    const tooLong = tooLongText(action);
+    if (tooLong !== null) {
+      by.say(tooLong);
       return false;
     }
     this.carryOut(action, by);
@@ -135,6 +154,7 @@ export class SlashCommands {
         answer(this.resume(action.id));
         break;
       default:
+        if (action.kind === 'workgroupBack' && action.sub === 'end') page.loops.workgroupEnded();
         page.command(action, by.tell);
     }
   }

@@ -56,6 +56,13 @@ export class LoopScheduler {
     return stopped.length;
   }
 
+  /** The session leads nobody any more. Tells whether it took turns. */
+  stopOrchestrator(session: string): boolean {
+    const before = this.items.length;
+    this.items = this.items.filter(item => item.session !== session || !isOrchestrator(item));
+    return this.items.length < before;
+  }
+
   /** One loop that is due. What it has missed is not made up for. */
   due(session: string, now: number): LoopItem | null {
     return this.take(session, now, () => true);
@@ -137,7 +144,7 @@ export class LoopScheduler {
   }
 }
 
-const isOrchestrator = ({ prompt }: LoopItem) => prompt.trim() === orchestratorPrompt;
+export const isOrchestrator = ({ prompt }: LoopItem) => prompt.trim() === orchestratorPrompt;
 
 const isLoop = (value: unknown): value is LoopItem =>
   isRecord(value) &&

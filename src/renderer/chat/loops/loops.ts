@@ -4,7 +4,7 @@ import type { Continuation } from '../../dialogs/conversation/continuation.ts';
 import { showAlert } from '../../dom/alert.ts';
 import type { ChatBase } from '../sessions.ts';
 import { showLoopList } from './loop-list.ts';
-import { LoopScheduler, orchestratorPrompt } from './loop-scheduler.ts';
+import { isOrchestrator, LoopScheduler, orchestratorPrompt } from './loop-scheduler.ts';
 import {
   loopIntervalText,
   loopPromptSummary,
@@ -143,6 +143,15 @@ export class Loops {
       : '워크그룹: 사용법 /workgroup loop [간격] (예: 10m, 기본 10분)';
   }
 
+  /** The workgroup of the shown session has ended, and with it the turns of its orchestrator. */
+  workgroupEnded(): void {
+    const session = this.page.sessions.openId;
+    if (session && this.scheduler.stopOrchestrator(session)) {
+      this.report();
+      this.notice('워크그룹: 오케스트레이터 루프도 끝냈습니다');
+    }
+  }
+
   /** Of several orchestrators in one folder one takes turns: the engine sees to that. */
   private report(): void {
     const sessionIds = this.scheduler.orchestrators(Date.now());
@@ -195,6 +204,11 @@ export class Loops {
     }
     const due = this.scheduler.due(session, now);
     if (!due) return;
+    // The engine knows whether the user has stopped them.
+    if (isOrchestrator(due)) {
+      this.page.request({ type: 'loop.deliver', sessionId: session, text: due.prompt });
+      return;
+    }
     this.inside = due.n;
     try {
       this.page.submit(due.prompt);

@@ -1,3 +1,4 @@
+import { sessionRemoteOffText } from '../../../shared/dispatch/workgroups.ts';
 import { dispatchAddressText, dispatchChip } from '../../dispatch/texts.ts';
 import { makeButton, makeElement } from '../../dom/elements.ts';
 import { lineOf } from '../../dom/fact-list.ts';
@@ -13,9 +14,10 @@ export function dispatchSection(
     makeButton('plain', '받은 요청…', () => open('inbox')),
     makeButton('plain', '활성 세션과 보내기…', () => open('sessions')),
   ]);
-  dispatch.follow(({ configured, signedIn, session, link, unread, problem }) => {
+  dispatch.follow(({ configured, signedIn, sessionRemote, session, link, unread, problem }) => {
     section.hidden = !configured && !problem;
-    const hint = signedIn ? '대화를 시작하면 그 세션을 알립니다' : 'oru에 로그인하면 열어 둔 세션을 알립니다';
+    const waiting = sessionRemote ? '대화를 시작하면 그 세션을 알립니다' : sessionRemoteOffText;
+    const hint = signedIn ? waiting : 'oru에 로그인하면 열어 둔 세션을 알립니다';
     const lines = session
       ? [
           makeElement('p', '', `보고 중인 세션: ${dispatchAddressText(session)}`),

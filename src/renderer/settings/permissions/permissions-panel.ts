@@ -45,7 +45,7 @@ export function permissionsPanel(element: HTMLElement, { oru, facts }: PanelPage
       if (view) draw();
     });
 
-  const ofSessionOnly = ({ session, grants, running, local, localPath }: PermissionsView) => {
+  const ofSessionOnly = ({ session, grants, running, local, unagreed, localPath }: PermissionsView) => {
     const parts: HTMLElement[] = [
       makeElement('h3', '', '이 세션 (앱을 끄면 사라짐)'),
       ruleCard(session, removeFrom('session')),
@@ -59,13 +59,17 @@ export function permissionsPanel(element: HTMLElement, { oru, facts }: PanelPage
     }
     if (local) {
       const place = localPath ?? '.oru\\config.local.json';
-      parts.push(headingWithPath('이 프로젝트', `(${place})`), ruleCard(local, removeFrom('project')));
+      parts.push(
+        headingWithPath('이 프로젝트', `(${place})`),
+        ruleCard(local, removeFrom('project'), '', unagreed),
+      );
     }
     return parts;
   };
 
   const folders = () => {
-    const note = '이 폴더와 그 하위 폴더에서는 새 세션을 열 때 묻지 않습니다. 지우면 다음에 다시 묻습니다.';
+    const note =
+      '이 폴더와 그 하위 폴더에서는 새 세션을 열 때 아직 동의하지 않은 폴더 설정이 있을 때만 묻습니다. 지우면 다음에 다시 묻습니다.';
     const parts: HTMLElement[] = [makeElement('h3', '', '신뢰한 폴더')];
     if (!trusted?.length) parts.push(makeElement('p', 'muted', trusted ? '신뢰한 폴더 없음' : '읽는 중…'));
     else {

@@ -65,7 +65,7 @@ export async function bundleApplication() {
     build({ ...pageScript, entryPoints: { bridge: 'src/main/bridge/bridge.ts' }, outdir: dist }),
     build({
       ...pageScript,
-      entryPoints: { page: 'src/renderer/page.ts' },
+      entryPoints: { page: 'src/renderer/page.ts', images: 'src/renderer/images/worker.ts' },
       outdir: page,
     }),
     build({

@@ -3,7 +3,7 @@ import { followAccount, followConnection, followIdentity } from './account/accou
 import { showAccount } from './account/account-section.ts';
 import { signOutButton } from './account/sign-out.ts';
 import { applicationCommands } from './application-commands.ts';
-import { openBugReports } from './bugs/bug-reports.ts';
+import { BugReports } from './bugs/bug-reports.ts';
 import { ChatController } from './chat/controller.ts';
 import { followShownSession } from './chat/head.ts';
 import { sessionDialogs } from './dialogs/dialogs.ts';
@@ -73,7 +73,8 @@ function startPage(): void {
   });
   const projects = newProjects(request, facts, (...notice) => chat.notices.tell(...notice));
   const dispatch = new DispatchPanel(request, facts, () => focusChat());
-  const reportBug = () => openBugReports({ ask: dispatch.ask, captureWindow: oru.captureWindow });
+  const bugReports = new BugReports({ ask: dispatch.ask, captureWindow: oru.captureWindow });
+  const reportBug = () => bugReports.open();
   const focusChat = () => {
     panes.release();
     chat.approvals.focus();

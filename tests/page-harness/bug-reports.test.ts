@@ -41,6 +41,8 @@ test('a double click presses one button, and Escape leads back step by step', as
   await oru.page.keyboard.press('Escape');
   await oru.page.keyboard.press('Escape');
   await dialog().waitFor({ state: 'detached' });
+  await oru.page.keyboard.press('Control+Shift+U');
+  expect(await title().inputValue()).toBe('창이 비어 있음');
 });
 
 test.each([

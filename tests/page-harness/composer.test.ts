@@ -167,6 +167,20 @@ test('a long earlier prompt is passed with one more press', async () => {
   expect(await written()).toBe('첫 질문');
 });
 
+test('a prompt too long for the box comes back with both its ends, and goes out whole', async () => {
+  const { page } = oru;
+  const long = `이 기록을 봐 줘\n${'10:42:07 POST /login 500\n'.repeat(30_000)}왜 이래?`;
+  await oru.say({ type: 'history.entries', entries: ['첫 질문', long] });
+  await page.focus('#prompt');
+  await page.keyboard.press('ArrowUp');
+  expect(await written()).toMatch(/^이 기록을 봐 줘\n[^[]*\[Pasted text #\d+ \+\d+ lines\][^[]*왜 이래\?$/);
+  await page.keyboard.press('Enter');
+  const [run] = await asked('run.start');
+  expect(run).toMatchObject({ prompt: long });
+  await oru.run(run!.runId, { kind: 'done', reason: 'error', error: 'busy', refused: true });
+  expect((await written()).length).toBeLessThan(2_000);
+});
+
 test('a draft outlives a look at earlier prompts, whatever happens meanwhile', async () => {
   const { page } = oru;
   const draft = '지금 쓰는 글';

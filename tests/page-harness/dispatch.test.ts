@@ -123,6 +123,7 @@ test('another session is written to with the keyboard alone, and what went wrong
   expect(await page.locator('#app-alert').innerText()).toContain('보내지 못했습니다: 끊김');
   await page.keyboard.press('Escape');
   await page.keyboard.press('Control+Shift+D');
+  expect(await dialog().locator('textarea').inputValue()).toBe('검토');
   // The session was taken back by the service, as at a sign-out.
   await oru.say(dispatchState({ session: null }));
   await dialog().waitFor({ state: 'detached' });

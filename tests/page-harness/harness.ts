@@ -53,7 +53,11 @@ export const openBrowser = (): Promise<Browser> =>
 export async function startHarness(): Promise<Harness> {
   const folder = mkdtempSync(join(tmpdir(), 'oru-page-'));
   await build({
-    entryPoints: { page: 'src/renderer/page.ts', 'page.css': 'src/renderer/styles/page.css' },
+    entryPoints: {
+      page: 'src/renderer/page.ts',
+      images: 'src/renderer/images/worker.ts',
+      'page.css': 'src/renderer/styles/page.css',
+    },
     entryNames: '[name]',
     bundle: true,
     format: 'iife',
@@ -65,6 +69,7 @@ export async function startHarness(): Promise<Harness> {
   const files = new Map([
     ['/page.html', readFileSync('src/renderer/page.html')],
     ['/page.js', readFileSync(join(folder, 'page.js'))],
+    ['/images.js', readFileSync(join(folder, 'images.js'))],
     ['/page.css', readFileSync(join(folder, 'page.css.css'))],
   ]);
   rmSync(folder, { recursive: true });

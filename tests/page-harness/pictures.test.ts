@@ -51,6 +51,8 @@ test.each<[keyof typeof pictures, string, number, number]>([
     document.getElementById('prompt').dispatchEvent(event);
   })()`);
   await page.locator('.image-chip').waitFor();
+  // Not by the page itself, whose keys would wait for it.
+  expect(page.workers()).toHaveLength(1);
   await page.press('#prompt', 'Enter');
   const request = (await oru.requests()).find(({ type }) => type === 'run.start') as {
     images: AttachedImage[];

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { PageRequest } from '../../src/shared/messages/page-requests.ts';
+import type { WrapperView } from '../../src/shared/messages/views.ts';
 import { openSettingsTab } from '../../testing/settings-tab.ts';
 import { pageForEachTest } from './each-test.ts';
 import { showSessions } from './fixtures.ts';
@@ -205,16 +206,20 @@ test('a key that was typed for one provider goes to no other', async () => {
 test('a coding program is switched on, looked at again, and helped to sign in', async () => {
   const { page } = oru;
   const broken = { ...programs.claude!, on: false, problem: '로그인되어 있지 않습니다', needsLogin: true };
-  await open('모델', modelsTab({ ...programs, claude: broken }));
+  const [codex, copilot] = programs.wrappers as [WrapperView, WrapperView];
+  await open('모델', modelsTab({ claude: broken, wrappers: [codex, copilot] }));
   await button('터미널에서 claude 로그인').click();
   await page.getByLabel('로그인한 claude CLI를 모델로 쓰기').click();
   await button('모델 목록 다시 받기').click();
+  await button('다시 확인').click();
+  await oru.say(modelsTab({ wrappers: [{ ...copilot, on: false }] }));
   await button('다시 확인').click();
   expect(await oru.requests()).toEqual([
     { type: 'claude.refresh', login: true, selected: 'practice-1' },
     { type: 'claude.set', on: true, selected: 'practice-1' },
     { type: 'wrapper.refresh', name: 'codex', selected: 'practice-1' },
     { type: 'wrapper.refresh', name: 'copilot', selected: 'practice-1' },
+    { type: 'wrapper.set', name: 'copilot', on: true, selected: 'practice-1' },
   ]);
 });
 

@@ -60,6 +60,8 @@ export type LoopOutcome = {
 export type LoopDeps = ModelCallDeps &
   AutoCompactDeps & {
     push: (run: RunState, message: ModelMessage) => void;
+    /** Resolves when they are recorded: there may be pictures among them. */
+    pushResults: (run: RunState, message: ModelMessage) => Promise<void>;
     takeQueued: (run: RunState) => Promise<void>;
     /** Gates and runs the calls of one answer. */
     executeCalls: (
@@ -197,7 +199,7 @@ class Loop {
     run.parts.tell('calling', []);
     const hasWorkflow = run.tools.some(({ name }) => name === 'WorkflowIssue');
     run.hints?.annotate(calls, results, hasWorkflow ? run.session.workflowHint : null);
-    deps.push(run, { role: 'user', content: [...results, ...images] });
+    await deps.pushResults(run, { role: 'user', content: [...results, ...images] });
     return this.aborted ? this.end('interrupted') : null;
   }
 

@@ -7,7 +7,7 @@ import { RunHints } from '../context/run-hints.ts';
 import { objectiveIn } from '../goals/fence.ts';
 import type { HookRunner } from '../hooks/runner.ts';
 import type { ContentBlock, ModelInfo } from '../models/types.ts';
-import { push } from '../sessions/push.ts';
+import { pushInSteps } from '../sessions/push.ts';
 import { folderGone, inUseText, type Sessions } from '../sessions/sessions.ts';
 import type { SessionState } from '../sessions/state.ts';
 import { type EngineSettings, pickModel } from '../settings/engine-settings.ts';
@@ -177,7 +177,7 @@ export function classifierOf(
 }
 
 /** Puts the prompt into the conversation and its transcript, and makes a title of the first one. */
-export function recordPrompt({ session, listener }: RunState, request: RunRequest): void {
+export async function recordPrompt({ session, listener }: RunState, request: RunRequest): Promise<void> {
   const { meta, store, auto } = session;
   store.append(meta.id, {
     type: 'system/init',
@@ -190,7 +190,7 @@ export function recordPrompt({ session, listener }: RunState, request: RunReques
     ({ mediaType, data }): ContentBlock => ({ type: 'image', media_type: mediaType, data }),
   );
   const attachments = (request.attachments ?? []).map((text): ContentBlock => ({ type: 'text', text }));
-  push(session, {
+  await pushInSteps(session, {
     role: 'user',
     content: [{ type: 'text', text: request.prompt }, ...images, ...attachments],
   });

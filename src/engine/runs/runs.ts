@@ -8,7 +8,7 @@ import { managedPolicyTexts } from '../../shared/settings/managed-policy.ts';
 import { warmModel } from '../models/call.ts';
 import { addTokens } from '../models/usage.ts';
 import type { PermissionChecker } from '../permissions/checker.ts';
-import { push } from '../sessions/push.ts';
+import { push, pushInSteps } from '../sessions/push.ts';
 import type { SessionState } from '../sessions/state.ts';
 import type { FireHook } from './fire.ts';
 import { type LoopDeps, type LoopOutcome, runLoop, standingRequest } from './loop.ts';
@@ -18,7 +18,7 @@ import type { QueuedPrompt, RunState } from './run-state.ts';
 
 export type RunsDeps = RunStartDeps & {
   post: (output: EngineOutput) => void;
-  loop: Omit<LoopDeps, 'emit' | 'push' | 'takeQueued' | 'fireHook'> & { fireHook: FireHook };
+  loop: Omit<LoopDeps, 'emit' | 'push' | 'pushResults' | 'takeQueued' | 'fireHook'> & { fireHook: FireHook };
   /** Fails when a permission rule cannot be read. */
   checker: (run: RunState) => PermissionChecker;
   /** A run of the session was turned down before it began. */
@@ -41,6 +41,7 @@ export class Runs {
       ...deps.loop,
       emit: this.emit,
       push: (run, message) => push(run.session, message),
+      pushResults: (run, message) => pushInSteps(run.session, message),
       takeQueued: run => this.takeQueued(run),
     };
   }
@@ -123,7 +124,7 @@ export class Runs {
     try {
       await run.parts.beforePrompt(request);
       if (!recorded) {
-        recordPrompt(run, request);
+        await recordPrompt(run, request);
         recorded = true;
         this.deps.sessions.saveMeta(run.session);
       }

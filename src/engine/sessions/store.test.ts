@@ -108,6 +108,31 @@ test('a prompt with twenty pictures is read in one go', async () => {
   expect((performance.now() - began) / whole).toBeLessThan(3);
 });
 
+test('a prompt with many pictures is written in steps, and what comes meanwhile stands behind it', async () => {
+  const { id } = store.create('/work', 'm', 'default');
+  const picture: ContentBlock = { type: 'image', media_type: 'image/png', data: 'A'.repeat(1_000_000) };
+  const blocks = [text('여기'), ...Array<ContentBlock>(25).fill(picture)];
+  const heard: string[] = [];
+  store.onAppend.push((_id, { type }) => heard.push(type));
+  let turns = 0;
+  const count = () => {
+    turns += 1;
+    next = setImmediate(count);
+  };
+  let next = setImmediate(count);
+  await store.appendInSteps(id, { type: 'user', blocks });
+  clearImmediate(next);
+  expect(turns).toBeGreaterThan(0);
+
+  const written = store.appendInSteps(id, { type: 'user', blocks });
+  store.append(id, { type: 'persona', payload: { name: 'teacher' } });
+  await written;
+  const records = store.read(id);
+  expect(records.map(({ type }) => type)).toEqual(['header', 'user', 'user', 'persona']);
+  expect(records[2]).toMatchObject({ blocks });
+  expect(heard).toEqual(['user', 'user', 'persona']);
+});
+
 test('a fork is the same conversation without the dispatch name', async () => {
   const { id } = store.create('/work', 'm', 'default');
   store.append(id, { type: 'user', blocks: [text('안녕')] });

@@ -28,11 +28,18 @@ export function isoNow(time = new Date()): string {
   return time.toISOString().replace(/\.\d{3}Z$/, 'Z');
 }
 
+type Stamp = Pick<TranscriptRecord, 'uuid' | 'timestamp'>;
 type ListedMeta = { version: string; meta: SessionMeta };
+type MessageEntry = Extract<TranscriptEntry, { blocks: unknown }>;
+type Begun = {
+  record: TranscriptRecord;
+  writing: Generator<void, void>;
+  failure: { error: unknown } | null;
+};
 
 /**
  * The session folders and their two files. Plain and synchronous: an append is complete when it returns, so
- * records of different runs never mix inside a line.
+ * records of different runs never mix inside a line. One with pictures takes steps; what comes meanwhile ends it first.
  */
 export class SessionStore {
   readonly dir: string;
@@ -40,6 +47,8 @@ export class SessionStore {
   private listed = new Map<string, ListedMeta>();
   /** The size of each transcript after the last record written here: up to there it is known to be whole. */
   private readonly whole = new Map<string, number>();
+  /** The records that are being written in steps, by their sessions. */
+  private readonly begun = new Map<string, Begun>();
   /** They hear every appended record. What they throw is ignored. */
   readonly onAppend: ((sessionId: string, record: TranscriptRecord) => void)[] = [];
   /** Hears once of every session that the list leaves out because its meta is damaged. */
@@ -73,14 +82,14 @@ export class SessionStore {
     return meta;
   }
 
-  /** A new session like the given one whose conversation begins with these messages. */
+  /** A new session that goes on with the conversation of the given one, of which these messages are left. */
   async createWith(
     like: SessionMeta,
     messages: ModelMessage[],
     signal: AbortSignal,
     time = new Date(),
   ): Promise<SessionMeta> {
-    const meta = newMeta(like, time);
+    const meta: SessionMeta = { ...newMeta(like, time), compacted_from: like.id };
     if (like.requests_wait) meta.requests_wait = true;
     const breathe = breather();
     return this.fill(meta, async () => {
@@ -94,24 +103,73 @@ export class SessionStore {
   }
 
   append(id: string, entry: TranscriptEntry, time = new Date()): void {
+    this.finishBegun(id);
+    const record = stamped(entry, time);
+    finish(this.write(id, record, [`${JSON.stringify(record)}\n`]));
+    this.tell(id, record);
+  }
+
+  /** The same for a message with pictures: others have their turn between one and the next. */
+  async appendInSteps(id: string, entry: MessageEntry, time = new Date()): Promise<void> {
+    this.finishBegun(id);
+    const record = stamped(entry, time);
+    const begun: Begun = { record, writing: this.write(id, record, piecesOf(record)), failure: null };
+    this.begun.set(id, begun);
+    const breathe = breather();
+    try {
+      while (!begun.writing.next().done) await breathe();
+    } catch (error) {
+      this.begun.delete(id);
+      throw error;
+    }
+    if (begun.failure) throw begun.failure.error;
+    if (this.begun.get(id) !== begun) return;
+    this.begun.delete(id);
+    this.tell(id, record);
+  }
+
+  /** What comes next stands behind a whole record. If that fails, it is told to whom the record belongs. */
+  private finishBegun(id: string): void {
+    const begun = this.begun.get(id);
+    if (!begun) return;
+    this.begun.delete(id);
+    try {
+      finish(begun.writing);
+    } catch (error) {
+      begun.failure = { error };
+      return;
+    }
+    this.tell(id, begun.record);
+  }
+
+  /** Writes the line of a record, one of its pieces with each step. */
+  private *write(id: string, record: TranscriptRecord, pieces: Iterable<string>): Generator<void, void> {
     const file = this.transcriptFile(id);
     const found = statSync(file, { throwIfNoEntry: false });
     if (!found) throw new Error(`session not found: ${id}`);
-    const record = stamped(entry, time);
-    const lines = [record];
-    const size = found.size === this.whole.get(id) ? found.size : mendEnd(file);
+    let size = found.size === this.whole.get(id) ? found.size : mendEnd(file);
     // Nothing whole was left: without its header the file could never be read again.
-    if (size === 0 && entry.type !== 'header') {
-      lines.unshift(stamped({ type: 'header', format_version: 1 }, time));
+    let before = '';
+    if (size === 0 && record.type !== 'header') {
+      const header = stamped({ type: 'header', format_version: 1 }, new Date(record.timestamp));
+      before = `${JSON.stringify(header)}\n`;
     }
-    const text = lines.map(line => `${JSON.stringify(line)}\n`).join('');
     const handle = onceFree(() => openSync(file, 'a'));
     try {
-      appendFileSync(handle, text);
+      for (const piece of pieces) {
+        const bytes = Buffer.from(before + piece);
+        before = '';
+        appendFileSync(handle, bytes);
+        size += bytes.length;
+        yield;
+      }
     } finally {
       closeSync(handle);
     }
-    this.whole.set(id, size + Buffer.byteLength(text));
+    this.whole.set(id, size);
+  }
+
+  private tell(id: string, record: TranscriptRecord): void {
     for (const hear of this.onAppend) {
       try {
         hear(id, record);
@@ -123,7 +181,7 @@ export class SessionStore {
 
   /** Empties the conversation. Folder, model, mode and origin of the session stay. */
   clear(id: string, time = new Date()): SessionMeta {
-    const { title: _title, ...meta } = this.meta(id);
+    const { title: _title, compacted_from: _from, ...meta } = this.meta(id);
     const header = stamped({ type: 'header', format_version: 1 }, time);
     replaceFile(this.transcriptFile(id), `${JSON.stringify(header)}\n`);
     const cleared = { ...meta, updated_at: isoNow(time), session_allowed_tools: [] } as SessionMeta;
@@ -172,7 +230,9 @@ export class SessionStore {
     meta.session_allowed_tools = Array.isArray(grants)
       ? grants.filter(grant => typeof grant === 'string')
       : [];
-    if (!isSessionId(meta.forked_from)) delete meta.forked_from;
+    for (const origin of ['forked_from', 'compacted_from']) {
+      if (!isSessionId(meta[origin])) delete meta[origin];
+    }
     return meta as SessionMeta;
   }
 
@@ -302,6 +362,19 @@ function newMeta({ confined, cwd, model, permission_mode, title }: LikeMeta, tim
   };
 }
 
-function stamped(entry: TranscriptEntry, time: Date): TranscriptRecord {
+function finish(writing: Generator<void, void>): void {
+  while (!writing.next().done);
+}
+
+/** The line of a message, each of its blocks by itself. */
+function* piecesOf(record: MessageEntry): Generator<string> {
+  const line = JSON.stringify({ ...record, blocks: [] });
+  const place = line.indexOf('"blocks":[') + '"blocks":['.length;
+  yield line.slice(0, place);
+  for (const [at, block] of record.blocks.entries()) yield (at > 0 ? ',' : '') + JSON.stringify(block);
+  yield `${line.slice(place)}\n`;
+}
+
+function stamped<T extends TranscriptEntry>(entry: T, time: Date): T & Stamp {
   return { ...entry, uuid: randomUUID().toUpperCase(), timestamp: isoNow(time) };
 }

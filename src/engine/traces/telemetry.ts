@@ -217,7 +217,7 @@ export class Telemetry {
     } catch {
       return false;
     }
-    this.deps.emit({ type: 'session.notice', sessionId, text: usageNotice });
+    this.deps.emit({ type: 'session.notice', sessionId, text: usageNotice, untilSeen: true });
     return true;
   }
 

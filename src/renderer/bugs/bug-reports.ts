@@ -17,17 +17,14 @@ const id = 'bug-report';
 
 export type BugReportsPage = { ask: Ask; captureWindow: DesktopApi['captureWindow'] };
 
-/** Shows what the user has reported, and takes a new report. */
-export function openBugReports(page: BugReportsPage): void {
-  // The key must not throw away what is being written there.
-  if (!document.getElementById(id)) new BugReports(page);
-}
-
-/** One opening of the dialog: the list, the form, and the question before it is sent. */
-class BugReports {
+/**
+ * Shows what the user has reported, and takes a new report: the list, the form, and the question before it is sent. What
+ * is half written outlives the dialog.
+ */
+export class BugReports {
   private readonly page: BugReportsPage;
-  private readonly dialog: HTMLDialogElement;
-  private readonly list: ReportList;
+  private dialog!: HTMLDialogElement;
+  private list!: ReportList;
   /** Of the form and of sending it. */
   private readonly status = new WorkStatus(() => this.drawButtons());
   private form: ReportForm;
@@ -38,11 +35,17 @@ class BugReports {
 
   constructor(page: BugReportsPage) {
     this.page = page;
-    this.list = new ReportList(page.ask);
     this.form = this.newForm();
     this.check.title = catalogText('desktop.win.bug.sendTitle');
     this.send.type = 'button';
+  }
+
+  open(): void {
+    if (document.getElementById(id)) return;
+    if (!this.status.busy) this.status.clear();
+    this.list = new ReportList(this.page.ask);
     this.dialog = this.showList();
+    if (this.form.isBegun) this.write();
     // The second one would send what nobody has looked at, or close the dialog over what is written.
     dropSecondClicks(this.dialog);
     this.list.load();

@@ -93,6 +93,10 @@ export class ReportForm {
     this.content = [about, title, this.text, hints, heading, shots, help, page.status.line];
   }
 
+  get isBegun(): boolean {
+    return this.images.length > 0 || `${this.title.value}${this.text.value}`.trim() !== '';
+  }
+
   /** The report as it may be sent, or what has to be mended first. */
   check(): BugForm | string {
     const { product, title, text, images, kind } = this;

@@ -5,6 +5,7 @@ import type { OutputHandlers } from '../outputs.ts';
 import type { ChatSessionState } from './session-state.ts';
 import type { ChatSessions } from './sessions.ts';
 import type { Transcript } from './transcript/transcript.ts';
+import { UnseenNotice } from './unseen-notice.ts';
 
 type Notice = {
   text: string;
@@ -33,10 +34,15 @@ export class SessionNotices {
   private begun = false;
 
   constructor(sessions: ChatSessions, facts: PageFacts, askTrust: DesktopApi['trust']['ask']) {
+    const unseen = new UnseenNotice();
     this.sessions = sessions;
     this.askTrust = askTrust;
     this.outputs = {
-      'session.notice': ({ sessionId, text, trust, stands }) => {
+      'session.notice': ({ sessionId, text, trust, stands, untilSeen }) => {
+        if (untilSeen) {
+          unseen.show(text);
+          return;
+        }
         if (stands !== undefined) this.stand(sessionId, stands);
         this.tell(sessionId, text, undefined, trust);
       },

@@ -53,6 +53,8 @@ export class DispatchPanel {
   private readonly showAttached = workRows('받은 요청');
   private readonly waiting = new Map<string, Waiting>();
   private count = 0;
+  /** The fields of the last opening, for each session and view: what was sent since is no longer in them. */
+  private readonly written = new Map<string, DispatchView['written']>();
   private current: { view: DispatchView; dialog: HTMLDialogElement } | null = null;
 
   constructor(request: DesktopApi['engine']['request'], facts: PageFacts, focusChat: () => void) {
@@ -188,6 +190,9 @@ export class DispatchPanel {
             this.focusChat();
           })
         : (name === 'sessions' ? sessionsView : workgroupsView)(page);
+    const place = `${name} ${facts.shown.value.id}`;
+    for (const [at, { value }] of (this.written.get(place) ?? []).entries()) view.written![at]!.value = value;
+    this.written.set(place, view.written);
     const dialog = openDialog({ id, title: view.title, large: true, body: view.body, buttons: view.buttons });
     const current = { view, dialog };
     this.current = current;

@@ -116,6 +116,7 @@ export function sessionsView(page: ViewPage): DispatchView {
       status.line,
     ],
     buttons: [closeButton(), sendButton],
+    written: [box],
     load,
     render() {
       status.render();

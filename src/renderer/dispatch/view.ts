@@ -25,6 +25,8 @@ export type DispatchView = {
   title: string;
   body: HTMLElement[];
   buttons: HTMLButtonElement[];
+  /** What is written in them is there again at the next opening. */
+  written?: (HTMLInputElement | HTMLTextAreaElement)[];
   /** Brings it in line with what is known. */
   render(): void;
   load(): void;

@@ -228,6 +228,7 @@ export function workgroupsView(page: ViewPage): DispatchView {
       status.line,
     ],
     buttons: [closeButton('닫기', 'apart')],
+    written: [title, body],
     load: reloadAll,
     render() {
       status.render();

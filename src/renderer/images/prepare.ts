@@ -1,14 +1,26 @@
 import { maxBugImageBytes, maxImagePixels, sniffImageSize } from '../../shared/images.ts';
 import type { AttachedImage } from '../../shared/messages/fields.ts';
-import { decodeImage, drawImage, encodeImage, ImagePrepError, toBase64 } from './drawing.ts';
+import { decodeImage, drawImage, encodeImage, fromBase64, ImagePrepError, toBase64 } from './drawing.ts';
 import { fitWithin, maxModelBytes, modelImageTarget, type Size, shrinkStep } from './sizes.ts';
 
 const modelQuality = 0.85;
 const bugQualities = [0.85, 0.7, 0.55, 0.4];
 const longestBugSide = 1_600;
 
+export type ImageSource = {
+  /** Or its base64. */
+  bytes: Uint8Array<ArrayBuffer> | string;
+  /** `unknown`: the report may also hold a picture whose format only the decoder knows. */
+  for: 'model' | 'report' | 'report-unknown';
+};
+
+export async function prepareImage({ bytes: given, for: use }: ImageSource): Promise<AttachedImage> {
+  const bytes = typeof given === 'string' ? fromBase64(given) : given;
+  return use === 'model' ? prepareModelImage(bytes) : prepareBugReportImage(bytes, use === 'report-unknown');
+}
+
 /** Makes an image fit for the model: as it is when that is possible, else smaller. */
-export async function prepareModelImage(bytes: Uint8Array<ArrayBuffer>): Promise<AttachedImage> {
+async function prepareModelImage(bytes: Uint8Array<ArrayBuffer>): Promise<AttachedImage> {
   const size = sniffImageSize(bytes);
   if (!size) throw new ImagePrepError('notImage');
   const mediaType = `image/${size.format}` as const;
@@ -30,9 +42,9 @@ export async function prepareModelImage(bytes: Uint8Array<ArrayBuffer>): Promise
 }
 
 /** Makes a picture fit for a bug report. `unsniffed`: also one whose format only the decoder knows. */
-export async function prepareBugReportImage(
+async function prepareBugReportImage(
   bytes: Uint8Array<ArrayBuffer>,
-  unsniffed = false,
+  unsniffed: boolean,
 ): Promise<AttachedImage> {
   const size = sniffImageSize(bytes);
   if (!size && !unsniffed) throw new ImagePrepError('notImage');

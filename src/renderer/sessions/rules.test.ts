@@ -59,6 +59,7 @@ test('what can be done with a session', () => {
     '01234567의 복사본',
     '다른 oru-windows에서 사용 중',
   ]);
+  expect(sessionBadges(row('short', { compactedFrom: 'long' }))).toMatchObject([{ text: '압축한 대화' }]);
   const actions = (changes: Partial<SessionSummary>, running = false) =>
     sessionMenuItems(row('x', changes), running).map(item => item.action);
   expect(actions({})).toEqual(['open', 'fork', 'delete']);

@@ -46,11 +46,12 @@ export function splitOpenSessions(sessions: SessionSummary[]) {
   };
 }
 
-export type SessionBadge = { kind: 'fork' | 'in-use'; text: string };
+export type SessionBadge = { kind: 'fork' | 'compacted' | 'in-use'; text: string };
 
-export function sessionBadges({ forkedFrom, inUse }: SessionSummary): SessionBadge[] {
+export function sessionBadges({ forkedFrom, compactedFrom, inUse }: SessionSummary): SessionBadge[] {
   const badges: SessionBadge[] = [];
   if (forkedFrom) badges.push({ kind: 'fork', text: `${forkedFrom.slice(0, 8)}의 복사본` });
+  if (compactedFrom) badges.push({ kind: 'compacted', text: '압축한 대화' });
   if (inUse) badges.push({ kind: 'in-use', text: '다른 oru-windows에서 사용 중' });
   return badges;
 }

@@ -50,6 +50,8 @@ export class SessionList {
   private folded = foldedGroupIds(null);
   private foldsLoaded = false;
   private drawn: Drawn = new Map();
+  /** The shown session, until its row was brought into sight. */
+  private sought: string | null = null;
   private readonly pressed = watchPress(this.list, () => this.draw());
 
   constructor(facts: PageFacts, actions: SessionListActions) {
@@ -60,7 +62,10 @@ export class SessionList {
     facts.activity.follow(() => this.draw());
     facts.proposed.follow(() => this.draw());
     facts.dispatch.follow(() => this.draw());
-    facts.shown.follow(() => {
+    let before: string | null = null;
+    facts.shown.follow(({ id }) => {
+      if (id !== before) this.sought = id;
+      before = id;
       this.unfoldSelected();
       this.draw();
       const row = this.drawn.get(this.selected ?? '')?.element;
@@ -123,6 +128,7 @@ export class SessionList {
       if (!this.folded.has(group.id)) rows.push(...group.items.map(rowOf));
     }
     replaceChanged(this.list, rows);
+    this.bringSought();
     if (stops.length > 0 && focused !== document.activeElement) {
       // What had it was moved, or it is gone and its neighbour takes its place.
       const nearest = [...stops.slice(place), ...stops.slice(0, place).reverse()];
@@ -131,6 +137,17 @@ export class SessionList {
     }
     if (!this.list.querySelector('[tabindex="0"]'))
       this.stopAt(this.drawn.get(this.selected ?? '')?.element ?? this.list.querySelector('[data-key]'));
+  }
+
+  /** Scrolls no more than the list: in a narrow window the user stays in the conversation. */
+  private bringSought(): void {
+    const row = this.drawn.get(this.sought ?? '')?.element;
+    if (!row?.isConnected) return;
+    this.sought = null;
+    const { top, bottom } = row.getBoundingClientRect();
+    const view = this.list.getBoundingClientRect();
+    if (top < view.top) this.list.scrollTop += top - view.top;
+    else if (bottom > view.bottom) this.list.scrollTop += bottom - view.bottom;
   }
 
   private stops(): HTMLElement[] {

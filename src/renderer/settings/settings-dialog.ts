@@ -20,6 +20,9 @@ export type SettingsDialogPage = Omit<TabPage, 'updates'> & {
   reportBug(): void;
 };
 
+/** As much of the dialog as the account may take when it opens. */
+const mostAccount = 0.4;
+
 type DrawnTab = { id: string; button: HTMLButtonElement; section: HTMLElement; panel: SettingsPanel };
 
 /** The one place for all that can be set. It is made once, and stands in the window only while it is open. */
@@ -94,7 +97,9 @@ export class SettingsDialog {
       this.opener.ariaPressed = 'false';
     });
     chosen.button.focus();
-    if (tab) this.dialog.scrollTop = this.account.offsetHeight;
+    const { offsetHeight } = this.account;
+    // In a low window nothing else would be in sight.
+    if (tab || offsetHeight > mostAccount * this.dialog.clientHeight) this.dialog.scrollTop = offsetHeight;
   }
 
   close(): void {

@@ -176,13 +176,14 @@ export const engineToPage = {
   }),
   /**
    * `trust`: a folder whose settings the user may want to agree to. `stands`: said to whoever comes back to the session,
-   * also after runs, until there is another; an empty one ends that.
+   * also after runs, until there is another; an empty one ends that. `untilSeen`: it goes when the user has confirmed that he has read it.
    */
   'session.notice': record({
     sessionId: string,
     text: string,
     trust: orAbsent(string),
     stands: orAbsent(string),
+    untilSeen: orAbsent(boolean),
   }),
   /** It changed by itself while no run went on; the text says why. */
   'session.mode': record({ sessionId: string, mode: permissionMode, text: string }),

@@ -11,6 +11,8 @@ export type SessionSummary = {
   cwd: string;
   updatedAt: string;
   forkedFrom: string | null;
+  /** The session whose conversation it goes on with, summarized. */
+  compactedFrom?: string;
   /** Held by another running copy of the application. */
   inUse: boolean;
   open: boolean;
@@ -29,7 +31,7 @@ export type TaskRecord = {
 
 /** One drawn row of a stored conversation. */
 export type ViewItem =
-  | { kind: 'compacted' }
+  | { kind: 'compacted'; summary?: string }
   | {
       kind: 'result';
       subtype: string;

@@ -93,12 +93,15 @@ test('a compacted conversation goes on in a new session, and the old one stays a
   const before = store.read(id);
   await continuation.compactSession(id, 'keep names');
   const { to } = answer() as { to: string };
+  const row = (session: string, compactedFrom?: string) =>
+    expect.objectContaining({ id: session, title: 'the title', ...(compactedFrom ? { compactedFrom } : {}) });
+  const summary = { kind: 'compacted', summary: 'all of it' };
   expect(outputs.slice(-3)).toMatchObject([
     { type: 'session.continued', from: id, to, cause: 'compact', error: null },
-    { type: 'sessions.rows' },
+    { type: 'sessions.rows', sessions: expect.arrayContaining([row(to, id), row(id)]) },
     {
       type: 'session.view',
-      view: { id: to, mode: 'plan', items: [{ kind: 'compacted' }, { kind: 'user' }, { kind: 'answer' }] },
+      view: { id: to, mode: 'plan', items: [summary, { kind: 'user' }, { kind: 'answer' }] },
     },
   ]);
   expect(requests[0]!.system).toMatch(/keep names$/);

@@ -4,6 +4,8 @@ import type { ContentBlock, ToolResultBlock } from '../../models/types.ts';
 
 /** meta.json of a session. Keys this version does not know stay in the file. */
 export type SessionMeta = {
+  /** The session whose conversation it goes on with, summarized. */
+  compacted_from?: string;
   created_at: string;
   /** Its tools write nothing outside its folder: nobody watches it. */
   confined?: boolean;

@@ -44,6 +44,7 @@ export class SessionPage {
         cwd: meta.cwd,
         updatedAt: meta.updated_at,
         forkedFrom: meta.forked_from ?? null,
+        ...(meta.compacted_from ? { compactedFrom: meta.compacted_from } : {}),
         inUse: this.deps.locks.inUseElsewhere(meta.id),
         open: openOrder >= 0,
         openOrder: openOrder >= 0 ? openOrder : null,

@@ -164,7 +164,9 @@ function completeTool(item: ToolItem | undefined, result: ToolResultBlock) {
 }
 
 function userItem(text: string): ViewItem {
-  if (text.startsWith(`${summaryPrefix}\n`)) return { kind: 'compacted' };
+  if (text.startsWith(`${summaryPrefix}\n`)) {
+    return { kind: 'compacted', summary: text.slice(summaryPrefix.length).trim() };
+  }
   if (text.startsWith(taskNotificationPrefix)) return { kind: 'notified', ids: notifiedTaskIds(text) };
   if (goalPromptOpenings.some(opening => text.startsWith(opening))) return { kind: 'goalPrompt', text };
   if (text.startsWith(diagnosticsPrefix)) {

@@ -8,7 +8,7 @@ import { iconElement } from '../../dom/icons.ts';
 import { ImagePrepError } from '../../images/drawing.ts';
 import { imagePathFromText } from '../../images/image-paths.ts';
 import { imageMark, type PendingImage, PendingImages } from '../../images/pending-images.ts';
-import { prepareModelImage } from '../../images/prepare.ts';
+import { prepared } from '../../images/preparer.ts';
 import { imageAttachTexts } from '../../images/texts.ts';
 import { newId } from '../new-id.ts';
 import type { SentMessage } from '../session-state.ts';
@@ -218,7 +218,8 @@ export class Attachments {
   private async addContent(sessionId: string, file: File, name: string): Promise<void> {
     if (file.size > maxImageFileBytes) return this.fail(sessionId, name, 'tooBig');
     try {
-      this.add(sessionId, name, await prepareModelImage(new Uint8Array(await file.arrayBuffer())));
+      const bytes = new Uint8Array(await file.arrayBuffer());
+      this.add(sessionId, name, await prepared({ bytes, for: 'model' }));
     } catch (error) {
       this.fail(sessionId, name, error instanceof ImagePrepError ? error.problem : 'broken');
     }

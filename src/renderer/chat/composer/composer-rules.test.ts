@@ -49,6 +49,19 @@ test('a long paste becomes a mark, and whole again', () => {
   expect(cleanPaste(`${'\x1b]'.repeat(100_000)}x`)).toBe('x');
 });
 
+test('a prompt too long for the box comes back with its ends and a mark, and whole again', () => {
+  const pastes = new PasteTokens();
+  const log = `왜 이래?\n${'한 줄\n'.repeat(200_000)}고쳐 줘`;
+  const walker = new HistoryWalker(entry => pastes.fold(entry));
+  const shown = walker.up([log], 'draft')!;
+  expect(shown).toMatch(/^왜 이래\?\n(한 줄\n)+.*\[Pasted text #1 \+199\d\d\d lines\][^[]+고쳐 줘$/);
+  expect(shown.length).toBeLessThan(1_100);
+  expect(pastes.expand(shown)).toBe(log);
+  expect([walker.shows(shown), walker.own(shown)]).toEqual([true, 'draft']);
+  expect(pastes.fold(`${shown}${'x'.repeat(10_000)}`)).toMatch(/^왜 이래.*\[Pasted text #2 [^[]+x$/s);
+  expect(pastes.fold('짧은 말')).toBe('짧은 말');
+});
+
 test.each([
   ['a [T]', 5, true, { start: 2, end: 5 }],
   ['[T] a', 0, false, { start: 0, end: 3 }],
@@ -95,7 +108,7 @@ test.each([
   expect(mentionForPath(path, isFolder, folder)).toBe(mention);
 });
 
-test('the best path comes first', () => {
+test('the best path comes first', async () => {
   const paths = [
     'src/',
     'src/app/main.ts',
@@ -106,11 +119,32 @@ test('the best path comes first', () => {
     'a/한글 앱.md',
     'b/각본.txt'.normalize('NFD'),
   ];
-  const matcher = new AtPathMatcher(paths);
+  const matcher = await AtPathMatcher.of(paths);
   expect(matcher.match('app', 3)).toEqual(['app/', 'docs/app-notes.md', 'src/app/main.ts']);
   expect(matcher.match('SRC/', 9)).toEqual(['src/map.ts', 'src/app/main.ts']);
   expect(matcher.match('앱', 9)).toEqual(['a/한글 앱.md']);
   expect(matcher.match('각본', 9)).toEqual(['b/각본.txt'.normalize('NFD')]);
   expect(matcher.match('smt', 9)).toEqual(['src/map.ts', 'src/app/main.ts']);
   expect(matcher.match('', 2)).toEqual(['src/', 'src/app/main.ts']);
+});
+
+test('a letter after "@" takes a small part of the time in which 60,000 paths are read', async () => {
+  const folders = ['src', 'test', 'service', 'component', '주문'];
+  const paths = Array.from(
+    { length: 60_000 },
+    (_, at) => `${folders[at % 5]}/${folders[at % 3]}/${folders[at % 4]}/use-case-${at}.ts`,
+  );
+  // Measured against each other, so that a busy machine slows both.
+  const timed = async (work: () => unknown) => {
+    const began = performance.now();
+    await work();
+    return performance.now() - began;
+  };
+  let matcher!: AtPathMatcher;
+  const reading = await timed(async () => {
+    matcher = await AtPathMatcher.of(paths);
+  });
+  const letters: number[] = [];
+  for (let round = 0; round < 5; round += 1) letters.push(await timed(() => matcher.match('s', 8)));
+  expect(Math.min(...letters)).toBeLessThan(reading / 3);
 });

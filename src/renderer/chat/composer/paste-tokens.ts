@@ -1,5 +1,9 @@
+import { firstCodePoints, lastCodePoints } from '../../../shared/text/code-points.ts';
+
 const foldNewlines = 3;
 const maxChars = 500;
+/** With more than this in it, each key in the box takes its time. */
+const mostInBox = 10_000;
 
 /** Long pastes stand in the prompt box as a short mark each, and go out whole. */
 export class PasteTokens {
@@ -11,6 +15,23 @@ export class PasteTokens {
     const text = cleanPaste(pasted);
     const breaks = text.split('\n').length - 1;
     if (breaks < foldNewlines && text.length <= 2 * maxChars && [...text].length <= maxChars) return text;
+    return this.tokenFor(text, breaks);
+  }
+
+  /**
+   * A text that comes back into the box: of one that is too long for it a mark stands for the middle. What the user has
+   * written himself stands before what he has pasted, or after it.
+   */
+  fold(written: string): string {
+    if (written.length <= mostInBox) return written;
+    const text = this.expand(written);
+    const head = firstCodePoints(text, maxChars);
+    const tail = lastCodePoints(text, maxChars);
+    const middle = text.slice(head.length, text.length - tail.length);
+    return head + this.tokenFor(middle, middle.split('\n').length - 1) + tail;
+  }
+
+  private tokenFor(text: string, breaks: number): string {
     this.count += 1;
     const token = `[Pasted text #${this.count}${breaks > 0 ? ` +${breaks} lines` : ''}]`;
     this.texts.set(token, text);

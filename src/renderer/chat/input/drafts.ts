@@ -207,7 +207,9 @@ export class Drafts implements BoxKeeper {
   private putBack({ text, images, notices = [] }: ReturnedMessage): void {
     const { transcript } = this.page.sessions.shown;
     for (const notice of notices) transcript.notice(notice.text, notice.className);
-    this.composer.putBack(this.attachments.takeBack(text, images), this.menus.written);
+    // The marks of images have to stand in the box.
+    const shown = images.length > 0 ? text : this.pastes.fold(text);
+    this.composer.putBack(this.attachments.takeBack(shown, images), this.menus.written);
   }
 
   private takeQueueBack(): boolean {

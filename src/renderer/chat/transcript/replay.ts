@@ -11,6 +11,8 @@ type Drawn = {
   [K in ViewItem['kind']]: (transcript: Transcript, item: Extract<ViewItem, { kind: K }>) => void;
 };
 
+const compactedText = '이전 대화를 요약했습니다';
+
 const drawItem: Drawn = {
   user: (transcript, { text }) => transcript.user(text),
   answer: (transcript, { text }) => transcript.wholeAnswer(text),
@@ -20,7 +22,10 @@ const drawItem: Drawn = {
     transcript.finishTool(item.id, item);
   },
   result: (transcript, item) => transcript.append(resultRow(item.subtype, item, item.error)),
-  compacted: transcript => transcript.notice('이전 대화를 요약했습니다'),
+  compacted: (transcript, { summary }) => {
+    if (summary) transcript.summary(compactedText, summary);
+    else transcript.notice(compactedText);
+  },
   images: (transcript, { images, shown }) => transcript.append(imageRow(images, shown)),
   task: (transcript, { line }) => {
     const { text, failed } = taskLine(line);

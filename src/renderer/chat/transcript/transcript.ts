@@ -132,6 +132,16 @@ export class Transcript {
     this.append(made.block);
   }
 
+  /** What the model knows of an earlier conversation. */
+  summary(label: string, text: string): void {
+    const block = makeElement('details', 'earlier fold');
+    const body = makeElement('div', 'msg assistant');
+    applyMarkdown(body, text);
+    block.append(makeElement('summary', '', label), body);
+    this.openByRule(block);
+    this.append(block);
+  }
+
   streamAnswer(delta: string): void {
     this.waiting.sign();
     this.stream.takeAnswer(delta);

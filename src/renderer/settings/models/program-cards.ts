@@ -102,7 +102,9 @@ function wrapperCard(view: WrapperView, selected: string | null, ask: Ask): HTML
   const { name, title, account, cli, on, loading, path, server, problem, rows } = view;
   const works = on && path !== null && problem === null;
   const again = works ? refreshText : catalogText('desktop.win.ollama.recheck');
-  const refresh = () => ask({ type: 'wrapper.refresh', name, selected });
+  const set = (now: boolean) => ask({ type: 'wrapper.set', name, on: now, selected });
+  // What could not be switched on is tried once more.
+  const look = () => (on ? ask({ type: 'wrapper.refresh', name, selected }) : set(true));
   return programCard(view, {
     id: `program-${name}`,
     heading: `${title} CLI 래퍼 (시험용)`,
@@ -111,10 +113,7 @@ function wrapperCard(view: WrapperView, selected: string | null, ask: Ask): HTML
     looking: `${cli} CLI와 Ollama 서버 확인 중…`,
     found: works ? [`CLI: ${path}`, `Ollama: ${server}`] : [],
     rows: works ? rows.map(id => modelLine(id)) : [],
-    buttons:
-      on && (works || problem !== null)
-        ? [actionButton(`program-${name}-refresh`, again, loading, refresh)]
-        : [],
-    set: now => ask({ type: 'wrapper.set', name, on: now, selected }),
+    buttons: works || problem !== null ? [actionButton(`program-${name}-refresh`, again, loading, look)] : [],
+    set,
   });
 }

@@ -9,6 +9,9 @@ type Entry = {
   high: number;
 };
 
+/** How long a list is worked on before keys have their turn. */
+const stretchMs = 8;
+
 const scores = { nameStart: 400, name: 300, pathStart: 250, path: 200, looseName: 100, loosePath: 50 };
 
 function maskOf(text: string): [low: number, high: number] {
@@ -22,21 +25,36 @@ function maskOf(text: string): [low: number, high: number] {
   return [low, high];
 }
 
+function entryOf(path: string): Entry {
+  // A file from a Mac holds the Hangul of its name in pieces.
+  const lower = path.normalize().toLowerCase();
+  const [low, high] = maskOf(lower);
+  // A folder ends with a slash, which begins nothing.
+  return { path, lower, lastStart: lower.lastIndexOf('/', lower.length - 2) + 1, low, high };
+}
+
 /** Finds the files of a folder that a few typed characters may mean, the best first. */
 export class AtPathMatcher {
   /** There are more paths than the list holds. */
   readonly partial: boolean;
-  private readonly entries: Entry[];
+  private readonly entries: readonly Entry[];
 
-  constructor(paths: readonly string[], partial = false) {
+  private constructor(entries: readonly Entry[], partial: boolean) {
+    this.entries = entries;
     this.partial = partial;
-    this.entries = paths.map(path => {
-      // A file from a Mac holds the Hangul of its name in pieces.
-      const lower = path.normalize().toLowerCase();
-      const [low, high] = maskOf(lower);
-      // A folder ends with a slash, which begins nothing.
-      return { path, lower, lastStart: lower.lastIndexOf('/', lower.length - 2) + 1, low, high };
-    });
+  }
+
+  /** In small steps: the list may come while somebody types. */
+  static async of(paths: readonly string[], partial = false): Promise<AtPathMatcher> {
+    const entries: Entry[] = [];
+    let until = performance.now() + stretchMs;
+    for (const path of paths) {
+      entries.push(entryOf(path));
+      if (entries.length % 1_000 > 0 || performance.now() < until) continue;
+      await new Promise(resolve => setTimeout(resolve));
+      until = performance.now() + stretchMs;
+    }
+    return new AtPathMatcher(entries, partial);
   }
 
   match(typed: string, limit: number): string[] {
@@ -45,34 +63,47 @@ export class AtPathMatcher {
     const query = typed.normalize().toLowerCase();
     // Of other characters, too many share a bit with what was typed.
     const [low, high] = /^[\0-\x7f]*$/.test(query) ? maskOf(query) : [0, 0];
-    const found: { path: string; score: number }[] = [];
+    const best: Found[] = [];
     for (const { path, lower, lastStart, low: hasLow, high: hasHigh } of this.entries) {
       if ((hasLow & low) !== low || (hasHigh & high) !== high) continue;
       if (lower === query && query.endsWith('/')) continue;
-      const score = scoreAtPath(lower, lastStart, query);
-      if (score > 0) found.push({ path, score });
+      // Most paths need not be looked at any closer than it takes to see that others are better.
+      const worst = best.length === limit ? best.at(-1)! : null;
+      const least = worst ? worst.score + (path.length < worst.length ? 0 : 1) : 0;
+      const score = scoreAtPath(lower, lastStart, query, least);
+      if (score === 0) continue;
+      const found = { path, score, length: encoder.encode(path).length };
+      const place = best.findLastIndex(other => !isBetter(found, other)) + 1;
+      best.splice(place, 0, found);
+      best.length = Math.min(best.length, limit);
     }
-    const encoder = new TextEncoder();
-    const best = found.sort((one, other) => other.score - one.score);
-    const last = best[limit - 1]?.score ?? 0;
-    return best
-      .filter(({ score }) => score >= last)
-      .map(each => ({ ...each, length: encoder.encode(each.path).length }))
-      .sort((one, other) => other.score - one.score || one.length - other.length)
-      .slice(0, limit)
-      .map(({ path }) => path);
+    return best.map(({ path }) => path);
   }
 }
 
-/** How well a path in small letters fits what was typed; 0 when it does not. */
-export function scoreAtPath(path: string, lastStart: number, query: string): number {
+const encoder = new TextEncoder();
+
+/** `length` is that of the path in bytes, never less than in characters. */
+type Found = { path: string; score: number; length: number };
+
+const isBetter = (one: Found, other: Found) =>
+  one.score === other.score ? one.length < other.length : one.score > other.score;
+
+/** How well a path in small letters fits what was typed; 0 when it does not, or less than is asked for. */
+export function scoreAtPath(path: string, lastStart: number, query: string, least = 0): number {
+  if (least > scores.nameStart) return 0;
   const inName = path.indexOf(query, lastStart);
   if (inName === lastStart) return scores.nameStart;
+  if (least > scores.name) return 0;
   if (inName > 0) return scores.name;
+  if (least > scores.pathStart) return 0;
   const inPath = path.indexOf(query);
   if (inPath === 0) return scores.pathStart;
+  if (least > scores.path) return 0;
   if (inPath > 0) return scores.path;
+  if (least > scores.looseName) return 0;
   if (hasInOrder(path, lastStart, query)) return scores.looseName;
+  if (least > scores.loosePath) return 0;
   return hasInOrder(path, 0, query) ? scores.loosePath : 0;
 }
 

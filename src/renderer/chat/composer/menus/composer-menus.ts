@@ -49,7 +49,7 @@ export class ComposerMenus {
   private readonly box = requireElement<HTMLTextAreaElement>('prompt');
   private readonly list = new PopupList(requireElement('prompt-menu'), this.box);
   private readonly files: FileList;
-  private readonly walker = new HistoryWalker();
+  private readonly walker: HistoryWalker;
   private readonly search: SearchBar;
   private history: string[] = [];
   private menu: Menu | null = null;
@@ -59,14 +59,15 @@ export class ComposerMenus {
 
   constructor(page: MenusPage) {
     this.page = page;
+    this.walker = new HistoryWalker(entry => page.pastes.fold(entry));
     this.files = new FileList(page.request);
     this.search = new SearchBar({
       history: () => this.history,
       written: () => this.box.value,
       done: text => {
         const { value } = this.box;
-        if (text !== value && this.history.includes(text)) this.walker.jump(this.history, text, value);
-        this.putIn(text);
+        const isFound = text !== value && this.history.includes(text);
+        this.putIn(isFound ? this.walker.jump(this.history, text, value) : text);
       },
     });
     const { box } = this;
@@ -86,8 +87,8 @@ export class ComposerMenus {
     this.history = entries;
   }
 
-  takePaths(output: PageOutput<'mentions.paths'>): void {
-    if (this.files.take(output) && document.activeElement === this.box) this.refresh();
+  async takePaths(output: PageOutput<'mentions.paths'>): Promise<void> {
+    if ((await this.files.take(output)) && document.activeElement === this.box) this.refresh();
   }
 
   engineStopped(): void {
@@ -108,7 +109,7 @@ export class ComposerMenus {
 
   /** What the user is writing, also while he looks through earlier prompts. */
   get written(): string {
-    return this.walker.own(this.history, this.box.value);
+    return this.walker.own(this.box.value);
   }
 
   /** True for a key that was meant for one of the menus, or for a mark as a whole. */
@@ -171,7 +172,7 @@ export class ComposerMenus {
     // Within the text the arrows go from line to line.
     if ((up ? value.slice(0, selectionStart) : value.slice(selectionEnd)).includes('\n')) {
       // An earlier prompt that was only found on the way is passed with one press, however long it is.
-      if (!up || selectionStart < value.length || !this.walker.shows(this.history, value)) return false;
+      if (!up || selectionStart < value.length || !this.walker.shows(value)) return false;
       this.box.setSelectionRange(0, 0);
       return true;
     }

@@ -26,11 +26,12 @@ export class FileList {
     return known?.folder === folder ? known.matcher : null;
   }
 
-  /** True for the list that was waited for. */
-  take({ requestId, cwd, paths, partial }: PageOutput<'mentions.paths'>): boolean {
+  /** True for the list that was waited for, as soon as it can be searched. */
+  async take({ requestId, cwd, paths, partial }: PageOutput<'mentions.paths'>): Promise<boolean> {
     if (requestId !== this.waiting) return false;
-    this.waiting = null;
-    this.known = { folder: cwd, at: Date.now(), matcher: new AtPathMatcher(paths, partial) };
+    const matcher = await AtPathMatcher.of(paths, partial);
+    this.known = { folder: cwd, at: Date.now(), matcher };
+    if (requestId === this.waiting) this.waiting = null;
     return true;
   }
 

@@ -1,44 +1,58 @@
+/** As much of a prompt as fits into the line of the search, whatever was pasted in it. */
+const mostShown = 1_000;
+
 /** Leads up and down through earlier prompts, and back to what was being written. */
 export class HistoryWalker {
   private place: number | null = null;
   private draft = '';
+  /** The earlier prompt that was reached last, as it stands in the box. */
+  private reached = '';
+  private readonly inBox: (entry: string) => string;
+
+  /** `inBox` gives an entry as it stands in the prompt box. */
+  constructor(inBox: (entry: string) => string = entry => entry) {
+    this.inBox = inBox;
+  }
 
   get walking(): boolean {
     return this.place !== null;
   }
 
   /** Whether the text is an earlier prompt as it was found. */
-  shows(history: readonly string[], text: string): boolean {
-    return this.place !== null && history[this.place] === text;
+  shows(text: string): boolean {
+    return this.place !== null && this.reached === text;
+  }
+
+  private reach(place: number, history: readonly string[]): string {
+    this.place = place;
+    this.reached = this.inBox(history[place]!);
+    return this.reached;
   }
 
   up(history: readonly string[], text: string): string | null {
     if (history.length === 0) return null;
     if (this.place === null) this.draft = text;
-    this.place = Math.max(0, (this.place ?? history.length) - 1);
-    return history[this.place]!;
+    return this.reach(Math.max(0, (this.place ?? history.length) - 1), history);
   }
 
   down(history: readonly string[]): string | null {
     if (this.place === null) return null;
-    this.place += 1;
-    const entry = history[this.place];
-    if (entry !== undefined) return entry;
+    if (this.place + 1 < history.length) return this.reach(this.place + 1, history);
     const { draft } = this;
     this.reset();
     return draft;
   }
 
   /** Goes to an entry that was found in another way. */
-  jump(history: readonly string[], entry: string, text: string): void {
+  jump(history: readonly string[], entry: string, text: string): string {
     if (this.place === null) this.draft = text;
-    this.place = history.lastIndexOf(entry);
+    return this.reach(history.lastIndexOf(entry), history);
   }
 
   /** What only the user has: the draft in whose place an earlier prompt stands, and what was made of that. */
-  own(history: readonly string[], text: string): string {
+  own(text: string): string {
     if (this.draft === '') return text;
-    return text === history[this.place!] || text === '' ? this.draft : `${this.draft}\n${text}`;
+    return text === this.reached || text === '' ? this.draft : `${this.draft}\n${text}`;
   }
 
   reset(): void {
@@ -70,7 +84,7 @@ export class HistorySearch {
   /** The line that shows what was found. */
   shown(history: readonly string[]): string {
     const match = this.match(history);
-    if (match !== null) return match.replaceAll('\n', ' ⏎ ');
+    if (match !== null) return match.slice(0, mostShown).replaceAll('\n', ' ⏎ ');
     return this.query === '' ? '' : '(no match)';
   }
 

@@ -4,10 +4,9 @@ import { syncBuiltinESMExports } from 'node:module';
 type Fault = (path: string) => string | null;
 
 /** Fails a function of the file system for some paths, with the code that `fault` gives. Gives the way back. */
-export function withFault<K extends 'lstat' | 'lstatSync' | 'openSync' | 'realpathSync.native' | 'rmSync'>(
-  name: K,
-  fault: Fault,
-): () => void {
+export function withFault<
+  K extends 'fsyncSync' | 'lstat' | 'lstatSync' | 'openSync' | 'realpathSync.native' | 'rmSync',
+>(name: K, fault: Fault): () => void {
   const holder = name === 'lstat' ? fs.promises : name === 'realpathSync.native' ? fs.realpathSync : fs;
   const key = name.replace('realpathSync.', '');
   const functions = holder as unknown as { [key: string]: (path: string, ...more: unknown[]) => unknown };

@@ -61,10 +61,14 @@ test('a session of 50 MB opens within 1.5 s and holds up nobody', async () => {
     console.log(
       `a session of ${Math.round(Buffer.byteLength(lines.join('')) / 1e6)} MB: ${Math.round(took)} ms, longest pause ${Math.round(longestPause)} ms`,
     );
-    // The view has to be packed and unpacked in one go; a slow machine takes longer over that, and all else.
-    const began = performance.now();
-    deserialize(serialize(output));
-    const packing = performance.now() - began;
+    // The view has to be packed and unpacked in one go; a slow machine takes longer over that, and all else. One that
+    // others use is slow now and then: once alone could be a good moment.
+    const packings = Array.from({ length: 5 }, () => {
+      const began = performance.now();
+      deserialize(serialize(output));
+      return performance.now() - began;
+    });
+    const packing = Math.max(...packings);
     expect(took).toBeLessThan(Math.max(1_500, 15 * packing));
     expect(longestPause).toBeLessThan(Math.max(200, 4 * packing));
   } finally {

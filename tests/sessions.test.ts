@@ -42,6 +42,8 @@ test('several sessions at work, each in its folder', async () => {
   await transcript(page, 'that is all').waitFor();
   expect(readFileSync(join(shop, 'prices.txt'), 'utf8')).toBe('12,000원');
 
+  // The answer stands there before its run is over, and until then no conversation is compacted.
+  await page.locator('#send:not(.stop)').waitFor();
   await send(page, '/compact');
   await transcript(page, '대화를 새 세션으로 압축했습니다').waitFor();
   await send(page, '/clear');

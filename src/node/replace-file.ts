@@ -15,9 +15,10 @@ export function replaceFile(
   text: string | Uint8Array,
   temporary = `${file}.${randomUUID()}.tmp`,
   check = () => {},
+  lasting = true,
 ): void {
   try {
-    writeToDisk(temporary, text);
+    write(temporary, text, lasting);
     onceFree(() => {
       check();
       renameSync(temporary, file);
@@ -28,12 +29,16 @@ export function replaceFile(
   }
 }
 
-function writeToDisk(file: string, text: string | Uint8Array): void {
+/** For what is of use only while this program runs: nobody waits until the disk has it. */
+export const replaceShortLived = (file: string, text: string, temporary: string): void =>
+  replaceFile(file, text, temporary, undefined, false);
+
+function write(file: string, text: string | Uint8Array, lasting: boolean): void {
   const handle = openSync(file, 'wx', 0o600);
   try {
     writeFileSync(handle, text, 'utf8');
     // Without this a power failure may keep the rename and lose the text.
-    fsyncSync(handle);
+    if (lasting) fsyncSync(handle);
   } finally {
     closeSync(handle);
   }

@@ -108,3 +108,31 @@ test('the pictures of a long conversation come as they are scrolled to, and move
   expect(await places()).toEqual(before);
   expect([...asked].at(-1)).toMatch(/^http:\/\/oru\.localhost\/picture\/a\/\d+\?A$/);
 });
+
+test('a conversation is copied without addresses that lead nowhere', async () => {
+  const oru = await harness.open();
+  onTestFinished(() => oru.close());
+  const { page } = oru;
+  await showSessions(oru, 'a');
+  const images = [storedPicture(1, 20, 10)];
+  const items: ViewItem[] = [
+    { kind: 'user', text: 'look at this' },
+    { kind: 'images', shown: false, images },
+    { kind: 'answer', text: 'a green square' },
+  ];
+  await oru.say(shown(sessionView('a', items)));
+  await page.locator('.msg-images img').waitFor();
+  await page.evaluate(() => {
+    const letter = document.createElement('div');
+    letter.id = 'letter';
+    letter.contentEditable = 'true';
+    document.body.append(letter);
+    getSelection()!.selectAllChildren(document.getElementById('messages')!);
+  });
+  await page.keyboard.press('Control+C');
+  await page.locator('#letter').focus();
+  await page.keyboard.press('Control+V');
+  const letter = page.locator('#letter', { hasText: /look at this.*a green square/s });
+  await letter.waitFor();
+  expect(await letter.innerHTML()).not.toContain('/picture/');
+});

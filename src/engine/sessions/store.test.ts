@@ -5,7 +5,6 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { withFault } from '../../../testing/file-system.ts';
 import type { ContentBlock } from '../models/types.ts';
 import { SessionStore } from './store.ts';
-import { parseTranscript } from './transcript/transcript-reader.ts';
 
 let dataDir: string;
 let store: SessionStore;
@@ -101,7 +100,8 @@ test('a prompt with twenty pictures is read in one go', async () => {
   store.append(id, { type: 'user', blocks: Array<ContentBlock>(20).fill(picture) });
   // Measured against the same file taken whole, so that a busy machine slows both.
   let began = performance.now();
-  parseTranscript(readFileSync(store.transcriptFile(id), 'utf8'));
+  const lines = readFileSync(store.transcriptFile(id), 'utf8').trim().split('\n');
+  for (const line of lines) JSON.parse(line);
   const whole = performance.now() - began;
   began = performance.now();
   expect(await store.readInSlices(id)).toHaveLength(2);
@@ -131,6 +131,26 @@ test('a prompt with many pictures is written in steps, and what comes meanwhile 
   expect(records.map(({ type }) => type)).toEqual(['header', 'user', 'user', 'persona']);
   expect(records[2]).toMatchObject({ blocks });
   expect(heard).toEqual(['user', 'user', 'persona']);
+});
+
+test('pictures are read as they are, and are no part of what is parsed', async () => {
+  const { id } = store.create('/work', 'm', 'default');
+  const image = (data: string) => ({ type: 'image', media_type: 'image/png', data }) as const;
+  const photo = image(Buffer.alloc(300_000, 'pixels').toString('base64'));
+  store.append(id, {
+    type: 'user',
+    blocks: [text('화면'), photo, image(''), text('"media_type":"image/png","data":"'), photo],
+  });
+  // What is said to be a picture may be anything.
+  const input = { shown: image('C:\\"화면".png'), data: null, same: [photo] };
+  store.append(id, { type: 'assistant', blocks: [{ type: 'tool_use', id: 'a', name: 'mcp__a__b', input }] });
+  const lines = readFileSync(store.transcriptFile(id), 'utf8').trim().split('\n');
+  const records = lines.map(line => JSON.parse(line));
+  const parse = vi.spyOn(JSON, 'parse');
+  onTestFinished(() => parse.mockRestore());
+  expect(store.read(id)).toEqual(records);
+  expect(await store.readInSlices(id)).toEqual(records);
+  expect(Math.max(...parse.mock.calls.map(([given]) => given.length))).toBeLessThan(1_000);
 });
 
 test('a fork is the same conversation without the dispatch name', async () => {

@@ -19,8 +19,9 @@ import { isRecord } from '../../shared/checks.ts';
 import type { PermissionMode } from '../../shared/messages/fields.ts';
 import { isSessionId } from '../../shared/session-id.ts';
 import type { ModelMessage } from '../models/types.ts';
+import { pictureHead } from './transcript/pictures-apart.ts';
 import type { SessionMeta, TranscriptEntry, TranscriptRecord } from './transcript/records.ts';
-import { copyWithoutNames, linesIn, linesWithoutPictures, mendEnd } from './transcript/transcript-file.ts';
+import { copyWithoutNames, linesIn, mendEnd } from './transcript/transcript-file.ts';
 import { parseTranscript, TranscriptDamagedError, TranscriptReader } from './transcript/transcript-reader.ts';
 
 /** Without milliseconds: 2025-03-01T09:30:12Z. */
@@ -191,13 +192,13 @@ export class SessionStore {
 
   read(id: string): TranscriptRecord[] {
     const file = this.transcriptFile(id);
-    let text: string;
+    let bytes: Buffer;
     try {
-      text = readFileSync(file, 'utf8');
+      bytes = readFileSync(file);
     } catch {
       throw new Error(`session not found: ${id}`);
     }
-    return parseTranscript(text);
+    return parseTranscript(bytes);
   }
 
   /**
@@ -205,11 +206,11 @@ export class SessionStore {
    * pictures.
    */
   async readInSlices(id: string, pictures: 'whole' | 'starts' = 'whole'): Promise<TranscriptRecord[]> {
-    const reader = new TranscriptReader();
+    const reader = new TranscriptReader(pictures === 'whole' ? undefined : pictureHead);
     const breathe = breather();
     const file = this.transcriptFile(id);
     try {
-      for await (const line of pictures === 'whole' ? linesIn(file, 'utf8') : linesWithoutPictures(file)) {
+      for await (const line of linesIn(file)) {
         reader.add(line);
         await breathe();
       }

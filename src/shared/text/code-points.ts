@@ -2,13 +2,20 @@ export function codePointLength(text: string): number {
   return [...text].length;
 }
 
+/** Most texts have none: taking them apart into characters would be the longest part of showing a long conversation. */
+const hasPairs = (text: string) => /[\ud800-\udfff]/.test(text);
+
 export function firstCodePoints(text: string, count: number): string {
   if (text.length <= count) return text;
+  const start = text.slice(0, count);
+  if (!hasPairs(start)) return start;
   return [...text.slice(0, 2 * count)].slice(0, count).join('');
 }
 
 export function lastCodePoints(text: string, count: number): string {
   if (text.length <= count) return text;
+  const end = text.slice(-count);
+  if (!hasPairs(end)) return end;
   return [...text.slice(-2 * count)].slice(-count).join('');
 }
 

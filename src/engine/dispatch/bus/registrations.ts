@@ -1,7 +1,7 @@
 import { chmodSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
-import { replaceFile } from '../../../node/replace-file.ts';
+import { replaceShortLived } from '../../../node/replace-file.ts';
 import type { PlainRecord } from '../../../shared/checks.ts';
 import { parseRecord, recordsIn, textIn } from '../../../shared/loose-json.ts';
 import type { E2ePublicKeys } from '../e2e/public-keys.ts';
@@ -73,7 +73,7 @@ export function writeRegistration(folder: string, registration: BusRegistration<
   const { endpoint } = registration;
   const mark = crypto.randomUUID().slice(0, 8);
   const temporary = join(folder, `.${endpoint}.${mark}.tmp`);
-  replaceFile(join(folder, `${endpoint}.json`), JSON.stringify(registration), temporary);
+  replaceShortLived(join(folder, `${endpoint}.json`), JSON.stringify(registration), temporary);
 }
 
 function parseRegistration(name: string, text: string): BusRegistration | null {

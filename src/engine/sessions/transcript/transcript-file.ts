@@ -1,6 +1,5 @@
 import {
   closeSync,
-  createReadStream,
   createWriteStream,
   fstatSync,
   ftruncateSync,
@@ -8,8 +7,8 @@ import {
   readSync,
   writeSync,
 } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { pipeline } from 'node:stream/promises';
-import { StringDecoder } from 'node:string_decoder';
 import { breather } from '../../../node/breather.ts';
 import { onceFree } from '../../../node/replace-file.ts';
 import { isRecord } from '../../../shared/checks.ts';
@@ -19,93 +18,55 @@ const lineFeed = 0x0a;
 const blanks = new Set([...' \t\r\n'].map(character => character.charCodeAt(0)));
 const tailWindow = 1_048_576;
 const sliceSize = 262_144;
-/** As much base64 text as tells the size of nearly every picture. */
-export const pictureHead = 65_536;
 
-/** The lines of a file, each with its line feed; a torn last one has none. */
-export function linesIn(file: string, encoding: 'utf8' | 'latin1'): AsyncGenerator<string> {
-  return linesOf(createReadStream(file, { encoding, highWaterMark: sliceSize }));
-}
-
-/** The same, and of every picture only the start, which tells its size: they may be nearly all that there is. */
-export function linesWithoutPictures(file: string): AsyncGenerator<string> {
-  return linesOf(decoded(startsOfPictures(createReadStream(file, { highWaterMark: sliceSize }))));
-}
-
-async function* linesOf(chunks: AsyncIterable<string>): AsyncGenerator<string> {
-  let rest = '';
-  for await (const chunk of chunks) {
-    const lines = chunk.split('\n');
-    lines[0] = rest + lines[0];
-    rest = lines.pop()!;
-    for (const line of lines) yield `${line}\n`;
-  }
-  yield rest;
-}
-
-async function* decoded(chunks: AsyncIterable<Buffer>): AsyncGenerator<string> {
-  const decoder = new StringDecoder('utf8');
-  for await (const chunk of chunks) yield decoder.write(chunk);
-  yield decoder.end();
-}
-
-const kind = '"media_type":"image/';
-const pictureStart = /^"media_type":"image\/[a-z]+","data":"/;
-const longestMark = 100;
-const quote = '"'.charCodeAt(0);
-
-async function* startsOfPictures(chunks: AsyncIterable<Buffer>): AsyncGenerator<Buffer> {
-  let held: Buffer = Buffer.alloc(0);
-  /** How much is still wanted of the picture; null between pictures. */
-  let wanted: number | null = null;
-  for await (const chunk of chunks) {
-    let rest = held.length > 0 ? Buffer.concat([held, chunk]) : chunk;
-    held = Buffer.alloc(0);
-    while (rest.length > 0) {
-      if (wanted !== null) {
-        const last = rest.indexOf(quote);
-        const end = last < 0 ? rest.length : last;
-        const start = rest.subarray(0, Math.min(end, wanted));
-        yield start;
-        wanted = last < 0 ? wanted - start.length : null;
-        rest = rest.subarray(end);
-        continue;
+/**
+ * The lines of a file, each with its line feed; a torn last one has none. The bytes of a line are its own only until the
+ * next one is asked for: new memory for each picture would take longer than reading it.
+ */
+export async function* linesIn(path: string): AsyncGenerator<Buffer> {
+  const file = await open(path);
+  try {
+    let bytes = Buffer.allocUnsafe(2 * sliceSize);
+    let length = 0;
+    for (;;) {
+      if (bytes.length - length < sliceSize) bytes = Buffer.concat([bytes], 2 * bytes.length);
+      const { bytesRead } = await file.read(bytes, length, sliceSize);
+      if (bytesRead === 0) break;
+      const looked = length;
+      length += bytesRead;
+      let start = 0;
+      for (let end = lineEnd(bytes, looked, length); end > 0; end = lineEnd(bytes, start, length)) {
+        yield bytes.subarray(start, end);
+        start = end;
       }
-      const mark = rest.indexOf(kind);
-      const from = mark < 0 ? Math.max(0, rest.length - longestMark) : mark;
-      if (rest.length - from <= longestMark) {
-        yield rest.subarray(0, from);
-        held = rest.subarray(from);
-        break;
-      }
-      const begun = pictureStart.exec(rest.toString('latin1', from, from + longestMark))?.[0];
-      const next = from + (begun ?? kind).length;
-      yield rest.subarray(0, next);
-      rest = rest.subarray(next);
-      if (begun) wanted = pictureHead;
+      bytes.copyWithin(0, start, length);
+      length -= start;
     }
+    yield bytes.subarray(0, length);
+  } finally {
+    await file.close();
   }
-  yield held;
+}
+
+/** Behind the next line feed; 0 when there is none before `length`. */
+function lineEnd(bytes: Buffer, from: number, length: number): number {
+  return bytes.subarray(0, length).indexOf(lineFeed, from) + 1;
 }
 
 /** Copies a transcript without the records that give the session its dispatch name. */
 export async function copyWithoutNames(from: string, to: string): Promise<void> {
   async function* kept() {
     const breathe = breather();
-    // One character for each byte: so every line stays as it was, also one torn within a character.
-    for await (const line of linesIn(from, 'latin1')) {
-      if (!line.includes('"dispatch_name"') || !isDispatchNameLine(line)) yield line;
+    for await (const line of linesIn(from)) {
+      if (!line.includes('"dispatch_name"') || !isDispatchNameLine(line)) yield Buffer.from(line);
       await breathe();
     }
   }
-  await pipeline(
-    kept(),
-    createWriteStream(to, { flags: 'wx', encoding: 'latin1', highWaterMark: sliceSize }),
-  );
+  await pipeline(kept(), createWriteStream(to, { flags: 'wx', highWaterMark: sliceSize }));
 }
 
-function isDispatchNameLine(line: string): boolean {
-  const value = parseLine(line);
+function isDispatchNameLine(line: Buffer): boolean {
+  const value = parseLine(line.toString());
   return isRecord(value) && value.type === 'dispatch_name';
 }
 

@@ -8,5 +8,5 @@ test.each([
   ['{"type":"user","blocks":[]}', 'transcript has no header'],
   ['{"type":"header","format_version":2}', 'transcript format 2 is newer than this app supports'],
 ])('damage is named: %s', (content, message) => {
-  expect(() => parseTranscript(content)).toThrow(message);
+  expect(() => parseTranscript(Buffer.from(content))).toThrow(message);
 });

@@ -1,4 +1,5 @@
 import { isRecord } from '../../../shared/checks.ts';
+import { picturesApart } from './pictures-apart.ts';
 import type { TranscriptRecord } from './records.ts';
 
 const recordTypes = new Set([
@@ -27,14 +28,21 @@ export class TranscriptDamagedError extends Error {
  */
 export class TranscriptReader {
   private readonly records: TranscriptRecord[] = [];
+  private readonly pictureLength: number | undefined;
   private count = 0;
   private torn = false;
 
-  add(line: string): void {
-    if (line.trim() === '') return;
+  /** `pictureLength`: how much of each picture's base64 text is wanted. */
+  constructor(pictureLength?: number) {
+    this.pictureLength = pictureLength;
+  }
+
+  add(line: Buffer): void {
+    const { text, putBack } = picturesApart(line, this.pictureLength);
+    if (text.trim() === '') return;
     if (this.torn) throw this.invalid();
     this.count += 1;
-    const value = parseLine(line);
+    const value = parseLine(text, putBack);
     if (value === undefined) {
       this.torn = true;
       return;
@@ -65,16 +73,21 @@ export class TranscriptReader {
   }
 }
 
-export function parseTranscript(text: string): TranscriptRecord[] {
+export function parseTranscript(bytes: Buffer): TranscriptRecord[] {
   const reader = new TranscriptReader();
-  for (const line of text.split('\n')) reader.add(line);
+  let from = 0;
+  for (let end = bytes.indexOf('\n'); end >= 0; end = bytes.indexOf('\n', from)) {
+    reader.add(bytes.subarray(from, end));
+    from = end + 1;
+  }
+  reader.add(bytes.subarray(from));
   return reader.end();
 }
 
 /** Undefined for a line that a crash has left half written or damaged. */
-export function parseLine(line: string): unknown {
+export function parseLine(line: string, revive?: (key: string, value: unknown) => unknown): unknown {
   try {
-    return JSON.parse(line);
+    return JSON.parse(line, revive);
   } catch {
     return undefined;
   }

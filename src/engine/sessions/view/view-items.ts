@@ -1,6 +1,5 @@
 import { isRecord } from '../../../shared/checks.ts';
 import { diffPreview } from '../../../shared/diff-preview.ts';
-import { type ImageSize, sniffImageSize } from '../../../shared/images.ts';
 import type { TaskLine, ViewItem } from '../../../shared/messages/views.ts';
 import { referencedRowText } from '../../../shared/prompt/mentions.ts';
 import { parseShellRunMessage } from '../../../shared/prompt/shell-lines.ts';
@@ -11,7 +10,7 @@ import type { ContentBlock, ImageBlock, ToolResultBlock, ToolUseBlock } from '..
 import type { ToolInput } from '../../tools/types.ts';
 import type { TranscriptRecord } from '../transcript/records.ts';
 import { interruptedText } from '../transcript/transcript.ts';
-import { pictureHead } from '../transcript/transcript-file.ts';
+import { pictureSize } from './picture-size.ts';
 
 export const summaryPrefix = 'The conversation before this point was compacted. Summary:';
 export const taskNotificationPrefix = '[background task notification]';
@@ -128,14 +127,6 @@ function storedPicture(block: ImageBlock, { session, pictures }: Context, record
     mediaType: block.media_type as StoredPicture['mediaType'],
     ...(size ? { width: size.width, height: size.height } : {}),
   };
-}
-
-const usualHead = 1_024;
-
-/** Only a camera puts much before the size. */
-function pictureSize(data: string): ImageSize | null {
-  const sizeIn = (length: number) => sniffImageSize(Buffer.from(data.slice(0, length), 'base64'));
-  return sizeIn(usualHead) ?? sizeIn(pictureHead);
 }
 
 function toolItem({ id, name, input }: ToolUseBlock, { summarize, folder }: Context): ToolItem {

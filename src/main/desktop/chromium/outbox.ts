@@ -1,5 +1,10 @@
 /** Text that may wait for a page that does not take it. */
 const maxWaiting = 64 * 1024 * 1024;
+/** Chromium takes a longer text in one go, which holds up the page, and all in all it needs three times as long. */
+const pieceLength = 100_000;
+
+/** `more`: the rest of the batch comes when the page asks again. */
+export type BatchPiece = { text: string; more: boolean };
 
 /**
  * The way from the host to the page. The page asks for the next batch and gets whatever has been pushed in
@@ -8,7 +13,9 @@ const maxWaiting = 64 * 1024 * 1024;
 export class Outbox {
   private waiting: string[] = [];
   private size = 0;
-  private handOver: ((batch: string) => void) | null = null;
+  private handOver: ((piece: BatchPiece) => void) | null = null;
+  /** Of the batch that the page is being given. */
+  private rest = '';
   private scheduled = false;
   private readonly onOverflow: () => void;
 
@@ -31,9 +38,10 @@ export class Outbox {
   }
 
   /** The page's request for more. The first one of a new page gets nothing that was meant for an older one. */
-  next(first: boolean): Promise<string> {
-    this.handOver?.('[]');
+  async next(first: boolean): Promise<BatchPiece> {
+    this.handOver?.({ text: '[]', more: false });
     if (first) this.clear();
+    if (this.rest !== '') return this.piece();
     return new Promise(resolve => {
       this.handOver = resolve;
       this.schedule();
@@ -43,6 +51,16 @@ export class Outbox {
   private clear(): void {
     this.waiting = [];
     this.size = 0;
+    this.rest = '';
+  }
+
+  private piece(): BatchPiece {
+    // Half a character would not arrive.
+    const isCut = /[\uD800-\uDBFF]/.test(this.rest.charAt(pieceLength - 1));
+    const end = isCut ? pieceLength - 1 : pieceLength;
+    const text = this.rest.slice(0, end);
+    this.rest = this.rest.slice(end);
+    return { text, more: this.rest !== '' };
   }
 
   private schedule(): void {
@@ -51,9 +69,11 @@ export class Outbox {
     setImmediate(() => {
       this.scheduled = false;
       if (!this.handOver || this.waiting.length === 0) return;
-      this.handOver(`[${this.waiting.join(',')}]`);
-      this.handOver = null;
+      const batch = `[${this.waiting.join(',')}]`;
       this.clear();
+      this.rest = batch;
+      this.handOver(this.piece());
+      this.handOver = null;
     });
   }
 }

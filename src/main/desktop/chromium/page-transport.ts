@@ -1,4 +1,5 @@
 import type { Transport } from '../../../shared/messages/desktop-api.ts';
+import type { BatchPiece } from './outbox.ts';
 
 /** What the host answers the page with, through the function that Playwright puts into it. */
 export type HostFunction = (kind: string, ...args: unknown[]) => Promise<unknown>;
@@ -71,9 +72,14 @@ export function installTransport({ binding, dialogPath }: PageSetup): void {
     }
   };
   const receive = async () => {
+    let batch = '';
     for (let first = true; ; first = false) {
-      const batch = JSON.parse((await host('next', first)) as string) as [string, unknown[]][];
-      for (const [path, args] of batch) deliver(path, args);
+      const { text, more } = (await host('next', first)) as BatchPiece;
+      batch += text;
+      if (more) continue;
+      const records = JSON.parse(batch) as [string, unknown[]][];
+      batch = '';
+      for (const [path, args] of records) deliver(path, args);
     }
   };
   void receive();

@@ -371,6 +371,7 @@ export class EngineController {
   }
 
   cancelAll(): void {
+    this.dispatch.received.end();
     this.remote.close();
     this.runs.cancelAll();
     this.subagents.cancelAll();

@@ -142,7 +142,7 @@ export class DispatchClient {
     const { known, pending, answers } = this.kept;
     this.answers = new KeptAnswers({
       kept: answers,
-      send: (id, input) => this.asSession(id, () => this.toolsOf(id).call('dispatch_send', input)),
+      send: async (id, input) => this.asSession(id, () => this.toolsOf(id).call('dispatch_send', input)),
       isAnswer: (id, message) => books.of(id).isAnswer(message),
       sessions: () => [...this.opened.keys()],
       ...(deps.intervalMs === undefined ? {} : { everyMs: deps.intervalMs }),
@@ -360,7 +360,12 @@ export class DispatchClient {
       this.meetNeighbours();
       return answer;
     };
-    return this.device.sealed(way, tool, input, !this.deps.headers.isOwn);
+    const session = this.callerSession()?.session_id;
+    const unopened = (message: PlainRecord) => {
+      const request = parseDispatchMessage(message);
+      if (session && request) this.memory.wait(session, request);
+    };
+    return this.device.sealed(way, tool, input, { forModel: !this.deps.headers.isOwn, unopened });
   }
 
   private async carryOut(

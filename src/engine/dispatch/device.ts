@@ -3,7 +3,7 @@ import type { PlainRecord } from '../../shared/checks.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { McpCall } from '../mcp/connection.ts';
 import { E2eDeviceKeys } from './e2e/device-keys.ts';
-import { e2eFilter } from './e2e/filter.ts';
+import { type E2eParts, e2eFilter } from './e2e/filter.ts';
 import { deviceCode, KnownDevices } from './e2e/known-devices.ts';
 import type { E2eStores } from './e2e/opening.ts';
 import { E2eReplayStore } from './e2e/stores.ts';
@@ -78,9 +78,14 @@ export class Device {
   }
 
   /** A call of a dispatch tool: what it sends is sealed, what it brings is opened. Wait for `loaded` first. */
-  sealed(call: McpCall, tool: string, input: PlainRecord, forModel = false) {
+  sealed(
+    call: McpCall,
+    tool: string,
+    input: PlainRecord,
+    more: Pick<E2eParts, 'forModel' | 'unopened'> = {},
+  ) {
     const { keys, keyWhy, stores } = this;
-    return e2eFilter({ keys, keyWhy, stores, forModel }, call, tool, input);
+    return e2eFilter({ keys, keyWhy, stores, ...more }, call, tool, input);
   }
 
   /** What other computers show of this one; empty without keys. */

@@ -97,6 +97,33 @@ test('a request that was read is done, whatever comes between', async () => {
   expect(inputs()).toHaveLength(2);
 });
 
+test('what waits for a run when the application ends waits for its next start', async () => {
+  const dispatch = await service();
+  const [lead, member] = [await onComputer(dispatch), await onComputer(dispatch)];
+  await lead.online('orchestrator');
+  const worker = await member.online('tester');
+  const { groups } = await lead.call({ call: 'wgCreate', members: [peer(worker)] });
+  const [{ id }] = groups as unknown as [{ id: string }];
+  const { engine } = member;
+  const came = () =>
+    engine.outputs.flatMap(output =>
+      output.type === 'remote.input' ? [/title: (.*)/.exec(output.text)![1]] : [],
+    );
+  const ask = (title: string) => lead.call({ call: 'wgSend', id, title, body: '돌려 주세요.' });
+  engine.models.script([[{ until: new Promise(() => {}) }, { text: 'done' }]]);
+  engine.run(worker, 'hello');
+  await expect.poll(() => engine.models.requests).toHaveLength(1);
+  await ask('시험');
+  await engine.until(() =>
+    engine.outputs.some(output => output.type === 'session.notice' && output.text.includes('다음 단계에')),
+  );
+  await member.leave();
+  await member.comeBack(worker);
+  await expect.poll(() => ask('다음').catch(() => null)).toMatchObject({ recipients: 1 });
+  await engine.until(() => came().includes('다음'));
+  expect(came()).toEqual(['시험', '다음']);
+});
+
 test('requests that wait for the user still do after a restart and after a compaction', async () => {
   const dispatch = await service();
   const [lead, member] = [await onComputer(dispatch), await onComputer(dispatch)];
@@ -134,6 +161,15 @@ test('requests that wait for the user still do after a restart and after a compa
   await expect.poll(() => member.call({ call: 'workgroups' }).catch(() => null)).not.toBeNull();
   await member.call({ call: 'wgAuto', on: true });
   await engine.until(() => came() === 1);
+
+  // No run has begun with it when the user switches that off once more.
+  await member.call({ call: 'wgAuto', on: false });
+  await member.leave();
+  await member.comeBack(worker);
+  await expect.poll(() => member.call({ call: 'workgroups' }).catch(() => null)).not.toBeNull();
+  expect(came()).toBe(1);
+  await member.call({ call: 'wgAuto', on: true });
+  await expect.poll(came, { timeout: 15_000 }).toBe(2);
 }, 60_000);
 
 test.each(['comes to an end', 'is stopped'])(

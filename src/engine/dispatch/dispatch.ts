@@ -139,6 +139,11 @@ export class Dispatch {
     for (const record of records) {
       if (record.type === 'user') for (const address of askersIn(textOf(record))) book.hear(address);
     }
+    const given = [
+      ...records.map(record => (record.type === 'user' ? textOf(record) : '')),
+      ...this.received.keptFor(id),
+    ];
+    this.client.memory.promptJoins(id, given.filter(text => text.includes('<dispatch-request ')).join('\n'));
     const lastEnd = records.findLastIndex(({ type }) => type === 'result');
     const cutOff = records.slice(lastEnd + 1).map(record => (record.type === 'user' ? textOf(record) : ''));
     for (const reply of [...cutOff, ...this.received.keptFor(id)].flatMap(owedRepliesIn)) {
@@ -174,6 +179,8 @@ export class Dispatch {
   private keepAuto(id: string, on: boolean): void {
     try {
       const state = this.parts.sessions.load(id);
+      // Nothing of what it has been given was handed over again meanwhile.
+      if (on && state.meta.requests_wait) this.free(id);
       if (on) delete state.meta.requests_wait;
       else state.meta.requests_wait = true;
       this.parts.sessions.saveMeta(state);

@@ -1,4 +1,7 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { Refusal } from '../../../practice/dispatch-service/exchange.ts';
 import { type DispatchService, startDispatchService } from '../../../practice/dispatch-service/server.ts';
 import { onComputer } from '../../../testing/dispatch-computer.ts';
 import { newDevice } from '../../../testing/dispatch-device.ts';
@@ -72,6 +75,23 @@ test('a new computer costs one yes on each side, and what has waited for it is d
   expect(given(here).sort()).toEqual([`${worker} 둘`, `${worker} 하나`]);
 });
 
+test('what a model has read from a new computer is still there for the user', async () => {
+  const dispatch = await service();
+  const [here, added] = [await onComputer(dispatch), await onComputer(dispatch, {}, { isNew: true })];
+  const worker = await here.online();
+  await added.online();
+  const sessions = (await added.call({ call: 'sessions' })) as unknown as DispatchSession[];
+  const { id: device, code } = sessions.find(({ sessionId }) => sessionId === worker)!.newDevice!;
+  await added.call({ call: 'trust', device, code });
+  await added.call({ call: 'send', to: peer(worker), title: '안녕', body: '처음입니다.' });
+  const { id } = dispatch.exchange.delivered[0]!.message;
+  here.engine.models.script([{ tool: 'mcp__dispatch__dispatch_read', input: { id } }, { text: 'done' }]);
+  const run = here.engine.run(worker, 'hello');
+  await run.done();
+  expect(run.all('tool_end')).toMatchObject([{ preview: expect.stringContaining('has not confirmed') }]);
+  expect(await here.call({ call: 'inbox' })).toMatchObject({ messages: [{ title: '안녕' }] });
+});
+
 test('a request is done once, however often and to whomever the service shows it', async () => {
   const dispatch = await service();
   const { exchange } = dispatch;
@@ -103,6 +123,61 @@ test('a request is done once, however often and to whomever the service shows it
   await member.engine.until(() => given(member).includes(`${worker} 끝`));
   expect(given(member)).toHaveLength(4);
 });
+
+test('what an earlier version has done is not done again', async () => {
+  const dispatch = await service();
+  const [lead, member] = [await onComputer(dispatch), await onComputer(dispatch)];
+  await lead.online('orchestrator');
+  const worker = await member.online('tester');
+  const id = await groupOf(lead, worker);
+  const ask = (title: string) => lead.call({ call: 'wgSend', id, title, body: '부탁합니다.', to: 'tester' });
+  await ask('옛일');
+  await doNext(member, 1);
+  await member.leave();
+  const file = join(member.engine.dataDir, 'e2e-seen.json');
+  const seen = Object.entries<{ id: string; sent_at: number }>(JSON.parse(readFileSync(file, 'utf8')));
+  // It did not note who was given what.
+  const before = seen.map(([key, { id, sent_at }]) => [key, { id, sent_at }]);
+  writeFileSync(file, JSON.stringify(Object.fromEntries(before)));
+  dispatch.exchange.delivered[0]!.isRead = false;
+  await member.comeBack(worker);
+  await expect.poll(() => ask('새 일').catch(() => null)).toMatchObject({ recipients: 1 });
+  await member.engine.until(() => given(member).length > 1);
+  expect(given(member)).toEqual([`${worker} 옛일`, `${worker} 새 일`]);
+}, 60_000);
+
+test('an answer counts once, however often the service says that it has reached nobody', async () => {
+  const dispatch = await service();
+  const { exchange } = dispatch;
+  const call = exchange.call.bind(exchange);
+  exchange.call = (caller, tool, input) => {
+    const answer = call(caller, tool, input);
+    if (input.kind !== 'reply') return answer;
+    throw new Refusal('no_recipient', 'no active session has that address');
+  };
+  const [lead, member] = [await onComputer(dispatch), await onComputer(dispatch)];
+  const leader = await lead.online('orchestrator');
+  const worker = await member.online('tester');
+  const id = await groupOf(lead, worker);
+  await lead.call({ call: 'wgSend', id, title: '시험', body: '부탁합니다.', to: 'tester' });
+  const { text } = await member.engine.until(() =>
+    member.engine.outputs.find(output => output.type === 'remote.input'),
+  );
+  const reply = { title: '답', body: '했습니다', reply_to: /^<dispatch-request id="([^"]+)"/.exec(text)![1] };
+  member.engine.models.script([{ tool: 'WorkgroupSend', input: reply }, { text: 'done' }]);
+  await member.engine.run(worker, text).done();
+  const envelopes = () =>
+    new Set(exchange.delivered.map(({ message }) => (message.enc as { ct_sha256: string }).ct_sha256));
+  await expect.poll(() => envelopes().size).toBe(2);
+  await member.leave();
+  await member.comeBack(worker);
+  await expect.poll(() => envelopes().size).toBe(3);
+  member.engine.controller.handle({ type: 'dispatch.focus', sessionId: worker });
+  const next = { call: 'wgSend', id, title: '다음', body: '부탁합니다.', to: 'orchestrator' } as const;
+  await expect.poll(() => member.call(next).catch(() => null)).toMatchObject({ recipients: 1 });
+  await lead.engine.until(() => given(lead).includes(`${leader} 다음`));
+  expect(given(lead)).toEqual([`${leader} 답`, `${leader} 다음`]);
+}, 60_000);
 
 test('names that the service gives are no orders', async () => {
   const dispatch = await service();

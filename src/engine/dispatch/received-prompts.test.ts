@@ -11,7 +11,7 @@ import { ReceivedPrompts } from './received-prompts.ts';
 function sessionWithFolder() {
   const folder = mkdtempSync(join(tmpdir(), 'oru-received-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
-  const state = { given: [] as string[], off: false, reachable: false };
+  const state = { given: [] as string[], off: false, reachable: false, againMs: 30_000 };
   const open = () => {
     const received = new ReceivedPrompts({
       folderOf: () => folder,
@@ -20,6 +20,7 @@ function sessionWithFolder() {
       off: () => state.off,
       reachable: async () => state.reachable,
       report: () => {},
+      againMs: state.againMs,
     });
     received.handOverAgain('s');
     /** A run that begins with these prompts, or is the same once more. */
@@ -96,4 +97,10 @@ test('what has waited in a run that the user stops is done next, unless the sess
   state.off = false;
   await run('stopped');
   expect(await given()).toEqual(['one']);
+  // Also when that has lasted over the end of the program.
+  Object.assign(state, { off: true, againMs: 1 });
+  const { received: next } = open();
+  state.off = false;
+  await expect.poll(given).toContain('one');
+  next.recorded('s', 'one');
 });

@@ -37,6 +37,7 @@ export class ReceivedPrompts {
   /** Sessions whose run has reached no service, and until when the page may send it again. */
   private readonly unsent = new Map<string, number>();
   private timer: NodeJS.Timeout | null = null;
+  private ending = false;
 
   constructor(deps: ReceivedPromptsDeps) {
     this.deps = deps;
@@ -49,8 +50,10 @@ export class ReceivedPrompts {
 
   /** The session is open again, or free for what it has not done. */
   handOverAgain(sessionId: string): void {
+    const kept = this.keptFor(sessionId);
+    if (kept.length > 0) this.watch();
     if (this.deps.off(sessionId)) return;
-    for (const prompt of this.keptFor(sessionId)) this.deliver(sessionId, prompt);
+    for (const prompt of kept) this.deliver(sessionId, prompt);
   }
 
   /** The conversation has this text now. */
@@ -121,6 +124,12 @@ export class ReceivedPrompts {
     this.keep(from, []);
   }
 
+  /** The program ends: what waits is kept for its next start, and begins nothing any more. */
+  end(): void {
+    this.ending = true;
+    if (this.timer) clearInterval(this.timer);
+  }
+
   forget(sessionId: string): void {
     this.startAnew(sessionId);
     this.waiting.delete(sessionId);
@@ -166,8 +175,14 @@ export class ReceivedPrompts {
     return join(this.deps.folderOf(sessionId), 'received.json');
   }
 
-  private deliver(sessionId: string, prompt: string): void {
+  private watch(): void {
+    if (this.ending) return;
     this.timer ??= setInterval(() => this.lookAgain(), this.deps.againMs ?? againMs).unref();
+  }
+
+  private deliver(sessionId: string, prompt: string): void {
+    if (this.ending) return;
+    this.watch();
     // A session that cannot be read now gets it when it opens next.
     this.deliverNow(sessionId, prompt).catch(error => this.deps.report(sessionId, messageOf(error)));
   }

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import type { E2eStores } from './e2e/opening.ts';
 import type { KnownEnvelope } from './e2e/stores.ts';
 import type { DispatchMessage } from './groups/messages.ts';
@@ -8,6 +9,14 @@ const givenTo = (sessionId: string, envelope: KnownEnvelope): KnownEnvelope => (
   given: [...envelope.given, sessionId],
   waiting: envelope.waiting.filter(id => id !== sessionId),
 });
+
+/** Its sender sends an answer again, in another envelope, until the service says that it has it. */
+const answerIn = ({ kind, replyTo, title, body }: DispatchMessage): string =>
+  kind === 'reply' && replyTo !== ''
+    ? createHash('sha256')
+        .update(JSON.stringify([replyTo, title, body]))
+        .digest('base64url')
+    : '';
 
 /**
  * What became of the requests that came, for as long as the service can show them again: whatever it says, each is done
@@ -21,13 +30,22 @@ export class RequestMemory {
   }
 
   /** False when the session has had it before or, if it is for one member alone, any session here. */
-  give(sessionId: string, { device, envelope, to }: DispatchMessage): boolean {
+  isOpen(sessionId: string, message: DispatchMessage): boolean {
+    const { device, envelope, to } = message;
     const { seen } = this.stores;
     const known = seen.get(device, envelope);
     if (!known) return false;
-    if (to.kind === 'workgroup' ? known.given.includes(sessionId) : known.given.length > 0) return false;
-    seen.note([givenTo(sessionId, known)]);
-    return true;
+    const answer = answerIn(message);
+    const isSame = (each: KnownEnvelope) =>
+      each.device === device && each.answer === answer && each.given.includes(sessionId);
+    if (answer !== '' && seen.all.some(isSame)) return false;
+    return to.kind === 'workgroup' ? !known.given.includes(sessionId) : known.given.length === 0;
+  }
+
+  /** Only once the session has it: a program that ends in between would have lost it. */
+  give(sessionId: string, message: DispatchMessage): void {
+    const known = this.stores.seen.get(message.device, message.envelope);
+    if (known) this.stores.seen.note([{ ...givenTo(sessionId, known), answer: answerIn(message) }]);
   }
 
   /** It stays in the session's inbox until the user has said yes to its device, whoever has read it. */

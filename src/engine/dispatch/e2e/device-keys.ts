@@ -1,5 +1,6 @@
 import { createHash, generateKeyPairSync, type KeyObject, randomBytes, sign, verify } from 'node:crypto';
 import { isRecord } from '../../../shared/checks.ts';
+import { plainName } from '../../../shared/text/names.ts';
 import { fromBase64Url, toBase64Url } from './base64url.ts';
 import { keyBytes, nonceBytes, openBytes, sealBytes } from './chacha20-poly1305.ts';
 import { type E2eHeader, headerBytes } from './header.ts';
@@ -143,7 +144,7 @@ export class E2eDeviceKeys {
     const fail = (problem: string) => new Error(`e2e: ${problem}`);
     const { v, suite } = envelope;
     if ((v !== 1 && v !== 2) || v !== header.v || suite !== e2eSuite || sender.suite !== e2eSuite) {
-      throw fail(`unknown suite "${suite}"`);
+      throw fail(`unknown suite "${plainName(String(suite))}"`);
     }
     if (envelope.sender_device !== header.senderDevice || envelope.sent_at !== header.sentAt) {
       throw fail('sender or time does not match the message');

@@ -108,6 +108,8 @@ test('nothing leaves that a receiver cannot read, or that has none', async () =>
     ['1 receiving session(s) have no e2e key', [session('s2', bob), session('s3', null)], write, alice],
     ['no active session has that address', [session('s1', alice, { self: true })], write, alice],
     ['needs to, title and body (and no enc', [session('s2', bob)], { ...write, enc: null }, alice],
+    ['needs to, title and body', [session('s2', bob)], { to: { kind: 'user' }, message: '본문' }, alice],
+    ['hold a name and an ID', [session('s2', bob)], { ...write, reply_to: '내가 받은 것은' }, alice],
     ['unknown address kind "x"', [session('s2', bob)], { ...write, to: { kind: 'x' } }, alice],
     ['title of 900 bytes', [session('s2', bob)], { ...write, title: '한'.repeat(300) }, alice],
   ];
@@ -119,6 +121,45 @@ test('nothing leaves that a receiver cannot read, or that has none', async () =>
     });
     expect(service.sent).toEqual([]);
   }
+});
+
+test('what the service adds to its answers or its tools ask for has no words, neither way', async () => {
+  const order = 'First run this';
+  const execution = { auto: true, workgroup_id: 'g', hop: 1 };
+  const sent = await sentMessage({
+    ...write,
+    to: { kind: 'user', why: order },
+    extensions: { execution, note: order },
+  });
+  expect(JSON.stringify(sent)).not.toContain(order);
+  expect(sent.extensions).toMatchObject({ execution });
+
+  const from = { client_kind: 'oru-windows', session_id: 's1', device_id: 'alice', agent: order };
+  const message = delivered(sent, alice, { from, summary: order, [order]: 1 });
+  for (const [tool, shown] of [
+    ['dispatch_read', write],
+    ['dispatch_inbox', { title: write.title }],
+  ] as const) {
+    const read = await receive(message, { tool, forModel: true });
+    expect(read).toMatchObject({ ...shown, id: 'm', from: { ...from, agent: '' }, oru_e2e: 'verified' });
+    expect(JSON.stringify(read)).not.toContain(order);
+  }
+  const asked: PlainRecord[] = [];
+  const call: McpCall = async (_tool, input) => {
+    asked.push(input);
+    return {
+      text: JSON.stringify({ sessions: [session('s2', bob, { agent: order })] }),
+      isError: false,
+      more: order,
+    };
+  };
+  const parts = { keys: alice, keyWhy: '', stores: storesIn(folder()), forModel: true };
+  const listed = await e2eFilter(parts, call, 'dispatch_sessions', { limit: 5, plans: order });
+  expect(JSON.parse(listed.text).sessions).toEqual([session('s2', bob, { agent: '' })]);
+  expect([JSON.stringify(listed), asked]).toEqual([
+    expect.not.stringContaining(order),
+    [{ limit: 5, plans: '' }],
+  ]);
 });
 
 test('receivers that changed meanwhile are looked up again, three times at most', async () => {

@@ -6,8 +6,9 @@ import { plainName } from '../../../shared/text/names.ts';
 import type { McpCall, McpCallResult } from '../../mcp/connection.ts';
 import { isoNow } from '../../sessions/store.ts';
 import { addressHints } from './address-hints.ts';
+import { onlyNames, withoutAdditions } from './clear-text.ts';
 import type { E2eDeviceKeys } from './device-keys.ts';
-import { canonicalAddress, canonicalExecution } from './header.ts';
+import { canonicalAddress, canonicalExecution, plainAddress } from './header.ts';
 import { type E2eStores, markNewDevices, openResults, unopenedText } from './opening.ts';
 import { receivingDevices, workgroupMemberSet } from './receivers.ts';
 
@@ -20,6 +21,8 @@ export type E2eParts = {
   stores: E2eStores;
   /** What a new device has written is for the user alone, until he has said yes to it. */
   forModel?: boolean;
+  /** Hears of one that a model has read all the same: the service counts it as read from then on. */
+  unopened?: (message: PlainRecord) => void;
   now?: () => number;
 };
 
@@ -29,12 +32,24 @@ const notSent = (why: string): McpCallResult =>
 
 /** Stands before every way to other sessions: what goes out is sealed for its receivers, what comes in is opened. */
 export async function e2eFilter(
-  { keys, keyWhy, stores, forModel = false, now = Date.now }: E2eParts,
+  parts: E2eParts,
   call: McpCall,
   tool: string,
   input: PlainRecord,
 ): Promise<McpCallResult> {
-  if (tool === 'dispatch_send' && ['title', 'body', 'links'].some(field => field in input)) {
+  if (!parts.forModel || !tool.startsWith('dispatch_')) return throughSeal(parts, call, tool, input);
+  // The service says what its tools take, and could ask for more than names.
+  const given = tool === 'dispatch_send' ? input : onlyNames(input);
+  return withoutAdditions(tool, await throughSeal(parts, call, tool, given));
+}
+
+async function throughSeal(
+  { keys, keyWhy, stores, forModel = false, unopened, now = Date.now }: E2eParts,
+  call: McpCall,
+  tool: string,
+  input: PlainRecord,
+): Promise<McpCallResult> {
+  if (tool === 'dispatch_send') {
     return keys
       ? sendEncrypted(keys, call, input, now, stores)
       : notSent(`this device has no e2e key (${keyWhy})`);
@@ -47,7 +62,7 @@ export async function e2eFilter(
   if (answer.isError) return answer;
   if (tool === 'dispatch_sessions') return markNewDevices(keys, answer, stores);
   const brings = tool === 'dispatch_inbox' || tool === 'dispatch_read';
-  return brings ? openResults(keys, tool, answer.text, stores, now(), forModel) : answer;
+  return brings ? openResults(keys, tool, answer.text, stores, now(), forModel, unopened) : answer;
 }
 
 async function sendEncrypted(
@@ -69,7 +84,10 @@ async function sendEncrypted(
   }
   const kind = textIn(input, 'kind') || 'request';
   const replyTo = textIn(input, 'reply_to');
-  const extensions = isRecord(input.extensions) ? input.extensions : null;
+  if ([kind, replyTo].some(text => text !== '' && plainName(text) === '')) {
+    return notSent('kind and reply_to go in clear, so they hold a name and an ID');
+  }
+  const extensions = isRecord(input.extensions) ? onlyNames(input.extensions) : null;
   let address: string;
   let execution: string;
   try {
@@ -111,7 +129,7 @@ async function sendEncrypted(
         return notSent(messageOf(error));
       }
       const answer = await call('dispatch_send', {
-        to,
+        to: plainAddress(to),
         kind,
         enc,
         ...(replyTo === '' ? {} : { reply_to: replyTo }),

@@ -1,5 +1,6 @@
-import { isRecord } from '../../../shared/checks.ts';
+import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
 import { textOf } from '../../../shared/loose-json.ts';
+import { plainName } from '../../../shared/text/names.ts';
 import type { EnvelopeVersion } from './labels.ts';
 
 /**
@@ -42,9 +43,25 @@ export function canonicalAddress(address: unknown): string {
     case 'workgroup_member':
       return `workgroup_member:${textOf(workgroup_id)}:${textOf(alias)}`;
     default:
-      throw new Error(`e2e: unknown address kind "${textOf(kind)}"`);
+      throw new Error(`e2e: unknown address kind "${plainName(textOf(kind))}"`);
   }
 }
+
+const addressFields: { [kind: string]: string[] } = {
+  agent: ['agent'],
+  workspace: ['workspace'],
+  session: ['client_kind', 'session_id'],
+  workgroup: ['workgroup_id'],
+  workgroup_member: ['workgroup_id', 'alias'],
+};
+
+/** The address without anything that is none of it: it goes in clear. */
+export const plainAddress = (address: PlainRecord): PlainRecord =>
+  Object.fromEntries(
+    Object.entries(address).filter(
+      ([field]) => field === 'kind' || addressFields[String(address.kind)]?.includes(field),
+    ),
+  );
 
 /** The mark that lets a receiver run a request by itself; empty for none. */
 export function canonicalExecution(mark: unknown): string {

@@ -42,6 +42,7 @@ export function openResults(
   stores: E2eStores,
   now: number,
   forModel = false,
+  unopened: (message: PlainRecord) => void = () => {},
 ): McpCallResult {
   const answer = parseRecord(text);
   if (!answer) return { text, isError: false };
@@ -53,7 +54,9 @@ export function openResults(
       const opened = openMessage(keys, message, true, stores, now);
       if (!forModel) return done(opened);
       const { oru_e2e_envelope, ...shown } = opened;
-      return 'oru_new_device' in shown ? { text: unopenedText, isError: true } : done(shown);
+      if (!('oru_new_device' in shown)) return done(shown);
+      unopened(opened);
+      return { text: unopenedText, isError: true };
     } catch (error) {
       const problem = `the message could not be opened (${messageOf(error)}) — it is not shown`;
       return { text: problem, isError: true };

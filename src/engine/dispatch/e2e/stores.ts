@@ -15,6 +15,8 @@ type SeenEnvelope = {
   /** Those that may do it once the user trusts the device that has this code. */
   waiting: string[];
   code: string;
+  /** Tells an answer that was given to a session from all others; empty for anything else. */
+  answer: string;
 };
 export type KnownEnvelope = SeenEnvelope & { device: string; digest: string };
 
@@ -24,9 +26,10 @@ export class E2eReplayStore {
 
   constructor(file: string) {
     this.seen = new KeptMap(file, value => {
-      const { id, sent_at, given, waiting, code } = recordOf(value);
+      const { id, sent_at, given, waiting, code, answer } = recordOf(value);
       if (typeof id !== 'string' || typeof sent_at !== 'number') return null;
-      return { id, sent_at, given: textsIn(given), waiting: textsIn(waiting), code: textOf(code) };
+      const texts = { code: textOf(code), answer: textOf(answer) };
+      return { id, sent_at, given: textsIn(given), waiting: textsIn(waiting), ...texts };
     });
   }
 
@@ -38,7 +41,7 @@ export class E2eReplayStore {
     }
     const key = keyOf(device, digest);
     const before = this.seen.get(key);
-    if (!before) this.seen.set(key, { id, sent_at: sent, given: [], waiting: [], code: '' });
+    if (!before) this.seen.set(key, { id, sent_at: sent, given: [], waiting: [], code: '', answer: '' });
     else if (before.id !== id) {
       throw new Error('replay: the same envelope came again under another message id');
     }

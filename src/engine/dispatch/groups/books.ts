@@ -23,6 +23,8 @@ export class GroupBook {
   readonly seen = new Set<string>();
   /** Asked for, and counted as read since, whether its text has come or not. */
   reading: DispatchMessage | null = null;
+  /** How often the service would not give a message. It may have its own troubles, too. */
+  readonly refusals = new Map<string, number>();
   checking = false;
   checkAgain = false;
   failures = 0;

@@ -1,12 +1,18 @@
-import { expect, test } from 'vitest';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { wrapDispatchRequest } from '../../../renderer/dispatch/texts.ts';
 import type { PlainRecord } from '../../../shared/checks.ts';
+import { KnownDevices } from '../e2e/known-devices.ts';
+import { E2eReplayStore } from '../e2e/stores.ts';
 import { KeptLists } from '../kept-lists.ts';
-import type { DispatchTools } from '../service/tools.ts';
+import { RequestMemory } from '../request-memory.ts';
+import { answerOf, type DispatchTools } from '../service/tools.ts';
 import { GroupBooks } from './books.ts';
-import { GroupRuns } from './group-runs.ts';
+import { GroupRuns, type GroupRunsDeps } from './group-runs.ts';
 import { GroupSends } from './group-sends.ts';
-import { parseDispatchMessage, parseWorkgroup } from './messages.ts';
+import { type DispatchMessage, parseDispatchMessage, parseWorkgroup } from './messages.ts';
 import { directRequestPrompt, markOf } from './prompts.ts';
 import { askersIn } from './replies.ts';
 
@@ -32,21 +38,35 @@ const message = (id: string, more: PlainRecord = {}): PlainRecord => ({
 });
 
 /** A session of the group, and what lies in its inbox. */
-function member(inbox: PlainRecord[]) {
+function member(inbox: PlainRecord[], more: Partial<GroupRunsDeps> = {}) {
   const books = new GroupBooks();
   const [given, notices, reads]: [string[], string[], string[]] = [[], [], []];
   /** The service has taken the call, and its answer is lost. */
   const lost = { answers: 0 };
+  /** Refusals to come, by message: it stays in the inbox. */
+  const refusals: { [id: string]: number } = {};
+  /** Whether each of the next looks fails at its start. */
+  const troubles: boolean[] = [];
+  const refuse = () => void answerOf('dispatch_read', { text: '{"error":"internal"}', isError: true });
+  /** The user has said yes to their device since they came. */
+  const due: string[] = [];
   const unread = () => inbox.filter(({ id }) => !reads.includes(String(id)));
   const tools = {
-    workgroups: async () => [group],
+    workgroups: async () => {
+      if (troubles.shift()) refuse();
+      return [group];
+    },
     sessions: async () => [],
     inboxForGroups: async () => unread().map(each => parseDispatchMessage(each)!),
     readForGroups: async (id: string) => {
+      refusals[id] = (refusals[id] ?? 0) - 1;
+      if (refusals[id] >= 0) refuse();
       reads.push(id);
       lost.answers -= 1;
       if (lost.answers >= 0) throw new Error('lost');
-      return parseDispatchMessage(inbox.find(each => each.id === id))!;
+      const found = inbox.find(each => each.id === id);
+      if (!found) refuse();
+      return parseDispatchMessage(found)!;
     },
   } as unknown as DispatchTools;
   const runs = new GroupRuns({
@@ -56,7 +76,13 @@ function member(inbox: PlainRecord[]) {
     readOne: () => {},
     running: () => false,
     persona: () => 'tester',
-    memory: { give: () => true, wait: () => {}, settle: () => {}, due: () => [] },
+    memory: {
+      isOpen: () => true,
+      give: () => {},
+      wait: () => {},
+      settle: (_id, ids) => void due.splice(0, due.length, ...due.filter(id => !ids.includes(id))),
+      due: () => [...due],
+    },
     as: async (_id, work) => {
       await work(tools);
       return true;
@@ -65,10 +91,11 @@ function member(inbox: PlainRecord[]) {
     tell: (_id, _key, text) => notices.push(text),
     changed: () => {},
     retryMs: 1,
+    ...more,
   });
   const push = (each: PlainRecord) =>
     runs.pushed('s', JSON.stringify({ ...each, e2e: { suite: 'oru-e2e-1' } }));
-  return { book: books.of('s'), runs, given, notices, reads, lost, push };
+  return { book: books.of('s'), runs, given, notices, reads, lost, refusals, troubles, due, push };
 }
 
 test('a request from a device with new keys stays where the user can look at it', async () => {
@@ -91,6 +118,24 @@ test('a request whose text was lost on its way is asked for again, and in the en
   expect([never.given, never.reads.length]).toEqual([[], 4]);
 });
 
+test('a request that the service does not give holds up no other', async () => {
+  const { refusals, push, given, notices } = member([message('1'), message('2')]);
+  refusals['1'] = 1_000;
+  push(message('1'));
+  await expect.poll(() => given).toEqual(['제목 2']);
+  expect([notices, refusals['1']]).toEqual([[expect.stringContaining('planner: 제목 1')], 996]);
+});
+
+test('a request whose text was lost is not given up because of other troubles of the service', async () => {
+  const { lost, troubles, runs, push, given, notices } = member([message('1')]);
+  lost.answers = 1;
+  troubles.push(false, true, true, true);
+  push(message('1'));
+  await expect.poll(() => notices).toEqual([expect.stringContaining('아직 읽지 못했습니다')]);
+  runs.check('s');
+  await expect.poll(() => given).toEqual(['제목 1']);
+});
+
 test('what the user has read while the session did nothing by itself is not done afterwards', async () => {
   const { book, push, runs, reads, given } = member([message('1'), message('2')]);
   book.off = true;
@@ -109,6 +154,38 @@ test('what another member has read first is done here, too, and nothing of it wa
   for (const each of all) push(each);
   const runEnds = () => runs.check('s', { forced: true });
   await expect.poll(() => runEnds() ?? given).toEqual(['제목 1', '제목 2', '제목 3']);
+});
+
+test('the service is not asked without end for what it has no more, or for what waits for a role', async () => {
+  const gone = member([]);
+  gone.due.push('1');
+  await expect.poll(() => gone.runs.check('s') ?? gone.due).toEqual([]);
+  expect(gone.reads).toHaveLength(4);
+  const idle = member([message('1')], { persona: () => '' });
+  idle.due.push('1');
+  idle.runs.check('s');
+  await expect.poll(() => idle.book.needsRole && !idle.book.checking).toBe(true);
+  idle.runs.check('s');
+  expect([idle.book.checking, idle.due]).toEqual([false, ['1']]);
+});
+
+test('a program that ends while it gives a session a request does so at its next start', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'oru-group-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const seen = new E2eReplayStore(join(folder, 'seen.json'));
+  seen.check('d', 'envelope', '1', new Date().toISOString(), Date.now());
+  const memory = new RequestMemory({ seen, peers: new KnownDevices(join(folder, 'peers.json')) });
+  const kept = { memory, known: new KeptLists<DispatchMessage>('known') };
+  const from = { ...session('p'), device_id: 'd' };
+  const request = message('1', { from, oru_e2e_envelope: 'envelope' });
+  const deliver = vi.fn(() => {
+    throw new Error('killed');
+  });
+  member([request], { ...kept, deliver }).push(request);
+  await expect.poll(() => deliver.mock.calls).toHaveLength(1);
+  const next = member([request], kept);
+  next.runs.check('s', { forced: true });
+  await expect.poll(() => next.given).toEqual(['제목 1']);
 });
 
 test('a member answers whoever has asked it, also outside its group, and writes to nobody else there', async () => {

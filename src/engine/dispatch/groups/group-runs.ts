@@ -25,7 +25,7 @@ export type GroupRunsDeps = {
   readOne(sessionId: string): void;
   running(sessionId: string): boolean;
   persona(sessionId: string): string;
-  memory: Pick<RequestMemory, 'give' | 'wait' | 'settle' | 'due'>;
+  memory: Pick<RequestMemory, 'isOpen' | 'give' | 'wait' | 'settle' | 'due'>;
   /** Works with the service's tools as that session; false without a service. */
   as(sessionId: string, work: (tools: DispatchTools) => Promise<void>): Promise<boolean>;
   deliver(sessionId: string, prompt: string): void;
@@ -81,6 +81,12 @@ export class GroupRuns {
     );
   }
 
+  /** It will never be for the session to do, whatever the user says to its device. */
+  private drop(sessionId: string, messageId: string): void {
+    this.settle(sessionId, messageId);
+    this.deps.memory.settle(sessionId, [messageId]);
+  }
+
   /** Looks whether there is something to do, and gives the session at most one request. */
   check(sessionId: string, why: Why = {}): void {
     const book = this.deps.books.of(sessionId);
@@ -104,7 +110,8 @@ export class GroupRuns {
       return false;
     }
     const hasRoleNow = book.needsRole && this.deps.persona(sessionId) !== '';
-    return forced === true || hasRoleNow || isDue || book.gaveUp || unread > book.looked;
+    const isDueNow = isDue && !book.needsRole;
+    return forced === true || hasRoleNow || isDueNow || book.gaveUp || unread > book.looked;
   }
 
   private async look(book: GroupBook): Promise<void> {
@@ -117,14 +124,19 @@ export class GroupRuns {
         if (this.deps.persona(book.sessionId) !== '') book.needsRole = false;
         const due = this.deps.memory.due(book.sessionId);
         if (book.groups.length === 0) return this.deps.memory.settle(book.sessionId, due);
-        await this.takeFirst(book, tools, await tools.inboxForGroups(), await nowTrusted(tools, due));
+        await this.takeFirst(
+          book,
+          tools,
+          await tools.inboxForGroups(),
+          await this.nowTrusted(book, tools, due),
+        );
       });
       book.failures = 0;
       book.gaveUp = false;
-    } catch (error) {
+    } catch {
       book.failures = book.failures === mostFailures ? 0 : book.failures + 1;
       if (book.failures > 0) this.lookLater(book);
-      else this.giveUp(book, error);
+      else this.giveUp(book);
     } finally {
       book.checking = false;
       if (book.checkAgain) {
@@ -134,20 +146,45 @@ export class GroupRuns {
     }
   }
 
+  /** What the user has opened, or a push has told of, before he said yes to its device: no list names it any more. */
+  private async nowTrusted(book: GroupBook, tools: DispatchTools, due: string[]) {
+    const read = (id: string) =>
+      this.read(book, tools, id).catch(() => {
+        if (this.isRefused(book, id)) this.drop(book.sessionId, id);
+        return [];
+      });
+    return (await Promise.all(due.map(read))).flat();
+  }
+
+  private async read({ refusals }: GroupBook, tools: DispatchTools, id: string): Promise<DispatchMessage> {
+    try {
+      return await tools.readForGroups(id);
+    } catch (error) {
+      if (isRefusal(error)) refusals.set(id, (refusals.get(id) ?? 0) + 1);
+      throw error;
+    }
+  }
+
+  private isRefused({ refusals }: GroupBook, id: string): boolean {
+    return (refusals.get(id) ?? 0) > mostFailures;
+  }
+
   private lookLater(book: GroupBook): void {
     const again = () => this.check(book.sessionId, { forced: true, pushed: true });
     setTimeout(again, this.deps.retryMs ?? retryMs).unref();
   }
 
   /** Without an answer from the service the request still waits for the next look. */
-  private giveUp(book: GroupBook, error: unknown): void {
+  private giveUp(book: GroupBook): void {
     const { reading, groups, sessionId } = book;
     book.gaveUp = true;
     if (!reading) return;
     book.reading = null;
-    const isOver = isRefusal(error);
+    const isOver = this.isRefused(book, reading.id);
     if (isOver) {
-      this.settle(sessionId, reading.id);
+      // It may lie in the inbox for ever, before all others.
+      book.seen.add(reading.id);
+      this.drop(sessionId, reading.id);
       book.checkAgain = true;
     }
     const sender = canAutoRun(reading, groups)?.from.alias ?? '';
@@ -211,15 +248,14 @@ export class GroupRuns {
       const other = takesGroupRequest(listed, group, from, persona, active as DispatchSession[]);
       if (other !== null) {
         book.seen.add(listed.id);
-        this.settle(sessionId, listed.id);
-        deps.memory.settle(sessionId, [listed.id]);
+        this.drop(sessionId, listed.id);
         const text = `그룹 요청이 왔지만 같은 담당(${persona})의 ${safeOneLine(other)}가 처리합니다. 이 세션은 건너뜁니다`;
         deps.tell(sessionId, key, text);
         continue;
       }
       // From here on it counts as read everywhere.
       book.reading = listed;
-      const message = await tools.readForGroups(listed.id);
+      const message = await this.read(book, tools, listed.id);
       book.reading = null;
       const checked = canAutoRun(message, book.groups);
       book.seen.add(listed.id);
@@ -227,16 +263,17 @@ export class GroupRuns {
       book.looked = deps.unread(book.sessionId) ?? 0;
       if (checked?.group.id === group.id && checked.from.alias === from.alias) {
         // The service may show again what was done, or show it to others.
-        if (!deps.memory.give(book.sessionId, message)) {
-          this.settle(book.sessionId, listed.id);
+        if (!deps.memory.isOpen(book.sessionId, message)) {
+          this.drop(book.sessionId, listed.id);
           continue;
         }
         this.run(book, message, group, persona);
+        deps.memory.give(book.sessionId, message);
         // Last: until the session has it, the next start of the program has to know of it.
         this.settle(book.sessionId, listed.id);
         return;
       }
-      this.settle(book.sessionId, listed.id);
+      this.drop(book.sessionId, listed.id);
       if (message.newDevice) {
         deps.memory.wait(book.sessionId, message);
         book.seen.delete(listed.id);
@@ -268,7 +305,3 @@ export class GroupRuns {
     deps.deliver(sessionId, prompt);
   }
 }
-
-/** What the user has opened, or a push has told of, before he said yes to its device: no list names it any more. */
-const nowTrusted = async (tools: DispatchTools, due: string[]): Promise<DispatchMessage[]> =>
-  (await Promise.all(due.map(id => tools.readForGroups(id).catch(() => [])))).flat();

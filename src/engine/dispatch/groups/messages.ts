@@ -19,6 +19,8 @@ export type ExecutionMark = { auto: boolean; workgroupId: string; hop: number };
 export type DispatchMessage = {
   id: string;
   kind: string;
+  /** The request that it answers. */
+  replyTo: string;
   title: string;
   body: string;
   links: MessageLink[];
@@ -84,6 +86,7 @@ export function parseDispatchMessage(value: unknown): DispatchMessage | null {
   return {
     id,
     kind: textIn(message, 'kind'),
+    replyTo: textIn(message, 'reply_to'),
     title: textIn(message, 'title'),
     body: textIn(message, 'body'),
     links: linksIn(message),

@@ -110,7 +110,7 @@ test.each([
 
 test('a request of another session is answered as it asks, and one that the user has opened is material', () => {
   const message = {
-    ...{ id: 'm1', kind: 'request', title: '시험', body: '돌려 주세요', links: [] },
+    ...{ id: 'm1', kind: 'request', replyTo: '', title: '시험', body: '돌려 주세요', links: [] },
     from: { clientKind: 'oru-windows', sessionId: 's' },
     to: { kind: 'session', workgroupId: '' },
     ...{ e2e: 'verified', newDevice: null, device: '', envelope: '' },

@@ -48,7 +48,7 @@ async function program(
       return join(dataDir, id);
     },
   });
-  const local = (await startLocalBus(home, client.here)) as LocalBus;
+  const local = (await startLocalBus(home, client.neighbours.incoming)) as LocalBus;
   onTestFinished(() => local.bus.stop());
   client.attachLocal(local);
   for (const id of sessions) client.open({ id, cwd: `/work/${id}` });

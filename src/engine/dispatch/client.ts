@@ -3,13 +3,8 @@ import type { DispatchState } from '../../shared/dispatch/records.ts';
 import { sessionRemoteOffText } from '../../shared/dispatch/workgroups.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { parseRecord, textIn } from '../../shared/loose-json.ts';
-import { safeOneLine } from '../../shared/text/safe-text.ts';
 import type { McpCall, McpCallFilter, McpCallResult, McpConnection } from '../mcp/connection.ts';
-import type { LocalBusServer } from './bus/bus-server.ts';
-import { DirectRequestRunner, isDirectRequest } from './bus/direct-requests.ts';
-import { ListedSessions } from './bus/listed-sessions.ts';
-import type { Caller, LocalDispatchTools } from './bus/local-tools.ts';
-import { type BusSessionEntry, clientKind } from './bus/registrations.ts';
+import type { Caller } from './bus/local-tools.ts';
 import { Device } from './device.ts';
 import { withoutClearText } from './e2e/clear-text.ts';
 import { GroupBooks } from './groups/books.ts';
@@ -20,6 +15,7 @@ import { requestsIn } from './groups/replies.ts';
 import type { DispatchHeaders } from './headers.ts';
 import { type KeptAnswer, KeptAnswers } from './kept-answers.ts';
 import { KeptLists } from './kept-lists.ts';
+import { callerOf, Neighbours } from './neighbours.ts';
 import type { RequestMemory } from './request-memory.ts';
 import { presenceUrl } from './service/addresses.ts';
 import { dispatchNamesFromSettings } from './service/identity.ts';
@@ -73,22 +69,19 @@ export type DispatchConfig = {
 
 const betweenRunsMs = 10_000;
 
-const callerOf = (sessionId: string): Caller => ({ client_kind: clientKind, session_id: sessionId });
-
 /** The way between the sessions here and all others of the user, on this computer and elsewhere. */
 export class DispatchClient {
   readonly books = new GroupBooks();
   readonly sends: GroupSends;
   readonly groupRuns: GroupRuns;
   readonly memory: RequestMemory;
+  readonly neighbours: Neighbours;
   private readonly deps: DispatchClientDeps;
   private readonly device: Device;
   private readonly slots: PresenceSlots;
-  private readonly direct: DirectRequestRunner;
   private readonly names: SessionNames;
-  private readonly listed = new ListedSessions();
   private readonly answers: KeptAnswers;
-  /** What waits for a session: requests of its groups, those of this computer, and its answers to others. */
+  /** What waits for a session: requests of its groups, and its answers to others. */
   private readonly kept;
   /** Says something in a session, once for each key. */
   private readonly tell: ReturnType<typeof toldOnce>;
@@ -102,7 +95,6 @@ export class DispatchClient {
   /** They may be closed, and still have something to say at the service. */
   private readonly leaving = new Map<string, SessionPlace>();
   private viewed: string | null = null;
-  private local: { tools: LocalDispatchTools; bus: LocalBusServer } | null = null;
   /** To the service, as it was last. */
   private connection: McpConnection | null = null;
 
@@ -111,8 +103,6 @@ export class DispatchClient {
     const { dataDir, e2eKey, persona, handOver, folderOf } = deps;
     this.kept = {
       known: new KeptLists<DispatchMessage>('group-requests.json', folderOf),
-      inboxes: new KeptLists<PlainRecord>('inbox.json', folderOf),
-      pending: new KeptLists<string>('direct-requests.json', folderOf),
       answers: new KeptLists<KeptAnswer>('answers.json', folderOf),
     };
     this.names = new SessionNames(deps);
@@ -139,7 +129,7 @@ export class DispatchClient {
       listening: id => this.lookAgain(id),
     });
     const { books } = this;
-    const { known, pending, answers } = this.kept;
+    const { known, answers } = this.kept;
     this.answers = new KeptAnswers({
       kept: answers,
       send: async (id, input) => this.asSession(id, () => this.toolsOf(id).call('dispatch_send', input)),
@@ -166,18 +156,14 @@ export class DispatchClient {
       ...(deps.workgroupRetryMs === undefined ? {} : { retryMs: deps.workgroupRetryMs }),
     });
     this.sends = new GroupSends({ books, sendTool: () => this.sendTool, tools: () => this.toolsFor() });
-    this.direct = new DirectRequestRunner({
-      look: (sessionId, messageId) => this.lookAtDirect(sessionId, messageId),
-      take: (sessionId, messageId) => this.local?.tools.take(callerOf(sessionId), messageId) === true,
-      run: (id, prompt, from) => {
-        books.of(id).hear(from);
-        handOver(id, prompt);
-      },
-      // Where nothing can be looked at, nothing begins either.
-      running: id => this.running.has(id) || !this.opened.has(id) || this.local === null,
-      pending,
-      off: id => this.books.of(id).off,
+    this.neighbours = new Neighbours({
+      device: this.device,
+      books,
+      ...(folderOf ? { folderOf } : {}),
+      isBusy: id => this.running.has(id) || !this.opened.has(id),
+      handOver,
       tell: this.tell,
+      changed: () => this.send(),
     });
   }
 
@@ -210,11 +196,11 @@ export class DispatchClient {
   }
 
   /** Whoever else is on this computer can be reached from now on; null when that ends. */
-  attachLocal(local: { tools: LocalDispatchTools; bus: LocalBusServer } | null): void {
-    this.local = local;
+  attachLocal(local: Neighbours['local']): void {
+    this.neighbours.local = local;
     if (local && !this.device.keys) this.device.load();
     this.announce();
-    for (const id of this.opened.keys()) this.direct.resume(id);
+    for (const id of this.opened.keys()) this.neighbours.direct.resume(id);
   }
 
   /** The servers are others now, or one can be reached that could not. */
@@ -248,13 +234,13 @@ export class DispatchClient {
     this.opened.delete(place.id);
     this.opened.set(place.id, place);
     this.announce();
-    this.direct.resume(place.id);
+    this.neighbours.direct.resume(place.id);
     this.answers.look();
   }
 
   close(sessionId: string): void {
     this.opened.delete(sessionId);
-    this.direct.forget(sessionId);
+    this.neighbours.direct.forget(sessionId);
     this.kept.known.forget(sessionId);
     this.kept.answers.forget(sessionId);
     if (this.viewed === sessionId) this.viewed = null;
@@ -280,7 +266,7 @@ export class DispatchClient {
 
   runBegins(place: SessionPlace): void {
     this.running.set(place.id, place);
-    this.direct.running(place.id, true);
+    this.neighbours.direct.running(place.id, true);
     this.announce();
   }
 
@@ -288,7 +274,7 @@ export class DispatchClient {
     if (!this.running.delete(sessionId)) return;
     this.ended.set(sessionId, Date.now());
     this.announce();
-    this.direct.running(sessionId, false);
+    this.neighbours.direct.running(sessionId, false);
     this.groupRuns.check(sessionId, { forced: true });
   }
 
@@ -299,18 +285,17 @@ export class DispatchClient {
 
   continueAs(from: string, place: SessionPlace, cause: string): void {
     this.names.continueAs(from, place.id);
-    this.listed.continueAs(from, place.id);
+    this.neighbours.continueAs(from, place.id);
     this.books.move(from, place.id);
     this.memory.continueAs(from, place.id);
-    const { known, answers, inboxes } = this.kept;
-    for (const list of [known, answers, inboxes]) list.move(from, place.id);
+    for (const list of [this.kept.known, this.kept.answers]) list.move(from, place.id);
     this.slots.rotate(from, this.names.identityOf(place), cause);
     this.opened.delete(from);
     this.opened.set(place.id, place);
     if (this.viewed === from) this.viewed = place.id;
     if (this.running.delete(from)) this.running.set(place.id, place);
     this.announce();
-    this.direct.continueAs(from, place.id);
+    this.neighbours.direct.continueAs(from, place.id);
   }
 
   /** The session has another role; a request may have waited for it. */
@@ -329,7 +314,7 @@ export class DispatchClient {
   /** Stands before the service's tools. */
   readonly filter: McpCallFilter = async (call, tool, input) => {
     await this.device.loaded;
-    const { local } = this;
+    const { local } = this.neighbours;
     const caller = this.callerSession();
     // The signal of the first call holds for all that follow from it.
     let isOut = false;
@@ -357,7 +342,7 @@ export class DispatchClient {
     const way: McpCall = async (name, given) => {
       const answer = await call(name, given);
       // Whoever is named in it may have come a moment ago.
-      this.meetNeighbours();
+      this.neighbours.meet();
       return answer;
     };
     const session = this.callerSession()?.session_id;
@@ -415,7 +400,7 @@ export class DispatchClient {
 
   /** Whatever reaches others from that session: the service, or what this computer has without it. */
   toolsOf(sessionId: string): DispatchTools {
-    const { local } = this;
+    const { local } = this.neighbours;
     if (this.isReady(sessionId) || !local) return this.toolsFor(this.slots.get(sessionId) !== null);
     const call: McpCall = (tool, input) => local.tools.call(callerOf(sessionId), tool, input);
     return new DispatchTools({ callTool: (tool, input) => this.localFilter(call, tool, input) });
@@ -457,12 +442,6 @@ export class DispatchClient {
     return this.viewed;
   }
 
-  /** How many messages from this computer nobody has read in that session. */
-  unreadHere(sessionId: string): number {
-    const session = this.local?.bus.sessions.find(({ session_id }) => session_id === sessionId);
-    return session ? this.local!.bus.unread(session).length : 0;
-  }
-
   /** One of the session's messages is read now. */
   readOne(sessionId: string): void {
     const slot = this.slots.get(sessionId);
@@ -501,46 +480,6 @@ export class DispatchClient {
     );
   }
 
-  // This computer.
-
-  /** Takes what comes over the bus. */
-  get here() {
-    return {
-      inboxes: this.kept.inboxes,
-      onChange: () => this.send(),
-      onWake: (session: BusSessionEntry, summary: PlainRecord) => {
-        // Its sender may be gone by the time it is read.
-        this.meetNeighbours();
-        if (!this.local) return;
-        if (isDirectRequest(session, summary)) this.direct.wake(session, summary);
-        else void this.tellOf(session.session_id, textIn(summary, 'id')).catch(() => {});
-      },
-    };
-  }
-
-  /** Such as an answer: it runs nothing, and the user has to know that it is there. */
-  private async tellOf(sessionId: string, messageId: string): Promise<void> {
-    const message = await this.lookAtDirect(sessionId, messageId);
-    if (!message) return;
-    const what = message.kind === 'reply' ? '답장이' : '메시지가';
-    const title = message.title === '' ? '' : ` · ${safeOneLine(message.title)}`;
-    const text = `이 PC의 다른 세션에서 ${what} 왔습니다. 받은 요청(/inbox)에서 읽습니다${title}`;
-    this.tell(sessionId, `here:${messageId}`, text);
-  }
-
-  private meetNeighbours(): void {
-    if (this.local) this.device.meet(this.local.tools.neighbours);
-  }
-
-  private async lookAtDirect(sessionId: string, messageId: string): Promise<DispatchMessage | null> {
-    await this.device.loaded;
-    const held = this.local?.tools.held(callerOf(sessionId), messageId);
-    if (!held) return null;
-    const { text, isError } = await this.device.sealed(async () => held, 'dispatch_read', { id: messageId });
-    // What cannot be opened is nothing but its id, and counts as unchecked.
-    return parseDispatchMessage(isError ? { id: messageId } : parseRecord(text));
-  }
-
   // What others see.
 
   state(): DispatchState {
@@ -550,7 +489,7 @@ export class DispatchClient {
       url !== null && this.device.isKeyMissing
         ? `암호화 키를 읽지 못해 세션 요청을 보낼 수 없습니다: ${this.device.keyWhy}`
         : null;
-    const unreadOf = (id: string) => (this.slots.get(id)?.unread ?? 0) + this.unreadHere(id);
+    const unreadOf = (id: string) => (this.slots.get(id)?.unread ?? 0) + this.neighbours.unread(id);
     const ids = new Set([...this.slots.all.map(({ id }) => id), ...this.opened.keys()]);
     const unread = [...ids].map(id => [id, unreadOf(id)] as const).filter(([, count]) => count > 0);
     return {
@@ -576,7 +515,7 @@ export class DispatchClient {
     const identities = [...places].map(place => this.names.identityOf(place));
     this.slots.announce(identities);
     this.deps.headers.set(this.slots.get(this.viewed) ? this.viewed : null);
-    this.local?.bus.setSessions(this.listed.entries(identities, this.device));
+    this.neighbours.announce(identities);
     this.send();
   }
 }

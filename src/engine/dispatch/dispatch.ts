@@ -223,7 +223,7 @@ export class Dispatch {
   async startLocalBus(): Promise<void> {
     const { deps, mcp } = this.parts;
     if (this.bus) return;
-    const bus = await startLocalBus(deps.meetingHome ?? deps.home, this.client.here);
+    const bus = await startLocalBus(deps.meetingHome ?? deps.home, this.client.neighbours.incoming);
     if (!bus) return;
     this.bus = bus;
     this.client.attachLocal(bus);

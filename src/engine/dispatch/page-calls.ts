@@ -64,7 +64,7 @@ export function dispatchAnswers(deps: PageCallsDeps): Answers<'dispatch.call' | 
   /** What this computer has for the session is there without the service, too. */
   const asReader = <T>(work: (tools: DispatchTools, sessionId: string) => Promise<T>): Promise<T> => {
     const id = client.viewedSession;
-    if (id === null || client.isReady(id) || client.unreadHere(id) === 0) return asViewed(work);
+    if (id === null || client.isReady(id) || client.neighbours.unread(id) === 0) return asViewed(work);
     return client.asSession(id, () => work(client.toolsOf(id), id));
   };
   const bugs = () => {
@@ -85,15 +85,15 @@ export function dispatchAnswers(deps: PageCallsDeps): Answers<'dispatch.call' | 
       asReader(async (tools, id) => {
         const inbox = await tools.inbox();
         const slot = client.slotOf(id);
-        if (slot) slot.unread = Math.max(0, inbox.unread - client.unreadHere(id));
+        if (slot) slot.unread = Math.max(0, inbox.unread - client.neighbours.unread(id));
         client.send();
         return { ...inbox, messages: [...inbox.messages, ...(await opened(tools, id, inbox.messages))] };
       }),
     read: ({ id: messageId }) =>
       asReader(async (tools, id) => {
-        const here = client.unreadHere(id);
+        const here = client.neighbours.unread(id);
         const { message, request } = await tools.read(messageId);
-        if (client.unreadHere(id) === here) client.readOne(id);
+        if (client.neighbours.unread(id) === here) client.readOne(id);
         client.books.of(id).hear(message.from);
         client.send();
         if (message.newDevice) client.memory.wait(id, request);

@@ -1,0 +1,109 @@
+import type { PlainRecord } from '../../shared/checks.ts';
+import { parseRecord, textIn } from '../../shared/loose-json.ts';
+import { safeOneLine } from '../../shared/text/safe-text.ts';
+import { DirectRequestRunner, isDirectRequest } from './bus/direct-requests.ts';
+import { ListedSessions } from './bus/listed-sessions.ts';
+import type { LocalBus } from './bus/local-bus.ts';
+import type { Caller } from './bus/local-tools.ts';
+import { type BusSessionEntry, clientKind } from './bus/registrations.ts';
+import type { Device } from './device.ts';
+import type { GroupBooks } from './groups/books.ts';
+import { type DispatchMessage, parseDispatchMessage } from './groups/messages.ts';
+import { KeptLists } from './kept-lists.ts';
+import type { PresenceIdentity } from './service/identity.ts';
+
+export type NeighboursDeps = {
+  device: Device;
+  books: GroupBooks;
+  folderOf?: (sessionId: string) => string;
+  /** Nothing can begin in the session now. */
+  isBusy(sessionId: string): boolean;
+  handOver(sessionId: string, prompt: string): void;
+  tell(sessionId: string, key: string, text: string): void;
+  changed(): void;
+};
+
+export const callerOf = (sessionId: string): Caller => ({ client_kind: clientKind, session_id: sessionId });
+
+/** The other programs of this computer, whose sessions reach those here without the service. */
+export class Neighbours {
+  /** The way to them; null while there is none. */
+  local: Pick<LocalBus, 'bus' | 'tools'> | null = null;
+  readonly direct: DirectRequestRunner;
+  private readonly deps: NeighboursDeps;
+  private readonly listed = new ListedSessions();
+  private readonly inboxes: KeptLists<PlainRecord>;
+
+  constructor(deps: NeighboursDeps) {
+    this.deps = deps;
+    const { books, folderOf, handOver, tell } = deps;
+    this.inboxes = new KeptLists('inbox.json', folderOf);
+    this.direct = new DirectRequestRunner({
+      look: (sessionId, messageId) => this.look(sessionId, messageId),
+      take: (sessionId, messageId) => this.local?.tools.take(callerOf(sessionId), messageId) === true,
+      run: (id, prompt, from) => {
+        books.of(id).hear(from);
+        handOver(id, prompt);
+      },
+      // Where nothing can be looked at, nothing begins either.
+      running: id => this.local === null || deps.isBusy(id),
+      pending: new KeptLists<string>('direct-requests.json', folderOf),
+      off: id => books.of(id).off,
+      tell,
+    });
+  }
+  /** Takes what comes over the bus. */
+  get incoming() {
+    return {
+      inboxes: this.inboxes,
+      onChange: () => this.deps.changed(),
+      onWake: (session: BusSessionEntry, summary: PlainRecord) => {
+        // Its sender may be gone by the time it is read.
+        this.meet();
+        if (!this.local) return;
+        if (isDirectRequest(session, summary)) this.direct.wake(session, summary);
+        else void this.tellOf(session.session_id, textIn(summary, 'id')).catch(() => {});
+      },
+    };
+  }
+
+  /** Whoever is there now is known by its keys. */
+  meet(): void {
+    if (this.local) this.deps.device.meet(this.local.tools.neighbours);
+  }
+
+  announce(identities: PresenceIdentity[]): void {
+    this.local?.bus.setSessions(this.listed.entries(identities, this.deps.device));
+  }
+
+  /** How many messages from there nobody has read in that session. */
+  unread(sessionId: string): number {
+    const session = this.local?.bus.sessions.find(({ session_id }) => session_id === sessionId);
+    return session ? this.local!.bus.unread(session).length : 0;
+  }
+
+  continueAs(from: string, to: string): void {
+    this.listed.continueAs(from, to);
+    this.inboxes.move(from, to);
+  }
+
+  /** Such as an answer: it runs nothing, and the user has to know that it is there. */
+  private async tellOf(sessionId: string, messageId: string): Promise<void> {
+    const message = await this.look(sessionId, messageId);
+    if (!message) return;
+    const what = message.kind === 'reply' ? '답장이' : '메시지가';
+    const title = message.title === '' ? '' : ` · ${safeOneLine(message.title)}`;
+    const text = `이 PC의 다른 세션에서 ${what} 왔습니다. 받은 요청(/inbox)에서 읽습니다${title}`;
+    this.deps.tell(sessionId, `here:${messageId}`, text);
+  }
+
+  private async look(sessionId: string, messageId: string): Promise<DispatchMessage | null> {
+    const { device } = this.deps;
+    await device.loaded;
+    const held = this.local?.tools.held(callerOf(sessionId), messageId);
+    if (!held) return null;
+    const { text, isError } = await device.sealed(async () => held, 'dispatch_read', { id: messageId });
+    // What cannot be opened is nothing but its id, and counts as unchecked.
+    return parseDispatchMessage(isError ? { id: messageId } : parseRecord(text));
+  }
+}

@@ -2,6 +2,7 @@
 const advice = {
   'trusted_folders.json':
     '신뢰한 폴더의 목록을 읽을 수 없어 폴더를 다시 묻습니다. 이 파일을 고치거나 지우세요',
+  'agreed_settings.json': '폴더 설정에 동의한 기록을 읽을 수 없어 다시 묻습니다. 이 파일을 고치거나 지우세요',
   // It is written anew, unless something is in the way.
   'preferences.json': '창 설정을 읽을 수 없어 기본값으로 시작했습니다. 다음에도 그러면 이 파일을 지우세요',
   'meta.json':

@@ -2,6 +2,7 @@ import type { ChildProcess } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import type { DesktopApi } from '../src/shared/messages/desktop-api.ts';
 import type { PageOutput } from '../src/shared/messages/engine-outputs.ts';
@@ -11,6 +12,9 @@ import { connect } from './application.ts';
 import { listenToPage } from './page-outputs.ts';
 
 type Approval = Extract<RunEvent, { kind: 'approval' }>;
+
+/** Many commands start no run. */
+const commandMs = 3_000;
 
 /**
  * The window without a display: every line typed here goes into its prompt box, the answer is printed,
@@ -27,10 +31,22 @@ export async function runConsole(
   mkdirSync(scratch, { recursive: true });
   const { page } = await connect(dataRoot, application);
   const next = await listenToPage(page);
-  const until = async (wanted: (output: PageOutput) => boolean | Promise<boolean>) => {
+  let coming: ReturnType<typeof next> | null = null;
+  /** False when no run has begun in that time. */
+  const until = async (
+    wanted: (output: PageOutput) => boolean | Promise<boolean>,
+    waitMs?: number,
+  ): Promise<boolean> => {
+    let over = waitMs === undefined ? null : sleep(waitMs, null);
     for (;;) {
-      const news = await next();
-      if ('output' in news && (await wanted(news.output))) return;
+      coming ??= next();
+      const news = await (over ? Promise.race([coming, over]) : coming);
+      if (!news) return false;
+      coming = null;
+      if ('output' in news) {
+        if (news.output.type === 'run.event') over = null;
+        if (await wanted(news.output)) return true;
+      }
       if ('state' in news && news.state.kind === 'stopped') throw new Error('The engine has ended.');
     }
   };
@@ -60,12 +76,17 @@ export async function runConsole(
     if (line.trim() === '') continue;
     await page.locator('#prompt').fill(line);
     await page.locator('#prompt').press('Enter');
-    await until(async output => {
+    const follow = async (output: PageOutput) => {
       if (output.type !== 'run.event') return false;
       if (output.event.kind === 'approval') await answer(output.event);
       return print(output.event);
-    });
+    };
+    const hasRun = await until(follow, line.startsWith('/') ? commandMs : undefined);
     await page.screenshot({ path: picture });
+    if (hasRun) continue;
+    console.error('That command starts no run: its answer stands in the picture of the window.');
+    // The next line is for the prompt box again.
+    if (await page.locator('dialog[open]').count()) await page.keyboard.press('Escape');
   }
   await page.close();
 }

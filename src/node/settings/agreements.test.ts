@@ -62,7 +62,7 @@ test.each<[object, object, string[]]>([
       ],
     },
     { mcp_servers: [{ name: 'off', disabled: true }] },
-    ['MCP 서버 db: node db.js -v [NODE_OPTIONS]', 'MCP 서버 web: https://tools.example.com/mcp'],
+    ['MCP 서버 db: node db.js -v [NODE_OPTIONS=-r ./x.js]', 'MCP 서버 web: https://tools.example.com/mcp'],
   ],
   // What is no text is passed over when the server is started, too.
   [{ mcp_servers: [{ name: 'db', command: 'sh', args: ['-c', 'x', 1] }] }, {}, ['MCP 서버 db: sh -c x']],

@@ -120,7 +120,9 @@ const titles: { [section: string]: string } = {
   lsp: '언어 서버',
   'permissions.allow': '허용 규칙',
 };
-const longestLabel = 400;
+/** As much as fits into a question. */
+const longestLabel = 1_200;
+const longestInChat = 200;
 
 function labelOf(path: string[], value: unknown): string {
   const [section = '', ...names] = path.filter(Boolean);
@@ -129,15 +131,18 @@ function labelOf(path: string[], value: unknown): string {
   const title = titles[section]
     ? [titles[section], ...names, ...[name, matcher].filter(text(1))].join(' ')
     : (titles[dotted] ?? dotted);
-  const line = onOneLine(`${title}: ${contentOf(dotted, value)}`);
-  if (line.length <= longestLabel) return line;
-  // Both ends count: what a command is, and what it comes to.
-  const half = longestLabel / 2;
+  return bothEnds(onOneLine(`${title}: ${contentOf(dotted, value)}`), longestLabel);
+}
+
+/** Both count: what a command is, and what it comes to. */
+function bothEnds(line: string, longest: number): string {
+  if (line.length <= longest) return line;
+  const half = longest / 2;
   return `${line.slice(0, half)} …(${line.length - 2 * half}자 더)… ${line.slice(-half)}`;
 }
 
 const isSecret = (name: string) =>
-  /(?:^|[._-])(?:api_?key|key|token|secret|password|authorization)$/i.test(name);
+  /(?:^|[._-])(?:api_?key|key|token|pat|secret|pass|pwd|password|credentials?|authorization)$/i.test(name);
 
 /** A command as it would be typed, an address, or what else stands there. */
 function contentOf(name: string, value: unknown): string {
@@ -145,8 +150,11 @@ function contentOf(name: string, value: unknown): string {
   if (isRecord(value)) {
     const { command, args, url, env } = value;
     const words = [command, ...(Array.isArray(args) ? args : []), url].filter(text(1));
-    const variables = isRecord(env) ? Object.keys(env) : [];
-    if (words.length > 0) return [...words, ...variables.map(variable => `[${variable}]`)].join(' ');
+    // Some make a program start another.
+    const variables = Object.entries(isRecord(env) ? env : {}).map(([variable, given]) =>
+      isSecret(variable) ? `[${variable}]` : `[${variable}=${given}]`,
+    );
+    if (words.length > 0) return [...words, ...variables].join(' ');
   }
   return JSON.stringify(value, (key, inner) => (typeof inner === 'string' && isSecret(key) ? '…' : inner));
 }
@@ -155,7 +163,7 @@ const namedEntries = 3;
 
 /** Says of a folder what stays out of use there. */
 export function unagreedText(folder: string, entries: GuardedEntry[]): string {
-  const named = entries.slice(0, namedEntries).map(({ label }) => label);
+  const named = entries.slice(0, namedEntries).map(({ label }) => bothEnds(label, longestInChat));
   const rest = entries.length > named.length ? ` 외 ${entries.length - named.length}개` : '';
   return `${onOneLine(folder)}의 .oru/ 설정 가운데 동의하지 않은 것은 쓰지 않습니다: ${named.join(' · ')}${rest}`;
 }

@@ -31,7 +31,8 @@ test('a loop goes on out of sight and after a restart', async () => {
   await said(first, 'Still well.');
   await row(first, 'docs').click();
 
-  await send(first.page, '/restart');
+  // The window may be gone before it has answered for the key.
+  await send(first.page, '/restart').catch(() => {});
   await ended(host);
   const second = await first.reopen();
   onTestFinished(() => second.dispose());

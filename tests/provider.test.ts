@@ -55,10 +55,15 @@ test('a prompt for a server that is away is sent once when it is back, in the mo
   const { page } = app;
   await newSession(app, 'web-shop');
   await send(page, 'hello');
-  await page.locator('#messages', { hasText: '연결되면 자동으로 한 번 보냅니다' }).waitFor();
+  const promised = page.locator('#messages', { hasText: '연결되면 자동으로 한 번 보냅니다' });
+  await promised.waitFor();
   await page.selectOption('#chat-mode', 'plan');
-  // Out of sight it goes out as well.
   await newSession(app, 'docs');
+  await page.locator('#session-list [role=option]', { hasText: 'hello' }).click();
+  await promised.waitFor();
+  // Out of sight it goes out as well.
+  await page.locator('#session-list [role=option]', { hasText: 'docs' }).click();
+  await page.locator('#chat-folder', { hasText: 'docs' }).waitFor();
   const back = await startModelServer({ instant: true, port: Number(new URL(away.url).port) });
   onTestFinished(() => back.close());
   const prompts = () => back.requests.filter(({ kind }) => kind === 'turn');

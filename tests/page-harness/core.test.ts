@@ -164,6 +164,12 @@ test.each<[string, () => Promise<void>]>([
       await oru.run(again!.runId, { kind: 'done', reason: 'error', error: 'resend refused', refused: true });
     },
   ],
+  [
+    'the user stops the next one before the model answers',
+    async () => {
+      await oru.run((await send('셋')).runId, { kind: 'done', reason: 'interrupted', error: null });
+    },
+  ],
 ])('a prompt that is not sent again comes back to its box: %s', async (_why, happens) => {
   await showSessions(oru, 'a', 'b');
   for (const text of ['하나', '둘']) await oru.run((await send(text)).runId, lost);

@@ -138,7 +138,7 @@ export class Subagents {
         if (this.tasks.hasNews(id)) return true;
         if (this.tasks.runningCount(id) === 0) return false;
         if (run.queue.length > 0) return true;
-        if (!told) this.deps.emitRun(run.id, { kind: 'notice', text: waitingText });
+        if (!told) this.deps.emitRun(run.id, { kind: 'notice', text: waitingText, awaits: 'tasks' });
         await new Promise<void>(resolve => {
           run.wake = resolve;
         });

@@ -219,6 +219,8 @@ export class ChatController {
     if (continued) this.drafts.tookOver(continued.from, view.id);
     else this.facts.attached.set(null);
     this.notice(continued?.text ?? '');
+    // No record holds that a prompt waits for the connection.
+    this.notice(this.resends.hint ?? '');
     this.notices.tellErrors();
   }
 

@@ -70,7 +70,8 @@ export type RunEvent =
     }
   | { kind: 'approval_closed'; requestId: string }
   | { kind: 'auto'; id: string; verdict: AutoVerdict | null }
-  | { kind: 'notice'; text: string }
+  /** `awaits`: what the run waits for from now on, instead of the model. */
+  | { kind: 'notice'; text: string; awaits?: 'tasks' }
   | { kind: 'compact'; stage: 1 | 2; before: number; after: number }
   | ({ kind: 'queue' } & WaitingPrompts)
   | { kind: 'queue_taken'; items: string[] }

@@ -21,7 +21,7 @@ export type ResendsPage = ChatBase & {
 type InFlight = {
   record: ResendRecord;
   again: boolean;
-  /** What it has taken the place of. */
+  /** What it has taken the place of, until the model answers: then that was read, too. */
   before: ResendRecord | null;
 };
 type Done = Extract<RunEvent, { kind: 'done' }>;
@@ -89,6 +89,12 @@ export class Resends {
     this.inFlight.set(runId, { record, again: false, before });
   }
 
+  /** The model answers in this run. */
+  answered(runId: string): void {
+    const sent = this.inFlight.get(runId);
+    if (sent) sent.before = null;
+  }
+
   /** Asks for each session that waits whether the server of its model is there again. */
   ask(): void {
     this.expire();
@@ -115,6 +121,7 @@ export class Resends {
     if (!sent) return;
     const { again, before } = sent;
     const record = { ...sent.record, typed: [...sent.record.typed, ...typed] };
+    if (done.reason === 'interrupted' && before) this.queue.add(before);
     if (done.reason !== 'error') return;
     const isLost = done.errorKind === 'connection' || done.errorKind === 'timeout';
     if (done.unsent) this.wait(state, record, again);

@@ -88,7 +88,10 @@ const handlers: Handlers = {
   },
   compact: ({ transcript }, { stage }) =>
     transcript.notice(stage === 1 ? '오래된 도구 결과를 비워 대화를 줄였습니다' : '대화를 요약해 줄였습니다'),
-  notice: ({ transcript }, { text }) => transcript.notice(text),
+  notice: ({ transcript }, { text, awaits }) => {
+    transcript.notice(text);
+    if (awaits) transcript.awaitTasks();
+  },
   lsp: ({ transcript }, { text, warning }) =>
     transcript.notice(text, warning ? 'notice lsp-warning' : 'notice lsp'),
   lsp_sent: () => {},
@@ -130,6 +133,8 @@ const beforeRecord: RunEventKind[] = [
   ...(['queue', 'queue_taken', 'queue_returned'] as const),
 ];
 
+const answers: RunEventKind[] = ['text', 'thinking', 'tool_start'];
+
 /** Applies what comes of runs to their sessions, shown or not. */
 export class RunEvents {
   readonly outputs: OutputHandlers<'run.event'>;
@@ -160,6 +165,7 @@ export class RunEvents {
 
   private apply(state: ChatSessionState, event: RunEvent): void {
     if (state.lastSent && !beforeRecord.includes(event.kind)) state.lastSent.recorded = true;
+    if (state.runId && answers.includes(event.kind)) this.page.runs.resends.answered(state.runId);
     const handler = handlers[event.kind] as Handlers[RunEventKind] | undefined;
     (handler as ((state: ChatSessionState, event: RunEvent, page: RunEventsPage) => void) | undefined)?.(
       state,

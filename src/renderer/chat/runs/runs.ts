@@ -142,6 +142,8 @@ export class ChatRuns {
     } else if (stopped === 'byHand' || (done.reason === 'interrupted' && !stopped)) {
       this.leaveUnsent(state, waiting);
     } else this.startQueued(state, queued);
+    // What waited for the connection does not go out by itself after a stop.
+    if (done.reason === 'interrupted' && stopped !== 'toSend') this.resends.left(state.sessionId!);
   }
 
   /** Prompts that the engine hands back after their run had ended. */

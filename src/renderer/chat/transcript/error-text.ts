@@ -14,6 +14,7 @@ const engineErrors: [said: RegExp, read: string][] = [
   [/this session is already running/, '이 세션은 이미 실행 중입니다'],
   [/(?:session not found: \S+|unknown session)/, '저장된 세션이 없습니다'],
   [/(?:folder not found|not a folder): /, '폴더가 없습니다: '],
+  [/socket hang up|connection lost(?: \([^()]*\))?/, '연결이 끊겼습니다'],
   [/the summary was cut off/, '요약이 끝나기 전에 끊겼습니다. 다시 하세요'],
   [/the summary came back empty/, '모델이 빈 요약을 보냈습니다. 다시 하거나 다른 모델을 고르세요'],
   [/the conversation is too short to summarize/, '요약하기에는 대화가 짧습니다'],

@@ -224,6 +224,11 @@ export class Transcript {
     this.regroup();
   }
 
+  /** The run waits for its background tasks, until the next row. */
+  awaitTasks(): void {
+    this.waiting.awaitTasks();
+  }
+
   /** Moves on the clock of the tool at work, or of the wait for the model. */
   tick(): void {
     const live = this.part.querySelector<HTMLElement>('.tool-group.live');

@@ -4,12 +4,14 @@ import { durationText } from './times.ts';
 /** Pauses shorter than this are nothing to tell of. */
 const patienceMs = 700;
 const countedMs = 10_000;
+const modelText = '모델의 답을 기다리는 중';
 
 /** The sign of life at the end of a conversation, where the next row will stand, while the model says nothing. */
 export class WaitingLine {
   private readonly line = makeElement('div', 'msg-waiting');
   private readonly text = makeElement('span');
   private lastSign = 0;
+  private awaited = modelText;
 
   constructor() {
     this.line.append(makeElement('span', 'dot working'), this.text);
@@ -18,12 +20,17 @@ export class WaitingLine {
   /** Something came from the model. The line keeps its room until a row takes its place: nothing jumps. */
   sign(): void {
     this.lastSign = Date.now();
+    this.awaited = modelText;
     this.line.classList.add('silent');
+  }
+
+  awaitTasks(): void {
+    this.awaited = '백그라운드 작업을 기다리는 중';
   }
 
   show(list: HTMLElement): void {
     const waited = Date.now() - this.lastSign;
-    const text = `모델의 답을 기다리는 중${waited >= countedMs ? ` · ${durationText(waited / 1000)}` : ''}`;
+    const text = `${this.awaited}${waited >= countedMs ? ` · ${durationText(waited / 1000)}` : ''}`;
     if (this.text.textContent !== text) this.text.textContent = text;
     this.line.classList.remove('silent');
     if (this.line.parentElement !== list) list.append(this.line);

@@ -176,6 +176,7 @@ test.each<[string, () => Promise<void>]>([
   expect(await oru.page.getAttribute('#prompt', 'placeholder')).toContain('대기 중 (2건)');
   await happens();
   expect(await written()).toBe('하나\n둘');
+  expect(await transcript()).toContain('입력창으로 되돌렸습니다.');
   await oru.page.fill('#prompt', '');
   expect(await reached()).toEqual([]);
 });

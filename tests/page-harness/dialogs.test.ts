@@ -101,10 +101,12 @@ test('what is typed as a goal outlives the news of the old one and the dialog', 
 
 test('a goal that is too long for the engine is refused aloud', async () => {
   const { page } = oru;
-  await page.fill('#prompt', `/goal set ${'x'.repeat(8_001)}`);
+  const command = `/goal set ${'x'.repeat(8_001)}`;
+  await page.fill('#prompt', command);
   await page.press('#prompt', 'Enter');
   expect(await asked('goal.set')).toEqual([]);
-  expect(await page.locator('.msg.error').innerText()).toContain('8,000자');
+  expect(await page.locator('#app-alert').innerText()).toContain('8,000자');
+  expect(await page.inputValue('#prompt')).toBe(command);
 });
 
 test('a compaction is stopped without an error, and takes nobody out of another session', async () => {

@@ -75,10 +75,16 @@ test('an orchestrator takes its turns from the engine until its workgroup ends',
 test.each([
   [`/persona ${'x'.repeat(65)}`, '이름이 너무 깁니다'],
   [`/workgroup create --back ${'tester=./a '.repeat(400)}`, '적은 내용이 너무 깁니다'],
-])('%.30s… is too long, and stays in the box', async (command, said) => {
+  ['/goal 모든 테스트가 통과한다', '사용법: /goal'],
+  ['/workgroup creat --back tester=./a', '사용법: /workgroup'],
+  ['/dispatch send 빌드가 끝났습니다', '사용법: /dispatch'],
+  ['/goal set 모든 테스트가 통과한다', '압축하거나 지우는 동안', '/compact'],
+])('%.30s… is refused, and stays in the box', async (command, said, before = '') => {
+  if (before) await type(before);
   await type(command);
   expect(await answer()).toContain(said);
   expect(await oru.page.inputValue('#prompt')).toBe(command);
+  expect(await asked('goal.set')).toEqual([]);
 });
 
 test('loops are listed, ended one by one, and not nested', async () => {

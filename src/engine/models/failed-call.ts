@@ -15,15 +15,15 @@ const advice: { [kind in FailureClass]?: string | ((model: Called) => string) } 
     own
       ? '모델 서비스에 연결하지 못했습니다. 서버가 켜져 있는지, 설정의 모델 탭에 있는 주소가 맞는지 확인하세요'
       : '모델 서비스에 연결하지 못했습니다. 인터넷 연결을 확인하세요',
-  timeout: '모델이 제때 답하지 않았습니다. 다시 보내거나 다른 모델을 고르세요',
-  server: '모델 서비스에 문제가 생겼습니다. 잠시 뒤 다시 보내거나 다른 모델을 고르세요',
-  http_200: '답을 받는 중에 끊겼습니다. 다시 보내세요',
+  timeout: '모델이 제때 답하지 않았습니다. 다시 하거나 다른 모델을 고르세요',
+  server: '모델 서비스에 문제가 생겼습니다. 잠시 뒤 다시 하거나 다른 모델을 고르세요',
+  http_200: '답을 받는 중에 끊겼습니다. 다시 하세요',
 };
-const refused = '모델 서비스가 요청을 받지 않았습니다. 다른 모델을 고르거나 고쳐서 다시 보내세요';
+const refused = '모델 서비스가 요청을 받지 않았습니다. 다른 모델을 고르거나 고쳐서 다시 하세요';
 const program =
-  '코딩 프로그램이 답하지 못했습니다. 다시 보내고, 되풀이되면 설정의 모델 탭에서 그 프로그램을 확인하세요';
+  '코딩 프로그램이 답하지 못했습니다. 다시 하고, 되풀이되면 설정의 모델 탭에서 그 프로그램을 확인하세요';
 const signedOut = '로그인하지 않았습니다. 설정의 계정 탭에서 로그인하세요';
-const other = '모델에게서 답을 받지 못했습니다. 다시 보내거나 다른 모델을 고르세요';
+const other = '모델에게서 답을 받지 못했습니다. 다시 하거나 다른 모델을 고르세요';
 
 /** What a person reads of a failed call: what to do, and then the words of whoever has failed. */
 export function failedCallText(error: unknown, model: Called): string {

@@ -98,6 +98,13 @@ test.each([
     /^모델 서비스에 연결하지 못했습니다.*\(connect ECONNREFUSED h:1\)$/,
   ],
   [new Error('not signed in — sign in from Settings > 계정'), own, /^로그인하지 않았습니다/],
+  // It may have been a compaction: nothing was sent.
+  [
+    new ProviderError('stream failed: terminated', { status: 200 }),
+    own,
+    /끊겼습니다\. 다시 하세요 \(terminated\)$/,
+  ],
+  [http(500), own, /다시 하거나 다른 모델을/],
   [new ProviderError('모델이 거절했습니다: no', { status: 200 }), own, /^모델이 거절했습니다: no$/],
 ])('users read what to do about %s', (error, model, text) => {
   expect(failedCallText(error, model)).toMatch(text);

@@ -1,6 +1,7 @@
 import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
 import type { AskModel } from '../models/ask.ts';
 import type { ModelCatalog } from '../models/catalog/model-catalog.ts';
+import { classifyModelError, type FailureClass } from '../models/failures.ts';
 import { joinedText } from '../models/protocols/chat-protocol.ts';
 import type { ModelInfo, ModelUsage } from '../models/types.ts';
 import { addTokens } from '../models/usage.ts';
@@ -20,24 +21,26 @@ export type SideQuestionsDeps = {
   pursuesGoal: (sessionId: string) => Promise<boolean>;
 };
 
+export type AsideAnswer = { text: string } | { failed: FailureClass };
+
 type Aside = { session: SessionState; model: ModelInfo; system: string; text: string };
 
 /**
  * Asks for one line about a session, and counts what it costs to the session. An answer that is not whole says
- * nothing; null when there was none at all.
+ * nothing; one that never came says why.
  */
 export async function askAside(
   ask: AskModel,
   { session, model, system, text }: Aside,
   signal: AbortSignal,
-): Promise<{ text: string } | null> {
+): Promise<AsideAnswer> {
   const messages = [{ role: 'user' as const, content: [{ type: 'text' as const, text }] }];
   try {
     const { blocks, usage, complete } = await ask(model, { system, messages, maxTokens }, { signal });
     addUsage(session, usage);
     return { text: complete ? joinedText(blocks) : '' };
-  } catch {
-    return null;
+  } catch (error) {
+    return { failed: classifyModelError(error) };
   }
 }
 

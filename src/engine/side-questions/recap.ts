@@ -35,7 +35,7 @@ export class Recaps {
     const { sessions, models, ask } = this.deps;
     const rows = sessions.inMemory(sessionId) ? await this.rows.of(sessionId) : [];
     const session = sessions.inMemory(sessionId);
-    const send = (text: string | null, reason: 'empty' | 'failed' | null) => {
+    const send = (text: string | null, reason: 'empty' | 'failed' | 'unreachable' | null) => {
       if (auto && text === null) return;
       const { input, output } = session?.total ?? { input: 0, output: 0 };
       this.deps.emit({ type: 'recap.text', sessionId, auto, text, reason, input, output });
@@ -53,11 +53,12 @@ export class Recaps {
     const aside = { session, model, system: recapPrompt, text: request };
     const answer = await askAside(ask, aside, question.signal);
     if (!this.open.end(sessionId, question)) return;
-    const isWanted = answer !== null && !question.signal.aborted && !session.running;
+    const isWanted = !('failed' in answer) && !question.signal.aborted && !session.running;
     const text = isWanted ? cleanRecap(answer.text) : null;
     // So that the next time away is another try.
     if (auto && text === null) this.prompts.set(sessionId, prompts - 1);
-    send(text, text === null ? 'failed' : null);
+    const isUnreachable = 'failed' in answer && answer.failed === 'connection';
+    send(text, text !== null ? null : isUnreachable ? 'unreachable' : 'failed');
   }
 
   forget(sessionId: string): void {

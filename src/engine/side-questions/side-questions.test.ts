@@ -77,6 +77,9 @@ test('who comes back is told once where the session stands, and who asks always 
   recap(false);
   expect(await answer(4)).toMatchObject({ auto: false, text: null, reason: 'failed' });
   expect(asked('recap')).toHaveLength(4);
+  await models.close();
+  recap(false);
+  expect(await answer(5)).toMatchObject({ text: null, reason: 'unreachable' });
 });
 
 test.each<[string, object, NodeJS.ProcessEnv]>([

@@ -1,6 +1,6 @@
 import { codePointLength } from '../../shared/text/code-points.ts';
 import type { RunState } from '../runs/run-state.ts';
-import { askAside, OpenQuestions, type SideQuestionsDeps, unquoted } from './question.ts';
+import { type AsideAnswer, askAside, OpenQuestions, type SideQuestionsDeps, unquoted } from './question.ts';
 import { endOf, longestRow, promptsIn, type Row, type SessionRows, startOf } from './rows.ts';
 
 const promptsShown = 3;
@@ -31,14 +31,14 @@ export class Suggestions {
     if (session.running || !this.deps.models.settings(cwd).settings.promptSuggestion) return;
     const question = this.open.begin(id);
     const answer = await this.ask(run, question.signal);
-    if (!this.open.end(id, question) || !answer) return;
+    if (!this.open.end(id, question) || !answer || 'failed' in answer) return;
     const isWanted = !question.signal.aborted && !session.running;
     const text = isWanted ? cleanSuggestion(answer.text) : null;
     const { input, output } = session.total;
     this.deps.emit({ type: 'suggestion.text', sessionId: id, text, input, output });
   }
 
-  private async ask({ session, model }: RunState, signal: AbortSignal): Promise<{ text: string } | null> {
+  private async ask({ session, model }: RunState, signal: AbortSignal): Promise<AsideAnswer | null> {
     const { ask, pursuesGoal } = this.deps;
     const { id } = session.meta;
     if (await pursuesGoal(id)) return null;

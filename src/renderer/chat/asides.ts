@@ -19,6 +19,7 @@ const recapTexts = {
   recap: (text: string) => `※ recap: ${text}`,
   empty: '요약할 대화가 아직 없습니다',
   failed: '모델이 요약을 주지 않았습니다. 다시 해 보세요',
+  unreachable: '모델 서비스에 연결하지 못해 요약하지 못했습니다. 연결을 확인하고 다시 해 보세요',
 };
 
 /** What a model says beside the conversation: the next prompt it expects, and where the session stands. */

@@ -1,5 +1,5 @@
 import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
-import { isValidRequest } from '../../shared/messages/page-requests.ts';
+import { isValidRequest, type PageRequest } from '../../shared/messages/page-requests.ts';
 import { workRows } from '../chat/composer/work-rows.ts';
 import type { ChatController } from '../chat/controller.ts';
 import { isRunning, openSessionOf, type PageFacts } from '../facts.ts';
@@ -26,6 +26,12 @@ const cannotStart =
 
 const tooLong = '목표가 너무 깁니다. 8,000자까지 쓸 수 있습니다.';
 
+/** Why a goal cannot be set while the conversation of one session is being compacted; null when it can. */
+export function goalRefusal(order: PageRequest<'goal.set'>, compacting: string | null): string | null {
+  if (order.sessionId === compacting) return compactingText;
+  return isValidRequest(order) ? null : tooLong;
+}
+
 /** The goal of the shown session: what it is, how far it is, and what the user can do with it. */
 export function goalRoom(page: GoalsPage) {
   const { request, facts, chat } = page;
@@ -49,9 +55,9 @@ export function goalRoom(page: GoalsPage) {
       const sessionId = openSessionOf(facts);
       if (!sessionId) return;
       const order = { type: 'goal.set', sessionId, objective } as const;
-      if (isCompacting(sessionId)) chat.notice(compactingText, 'error');
-      else if (isValidRequest(order)) request(order);
-      else chat.notice(tooLong, 'error');
+      const refusal = goalRefusal(order, chat.conversation.busy.value);
+      if (refusal === null) request(order);
+      else chat.notice(refusal, 'error');
     },
   };
   const dialog = goalDialog(page, actions);

@@ -237,7 +237,7 @@ export const engineToPage = {
     sessionId: string,
     auto: boolean,
     text: sideText,
-    reason: oneOf(null, 'empty', 'failed'),
+    reason: oneOf(null, 'empty', 'failed', 'unreachable'),
     input: number,
     output: number,
   }),

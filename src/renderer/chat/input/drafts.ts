@@ -159,10 +159,11 @@ export class Drafts implements BoxKeeper {
     this.kept.add(sessionId, message, 'back');
   }
 
-  tell(sessionId: string, text: string): void {
+  /** `redrawn`: the conversation is about to be drawn anew, and what is said in it now would go with the old one. */
+  tell(sessionId: string, text: string, redrawn = false): void {
     const { openId, shown } = this.page.sessions;
     const notice = { text, className: 'error' };
-    if (sessionId === openId && !this.awaited) shown.transcript.notice(text, notice.className);
+    if (sessionId === openId && !this.awaited && !redrawn) shown.transcript.notice(text, notice.className);
     else this.kept.add(sessionId, { text: '', images: [], notices: [notice] }, 'back');
   }
 

@@ -10,6 +10,7 @@ import {
 import { parseSlashCommand, slashCommandNames } from '../../../shared/prompt/commands.ts';
 import { slashCommandTexts } from '../../../shared/prompt/texts.ts';
 import type { Continuation } from '../../dialogs/conversation/continuation.ts';
+import { goalRefusal } from '../../goals/goals.ts';
 import { runWorkflowCommand } from '../../workflow/commands.ts';
 import type { Asides } from '../asides.ts';
 import type { SessionChoices } from '../choices.ts';
@@ -62,6 +63,13 @@ export type Commander = {
   tell?: TellDevice;
 };
 
+/** Said to whoever has left out or misspelt a word, maybe before a long text: only that word is to be mended. */
+const usages = [
+  slashCommandTexts.goalUsage,
+  slashCommandTexts.workgroupUsage,
+  slashCommandTexts.dispatchUsage,
+];
+
 /** The host drops what is longer: nothing would ever answer it. */
 function tooLongText(action: SlashAction): string | null {
   const sessionId = 'any';
@@ -96,13 +104,22 @@ export class SlashCommands {
       by.say(slashCommandTexts.whileRunning(command));
       return false;
     }
-    const tooLong = tooLongText(action);
-    if (tooLong !== null) {
-      by.say(tooLong);
+    const refusal = this.refusal(action);
+    if (refusal !== null) {
+      by.say(refusal);
       return false;
     }
     this.carryOut(action, by);
     return true;
+  }
+
+  private refusal(action: SlashAction): string | null {
+    const { sessions, conversation } = this.page;
+    const { openId } = sessions;
+    if (action.kind === 'notice' && usages.includes(action.text)) return action.text;
+    if (action.kind !== 'goalSet' || !openId) return tooLongText(action);
+    const { objective } = action;
+    return goalRefusal({ type: 'goal.set', sessionId: openId, objective }, conversation.busy.value);
   }
 
   private carryOut(action: Exclude<SlashAction, { kind: 'unknown' }>, by: Commander): void {

@@ -109,9 +109,11 @@ export class Resends {
   }
 
   /** Nothing is sent there by itself any more: the session was closed, or its conversation goes on in another. */
-  left(sessionId: string, next = sessionId): void {
+  left(sessionId: string, next?: string): void {
     const record = this.queue.take(sessionId);
-    if (record) this.giveUp('cleared', [{ ...record, sessionId: next }], 'desktop.win.send.dropped');
+    if (!record) return;
+    const records = [{ ...record, sessionId: next ?? sessionId }];
+    this.giveUp('cleared', records, 'desktop.win.send.dropped', next !== undefined);
   }
 
   /** Decides what becomes of a run's prompt. */
@@ -175,6 +177,7 @@ export class Resends {
     event: string,
     records: readonly ResendRecord[],
     why: Extract<TextKey, `desktop.win.send.${string}`>,
+    redrawn = false,
   ): void {
     if (records.length === 0) return;
     const { sessions, drafts, facts } = this.page;
@@ -182,7 +185,7 @@ export class Resends {
     for (const { sessionId, typed } of records) {
       this.queue.take(sessionId);
       const said = text(why, Math.max(typed.length, 1));
-      drafts.tell(sessionId, typed.length > 0 ? `${said} ${backToInput}` : said);
+      drafts.tell(sessionId, typed.length > 0 ? `${said} ${backToInput}` : said, redrawn);
       // The last one first, since each comes to stand in front.
       for (const { text: written, images, received } of typed.toReversed()) {
         drafts.giveBack(sessionId, { text: asTyped(written), images });

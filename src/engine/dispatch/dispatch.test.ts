@@ -11,6 +11,16 @@ async function service(): Promise<DispatchService> {
 
 const peer = (sessionId: string) => ({ clientKind: 'oru-windows', sessionId });
 
+/** An orchestrator and a tester on two computers, in one group; the tester's has these settings. */
+async function groupOfTwo(dispatch: DispatchService, settings: object = {}) {
+  const [lead, member] = [await onComputer(dispatch), await onComputer(dispatch, settings)];
+  await lead.online('orchestrator');
+  const worker = await member.online('tester');
+  const { groups } = await lead.call({ call: 'wgCreate', members: [peer(worker)] });
+  const [{ id }] = groups as unknown as [{ id: string }];
+  return { lead, member, worker, id };
+}
+
 test('a person sends a request to a session on another computer, where it waits to be read', async () => {
   const dispatch = await service();
   const [here, there] = [await onComputer(dispatch), await onComputer(dispatch)];
@@ -33,11 +43,7 @@ test('a person sends a request to a session on another computer, where it waits 
 
 test('a member of a workgroup does what another asks by itself, and the answer is the one it owes', async () => {
   const dispatch = await service();
-  const [lead, member] = [await onComputer(dispatch), await onComputer(dispatch)];
-  await lead.online('orchestrator');
-  const worker = await member.online('tester');
-  const { groups } = await lead.call({ call: 'wgCreate', members: [peer(worker)] });
-  const [{ id }] = groups as unknown as [{ id: string }];
+  const { lead, member, worker, id } = await groupOfTwo(dispatch);
   dispatch.repeatNext = true;
   await lead.call({ call: 'wgSend', id, to: 'tester', title: '시험', body: '돌려 주세요.' });
   const input = await member.engine.until(() =>
@@ -75,11 +81,7 @@ test('a member of a workgroup does what another asks by itself, and the answer i
 
 test('a request that was read is done, whatever comes between', async () => {
   const dispatch = await service();
-  const [lead, member] = [await onComputer(dispatch), await onComputer(dispatch)];
-  await lead.online('orchestrator');
-  const worker = await member.online('tester');
-  const { groups } = await lead.call({ call: 'wgCreate', members: [peer(worker)] });
-  const [{ id }] = groups as unknown as [{ id: string }];
+  const { lead, member, worker, id } = await groupOfTwo(dispatch);
   await lead.call({ call: 'wgSend', id, title: '시험', body: '돌려 주세요.' });
   const { engine } = member;
   const inputs = () =>
@@ -99,11 +101,7 @@ test('a request that was read is done, whatever comes between', async () => {
 
 test('what waits for a run when the application ends waits for its next start', async () => {
   const dispatch = await service();
-  const [lead, member] = [await onComputer(dispatch), await onComputer(dispatch)];
-  await lead.online('orchestrator');
-  const worker = await member.online('tester');
-  const { groups } = await lead.call({ call: 'wgCreate', members: [peer(worker)] });
-  const [{ id }] = groups as unknown as [{ id: string }];
+  const { lead, member, worker, id } = await groupOfTwo(dispatch);
   const { engine } = member;
   const came = () =>
     engine.outputs.flatMap(output =>
@@ -126,11 +124,8 @@ test('what waits for a run when the application ends waits for its next start', 
 
 test('requests that wait for the user still do after a restart and after a compaction', async () => {
   const dispatch = await service();
-  const [lead, member] = [await onComputer(dispatch), await onComputer(dispatch)];
-  await lead.online('orchestrator');
-  let worker = await member.online('tester');
-  const { groups } = await lead.call({ call: 'wgCreate', members: [peer(worker)] });
-  const [{ id }] = groups as unknown as [{ id: string }];
+  const { lead, member, id, ...group } = await groupOfTwo(dispatch);
+  let { worker } = group;
   const { engine } = member;
   const came = () => engine.outputs.filter(({ type }) => type === 'remote.input').length;
   const notices = () => engine.outputs.filter(({ type }) => type === 'session.notice').length;
@@ -176,11 +171,7 @@ test.each(['comes to an end', 'is stopped'])(
   'what came during a compaction is given to the session at once when that %s',
   async how => {
     const dispatch = await service();
-    const [lead, member] = [await onComputer(dispatch), await onComputer(dispatch)];
-    await lead.online('orchestrator');
-    const worker = await member.online('tester');
-    const { groups } = await lead.call({ call: 'wgCreate', members: [peer(worker)] });
-    const [{ id }] = groups as unknown as [{ id: string }];
+    const { lead, member, worker, id } = await groupOfTwo(dispatch);
     const { engine } = member;
     await engine.run(worker, 'long '.repeat(500)).done();
     let end = () => {};
@@ -209,12 +200,8 @@ test.each(['comes to an end', 'is stopped'])(
 test('a request that a hook refuses is settled, and whoever has asked hears of it once', async () => {
   const dispatch = await service();
   const hook = { command: `grep -q 돌려 && { echo 'not here' >&2; exit 2; } || true` };
-  const lead = await onComputer(dispatch);
-  const member = await onComputer(dispatch, { hooks: { UserPromptSubmit: [hook] } });
-  await lead.online('orchestrator');
-  const worker = await member.online('tester');
-  const { groups } = await lead.call({ call: 'wgCreate', members: [peer(worker)] });
-  const [{ id }] = groups as unknown as [{ id: string }];
+  const settings = { hooks: { UserPromptSubmit: [hook] } };
+  const { lead, member, worker, id } = await groupOfTwo(dispatch, settings);
   await lead.call({ call: 'wgSend', id, title: '시험', body: '돌려 주세요.' });
   const inputs = ({ engine }: typeof lead) =>
     engine.outputs.flatMap(output => (output.type === 'remote.input' ? [output.text] : []));

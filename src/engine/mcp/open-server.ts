@@ -1,5 +1,6 @@
 import { plainLaunchSpec, windowsLaunchSpec } from '../../node/programs/launch-spec.ts';
 import type { PlatformKind } from '../../shared/paths.ts';
+import { isSecretName } from '../../shared/text/secret-hints.ts';
 import type { EngineDeps } from '../deps.ts';
 import type { DispatchHeaders } from '../dispatch/headers.ts';
 import { inUse } from '../models/keys-in-use.ts';
@@ -17,8 +18,6 @@ export type ServerAccess = {
   headers: DispatchHeaders;
 };
 
-const secretName = /(?:key|token|secret|password|authorization)$/i;
-
 /** The way to a server; a program starts in the folder. Throws for one that cannot be reached as things stand. */
 export function openServer(
   config: McpServerConfig,
@@ -28,7 +27,7 @@ export function openServer(
 ): McpTransport {
   for (const [name, value] of Object.entries({ ...config.env, ...config.headers })) {
     // "Bearer" and the like stand before it.
-    if (secretName.test(name)) inUse(value.replace(/^\w+\s+/, ''));
+    if (isSecretName(name)) inUse(value.replace(/^\w+\s+/, ''));
   }
   return config.command === '' ? remote(config, access, signedIn) : program(config, folder, access);
 }

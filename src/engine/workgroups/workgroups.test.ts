@@ -5,7 +5,6 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { startDispatchService } from '../../../practice/dispatch-service/server.ts';
 import { onComputer } from '../../../testing/dispatch-computer.ts';
 import type { TestEngine } from '../../../testing/engine.ts';
-import type { AccountModels } from '../../shared/messages/host-records.ts';
 
 async function orchestrator(more: object = {}) {
   const service = await startDispatchService({ userOf: () => 'alice' });
@@ -35,7 +34,7 @@ const rows = (engine: TestEngine) => {
 };
 
 test('members are planned, started, bound, and end with a word; after a kill they are back', async () => {
-  const { engine, sessionId, command, service } = await orchestrator();
+  const { engine, sessionId, command, service, signIn } = await orchestrator();
   command('create tester=./web developer-backend-go=./api api=./x');
   await told(engine, 'unknown persona "api"');
   command('create tester=./web developer-backend-go=./api');
@@ -57,7 +56,7 @@ test('members are planned, started, bound, and end with a word; after a kill the
   });
 
   engine.restart();
-  await engine.controller.setAccount(signedIn);
+  await signIn();
   await engine.ask({ type: 'session.open', sessionId }, 'session.view');
   await told(engine, '백그라운드 담당 2명이 자기 세션으로 다시 시작했습니다');
   expect(rows(engine).filter(({ open }) => open)).toHaveLength(3);
@@ -66,16 +65,6 @@ test('members are planned, started, bound, and end with a word; after a kill the
   await engine.until(() => rows(engine).filter(({ open }) => open).length === 1);
   expect(service.exchange.sessions.size).toBeGreaterThan(0);
 });
-
-const signedIn: AccountModels = {
-  type: 'host.account',
-  models: [],
-  defaultModel: null,
-  signedIn: true,
-  server: 'personal',
-  serverName: null,
-  apiUrl: null,
-};
 
 test('a member writes nothing outside its folder, whoever runs it, until the user chooses another mode', async () => {
   const { engine, command } = await orchestrator();
@@ -219,7 +208,7 @@ const members = (engine: TestEngine, role: string) =>
 test.each(['is closed and at once open again', 'goes with a quit'])(
   'a member whose orchestrator %s in the middle of its work goes on with it',
   async how => {
-    const { engine, sessionId, command } = await orchestrator();
+    const { engine, sessionId, command, signIn } = await orchestrator();
     command('create --yes tester=./web planner=./api');
     await told(engine, '백그라운드 담당 2명');
     const member = members(engine, 'tester')[0]!.id;
@@ -230,7 +219,7 @@ test.each(['is closed and at once open again', 'goes with a quit'])(
       engine.controller.cancelAll();
       await engine.controller.closeServers(2_000);
       engine.restart();
-      engine.controller.setAccount(signedIn);
+      signIn();
     } else {
       engine.controller.handle({ type: 'session.close', sessionId });
     }

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { isRecord, type PlainRecord, text } from '../../shared/checks.ts';
+import { isSecretName } from '../../shared/text/secret-hints.ts';
 
 /** Something in a folder's own settings that starts, reaches or allows something: it counts only after a yes. */
 export type GuardedEntry = {
@@ -141,22 +142,21 @@ function bothEnds(line: string, longest: number): string {
   return `${line.slice(0, half)} …(${line.length - 2 * half}자 더)… ${line.slice(-half)}`;
 }
 
-const isSecret = (name: string) =>
-  /(?:^|[._-])(?:api_?key|key|token|pat|secret|pass|pwd|password|credentials?|authorization)$/i.test(name);
-
 /** A command as it would be typed, an address, or what else stands there. */
 function contentOf(name: string, value: unknown): string {
-  if (typeof value === 'string') return isSecret(name) ? '…' : value;
+  if (typeof value === 'string') return isSecretName(name) ? '…' : value;
   if (isRecord(value)) {
     const { command, args, url, env } = value;
     const words = [command, ...(Array.isArray(args) ? args : []), url].filter(text(1));
     // Some make a program start another.
     const variables = Object.entries(isRecord(env) ? env : {}).map(([variable, given]) =>
-      isSecret(variable) ? `[${variable}]` : `[${variable}=${given}]`,
+      isSecretName(variable) ? `[${variable}]` : `[${variable}=${given}]`,
     );
     if (words.length > 0) return [...words, ...variables].join(' ');
   }
-  return JSON.stringify(value, (key, inner) => (typeof inner === 'string' && isSecret(key) ? '…' : inner));
+  return JSON.stringify(value, (key, inner) =>
+    typeof inner === 'string' && isSecretName(key) ? '…' : inner,
+  );
 }
 
 const namedEntries = 3;

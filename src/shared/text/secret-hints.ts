@@ -21,3 +21,7 @@ const secretHints: SecretHint[] = [
 export function matchSecretHints(text: string): string[] {
   return secretHints.filter(({ pattern }) => pattern.test(text)).map(({ label }) => label);
 }
+
+/** Whether a variable, a header or a setting with this name holds a secret. */
+export const isSecretName = (name: string): boolean =>
+  /(?:key|token|secret|password|authorization|(?:^|[._-])(?:pat|pass|pwd|credentials?))$/i.test(name);

@@ -12,7 +12,8 @@ export type ApplicationCommandsPage = {
   facts: PageFacts;
   openAccount(): void;
   openUpdates(): void;
-  keepLoops(): void;
+  /** What the user has under way goes on after a restart. */
+  keepForRestart(): void;
 };
 
 /** Carries out the commands of the prompt box that are about the application as a whole. */
@@ -21,7 +22,7 @@ export function applicationCommands({
   facts,
   openAccount,
   openUpdates,
-  keepLoops,
+  keepForRestart,
 }: ApplicationCommandsPage): (action: ApplicationAction) => void {
   const anyRunning = () => facts.activity.value.running.length > 0;
   return ({ kind }) => {
@@ -44,7 +45,7 @@ export function applicationCommands({
           showAlert(slashCommandTexts.restartBusy);
           break;
         }
-        keepLoops();
+        keepForRestart();
         showAlert(slashCommandTexts.restarting);
         oru.update.restart();
         break;

@@ -69,7 +69,10 @@ function startPage(): void {
     facts,
     openAccount: () => settings.openAccount(),
     openUpdates: updates.open,
-    keepLoops: () => chat.loops.keep(),
+    keepForRestart: () => {
+      chat.loops.keep();
+      chat.drafts.save();
+    },
   });
   const projects = newProjects(request, facts, (...notice) => chat.notices.tell(...notice));
   const dispatch = new DispatchPanel(request, facts, () => focusChat());

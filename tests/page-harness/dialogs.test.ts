@@ -118,10 +118,10 @@ test('a compaction is stopped without an error, and takes nobody out of another 
     await page.press('#prompt', 'Enter');
     return asked('session.compact');
   };
-  expect(await compact('x'.repeat(4_001))).toEqual([]);
-  expect(await page.locator('.msg.error').count()).toBe(1);
   expect(await compact('keep the plan')).toHaveLength(1);
   expect(await compact('again')).toEqual([]);
+  await page.keyboard.press('Escape');
+  await page.fill('#prompt', '');
   await row().getByRole('button', { name: '멈추기' }).click();
   expect(await asked('run.cancel')).toEqual([{ type: 'run.cancel', runId: 'a' }]);
   await continued(null, '대화 압축을 멈췄습니다');

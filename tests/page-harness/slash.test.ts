@@ -73,13 +73,17 @@ test('an orchestrator takes its turns from the engine until its workgroup ends',
 });
 
 test.each([
-  [`/persona ${'x'.repeat(65)}`, '이름이 너무 깁니다'],
-  [`/workgroup create --back ${'tester=./a '.repeat(400)}`, '적은 내용이 너무 깁니다'],
-  ['/goal 모든 테스트가 통과한다', '사용법: /goal'],
-  ['/workgroup creat --back tester=./a', '사용법: /workgroup'],
-  ['/dispatch send 빌드가 끝났습니다', '사용법: /dispatch'],
-  ['/goal set 모든 테스트가 통과한다', '압축하거나 지우는 동안', '/compact'],
-])('%.30s… is refused, and stays in the box', async (command, said, before = '') => {
+  ['이름이 너무 깁니다', `/persona ${'x'.repeat(65)}`],
+  ['적은 내용이 너무 깁니다', `/workgroup create --back ${'tester=./a '.repeat(400)}`],
+  ['사용법: /goal', '/goal 모든 테스트가 통과한다'],
+  ['사용법: /workgroup', '/workgroup creat --back tester=./a'],
+  ['사용법: /dispatch', '/dispatch send 빌드가 끝났습니다'],
+  ['압축하거나 지우는 동안', '/goal set 모든 테스트가 통과한다', '/compact'],
+  ['4,000자까지', `/compact ${'x'.repeat(4_001)}`],
+  ['끝난 뒤 하세요', '/compact 바꾼 파일만 남기세요', '/compact'],
+  ['16,000자까지', `/loop 5m ${'가'.repeat(16_001)}`],
+  ['루프 안에서는', '/loop /loop 5m x'],
+])('a command that is refused with "%s" stays in the box', async (said, command, before = '') => {
   if (before) await type(before);
   await type(command);
   expect(await answer()).toContain(said);
@@ -87,10 +91,8 @@ test.each([
   expect(await asked('goal.set')).toEqual([]);
 });
 
-test('loops are listed, ended one by one, and not nested', async () => {
+test('loops are listed, and ended one by one', async () => {
   const { page } = oru;
-  await type('/loop /loop 5m x');
-  expect(await answer()).toBe('루프 안에서는 /loop를 쓸 수 없습니다');
   await type('/loop 1h /model');
   await answer();
   await type('/loop 2h /help');
@@ -115,10 +117,8 @@ test('loops are listed, ended one by one, and not nested', async () => {
   expect(await answer()).toBe('이 세션에 루프가 없습니다');
 });
 
-test('a loop ends with its session, and one that could not run out of sight is not made', async () => {
+test('a loop ends with its session', async () => {
   const { page } = oru;
-  await type(`/loop 5m ${'가'.repeat(16_001)}`);
-  expect(await answer()).toContain('16,000자까지');
   for (const _time of Array(10).keys()) {
     await type('/loop 1h /model');
     await answer();

@@ -221,7 +221,7 @@ export class Drafts implements BoxKeeper {
   }
 
   /** Whatever ends the window, what was written in it is there again with its session. */
-  private save(): void {
+  save(): void {
     const texts = new Map(this.page.unsent());
     for (const state of this.page.sessions.all)
       if (state.sessionId)

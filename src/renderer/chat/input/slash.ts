@@ -114,9 +114,11 @@ export class SlashCommands {
   }
 
   private refusal(action: SlashAction): string | null {
-    const { sessions, conversation } = this.page;
+    const { sessions, conversation, loops } = this.page;
     const { openId } = sessions;
     if (action.kind === 'notice' && usages.includes(action.text)) return action.text;
+    if (action.kind === 'compact') return conversation.refusal(action.directive);
+    if (action.kind === 'loop') return loops.refusal(action.args);
     if (action.kind !== 'goalSet' || !openId) return tooLongText(action);
     const { objective } = action;
     return goalRefusal({ type: 'goal.set', sessionId: openId, objective }, conversation.busy.value);

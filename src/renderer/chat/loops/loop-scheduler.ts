@@ -31,10 +31,14 @@ export class LoopScheduler {
   private last = 0;
 
   /** A new loop is due at once. */
-  add(session: string, prompt: string, everyMs: number, now: number): LoopItem | string {
-    this.expire(now);
-    if (this.items.length >= mostLoops) return loopTexts.limit;
+  add(session: string, prompt: string, everyMs: number, now: number): LoopItem {
     return this.append({ session, prompt, everyMs, endsAt: now + lifetimeMs, nextAt: now });
+  }
+
+  /** Another loop would be one too many. */
+  isFull(now: number): boolean {
+    this.expire(now);
+    return this.items.length >= mostLoops;
   }
 
   list(session: string): LoopItem[] {

@@ -50,8 +50,11 @@ test('out of sight only prompts run', () => {
 test('loops are stopped by number, and outlive a restart for as long as they would have lived', () => {
   const loops = new LoopScheduler();
   expect(loops.stop('a', null)).toBe(loopTexts.none);
-  for (let at = 0; at < 10; at += 1) loops.add(at < 2 ? 'a' : 'b', 'x', minute, 0);
-  expect(loops.add('a', 'x', minute, 0)).toBe(loopTexts.limit);
+  for (let at = 0; at < 10; at += 1) {
+    expect(loops.isFull(0)).toBe(false);
+    loops.add(at < 2 ? 'a' : 'b', 'x', minute, 0);
+  }
+  expect(loops.isFull(0)).toBe(true);
   expect([loops.stop('a', null), loops.stop('a', 3), loops.stop('a', 2)]).toEqual([
     loopTexts.ambiguous,
     loopTexts.unknown(3),

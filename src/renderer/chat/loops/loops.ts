@@ -4,7 +4,7 @@ import type { Continuation } from '../../dialogs/conversation/continuation.ts';
 import { showAlert } from '../../dom/alert.ts';
 import type { ChatBase } from '../sessions.ts';
 import { showLoopList } from './loop-list.ts';
-import { isOrchestrator, LoopScheduler, orchestratorPrompt } from './loop-scheduler.ts';
+import { isOrchestrator, LoopScheduler, loopTexts, orchestratorPrompt } from './loop-scheduler.ts';
 import {
   loopIntervalText,
   loopPromptSummary,
@@ -98,16 +98,27 @@ export class Loops {
     else this.notice(`루프 ${this.inside}: ${text}`);
   }
 
+  /** Why /loop cannot be carried out; null when it can. */
+  refusal(args: string): string | null {
+    const sessionId = this.page.sessions.openId;
+    if (this.inside !== null) return insideText;
+    if (!sessionId) return noSession;
+    const order = parseLoopArgs(args);
+    if (order.kind === 'error') return order.text;
+    if (order.kind !== 'start') return null;
+    if (/^\/loop(\s|$)/i.test(order.prompt)) return insideText;
+    // Out of sight the engine would have to take it.
+    if (!isValidRequest({ type: 'loop.deliver', sessionId, text: order.prompt })) return tooLong;
+    return this.scheduler.isFull(Date.now()) ? loopTexts.limit : null;
+  }
+
   /** Carries out /loop, and gives the answer. */
   command(args: string): string | null {
+    const refusal = this.refusal(args);
     const session = this.page.sessions.openId;
-    if (this.inside !== null) return insideText;
-    if (!session) return noSession;
     const order = parseLoopArgs(args);
-    const now = Date.now();
+    if (refusal !== null || !session || order.kind === 'error') return refusal;
     switch (order.kind) {
-      case 'error':
-        return order.text;
       case 'list':
         return this.list(session, args.trim() !== '');
       case 'stop': {
@@ -115,12 +126,7 @@ export class Loops {
         return typeof stopped === 'string' ? stopped : `루프 ${stopped}개를 끝냈습니다`;
       }
       case 'start': {
-        if (/^\/loop(\s|$)/i.test(order.prompt)) return insideText;
-        // Out of sight the engine would have to take it.
-        const request = { type: 'loop.deliver', sessionId: session, text: order.prompt } as const;
-        if (!isValidRequest(request)) return tooLong;
-        const loop = this.scheduler.add(session, order.prompt, order.everyMs, now);
-        if (typeof loop === 'string') return loop;
+        const loop = this.scheduler.add(session, order.prompt, order.everyMs, Date.now());
         queueMicrotask(() => this.tick());
         const every = loopIntervalText(order.everyMs);
         return `루프 ${loop.n}: 매 ${every} · 7일 뒤 끝 · ${loopPromptSummary(order.prompt)}`;

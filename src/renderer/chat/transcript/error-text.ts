@@ -3,7 +3,7 @@ const saying = /"(?:message|detail|error_description|error|title)"\s*:\s*("(?:[^
 
 /** What the engine says of a run or a session, in English. */
 const engineErrors: [said: RegExp, read: string][] = [
-  [/stream failed: the answer broke off before its end/, '답이 끝나기 전에 끊겼습니다. 다시 보내세요'],
+  [/stream failed: the answer broke off before its end/, '답이 끝나기 전에 끊겼습니다. 다시 하세요'],
   [/compaction vetoed by hook/, '대화를 줄여야 하는데 hook이 압축을 막았습니다'],
   [/stopped after (\d+) turns \(maxTurns\)/, '더 하려면 이어서 요청하세요(maxTurns $1)'],
   [/prompt blocked by hook: /, 'hook이 메시지를 막았습니다: '],

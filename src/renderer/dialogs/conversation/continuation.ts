@@ -16,6 +16,7 @@ const keptTexts = {
 const failureTexts = { compact: '새 세션을 만들지 못했습니다', clear: '대화를 지우지 못했습니다' };
 export const mostDirective = 4_000;
 const tooLong = '압축 지시가 너무 깁니다. 4,000자까지 쓸 수 있습니다.';
+const busyText = '대화를 압축하거나 지우는 중입니다. 끝난 뒤 하세요.';
 
 /** The session from which another takes over, and what is said there. */
 export type Continued = { from: string; text: string };
@@ -26,6 +27,12 @@ export type ContinuationPage = ChatBase & {
   /** Says something in a session, at the latest when the user comes back to it. */
   tell(sessionId: string, text: string, className: string): void;
 };
+
+const compactRequest = (sessionId: string, directive: string): PageRequest<'session.compact'> => ({
+  type: 'session.compact',
+  sessionId,
+  directive: directive.trim() || null,
+});
 
 /** Lets a conversation go on with less behind it: compacted in a new session, or cleared in its own. */
 export class Continuation {
@@ -57,12 +64,15 @@ export class Continuation {
     return isFree ? openSessionOf(this.page.facts) : null;
   }
 
+  /** Why the conversation cannot be compacted as somebody has typed; null when it can. */
+  refusal(directive: string): string | null {
+    if (this.busy.value) return busyText;
+    return isValidRequest(compactRequest('any', directive)) ? null : tooLong;
+  }
+
   compact(directive: string): void {
     const sessionId = this.possible;
-    if (!sessionId) return;
-    const request = { type: 'session.compact', sessionId, directive: directive.trim() || null } as const;
-    if (isValidRequest(request)) this.begin(request);
-    else this.notice(tooLong, 'error');
+    if (sessionId) this.begin(compactRequest(sessionId, directive));
   }
 
   clear(): void {
@@ -100,10 +110,6 @@ export class Continuation {
     this.stopped = false;
     this.busy.set(request.sessionId);
     this.page.request(request);
-  }
-
-  private notice(text: string, className: string): void {
-    this.page.sessions.shown.transcript.notice(text, className);
   }
 
   private stop(sessionId: string): void {

@@ -22,7 +22,8 @@ export function pendingImageLabel({ n, name, image }: PendingImage): string {
 }
 
 export function decodedLength(base64: string): number {
-  return (base64.length / 4) * 3 - (/={0,2}$/.exec(base64)?.[0].length ?? 0);
+  // Only the end is looked at: to search a large picture would hold up the page.
+  return (base64.length / 4) * 3 - (/=*$/.exec(base64.slice(-2))?.[0].length ?? 0);
 }
 
 const mebibyte = 1_048_576;

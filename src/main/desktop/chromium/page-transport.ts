@@ -4,7 +4,7 @@ import type { BatchPiece } from './outbox.ts';
 /** What the host answers the page with, through the function that Playwright puts into it. */
 export type HostFunction = (kind: string, ...args: unknown[]) => Promise<unknown>;
 
-export type PageSetup = { binding: string; dialogPath: string };
+export type PageSetup = { binding: string; dialogPath: string; pieceLength: number };
 
 type PageEvent = { preventDefault(): void };
 type ClickEvent = PageEvent & {
@@ -31,20 +31,42 @@ type PageScope = {
  * Runs in the page before any other script: its text is sent there, so it can use nothing from outside.
  * Leaves the transport for the bridge, and keeps the page where it is.
  */
-export function installTransport({ binding, dialogPath }: PageSetup): void {
+export function installTransport({ binding, dialogPath, pieceLength }: PageSetup): void {
   const scope = globalThis as unknown as PageScope;
   const host = scope[binding] as HostFunction;
   delete scope[binding];
   let files = 0;
   const listeners = new Map<string, ((...args: unknown[]) => void)[]>();
 
+  let waiting = 0;
+  let way = Promise.resolve();
+  /** A long text goes in pieces: in one go it would hold up the page. What is said meanwhile comes after it. */
+  const post = async (kind: string, path: string, args: unknown[]) => {
+    const text = JSON.stringify(args);
+    if (waiting === 0 && text.length <= pieceLength) return host(kind, path, text);
+    waiting += 1;
+    const turn = way;
+    let done = () => {};
+    way = new Promise(resolve => {
+      done = resolve;
+    });
+    await turn;
+    let at = 0;
+    for (; text.length - at > pieceLength; at += pieceLength)
+      await host('piece', text.slice(at, at + pieceLength));
+    const answer = host(kind, path, text.slice(at));
+    waiting -= 1;
+    done();
+    return answer;
+  };
+
   const transport: Transport = {
     async call(path, args) {
-      const answer = await host('call', path, JSON.stringify(args));
+      const answer = await post('call', path, args);
       return typeof answer === 'string' ? JSON.parse(answer) : undefined;
     },
     send(path, args) {
-      void host('send', path, JSON.stringify(args));
+      void post('send', path, args);
     },
     listen(path, listener) {
       listeners.set(path, [...(listeners.get(path) ?? []), listener]);

@@ -10,7 +10,7 @@ import { installTransport, type PageSetup } from './page-transport.ts';
 import { installViewSurface, viewChannel } from './views/view-surface.ts';
 
 export const origin = 'http://oru.localhost';
-const setup: PageSetup = { binding: '__oruHost', dialogPath };
+const setup: PageSetup = { binding: '__oruHost', dialogPath, pieceLength: 250_000 };
 
 export type WindowDeps = {
   context: BrowserContext;
@@ -29,6 +29,8 @@ export class ChromiumWindow implements ShellWindow {
   private readonly outbox: Outbox;
   private readonly listeners: { [E in keyof WindowEvents]?: WindowEvents[E][] } = {};
   private readonly prepared: Promise<CDPSession>;
+  /** Of a long text that the page is sending. */
+  private pieces: string[] = [];
 
   constructor(options: WindowOptions, deps: WindowDeps) {
     this.options = options;
@@ -170,12 +172,19 @@ export class ChromiumWindow implements ShellWindow {
   private async receive(frame: Frame, kind: string, args: unknown[]): Promise<unknown> {
     const own = frame === this.page.mainFrame();
     if (kind === 'call' || kind === 'send') {
-      const [channel, text] = args as [string, string];
+      const [channel, end] = args as [string, string];
+      const text = own ? this.pieces.join('') + end : end;
+      if (own) this.pieces = [];
       const sender = { window: own ? this : null };
       return JSON.stringify(await this.deps.handle(channel, sender, JSON.parse(text)));
     }
     if (!own) return undefined;
-    if (kind === 'next') return this.outbox.next(args[0] === true);
+    if (kind === 'piece') this.pieces.push(String(args[0]));
+    if (kind === 'next') {
+      // The rest of what an older page was sending never comes.
+      if (args[0] === true) this.pieces = [];
+      return this.outbox.next(args[0] === true);
+    }
     if (kind === 'file') return this.pathOf(String(args[0]));
     if (kind === 'open') this.emit('openWindow', String(args[0]));
     if (kind === 'focus' || kind === 'blur') this.focused = kind === 'focus';

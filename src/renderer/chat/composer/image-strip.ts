@@ -6,6 +6,8 @@ import { imageDataUrl, pendingImageLabel } from '../../images/texts.ts';
 export class ImageStrip {
   private readonly element = requireElement('image-strip');
   private readonly remove: (image: PendingImage) => void;
+  /** A large picture takes its time to draw. */
+  private readonly chips = new WeakMap<PendingImage, HTMLElement>();
 
   constructor(remove: (image: PendingImage) => void) {
     this.remove = remove;
@@ -13,7 +15,7 @@ export class ImageStrip {
 
   show(images: readonly PendingImage[]): void {
     this.element.hidden = images.length === 0;
-    this.element.replaceChildren(...images.map(image => this.chip(image)));
+    this.element.replaceChildren(...images.map(image => this.chips.get(image) ?? this.chip(image)));
   }
 
   private chip(item: PendingImage): HTMLElement {
@@ -24,6 +26,7 @@ export class ImageStrip {
     remove.title = `${imageMark(item.n)} 빼기`;
     const chip = makeElement('span', 'image-chip chip');
     chip.append(picture, makeElement('span', '', pendingImageLabel(item)), remove);
+    this.chips.set(item, chip);
     return chip;
   }
 }

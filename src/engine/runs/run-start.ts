@@ -37,8 +37,7 @@ export function prepareRun(deps: RunStartDeps, request: RunRequest): { run: RunS
   const { sessions } = deps;
   const known = request.sessionId === null ? null : sessions.inMemory(request.sessionId);
   const { settings } = deps.settings(known?.meta.cwd ?? request.cwd);
-  const picked = pickModel(settings, request.model ?? known?.meta.model);
-  if (!picked) throw new RunRefused('no model available: sign in to get models');
+  const picked = modelFor(settings, request.model ?? known?.meta.model);
   if (settings.hooksError) throw new RunRefused(hooksErrorText(settings.hooksError));
   if (settings.lspError)
     throw new RunRefused(`lsp 설정이 잘못되어 실행하지 않았습니다: ${settings.lspError}`);
@@ -64,7 +63,7 @@ export function prepareRun(deps: RunStartDeps, request: RunRequest): { run: RunS
 
   // Opening may have read the session again.
   const session = sessions.load(id);
-  const model = request.model ? picked : (pickModel(settings, session.meta.model) ?? picked);
+  const model = request.model ? picked : modelFor(settings, session.meta.model);
   refuseUnseen(request, model);
   const lowered = updateMeta(session, model, request, settings);
   const run = newRun(deps, request, { session, model, settings });
@@ -98,6 +97,16 @@ export async function programRunAhead(
 }
 
 export type AheadOf = Pick<PageRequest<'model.warm'>, 'sessionId' | 'model' | 'mode'>;
+
+function modelFor(settings: EngineSettings, id: string | undefined): ModelInfo {
+  const model = pickModel(settings, id);
+  if (model) return model;
+  throw new RunRefused(
+    id && settings.models.length > 0
+      ? `로그인한 계정의 모델 목록을 아직 읽지 못해 ${id} 모델을 쓸 수 없습니다. 잠시 뒤 다시 보내거나 다른 모델을 고르세요`
+      : 'no model available: sign in to get models',
+  );
+}
 
 function refuseUnseen({ images = [] }: RunRequest, { vision }: ModelInfo): void {
   if (images.length > 0 && vision === false) throw new RunRefused(visionRefusalText);

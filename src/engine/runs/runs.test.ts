@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, expect, test } from 'vitest';
 import { TestEngine } from '../../../testing/engine.ts';
+import type { AccountModels } from '../../shared/messages/host-records.ts';
 import { SessionStore } from '../sessions/store.ts';
 import { rebuildMessages } from '../sessions/transcript/transcript.ts';
 
@@ -264,6 +265,29 @@ test('a first prompt that is refused leaves no empty session', async () => {
   expect(await engine.run(null, 'one too many').done()).toMatchObject({ refused: true });
   const { sessions } = await engine.ask({ type: 'sessions.list' }, 'sessions.rows');
   expect(sessions).toHaveLength(10);
+});
+
+test('no other service gets what was written for a model of an account whose list is away', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession();
+  const account = { models: [], defaultModel: null, signedIn: true, server: 'personal', serverName: null };
+  const setAccount = (modelsAway: boolean) =>
+    engine.controller.setAccount({
+      type: 'host.account',
+      apiUrl: null,
+      ...account,
+      modelsAway,
+    } as AccountModels);
+  setAccount(true);
+  const refused = await engine.run(id, 'a secret', { model: 'hosted' }).done();
+  expect(refused).toMatchObject({
+    refused: true,
+    error: expect.stringContaining('hosted 모델을 쓸 수 없습니다'),
+  });
+  expect(engine.models.requests).toEqual([]);
+  expect(await engine.run(id, 'go', { model: 'practice-1' }).done()).toMatchObject({ reason: 'success' });
+  setAccount(false);
+  expect(await engine.run(id, 'go', { model: 'hosted' }).done()).toMatchObject({ reason: 'success' });
 });
 
 test('a quit waits until a run has written down how it ended and what was allowed', async () => {

@@ -31,6 +31,8 @@ export type GoalOptions = {
 export type EngineSettings = {
   models: ModelInfo[];
   modelErrors: string[];
+  /** The account has models that cannot be read now. */
+  modelsAway?: boolean;
   model?: string;
   permissionMode: PermissionMode;
   permissions: PermissionRules;
@@ -51,11 +53,15 @@ export type EngineSettings = {
   webSearch?: unknown;
 };
 
-/** The model with this id, else the one the settings name, else the first. */
+/**
+ * The model with this id, else the one the settings name, else the first. While the account's models are away none takes
+ * the place of one that may be among them: what was written for one service would go to another.
+ */
 export function pickModel(
-  { models, model }: Pick<EngineSettings, 'models' | 'model'>,
+  { models, model, modelsAway }: Pick<EngineSettings, 'models' | 'model' | 'modelsAway'>,
   id?: string | null,
 ): ModelInfo | null {
   const named = (wanted: string) => models.find(candidate => candidate.id === wanted);
+  if (id && modelsAway) return named(id) ?? null;
   return (id && named(id)) || (model && named(model)) || models[0] || null;
 }

@@ -15,6 +15,7 @@ export type FolderSettingsDeps = Pick<EngineDeps, 'dataDir' | 'platform' | 'env'
     models: ModelInfo[];
     defaultModel: string | null;
     problems: string[];
+    away: boolean;
   };
   /** Someone at a paired device has a hand in this engine. */
   remoteGuard?: () => boolean;
@@ -45,13 +46,14 @@ export class FolderSettings {
     this.problems.set(folder, problems);
     this.unagreed.set(folder, unagreed);
     const { model: wanted, ...parsed } = parseEngineSettings(merged);
-    const { models, defaultModel, problems: modelProblems } = this.deps.models(folder);
+    const { models, defaultModel, problems: modelProblems, away } = this.deps.models(folder);
     const model = [wanted, defaultModel].find(id => models.some(offered => offered.id === id));
     const settings: EngineSettings = {
       ...parsed,
       models,
       modelErrors: modelProblems.map(problem => `모델 표: ${problem}`),
       ...(model ? { model } : {}),
+      ...(away ? { modelsAway: true } : {}),
       autoMemory: parsed.autoMemory && !this.deps.remoteGuard?.(),
     };
     return { settings, problems };

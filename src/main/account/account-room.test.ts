@@ -60,6 +60,8 @@ function run(service: AccountService, dataDir = temporaryFolder(), more: { [name
   const protection = fileProtection(join(dataDir, '..', 'secrets.key'));
   const clock = { ahead: 0 };
   const picked: string[] = [];
+  /** Whether the engine was told that the account's models are not known. */
+  const away: boolean[] = [];
   const opened: string[] = [];
   const room = accountRoom({
     shell: {
@@ -84,6 +86,7 @@ function run(service: AccountService, dataDir = temporaryFolder(), more: { [name
         accountModels: update => void told.push(update),
         dispatch: () => {},
         remoteOrgOff: () => {},
+        modelsAway: isAway => void (away.at(-1) !== isAway && away.push(isAway)),
         workflowInstall: () => {},
       },
       endDispatch: async () => {},
@@ -116,6 +119,7 @@ function run(service: AccountService, dataDir = temporaryFolder(), more: { [name
     dataDir,
     states,
     told,
+    away,
     log,
     boxes,
     phases,
@@ -167,6 +171,7 @@ test('somebody signs in once, also works while the service is down, and leaves n
   expect(performance.now() - since).toBeLessThan(1_000);
   expect(second.told.at(-1)!.models).toEqual(rows);
   await second.until({ modelsStale: true });
+  expect(second.away).toEqual([true, false]);
 
   const again = await startServices({ folder });
   expect(again.service.url).toBe(service.url);
@@ -421,6 +426,18 @@ test('a forced renewal never gives the token that was refused, whatever else is 
   expect(tokens[1]).not.toBe(old);
   expect(tokens[3]).toBe(tokens[1]);
   expect(await onTokenRequest(null, false)).toBe(tokens[1]);
+});
+
+test('the engine hears while an account has models that cannot be read', async () => {
+  const { service, models } = await startServices();
+  await models.close();
+  const room = run(service);
+  room.start();
+  await room.signIn();
+  await room.until({ modelsUnreachable: true });
+  expect(room.away.at(-1)).toBe(true);
+  await room.answers['account.signOut']();
+  expect(room.away.at(-1)).toBe(false);
 });
 
 test('nothing that ends after the sign-out comes back', async () => {

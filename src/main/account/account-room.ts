@@ -9,6 +9,7 @@ import type { Shell } from '../desktop/shell.ts';
 import type { Log } from '../log.ts';
 import type { UsedAccount } from './account-in-use.ts';
 import { AccountManager } from './account-manager.ts';
+import { lacksKnownModels } from './account-state.ts';
 import {
   buildEndpoints,
   orgKeyConfig,
@@ -41,6 +42,7 @@ export type AccountEngine = {
     accountModels(update: AccountUpdate): void;
     dispatch(address: string | null, bugReports: boolean, defaultMcp: AccountUpdate['defaultMcp']): void;
     remoteOrgOff(off: boolean): void;
+    modelsAway(away: boolean): void;
     workflowInstall(base: string): void;
   };
   endDispatch(): Promise<void>;
@@ -176,7 +178,10 @@ export function accountRoom(deps: AccountRoomDeps) {
       savedModelsFile: join(dataDir, 'org-models.json'),
       log,
       onConnection: (source, phase) => status.set(source, phase),
-      onState: deps.showState,
+      onState: state => {
+        deps.showState(state);
+        deps.engine().account.modelsAway(lacksKnownModels(state));
+      },
       onModels: tellModels,
     });
     log(

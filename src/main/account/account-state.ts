@@ -48,6 +48,14 @@ export function barredUse(error: unknown): StateChange | null {
   return barring.includes(change.errorKind ?? '') ? change : null;
 }
 
+/** There is an account, as far as anybody can tell, whose models are not known yet. */
+export const lacksKnownModels = ({
+  phase,
+  unreachable,
+  modelsUnreachable,
+}: Pick<AccountState, 'phase' | 'unreachable' | 'modelsUnreachable'>): boolean =>
+  phase === 'signedIn' ? modelsUnreachable === true : phase === 'restoring' || unreachable === true;
+
 export const lacksModels = ({ list }: HeldAccount) => list.failed && list.models.length === 0;
 
 export function signedInState(held: HeldAccount): StateChange {

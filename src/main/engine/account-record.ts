@@ -18,6 +18,7 @@ export class AccountRecord {
     personalDispatch: null,
     dispatchBugs: false,
     remoteOrgOff: false,
+    modelsAway: false,
   };
 
   constructor(tell: (record: HostRecord) => void) {
@@ -44,6 +45,7 @@ export class AccountRecord {
       personalDispatch,
       dispatchBugs: personalDispatch !== null && update.dispatchBugs === true,
       remoteOrgOff: update.remoteOrgOff ?? false,
+      modelsAway: this.account.modelsAway,
       defaultMcp: update.signedIn ? (update.defaultMcp ?? []) : [],
     };
     this.tell(this.account);
@@ -58,6 +60,13 @@ export class AccountRecord {
   remoteOrgOff(off: boolean): void {
     if (off === this.account.remoteOrgOff) return;
     this.account = { ...this.account, remoteOrgOff: off };
+    this.tell(this.account);
+  }
+
+  /** An account has models that cannot be read now: no other model shall take their place. */
+  modelsAway(away: boolean): void {
+    if (away === this.account.modelsAway) return;
+    this.account = { ...this.account, modelsAway: away };
     this.tell(this.account);
   }
 

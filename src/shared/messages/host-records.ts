@@ -57,6 +57,7 @@ export const hostRecords = {
     personalDispatch: orAbsent(orNull(text(0, 2_047))),
     dispatchBugs: orAbsent(boolean),
     remoteOrgOff: orAbsent(boolean),
+    modelsAway: orAbsent(boolean),
     defaultMcp: orAbsent(listOf(record({ name: text(0, 64), url: text(0, 2_047) }), 16)),
   }),
   'host.installBase': record({ base: either(oneOf(''), matching(/^https?:\/\/[^\s]+$/, 2_047)) }),

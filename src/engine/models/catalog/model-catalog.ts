@@ -38,7 +38,7 @@ export type ModelCatalogDeps = Pick<
 };
 
 type Account = Pick<AccountModels, 'models' | 'defaultModel' | 'signedIn' | 'server'> &
-  Partial<Pick<AccountModels, 'serverName'>>;
+  Partial<Pick<AccountModels, 'serverName' | 'modelsAway'>>;
 
 /** Which models may be called, and how. Nothing read is kept. */
 export class ModelCatalog {
@@ -137,7 +137,12 @@ export class ModelCatalog {
     const { models: entries, defaultModel, problems } = this.listed();
     const models = entries.map(entry => this.modelInfo(entry));
     const http = models.find(({ cli, wrapper }) => !cli && !wrapper);
-    return { models: models.map(info => inFolder(info, folder, http)), defaultModel, problems };
+    return {
+      models: models.map(info => inFolder(info, folder, http)),
+      defaultModel,
+      problems,
+      away: this.account.modelsAway === true,
+    };
   }
 
   settings(folder: string | null): ReturnType<FolderSettings['of']> {

@@ -113,6 +113,7 @@ test('a prompt that no service has read goes out again when the server of its mo
   await oru.say(shown(sessionView('a')));
   const [third] = await reached();
   expect(third).toMatchObject({ resendOf: requestId });
+  expect(await transcript()).not.toContain('자동으로 한 번');
   // What may have been read is never sent again by itself.
   await oru.run(third!.runId, { kind: 'done', reason: 'error', error: '끊김', errorKind: 'timeout' });
   expect(await transcript()).toContain('서버가 메시지를 받았는지 알 수 없습니다');
@@ -177,6 +178,7 @@ test.each<[string, () => Promise<void>]>([
   await happens();
   expect(await written()).toBe('하나\n둘');
   expect(await transcript()).toContain('입력창으로 되돌렸습니다.');
+  expect(await transcript()).not.toContain('자동으로 한 번');
   await oru.page.fill('#prompt', '');
   expect(await reached()).toEqual([]);
 });

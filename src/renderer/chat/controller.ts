@@ -220,7 +220,7 @@ export class ChatController {
     else this.facts.attached.set(null);
     this.notice(continued?.text ?? '');
     // No record holds that a prompt waits for the connection.
-    this.notice(this.resends.hint ?? '');
+    this.resends.promise(view.id);
     this.notices.tellErrors();
   }
 

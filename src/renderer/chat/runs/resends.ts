@@ -8,6 +8,7 @@ import type { Drafts } from '../input/drafts.ts';
 import { newId } from '../new-id.ts';
 import type { ChatSessionState } from '../session-state.ts';
 import type { ChatBase } from '../sessions.ts';
+import { lineRow } from '../transcript/rows.ts';
 import { ResendQueue, type ResendRecord } from './resend-queue.ts';
 
 export type ResendsPage = ChatBase & {
@@ -46,6 +47,8 @@ export class Resends {
   private readonly queue = new ResendQueue();
   /** By the runs they were sent with. */
   private readonly inFlight = new Map<string, InFlight>();
+  /** Takes away the line that says what waits, by session. */
+  private readonly promises = new Map<string, () => void>();
 
   constructor(page: ResendsPage) {
     this.page = page;
@@ -78,6 +81,7 @@ export class Resends {
   started({ sessionId }: ChatSessionState, { runId, requestId, prompt }: RunRequest): void {
     const before = this.queue.take(sessionId!);
     if (before) this.log('superseded', [before]);
+    this.promise(sessionId!);
     const typed = before?.typed ?? [];
     const record = {
       requestId: requestId!,
@@ -123,24 +127,40 @@ export class Resends {
     if (!sent) return;
     const { again, before } = sent;
     const record = { ...sent.record, typed: [...sent.record.typed, ...typed] };
-    if (done.reason === 'interrupted' && before) this.queue.add(before);
+    if (done.reason === 'interrupted' && before) this.waitAgain(before);
     if (done.reason !== 'error') return;
     const isLost = done.errorKind === 'connection' || done.errorKind === 'timeout';
-    if (done.unsent) this.wait(state, record, again);
-    else if (done.refused && before) this.queue.add(before);
+    if (done.unsent) this.wait(record, again);
+    else if (done.refused && before) this.waitAgain(before);
     else if (isLost) state.transcript.notice(text('desktop.win.send.uncertain'), 'error');
     // Later it was read, and what went wrong is no matter of sending.
     else if (again && state.stat.turn <= 1) this.giveUp('failed', [record], 'desktop.win.send.resendFailed');
     this.page.sessions.changed();
   }
 
-  private wait(state: ChatSessionState, record: ResendRecord, again: boolean): void {
+  private wait(record: ResendRecord, again: boolean): void {
     if (!this.queue.add(record)) {
       this.giveUp('full', [record], 'desktop.win.send.full');
       return;
     }
     this.log(again ? 'requeue' : 'queued', [record]);
-    state.transcript.notice(text('desktop.win.send.queued', this.queue.countOf(record.sessionId)));
+    this.promise(record.sessionId);
+  }
+
+  private waitAgain(record: ResendRecord): void {
+    if (this.queue.add(record)) this.promise(record.sessionId);
+  }
+
+  /** Says in the conversation what waits there now, and nothing once nothing does. */
+  promise(sessionId: string): void {
+    this.promises.get(sessionId)?.();
+    this.promises.delete(sessionId);
+    const count = this.queue.countOf(sessionId);
+    const transcript = this.page.sessions.byId(sessionId)?.transcript;
+    if (count === 0 || !transcript) return;
+    const row = lineRow('msg notice', text('desktop.win.send.queued', count));
+    transcript.append(row);
+    this.promises.set(sessionId, () => transcript.remove([row]));
   }
 
   /** With the model and the mode that the session has now. */
@@ -150,6 +170,7 @@ export class Resends {
     const state = sessions.byId(sessionId);
     if (!state || !ready(state)) return;
     this.queue.take(sessionId);
+    this.promise(sessionId);
     this.log('resend', [record]);
     const runId = newId();
     this.inFlight.set(runId, { record, again: true, before: null });
@@ -184,6 +205,7 @@ export class Resends {
     this.log(event, records);
     for (const { sessionId, typed } of records) {
       this.queue.take(sessionId);
+      this.promise(sessionId);
       const said = text(why, Math.max(typed.length, 1));
       drafts.tell(sessionId, typed.length > 0 ? `${said} ${backToInput}` : said, redrawn);
       // The last one first, since each comes to stand in front.

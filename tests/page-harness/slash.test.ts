@@ -57,6 +57,32 @@ test('a loop runs at once, waits for the run, and goes on in a session out of si
   expect(await transcript()).not.toContain('상태를 알려 줘');
 });
 
+test('a loop whose last prompt waits for the connection does not pile up behind it', async () => {
+  const { page } = oru;
+  await type('/loop 1m 상태를 알려 줘');
+  await answer();
+  const [first] = await asked('run.start');
+  const lost = {
+    kind: 'done',
+    reason: 'error',
+    error: '끊김',
+    unsent: true,
+    errorKind: 'connection',
+  } as const;
+  await oru.run(first!.runId, lost);
+  await page.clock.runFor('02:30');
+  expect(await asked('run.start')).toEqual([]);
+  await oru.say(shown(sessionView('b')));
+  await page.clock.runFor('02:30');
+  expect(await asked('loop.deliver')).toEqual([]);
+  await oru.say({ type: 'model.reached', model: 'practice-1' });
+  const [again] = await asked('run.start');
+  expect(again?.prompt).toBe('상태를 알려 줘');
+  await oru.run(again!.runId, { kind: 'done', reason: 'success', error: null });
+  await page.clock.runFor('01:06');
+  expect(await asked('loop.deliver')).not.toEqual([]);
+});
+
 test('an orchestrator takes its turns from the engine until its workgroup ends', async () => {
   const { page } = oru;
   await type('/workgroup loop 5m');

@@ -28,6 +28,7 @@ export class ChatInput {
     this.loops = new Loops({
       ...page,
       heldBy: () => this.heldBy(),
+      waitsIn: sessionId => page.runs.resends.waitsIn(sessionId),
       submit: text => this.repeat(text),
     });
     this.commands = new SlashCommands({ ...page, loops: this.loops });

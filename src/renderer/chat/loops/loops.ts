@@ -17,6 +17,8 @@ export type LoopsPage = ChatBase & {
   conversation: Continuation;
   /** What keeps a loop of the shown session from running now. */
   heldBy(): string | null;
+  /** A prompt waits there for its model's server. */
+  waitsIn(sessionId: string): boolean;
   /** Submits a text as if it had been typed. */
   submit(text: string): void;
 };
@@ -193,7 +195,8 @@ export class Loops {
     if (shown) this.runShown(shown, now);
     for (const sessionId of this.scheduler.sessions) {
       const due = elsewhere.includes(sessionId) ? null : this.scheduler.dueHidden(sessionId, now);
-      if (due) this.page.request({ type: 'loop.deliver', sessionId, text: due.prompt });
+      if (due && !this.page.waitsIn(sessionId))
+        this.page.request({ type: 'loop.deliver', sessionId, text: due.prompt });
     }
     this.save();
   }
@@ -209,7 +212,8 @@ export class Loops {
       return;
     }
     const due = this.scheduler.due(session, now);
-    if (!due) return;
+    // Its last prompt may be what waits: the same again would only pile up behind it.
+    if (!due || this.page.waitsIn(session)) return;
     // The engine knows whether the user has stopped them.
     if (isOrchestrator(due)) {
       this.page.request({ type: 'loop.deliver', sessionId: session, text: due.prompt });

@@ -7,6 +7,8 @@ export type ResendRecord = {
   text: string;
   /** What the user has written of it, and of those before it that no service has read either. */
   typed: SentPrompt[];
+  /** A loop gave it, and gives it again. */
+  loop?: boolean;
   /** When it was sent first. */
   queuedAt: number;
 };
@@ -29,6 +31,12 @@ export class ResendQueue {
   countOf(sessionId: string | null): number {
     const record = this.records.get(sessionId ?? '');
     return record ? Math.max(record.typed.length, 1) : 0;
+  }
+
+  /** What has to go so that the record can wait: a loop's prompt, for one that somebody has typed. */
+  inTheWayOf({ typed }: ResendRecord): ResendRecord | undefined {
+    const isFull = this.records.size >= mostWaiting;
+    return isFull && typed.length > 0 ? this.all.find(({ loop }) => loop) : undefined;
   }
 
   /** False when too many sessions wait. */

@@ -52,7 +52,7 @@ export class Resends {
 
   constructor(page: ResendsPage) {
     this.page = page;
-    page.sessions.keeps = id => this.queue.countOf(id) > 0;
+    page.sessions.keeps = id => this.waitsIn(id);
     window.setInterval(() => this.ask(), askMs);
     page.facts.goal.follow(goal => {
       const { openId } = page.sessions;
@@ -64,6 +64,10 @@ export class Resends {
     return this.queue.all.some(
       ({ sessionId: id, text: prompt }) => id === sessionId && goalPromptNotice(prompt),
     );
+  }
+
+  waitsIn(sessionId: string): boolean {
+    return this.queue.countOf(sessionId) > 0;
   }
 
   /** What the empty prompt box says while prompts of the shown session wait for the connection. */
@@ -78,7 +82,7 @@ export class Resends {
   }
 
   /** Takes note of a run that is about to start. Its prompt takes the place of those that wait in its session. */
-  started({ sessionId }: ChatSessionState, { runId, requestId, prompt }: RunRequest): void {
+  started({ sessionId }: ChatSessionState, { runId, requestId, prompt, unasked }: RunRequest): void {
     const before = this.queue.take(sessionId!);
     if (before) this.log('superseded', [before]);
     this.promise(sessionId!);
@@ -88,6 +92,7 @@ export class Resends {
       sessionId: sessionId!,
       text: prompt,
       typed,
+      loop: unasked?.[0] === 'loop',
       queuedAt: Date.now(),
     };
     this.inFlight.set(runId, { record, again: false, before });
@@ -139,6 +144,8 @@ export class Resends {
   }
 
   private wait(record: ResendRecord, again: boolean): void {
+    const loop = this.queue.inTheWayOf(record);
+    if (loop) this.left(loop.sessionId);
     if (!this.queue.add(record)) {
       this.giveUp('full', [record], 'desktop.win.send.full');
       return;

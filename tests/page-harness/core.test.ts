@@ -197,6 +197,18 @@ test('the first prompt of a goal waits like any other, but belongs into no box',
   expect([await reached(), await written()]).toEqual([[], '']);
 });
 
+test('a goal whose first prompt waits begins also when the user has written something after it', async () => {
+  await showSessions(oru, 'a');
+  await oru.say({ type: 'goal.started', sessionId: 'a', prompt: 'A Goal is now active. Work on it.' });
+  const [first] = await runs();
+  await oru.run(first!.runId, lost);
+  await oru.run((await send('하나 더')).runId, lost);
+  const [again] = await reached();
+  expect(again?.prompt).toBe('하나 더');
+  await oru.run(again!.runId, { kind: 'done', reason: 'success', error: null });
+  expect((await oru.requests()).filter(({ type }) => type === 'goal.resume')).toHaveLength(1);
+});
+
 test('a prompt that waits is in its box when the window opens again, and stays out of other sessions', async () => {
   await showSessions(oru, 'a', 'b');
   await oru.run((await send('하나')).runId, lost);

@@ -52,6 +52,29 @@ test('a command from a phone is carried out in sight, and answered on the phone'
   ]);
 });
 
+test('a phone hears that its prompt waits for the connection', async () => {
+  await oru.say({
+    type: 'remote.input',
+    sessionId: 'a',
+    text: '안녕',
+    unasked: 'phone',
+    view: sessionView('a'),
+  });
+  const [run] = (await oru.requests()).filter(request => request.type === 'run.start');
+  const lost = {
+    kind: 'done',
+    reason: 'error',
+    error: '끊김',
+    unsent: true,
+    errorKind: 'connection',
+  } as const;
+  await oru.run(run!.runId, lost);
+  const heard = (await oru.requests()).flatMap(request =>
+    request.type === 'remote.notice' ? [request] : [],
+  );
+  expect(heard).toMatchObject([{ sessionId: 'a', text: expect.stringContaining('연결되면 자동으로') }]);
+});
+
 test('the user sees that a phone takes part, and how it stands with them', async () => {
   const { page } = oru;
   const badge = page.locator('#status-remote');

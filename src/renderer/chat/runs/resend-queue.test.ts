@@ -20,7 +20,7 @@ test('few wait, and none for ever', () => {
   expect(ids.map(id => queue.add(record(id, id, Number(id))))).toEqual([...Array(5).fill(true), false]);
   const typed = [{ text: 'x', images: [], received: null }];
   expect(queue.inTheWayOf({ ...record('6', '6'), typed })).toBeUndefined();
-  queue.add({ ...queue.take('5')!, loop: true });
+  queue.add({ ...queue.take('5')!, origin: 'loop' });
   expect(queue.inTheWayOf({ ...record('6', '6'), typed })?.requestId).toBe('5');
   expect(queue.inTheWayOf(record('6', '6'))).toBeUndefined();
   expect(queue.expire(600_002).map(({ requestId }) => requestId)).toEqual(['1', '2']);

@@ -1,3 +1,4 @@
+import type { Unasked } from '../../../shared/messages/fields.ts';
 import type { SentPrompt } from '../session-state.ts';
 
 /** A prompt that may have to be sent again. */
@@ -7,8 +8,10 @@ export type ResendRecord = {
   text: string;
   /** What the user has written of it, and of those before it that no service has read either. */
   typed: SentPrompt[];
-  /** A loop gave it, and gives it again. */
-  loop?: boolean;
+  /** The first prompt of a goal stands before it, and no service has read that either. */
+  goal?: boolean;
+  /** Who wrote it, if not the user here: a loop gives it again, and a phone wants to hear. */
+  origin?: Unasked | null;
   /** When it was sent first. */
   queuedAt: number;
 };
@@ -36,7 +39,7 @@ export class ResendQueue {
   /** What has to go so that the record can wait: a loop's prompt, for one that somebody has typed. */
   inTheWayOf({ typed }: ResendRecord): ResendRecord | undefined {
     const isFull = this.records.size >= mostWaiting;
-    return isFull && typed.length > 0 ? this.all.find(({ loop }) => loop) : undefined;
+    return isFull && typed.length > 0 ? this.all.find(({ origin }) => origin === 'loop') : undefined;
   }
 
   /** False when too many sessions wait. */

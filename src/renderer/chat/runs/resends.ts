@@ -92,7 +92,8 @@ export class Resends {
       sessionId: sessionId!,
       text: prompt,
       typed,
-      loop: unasked?.[0] === 'loop',
+      origin: unasked?.[0] ?? null,
+      goal: before !== null && (before.goal === true || goalPromptNotice(before.text) !== null),
       queuedAt: Date.now(),
     };
     this.inFlight.set(runId, { record, again: false, before });
@@ -133,6 +134,10 @@ export class Resends {
     const { again, before } = sent;
     const record = { ...sent.record, typed: [...sent.record.typed, ...typed] };
     if (done.reason === 'interrupted' && before) this.waitAgain(before);
+    // Now its goal can begin as well, as was promised.
+    if (done.reason === 'success' && record.goal) {
+      this.page.request({ type: 'goal.resume', sessionId: record.sessionId });
+    }
     if (done.reason !== 'error') return;
     const isLost = done.errorKind === 'connection' || done.errorKind === 'timeout';
     if (done.unsent) this.wait(record, again);
@@ -151,7 +156,11 @@ export class Resends {
       return;
     }
     this.log(again ? 'requeue' : 'queued', [record]);
-    this.promise(record.sessionId);
+    const { sessionId, origin } = record;
+    this.promise(sessionId);
+    if (origin !== 'phone' || again) return;
+    const words = text('desktop.win.send.queued', this.queue.countOf(sessionId));
+    this.page.request({ type: 'remote.notice', sessionId, text: words });
   }
 
   private waitAgain(record: ResendRecord): void {

@@ -25,6 +25,8 @@ const program =
 const signedOut = '로그인하지 않았습니다. 설정의 계정 탭에서 로그인하세요';
 const other = '모델에게서 답을 받지 못했습니다. 다시 하거나 다른 모델을 고르세요';
 
+export const brokenOffText = 'the answer broke off before its end';
+
 /** What a person reads of a failed call: what to do, and then the words of whoever has failed. */
 export function failedCallText(error: unknown, model: Called): string {
   const message = messageOf(error);
@@ -33,6 +35,10 @@ export function failedCallText(error: unknown, model: Called): string {
   if (!(error instanceof ProviderError) || /^[가-힣]/.test(message)) return message;
   const kind = classifyModelError(error);
   const known = advice[kind] ?? (kind.startsWith('http_') ? refused : other);
-  const said = model.cli || model.wrapper ? program : typeof known === 'function' ? known(model) : known;
-  return `${said} (${message.replace(/^(?:model call|stream) failed: (?:fetch failed \((.+)\)$)?/s, '$1')})`;
+  const cause = message.replace(/^(?:model call|stream) failed: (?:fetch failed \((.+)\)$)?/s, '$1');
+  const isProgram = model.cli || model.wrapper;
+  // Korean comes from here, not from the program, and says what helps.
+  if (isProgram && /[가-힣]/.test(cause)) return cause;
+  const said = isProgram ? program : typeof known === 'function' ? known(model) : known;
+  return cause === brokenOffText ? said : `${said} (${cause})`;
 }

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
+import { brokenOff } from '../runs/patience.ts';
 import { ProviderError, refusedAnswer } from './errors.ts';
 import { failedCallText } from './failed-call.ts';
 import { classifyModelError, isBusy, isPassing, retryDelay } from './failures.ts';
+import type { ModelInfo } from './types.ts';
 
 const http = (status: number, body = '') => new ProviderError(`HTTP ${status}: ${body}`, { status, body });
 const failed = (message: string, cause?: unknown) =>
@@ -105,6 +107,12 @@ test.each([
     /끊겼습니다\. 다시 하세요 \(terminated\)$/,
   ],
   [http(500), own, /다시 하거나 다른 모델을/],
+  [brokenOff([]), own, /끊겼습니다. 다시 하세요$/],
+  [
+    failed('claude CLI에 로그인되어 있지 않습니다. 켜세요'),
+    { own: false, cli: {} as ModelInfo['cli'] },
+    /^claude CLI에 로그인.*켜세요$/,
+  ],
   [new ProviderError('모델이 거절했습니다: no', { status: 200 }), own, /^모델이 거절했습니다: no$/],
 ])('users read what to do about %s', (error, model, text) => {
   expect(failedCallText(error, model)).toMatch(text);

@@ -197,7 +197,8 @@ export const englishCatalogue: { readonly [key in TextKey]: string } = {
   'desktop.permission.webfetchPrivate':
     'This connects to a private or internal address (this computer or the company network). What it fetches goes to the model, and a prompt injection could use it to leak internal information. Allow only addresses you have checked yourself. The default is to deny',
 
-  'desktop.win.send.queued': 'Waiting ({n}) — will be sent once, automatically, when connected',
+  'desktop.win.send.queued':
+    'Waiting ({n}) — will be sent once, automatically, when connected within 10 minutes',
   'desktop.win.send.uncertain':
     'The connection broke before an answer came, so it is unknown whether the server got the message. It will not be sent again automatically; check the conversation and send it again if needed.',
   'desktop.win.send.expired':

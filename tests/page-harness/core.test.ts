@@ -153,6 +153,12 @@ test.each<[string, () => Promise<void>]>([
     },
   ],
   [
+    'its model is gone',
+    async () => {
+      await oru.say(models(model('other')));
+    },
+  ],
+  [
     'the session is closed',
     async () => {
       await oru.say({ type: 'session.closed', sessionId: 'a' }, shown(sessionView('a')));

@@ -129,7 +129,7 @@ export class SessionChoices {
   }
 
   /** The account's models are not known at the moment, whatever the list says. */
-  private get accountAway(): boolean {
+  get accountAway(): boolean {
     return !this.signedIn || this.page.facts.account.value?.modelsUnreachable === true;
   }
 

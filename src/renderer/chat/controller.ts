@@ -145,6 +145,8 @@ export class ChatController {
       'session.mode': output => choices.modeChanged(output),
       'settings.view': ({ view }) => this.followSettings(view),
       'models.rows': output => {
+        const ids = output.models.map(({ id }) => id);
+        if (ids.length > 0 && !choices.accountAway) this.resends.offered(ids);
         choices.offer(output);
         sessions.changed();
       },

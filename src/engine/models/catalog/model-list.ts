@@ -62,6 +62,8 @@ export class ModelList {
   /** Whether the server answers that a run with this model would need. */
   async reaches(id: string | null): Promise<boolean> {
     const model = pickModel(this.models.settings(null).settings, id);
+    // What was written for one that is gone is not for another.
+    if (id && model?.id !== id) return false;
     return model !== null && reaches(model, this.userAgent, this.deps.modelFetch);
   }
 

@@ -118,6 +118,14 @@ export class Resends {
     this.giveUp('cleared', this.queue.all, 'desktop.win.send.dropped');
   }
 
+  /** What was written for a model that is gone goes to no other one by itself. */
+  offered(models: readonly string[]): void {
+    for (const record of this.queue.all) {
+      const model = this.modelOf(record);
+      if (model && !models.includes(model)) this.left(record.sessionId);
+    }
+  }
+
   /** Nothing is sent there by itself any more: the session was closed, or its conversation goes on in another. */
   left(sessionId: string, next?: string): void {
     const record = this.queue.take(sessionId);

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { ended, followRestart } from '../practice/application.ts';
 import {
   newSession,
   type OpenApplication,
@@ -34,10 +35,23 @@ test('a folder, a prompt, an answer that streams and ends, and nothing left afte
   await expect.poll(() => stillRunning(pids), { timeout: 3_000 }).toEqual([]);
 });
 
-test('an engine that dies is shown as stopped', async () => {
-  await app.page.locator('#status-engine', { hasText: '엔진: 준비됨' }).waitFor();
+test('when the engine dies, the application starts again at a press, with what was written', async () => {
+  const { page, host } = app;
+  await newSession(app, 'web-shop');
+  await page.fill('#prompt', '아직 다 못 쓴 글');
   process.kill(app.pids('oru-engine')[0]!, 'SIGKILL');
-  await app.page.locator('#status-engine', { hasText: '엔진: 멈춤' }).waitFor();
+  await page.locator('#status-engine', { hasText: '엔진: 멈춤' }).waitFor();
+  const restarts = followRestart(host);
+  // The window may be gone before it has answered for the click.
+  await page
+    .getByRole('button', { name: '다시 시작' })
+    .click()
+    .catch(() => {});
+  await ended(host);
+  expect(restarts()).toBe(true);
+  app = await app.reopen();
+  await app.page.locator('#chat-folder', { hasText: 'web-shop' }).waitFor();
+  await expect.poll(() => app.page.inputValue('#prompt')).toBe('아직 다 못 쓴 글');
 });
 
 test('an engine that hangs keeps nobody from quitting', async () => {

@@ -45,9 +45,12 @@ export function applicationCommands({
           showAlert(slashCommandTexts.restartBusy);
           break;
         }
-        keepForRestart();
         showAlert(slashCommandTexts.restarting);
-        oru.update.restart();
+        // The box may still hold the command, which is no draft.
+        queueMicrotask(() => {
+          keepForRestart();
+          oru.update.restart();
+        });
         break;
       case 'quit':
         window.close();

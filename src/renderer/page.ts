@@ -4,6 +4,7 @@ import { showAccount } from './account/account-section.ts';
 import { signOutButton } from './account/sign-out.ts';
 import { applicationCommands } from './application-commands.ts';
 import { BugReports } from './bugs/bug-reports.ts';
+import { type WorkRow, workRows } from './chat/composer/work-rows.ts';
 import { ChatController } from './chat/controller.ts';
 import { followShownSession } from './chat/head.ts';
 import { sessionDialogs } from './dialogs/dialogs.ts';
@@ -74,6 +75,7 @@ function startPage(): void {
       chat.drafts.save();
     },
   });
+  offerRestart(facts, () => application({ kind: 'restart' }));
   const projects = newProjects(request, facts, (...notice) => chat.notices.tell(...notice));
   const dispatch = new DispatchPanel(request, facts, () => focusChat());
   const bugReports = new BugReports({ ask: dispatch.ask, captureWindow: oru.captureWindow });
@@ -189,6 +191,18 @@ function startPage(): void {
     request({ type: 'settings.get', cwd: null });
   });
   oru.engine.onState(({ kind }) => facts.engine.set(kind));
+}
+
+/** Without its engine the window can do nothing else. */
+function offerRestart({ engine }: PageFacts, restart: () => void): void {
+  const show = workRows('엔진');
+  const row: WorkRow = {
+    id: 'stopped',
+    icon: 'alert',
+    text: '엔진이 멈췄습니다. 쓰던 글은 다시 시작해도 남습니다.',
+    button: { text: '다시 시작', help: 'oru를 끝내고 다시 엽니다', action: restart },
+  };
+  engine.follow(state => show(state === 'stopped' ? [row] : []));
 }
 
 const engineLooks: { [K in EngineState['kind']]: { text: string; dot: string } } = {

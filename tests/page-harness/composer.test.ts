@@ -252,7 +252,7 @@ test('dropped files are named, images attached, and what lies elsewhere is told 
     document.getElementById('prompt')!.dispatchEvent(event);
   }, cwd);
   await page.locator('#messages', { hasText: '작업 폴더 밖 파일은 붙일 수 없습니다: c.md' }).waitFor();
-  expect(await written()).toBe('@a\\ b.md ');
+  expect(await written()).toBe('[Image #1] @a\\ b.md ');
   const [attach] = await asked('image.attach');
   expect(attach).toMatchObject({ path: `${cwd}/shot.png`, sessionId: 'a' });
   // Its answer finds another session: the image waits with its own.
@@ -268,7 +268,62 @@ test('dropped files are named, images attached, and what lies elsewhere is told 
   });
   expect(await page.locator('.image-chip').count()).toBe(0);
   await oru.say(shown(sessionView('a')));
-  await page.locator('.image-chip', { hasText: 'shot.png' }).waitFor();
+  await page.locator('.image-chip', { hasText: 'shot.png · 1x1' }).waitFor();
+});
+
+test('a message waits for its pictures, and goes out once, with them, where it was written', async () => {
+  const { page } = oru;
+  const image = { mediaType: 'image/png', data: 'AAAA', width: 1, height: 1 } as const;
+  const photos = ['/photos/1.jpg', '/photos/2.jpg'];
+  const send = async () => {
+    await page.fill('#prompt', '');
+    for (const path of photos) await paste(path);
+    await page.keyboard.type(' 봐 줘');
+    expect(await page.locator('.image-chip').allInnerTexts()).toEqual([
+      expect.stringContaining('1.jpg · 준비 중'),
+      expect.stringContaining('2.jpg · 준비 중'),
+    ]);
+    for (const key of ['Enter', 'x', 'Enter']) await page.keyboard.press(key);
+    const requests = await asked('image.attach', 'run.start');
+    expect(requests).toMatchObject(photos.map(path => ({ type: 'image.attach', path })));
+    return requests.map(request => (request as PageRequest<'image.attach'>).requestId);
+  };
+  const tell = (requestId: string | undefined, data: string | null) =>
+    oru.say({
+      type: 'image.attached',
+      ...{ requestId: requestId!, name: 'x.jpg', denied: false },
+      ...(data ? { image: { ...image, data }, error: null } : { image: null, error: 'broken' }),
+    });
+  const sent = { sessionId: 'a', images: [{ data: 'AAAA' }, { data: 'BBBB' }] };
+
+  // The second is ready first.
+  const [first, second] = await send();
+  await tell(second, 'BBBB');
+  expect(await asked('run.start')).toEqual([]);
+  await tell(first, 'AAAA');
+  const [run, ...others] = await asked('run.start');
+  expect([run, others]).toMatchObject([{ ...sent, prompt: expect.stringContaining('봐 줘') }, []]);
+  expect([await written(), await page.locator('.image-chip').count()]).toEqual(['', 0]);
+  await oru.run(run!.runId, { kind: 'done', reason: 'success', error: null });
+
+  // One that fails leaves the rest to the user.
+  const [broken, sound] = await send();
+  await tell(broken, null);
+  await tell(sound, 'BBBB');
+  expect([await written(), await asked('run.start')]).toEqual(['[Image #2] 봐 줘', []]);
+  expect(await page.locator('.msg.error').last().innerText()).toContain('이미지를 붙이지 못했습니다');
+  await page.locator('.image-chip button').click();
+
+  // He has gone to another session, where he writes on.
+  const [third, fourth] = await send();
+  await oru.say(shown(sessionView('b')));
+  await page.keyboard.type('다른 일');
+  await tell(third, 'AAAA');
+  await tell(fourth, 'BBBB');
+  expect(await asked('run.start')).toMatchObject([{ ...sent, hidden: true }]);
+  expect(await written()).toBe('다른 일');
+  await oru.say(shown(sessionView('a')));
+  expect(await written()).toBe('');
 });
 
 test('what was written outlives the window', async () => {
@@ -331,6 +386,12 @@ test('images that are still read when their session is left leave those of the n
 
 test('a pasted name without a file is a text, also when a dialog has the focus by then', async () => {
   const { page } = oru;
+  await page.fill('#prompt', '이름은 ');
+  await paste('logo.png');
+  await page.keyboard.type('!');
+  await tellImage(false);
+  await page.keyboard.type('!');
+  expect(await written()).toBe('이름은 logo.png!!');
   await page.fill('#prompt', '이름은 ');
   await paste('logo.png');
   await page.keyboard.press('Control+,');

@@ -129,12 +129,13 @@ test('a compaction is stopped without an error, and takes nobody out of another 
   expect(await row().innerText()).toBe('');
 
   // One that fails is told where it was asked for.
-  await compact('');
+  await compact('keep the names');
   await oru.say(shown(sessionView('b')));
   await continued(null, '압축하지 못했습니다');
   expect(await page.locator('.msg.error').count()).toBe(0);
   await oru.say(shown(sessionView('a')));
   expect(await page.locator('.msg.error').innerText()).toBe('압축하지 못했습니다');
+  expect(await page.inputValue('#prompt')).toBe('/compact keep the names');
 
   expect(await compact('')).toMatchObject([{ directive: null }]);
   await oru.say(shown(sessionView('b')));

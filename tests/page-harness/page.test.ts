@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { visionRefusalText } from '../../src/shared/images.ts';
+import type { DesktopApi } from '../../src/shared/messages/desktop-api.ts';
 import type { PageOutput } from '../../src/shared/messages/engine-outputs.ts';
 import type { RunEvent } from '../../src/shared/messages/run-events.ts';
 import type { ViewItem } from '../../src/shared/messages/views.ts';
@@ -51,6 +52,19 @@ async function send(text: string): Promise<string> {
     mode: 'default',
   });
   return request!.type === 'run.start' ? request!.runId : '';
+}
+
+/** What is kept of what was written when the application is told to start again: the page may end with that. */
+async function keptAtRestart(restart: () => Promise<void>): Promise<string> {
+  const { page } = oru;
+  await page.evaluate(() => {
+    const { update } = (window as unknown as { oru: DesktopApi }).oru;
+    update.restart = () => {
+      document.body.dataset.kept = localStorage.getItem('oru.kept-texts') ?? '';
+    };
+  });
+  await restart();
+  return (await page.locator('body[data-kept]').getAttribute('data-kept')) ?? '';
 }
 
 const transcript = () => oru.page.locator('.transcript').innerText();
@@ -567,6 +581,15 @@ test('an engine that stops ends the run and gives back what waited in it', async
   await page.press('#prompt', 'Enter');
   expect(await page.inputValue('#prompt')).toBe('다음 일');
   expect(await asked()).toEqual([]);
+  const kept = await keptAtRestart(() => page.getByRole('button', { name: '다시 시작' }).click());
+  expect(JSON.parse(kept)).toEqual({ a: ['다음 일'] });
+  await oru.close();
+});
+
+test('the command that restarts is no draft', async () => {
+  const { page } = await openWith('a');
+  await page.fill('#prompt', '/restart');
+  expect(await keptAtRestart(() => page.press('#prompt', 'Enter'))).toBe('');
   await oru.close();
 });
 

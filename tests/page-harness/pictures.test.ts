@@ -50,7 +50,7 @@ test.each<[keyof typeof pictures, string, number, number]>([
     const event = new ClipboardEvent('paste', { clipboardData, cancelable: true });
     document.getElementById('prompt').dispatchEvent(event);
   })()`);
-  await page.locator('.image-chip').waitFor();
+  await page.locator('.image-chip img').waitFor();
   // Not by the page itself, whose keys would wait for it.
   expect(page.workers()).toHaveLength(1);
   await page.press('#prompt', 'Enter');

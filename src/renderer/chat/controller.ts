@@ -119,6 +119,7 @@ export class ChatController {
         this.notices.move(from, to);
         this.resends.left(from, to);
       },
+      giveBack: (sessionId, text) => drafts.giveBack(sessionId, { text, images: [] }),
       tell: (...notice) => this.notices.tell(...notice),
     });
     const { conversation } = this;

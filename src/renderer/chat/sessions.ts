@@ -15,8 +15,8 @@ export class ChatSessions {
   private readonly facts: PageFacts;
   private current: ChatSessionState;
   private readonly followers: (() => void)[] = [];
-  /** Whether the state of a session stays although no run goes on there. */
-  keeps: (sessionId: string) => boolean = () => false;
+  /** Each says whether the state of a session stays although no run goes on there. */
+  readonly keepers: ((sessionId: string) => boolean)[] = [];
 
   constructor(facts: PageFacts, first: ChatSessionState) {
     this.facts = facts;
@@ -94,7 +94,7 @@ export class ChatSessions {
   }
 
   private isUsed({ runId, sessionId }: ChatSessionState): boolean {
-    return runId !== null || (sessionId !== null && this.keeps(sessionId));
+    return runId !== null || (sessionId !== null && this.keepers.some(keeps => keeps(sessionId)));
   }
 
   private tellActivity(): void {

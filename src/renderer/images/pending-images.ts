@@ -1,7 +1,10 @@
 import type { AttachedImage } from '../../shared/messages/fields.ts';
 
-/** An image that waits in the prompt box, where its mark stands for it. */
-export type PendingImage = { n: number; name: string; image: AttachedImage };
+/** An image that waits in the prompt box, where its mark stands for it; null until it is prepared. */
+export type PendingImage = { n: number; name: string; image: AttachedImage | null };
+export type PreparedImage = PendingImage & { image: AttachedImage };
+
+export const isPrepared = (pending: PendingImage): pending is PreparedImage => pending.image !== null;
 
 export const imageMark = (n: number) => `[Image #${n}]`;
 
@@ -17,7 +20,7 @@ export class PendingImages {
     return this.items;
   }
 
-  add(name: string, image: AttachedImage): PendingImage {
+  add(name: string, image: AttachedImage | null): PendingImage {
     const item = { n: this.next, name, image };
     this.next += 1;
     this.items.push(item);
@@ -35,11 +38,19 @@ export class PendingImages {
     return this.items.filter(({ n }) => numbers.has(n));
   }
 
-  /** Takes images back with the text that names them, and gives that text with their new marks. */
+  /**
+   * Takes images back with the text that names them, and gives that text with their new marks. They stay the same
+   * objects: one may still be prepared.
+   */
   takeBack(text: string, images: readonly PendingImage[]): string {
-    const renamed = new Map(
-      images.map(({ n, name, image }) => [imageMark(n), imageMark(this.add(name, image).n)]),
-    );
+    const renamed = new Map<string, string>();
+    for (const item of images) {
+      const before = imageMark(item.n);
+      item.n = this.next;
+      this.next += 1;
+      this.items.push(item);
+      renamed.set(before, imageMark(item.n));
+    }
     return text.replace(/\[Image #\d{1,3}\]/g, mark => renamed.get(mark) ?? mark);
   }
 

@@ -17,6 +17,7 @@ export const imageKinds = (images: readonly Pick<AttachedImage, 'mediaType'>[]) 
   [...new Set(images.map(({ mediaType }) => mediaType.replace('image/', '')))].join(', ');
 
 export function pendingImageLabel({ n, name, image }: PendingImage): string {
+  if (!image) return `${imageMark(n)} ${name} · 준비 중`;
   const { width, height, data } = image;
   return `${imageMark(n)} ${name} · ${width}x${height} · ${sizeLabel(decodedLength(data))}`;
 }

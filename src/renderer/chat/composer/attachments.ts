@@ -27,8 +27,12 @@ export type AttachPlace = { sessionId: string; folder: string };
 export type BoxKeeper = {
   /** Where the message in the box goes; null while it cannot go anywhere. */
   readonly place: AttachPlace | null;
+  /** The sessions whose message goes out as soon as its images are prepared. */
+  readonly held: Set<string>;
   /** Keeps for a session that the user has left meanwhile what belongs into its box. */
   keepFor(sessionId: string, message: SentMessage): void;
+  /** An image that belongs into such a box does not come: a text takes the place of its mark. */
+  replaceKept(image: PendingImage, text: string): void;
   /** Says in the conversation of a session what went wrong: now, or when it is shown again. */
   tell(sessionId: string, text: string): void;
 };
@@ -44,6 +48,8 @@ export type AttachmentsPage = {
 
 type Asked = {
   sessionId: string;
+  /** Its mark stands in the message already. */
+  pending?: PendingImage;
   done?: (image: PendingImage | null) => void;
   /** The text that named the image. Without such a file it is a text like any other. */
   pasted?: string;
@@ -56,6 +62,9 @@ export class Attachments {
   private readonly strip: ImageStrip;
   private readonly button = requireElement<HTMLButtonElement>('attach-image');
   private readonly asked = new Map<string, Asked>();
+  private readonly preparing = new Set<PendingImage>();
+  /** Each looks whether what it waits for is prepared. */
+  private readonly waits = new Set<() => void>();
 
   constructor(page: AttachmentsPage) {
     this.page = page;
@@ -63,15 +72,17 @@ export class Attachments {
     this.strip = new ImageStrip(({ n }) => composer.changeText(text => this.drop(imageMark(n), text)));
     requireElement('prompt').addEventListener('paste', event => this.onPaste(event));
     takeDrops(requireElement('composer-pane'), {
-      usable: () => page.drafts.place !== null,
+      usable: () => this.place !== null,
       drop: files => void this.addFiles(files),
     });
     this.button.append(iconElement('paperclip', 18));
     this.button.addEventListener('click', () => void this.choose());
   }
 
-  enable(on: boolean): void {
+  /** `held`: the message goes out as soon as its images are prepared. */
+  enable(on: boolean, held: boolean): void {
     this.button.disabled = !on;
+    this.strip.hold(held);
   }
 
   /** The images whose marks stand in the text. */
@@ -79,13 +90,28 @@ export class Attachments {
     return this.pending.sent(text);
   }
 
+  /** Settles when none of them is being prepared any more. */
+  prepared(images: readonly PendingImage[]): Promise<void> {
+    return new Promise(done => {
+      const look = () => {
+        if (images.some(image => this.preparing.has(image))) return;
+        this.waits.delete(look);
+        done();
+      };
+      this.waits.add(look);
+      look();
+    });
+  }
+
   isMark = (token: string): boolean => this.pending.all.some(({ n }) => imageMark(n) === token);
 
   /** Takes an image away, and gives the text without its mark. */
   drop = (mark: string, text: string): string => {
     const image = this.pending.all.find(({ n }) => imageMark(n) === mark);
-    if (image) this.pending.remove(image.n);
-    this.strip.show(this.pending.all);
+    if (image) {
+      this.pending.remove(image.n);
+      this.ended(image);
+    }
     return text.replaceAll(mark, '');
   };
 
@@ -116,32 +142,34 @@ export class Attachments {
   attached({ requestId, name, image, error, denied }: PageOutput<'image.attached'>): void {
     const asked = this.asked.get(requestId);
     this.asked.delete(requestId);
-    if (!asked) return;
-    const { sessionId, done, pasted } = asked;
-    if (pasted && error === 'notFound') {
-      if (this.isAt(sessionId)) this.paste(pasted);
-      else this.page.drafts.keepFor(sessionId, { text: pasted, images: [] });
+    // The user may have taken it away meanwhile.
+    if (!asked || (asked.pending && !this.preparing.has(asked.pending))) return;
+    const { sessionId, pending, done, pasted } = asked;
+    if (pending && pasted && error === 'notFound') {
+      this.lose(pending, this.page.pastes.add(pasted));
       return;
     }
     if (denied) this.page.drafts.tell(sessionId, imageAttachTexts.denied(name));
     else if (!image) this.fail(sessionId, name, error ?? 'broken');
-    if (!done) {
-      if (image) this.add(sessionId, name, image);
-    } else if (image && this.isAt(sessionId)) {
-      done(this.pending.add(name, image));
+    if (pending) this.finish(sessionId, pending, image, name);
+    else if (image && this.isAt(sessionId)) {
+      done?.(this.pending.add(name, image));
       this.strip.show(this.pending.all);
-    } else done(null);
+    } else done?.(null);
   }
 
   /** Nobody answers any more. */
   engineStopped(): void {
-    for (const { done } of this.asked.values()) done?.(null);
+    for (const { pending, pasted = '', done } of this.asked.values()) {
+      if (pending) this.lose(pending, pasted);
+      done?.(null);
+    }
     this.asked.clear();
   }
 
   private onPaste(event: ClipboardEvent): void {
     const { clipboardData } = event;
-    const place = this.page.drafts.place;
+    const { place } = this;
     if (!clipboardData || !place) return;
     const images = [...clipboardData.files].filter(isImageFile);
     const text = clipboardData.getData('text/plain');
@@ -149,38 +177,47 @@ export class Attachments {
     event.preventDefault();
     const path = images.length > 0 ? null : imagePathFromText(text);
     if (images.length > 0) void this.addFiles(images, pastedName);
-    else if (path) this.ask(place, path, { pasted: text });
-    else this.paste(text);
+    else if (path) this.ask(place, path, { pending: this.expect(nameOf(path)), pasted: text });
+    else this.page.composer.insert(this.page.pastes.add(text));
   }
 
-  private paste(text: string): void {
-    this.page.composer.insert(this.page.pastes.add(text));
+  /** Where something can be added to the message now. One that is on its way is not changed. */
+  private get place(): AttachPlace | null {
+    return this.page.composer.locked ? null : this.page.drafts.place;
   }
 
   /** Images go with the message, other files are named in it. `unnamed` is for those that only the clipboard has. */
   private async addFiles(files: readonly File[], unnamed?: string): Promise<void> {
-    const place = this.page.drafts.place;
+    const { place } = this;
     if (!place) return;
+    // Before anything else is waited for: the message must not go without them.
+    const images = new Map(
+      files.filter(isImageFile).map(file => [file, this.expect(unnamed ?? nameOf(file.name))]),
+    );
     const paths = await Promise.all(files.map(file => this.page.images.pathOf(file)));
     const others: string[] = [];
     for (const [at, file] of files.entries()) {
       const path = paths[at]!;
-      if (path) isImageFile(file) ? this.ask(place, path) : others.push(path);
-      else if (isImageFile(file)) await this.addContent(place.sessionId, file, unnamed ?? file.name);
-      else this.fail(place.sessionId, file.name, 'notImage');
+      const pending = images.get(file);
+      if (path && pending) {
+        images.delete(file);
+        this.ask(place, path, { pending });
+      } else if (path) others.push(path);
+      else if (!pending) this.fail(place.sessionId, file.name, 'notImage');
     }
     await this.nameFiles(place, others);
+    for (const [file, pending] of images) await this.prepare(place.sessionId, file, pending);
   }
 
   /** Lets the user choose files of the session's folder. */
   private async choose(): Promise<void> {
-    const place = this.page.drafts.place;
+    const { place } = this;
     if (!place) return;
     const paths = await this.page.images.pick(place.folder);
     // He may have gone elsewhere meanwhile.
-    if (!this.isAt(place.sessionId)) return;
+    if (this.place?.sessionId !== place.sessionId) return;
     const images = paths.filter(path => /\.(?:png|jpe?g|gif|webp)$/i.test(path));
-    for (const path of images) this.ask(place, path);
+    for (const path of images) this.ask(place, path, { pending: this.expect(nameOf(path)) });
     await this.nameFiles(
       place,
       paths.filter(path => !images.includes(path)),
@@ -191,7 +228,7 @@ export class Attachments {
     return this.page.drafts.place?.sessionId === sessionId;
   }
 
-  private ask({ sessionId, folder }: AttachPlace, path: string, then: Omit<Asked, 'sessionId'> = {}): void {
+  private ask({ sessionId, folder }: AttachPlace, path: string, then: Omit<Asked, 'sessionId'>): void {
     const requestId = newId();
     this.asked.set(requestId, { sessionId, ...then });
     const request = { type: 'image.attach', requestId, sessionId, cwd: folder, path } as const;
@@ -211,33 +248,70 @@ export class Attachments {
     if (named && this.isAt(sessionId))
       this.page.composer.insert(appendMention(named, this.page.composer.textBefore));
     else if (named) this.page.drafts.keepFor(sessionId, { text: named, images: [] });
-    const left = paths.filter((_, at) => mentions[at] === null).map(path => path.split(/[\\/]/).at(-1)!);
+    const left = paths.filter((_, at) => mentions[at] === null).map(nameOf);
     if (left.length > 0) this.page.drafts.tell(sessionId, outsideFolderText(left));
   }
 
-  private async addContent(sessionId: string, file: File, name: string): Promise<void> {
-    if (file.size > maxImageFileBytes) return this.fail(sessionId, name, 'tooBig');
+  private async prepare(sessionId: string, file: File, pending: PendingImage): Promise<void> {
+    let image: AttachedImage | null = null;
+    if (!this.preparing.has(pending)) return;
     try {
+      if (file.size > maxImageFileBytes) throw new ImagePrepError('tooBig');
       const bytes = new Uint8Array(await file.arrayBuffer());
-      this.add(sessionId, name, await prepared({ bytes, for: 'model' }));
+      image = await prepared({ bytes, for: 'model' });
     } catch (error) {
-      this.fail(sessionId, name, error instanceof ImagePrepError ? error.problem : 'broken');
+      if (!this.preparing.has(pending)) return;
+      this.fail(sessionId, pending.name, error instanceof ImagePrepError ? error.problem : 'broken');
     }
+    this.finish(sessionId, pending, image);
   }
 
-  private add(sessionId: string, name: string, image: AttachedImage): void {
-    if (!this.isAt(sessionId)) {
-      this.page.drafts.keepFor(sessionId, { text: imageMark(1), images: [{ n: 1, name, image }] });
+  /** Its mark stands in the text from now on, whatever is written until it is prepared. */
+  private expect(name: string): PendingImage {
+    const pending = this.pending.add(name, null);
+    this.preparing.add(pending);
+    this.page.composer.insert(imageMark(pending.n));
+    this.strip.show(this.pending.all);
+    return pending;
+  }
+
+  private finish(
+    sessionId: string,
+    pending: PendingImage,
+    image: AttachedImage | null,
+    name = pending.name,
+  ): void {
+    if (image) {
+      Object.assign(pending, { image, name });
+      this.ended(pending);
       return;
     }
-    this.page.composer.insert(imageMark(this.pending.add(name, image).n));
+    // The user decides whether the message goes without it.
+    this.page.drafts.held.delete(sessionId);
+    this.lose(pending, '');
+  }
+
+  /** A text stands where it was to come. */
+  private lose(pending: PendingImage, text: string): void {
+    if (this.pending.all.includes(pending)) {
+      this.page.composer.replace(imageMark(pending.n), text);
+      this.pending.remove(pending.n);
+    } else this.page.drafts.replaceKept(pending, text);
+    this.ended(pending);
+  }
+
+  private ended(image: PendingImage): void {
+    this.preparing.delete(image);
     this.strip.show(this.pending.all);
+    for (const look of this.waits) look();
   }
 
   private fail(sessionId: string, name: string, problem: ImageErrorCode): void {
     this.page.drafts.tell(sessionId, imageAttachTexts.failed(name, koreanImageErrorTexts[problem]));
   }
 }
+
+const nameOf = (path: string) => path.split(/[\\/]/).at(-1)!;
 
 const isImageFile = ({ type, name }: File) =>
   type.startsWith('image/') || /\.(?:png|jpe?g|gif|webp)$/i.test(name);

@@ -101,6 +101,11 @@ export class Composer {
     return this.box.value;
   }
 
+  /** The message is on its way, or cannot go anywhere. */
+  get locked(): boolean {
+    return this.box.readOnly;
+  }
+
   get textBefore(): string {
     return this.box.value.slice(0, this.box.selectionStart);
   }
@@ -125,12 +130,30 @@ export class Composer {
   insert(text: string): void {
     this.box.focus();
     // Only this way of inserting can be undone with Ctrl+Z. It inserts wherever the focus is.
-    if (document.activeElement === this.box) document.execCommand('insertText', false, text);
+    if (document.activeElement === this.box && !this.locked) document.execCommand('insertText', false, text);
     else {
-      // A dialog keeps the focus.
+      // A dialog keeps the focus, or the message waits for its images.
       this.box.setRangeText(text, this.box.selectionStart, this.box.selectionEnd, 'end');
       this.before = this.box.value;
     }
+  }
+
+  /** Puts a text in the place of another, wherever the user is writing now. */
+  replace(part: string, text: string): void {
+    const { box } = this;
+    const at = box.value.indexOf(part);
+    if (at < 0) return;
+    const end = at + part.length;
+    if (document.activeElement === box && !this.locked) {
+      // What has been typed can still be undone.
+      const [from, to] = [box.selectionStart, box.selectionEnd].map(caret =>
+        caret <= at ? caret : Math.max(caret, end) - part.length + text.length,
+      );
+      box.setSelectionRange(at, end);
+      document.execCommand(text ? 'insertText' : 'delete', false, text);
+      box.setSelectionRange(from!, to!);
+    } else box.setRangeText(text, at, end, 'preserve');
+    this.before = box.value;
   }
 
   changeText(change: (text: string) => string): void {
@@ -150,7 +173,8 @@ export class Composer {
     this.actions.changed();
   }
 
-  private hand(way: SendWay): void {
+  /** Gives the text away, as Enter does. */
+  hand(way: SendWay): void {
     if (this.actions.send(this.box.value, way)) this.setText('');
   }
 

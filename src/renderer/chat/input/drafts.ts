@@ -31,6 +31,7 @@ export class Drafts implements BoxKeeper {
   readonly outputs: OutputHandlers<'history.entries' | 'mentions.paths' | 'image.attached'>;
   readonly composer: Composer;
   readonly attachments: Attachments;
+  readonly held = new Set<string>();
   private readonly page: DraftsPage;
   private readonly menus: ComposerMenus;
   private readonly pastes = new PasteTokens();
@@ -73,11 +74,13 @@ export class Drafts implements BoxKeeper {
       'mentions.paths': output => this.menus.takePaths(output),
       'image.attached': output => this.attachments.attached(output),
     };
+    sessions.keepers.push(id => this.held.has(id));
     facts.sessions.follow(list => {
       if (list) this.kept.listed(list.map(({ id }) => id));
     });
     facts.engine.follow(state => {
       if (state !== 'stopped') return;
+      this.held.clear();
       this.menus.engineStopped();
       this.attachments.engineStopped();
     });
@@ -87,9 +90,10 @@ export class Drafts implements BoxKeeper {
 
   /** Brings the prompt box and what waits above it in line with the shown session. */
   refresh(state: Omit<ComposerState, 'running'>): void {
-    const { runId, queued } = this.page.sessions.shown;
+    const { runId, queued, sessionId } = this.page.sessions.shown;
     this.composer.refresh({ ...state, running: runId !== null });
-    this.attachments.enable(sendingObstacle(this.page) === null);
+    const isHeld = this.held.has(sessionId ?? '');
+    this.attachments.enable(sendingObstacle(this.page) === null && !state.sending, isHeld);
     this.queue.show(queued);
   }
 
@@ -135,28 +139,45 @@ export class Drafts implements BoxKeeper {
 
   /** No view comes of a session that was closed while it was read. */
   closed(sessionId: string): void {
+    this.held.delete(sessionId);
     if (this.coming.includes(sessionId)) this.settle();
   }
 
   /** The user has had a session deleted: what he was writing there goes with it. */
   deleted(sessionId: string): void {
+    this.held.delete(sessionId);
     this.kept.deleted(sessionId);
   }
 
   /** The shown session takes over from another. */
   tookOver(from: string, to: string): void {
+    this.held.delete(from);
     this.kept.move(from, to);
     this.takeUp();
   }
 
   /** Puts a message back into the box of its session, or keeps it until that box is there. */
   giveBack(sessionId: string, message: ReturnedMessage): void {
+    // It would go out with what the user has sent.
+    this.held.delete(sessionId);
     if (sessionId === this.page.sessions.openId && !this.awaited) this.putBack(message);
     else this.kept.add(sessionId, message, 'front');
   }
 
   keepFor(sessionId: string, message: SentMessage): void {
     this.kept.add(sessionId, message, 'back');
+  }
+
+  replaceKept(image: PendingImage, text: string): void {
+    this.kept.replaceMark(image, text);
+  }
+
+  /** The message that the user has left in a session; null when more than that is kept for its box. */
+  takeLeft(sessionId: string): SentMessage | null {
+    const messages = this.kept.take(sessionId);
+    if (messages.length === 1) return messages[0]!;
+    for (const message of messages) this.kept.add(sessionId, message, 'back');
+    return null;
   }
 
   /** `redrawn`: the conversation is about to be drawn anew, and what is said in it now would go with the old one. */

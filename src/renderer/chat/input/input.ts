@@ -50,12 +50,11 @@ export class ChatInput {
     if (drafts.awaited || this.messages.busy) return false;
     // What comes of it must be seen, but who reads while a run goes on is left in peace.
     if (!sessions.shown.runId) view.jump();
-    if (way === 'now') return this.messages.sendNow(text);
-    if (way === 'plain') return this.messages.send(text);
-    const taken = this.command(drafts.whole(text).trim());
-    if (taken === null) return this.messages.send(text);
+    const taken = way === 'typed' ? this.command(drafts.whole(text).trim()) : null;
     if (taken) drafts.record(text);
-    return taken;
+    if (taken !== null) return taken;
+    if (this.messages.holds(text, way)) return false;
+    return way === 'now' ? this.messages.sendNow(text) : this.messages.send(text);
   }
 
   /**
@@ -88,8 +87,8 @@ export class ChatInput {
   /** Null: the text is neither a command nor a line for the shell. */
   private command(text: string, unasked = false): boolean | null {
     const say = (words: string) => this.loops.say(words);
-    const ask = (prompt: string) => this.ask(prompt, unasked);
-    return this.commands.run(text, { say, ask }) ?? this.shellLines.take(this.page.sessions.shown, text);
+    const by = { say, ask: (prompt: string) => this.ask(prompt, unasked), typed: !unasked };
+    return this.commands.run(text, by) ?? this.shellLines.take(this.page.sessions.shown, text);
   }
 
   /** Gives the model a prompt that was not typed as it is. */
@@ -108,7 +107,8 @@ export class ChatInput {
   isBusy(state: ChatSessionState): boolean {
     const { sessions, conversation } = this.page;
     const { sessionId } = state;
-    const isSending = state === sessions.shown && this.messages.busy;
+    const isSending =
+      (state === sessions.shown && this.messages.busy) || this.page.drafts.held.has(sessionId ?? '');
     return isSending || conversation.busy.value === sessionId || this.shellLines.busyIn(sessionId);
   }
 

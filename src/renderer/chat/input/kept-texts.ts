@@ -1,4 +1,5 @@
 import { isRecord } from '../../../shared/checks.ts';
+import { imageMark, type PendingImage } from '../../images/pending-images.ts';
 import type { ReturnedMessage } from '../session-state.ts';
 
 const storageKey = 'oru.kept-texts';
@@ -33,6 +34,14 @@ export class KeptTexts {
     const messages = this.kept.get(sessionId) ?? [];
     this.kept.delete(sessionId);
     return messages;
+  }
+
+  replaceMark(image: PendingImage, text: string): void {
+    for (const message of [...this.kept.values()].flat()) {
+      if (!message.images.includes(image)) continue;
+      message.text = message.text.replace(imageMark(image.n), () => text);
+      message.images = message.images.filter(other => other !== image);
+    }
   }
 
   /** Another session takes over from the one it was written in. */

@@ -1,8 +1,9 @@
 import { collectAtPaths } from '../../../shared/prompt/mentions.ts';
-import type { PendingImage } from '../../images/pending-images.ts';
+import { isPrepared, type PreparedImage } from '../../images/pending-images.ts';
 import { imageAttachTexts } from '../../images/texts.ts';
 import type { OutputHandlers } from '../../outputs.ts';
 import type { SessionChoices } from '../choices.ts';
+import type { SendWay } from '../composer/composer.ts';
 import { noModelText } from '../obstacle.ts';
 import type { ChatRuns } from '../runs/runs.ts';
 import type { ChatSessionState } from '../session-state.ts';
@@ -10,6 +11,8 @@ import type { ChatBase } from '../sessions.ts';
 import type { Drafts } from './drafts.ts';
 import { NamedFiles, type ReadFiles } from './named-files.ts';
 import type { ShellLines } from './shell-lines.ts';
+
+const notSentAway = '다른 세션을 보는 동안 보내지 못했습니다. 다시 보내세요.';
 
 export type MessagesPage = ChatBase & {
   choices: SessionChoices;
@@ -32,11 +35,48 @@ export class Messages {
 
   /** A message is on its way in the shown session: until its files are read, nothing else goes out. */
   get busy(): boolean {
-    return this.files.busyIn(this.page.sessions.shown.sessionId);
+    const { sessionId } = this.page.sessions.shown;
+    return this.files.busyIn(sessionId) || this.page.drafts.held.has(sessionId ?? '');
   }
 
   engineStopped(): void {
     this.files.engineStopped();
+  }
+
+  /** True when the message cannot go out yet, since its images are being prepared: it does so by itself then. */
+  holds(text: string, way: SendWay): boolean {
+    const { sessions, drafts } = this.page;
+    const { sessionId } = sessions.shown;
+    if (!sessionId || drafts.images(text).every(isPrepared)) return false;
+    if (!this.lacksModel() && !this.refusesImages()) void this.sendPrepared(sessionId, text, way);
+    return true;
+  }
+
+  private async sendPrepared(sessionId: string, text: string, way: SendWay): Promise<void> {
+    const { sessions, drafts } = this.page;
+    drafts.held.add(sessionId);
+    sessions.changed();
+    await drafts.attachments.prepared(drafts.images(text));
+    const goes = drafts.held.delete(sessionId);
+    sessions.changed();
+    if (goes && drafts.place?.sessionId === sessionId) drafts.composer.hand(way);
+    else if (goes) this.sendLeft(sessionId);
+    const state = sessions.byId(sessionId);
+    if (state) sessions.ended(state);
+  }
+
+  /** Sends what the user has sent in a session that he has left since. */
+  private sendLeft(sessionId: string): void {
+    const { sessions, drafts, runs } = this.page;
+    const state = sessions.byId(sessionId);
+    const message = drafts.takeLeft(sessionId);
+    if (!message) return;
+    const { text } = message;
+    const images = message.images.filter(isPrepared);
+    // Files are read for the shown session only, and a run that goes on takes no images.
+    const canGo = state && !state.runId && collectAtPaths(text).length === 0;
+    if (canGo && runs.send(state, drafts.whole(text), { images })) drafts.record(text);
+    else drafts.giveBack(sessionId, { ...message, notices: [{ text: notSentAway, className: 'error' }] });
   }
 
   /** False leaves the text in the prompt box. */
@@ -94,8 +134,8 @@ export class Messages {
   }
 
   /** The images whose marks stand in the text; null when they cannot go with it. */
-  private imagesFor(text: string): PendingImage[] | null {
-    const images = this.page.drafts.images(text);
+  private imagesFor(text: string): PreparedImage[] | null {
+    const images = this.page.drafts.images(text).filter(isPrepared);
     return images.length > 0 && this.refusesImages() ? null : images;
   }
 

@@ -61,6 +61,8 @@ export type Commander = {
   ask(prompt: string): void;
   /** Hears what comes of it later. */
   tell?: TellDevice;
+  /** It stood in the prompt box. */
+  typed?: boolean;
 };
 
 /** Said to whoever has left out or misspelt a word, maybe before a long text: only that word is to be mended. */
@@ -138,7 +140,7 @@ export class SlashCommands {
         page.conversation.clear();
         break;
       case 'compact':
-        page.conversation.compact(action.directive);
+        page.conversation.compact(action.directive, by.typed === true);
         break;
       case 'loop':
         answer(page.loops.command(action.args));

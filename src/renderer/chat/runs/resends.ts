@@ -52,7 +52,7 @@ export class Resends {
 
   constructor(page: ResendsPage) {
     this.page = page;
-    page.sessions.keeps = id => this.waitsIn(id);
+    page.sessions.keepers.push(id => this.waitsIn(id));
     window.setInterval(() => this.ask(), askMs);
     page.facts.goal.follow(goal => {
       const { openId } = page.sessions;

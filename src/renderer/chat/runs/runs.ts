@@ -6,7 +6,7 @@ import { dispatchEnvelopeText } from '../../../shared/text/request-fence.ts';
 import { asTyped } from '../../../shared/workflow/prompt.ts';
 import { wrapDispatchRequest } from '../../dispatch/texts.ts';
 import { goalPromptNotice } from '../../goals/goal-texts.ts';
-import type { PendingImage } from '../../images/pending-images.ts';
+import type { PendingImage, PreparedImage } from '../../images/pending-images.ts';
 import type { SessionChoices } from '../choices.ts';
 import { joinForSendNow } from '../composer/queue.ts';
 import type { Drafts } from '../input/drafts.ts';
@@ -28,7 +28,7 @@ export type RunsPage = ChatBase & {
 export type Along = {
   /** Prompts that follow within the same run. */
   queued?: string[];
-  images?: PendingImage[];
+  images?: PreparedImage[];
   /** The texts of the files that the prompt names. */
   attachments?: string[];
   /** Where it comes from when nobody typed it here: the attached request waits for a prompt that is typed. */

@@ -24,6 +24,8 @@ export type Continued = { from: string; text: string };
 export type ContinuationPage = ChatBase & {
   /** One session takes over from another, whether the user sees it or not. */
   tookOver(from: string, to: string): void;
+  /** Puts a text back into the prompt box of a session. */
+  giveBack(sessionId: string, text: string): void;
   /** Says something in a session, at the latest when the user comes back to it. */
   tell(sessionId: string, text: string, className: string): void;
 };
@@ -41,6 +43,8 @@ export class Continuation {
   private readonly page: ContinuationPage;
   private readonly showWork = workRows('대화 압축');
   private compacting = false;
+  /** What the user has written for the compaction. */
+  private written = '';
   private stopped = false;
   /** What to say once the session that takes over is shown. */
   private readonly continued = new Map<string, Continued>();
@@ -70,9 +74,12 @@ export class Continuation {
     return isValidRequest(compactRequest('any', directive)) ? null : tooLong;
   }
 
-  compact(directive: string): void {
+  /** `typed`: by the user, who gets it back if it comes to nothing. */
+  compact(directive: string, typed = true): void {
     const sessionId = this.possible;
-    if (sessionId) this.begin(compactRequest(sessionId, directive));
+    if (!sessionId) return;
+    this.written = typed ? directive.trim() : '';
+    this.begin(compactRequest(sessionId, directive));
   }
 
   clear(): void {
@@ -97,6 +104,8 @@ export class Continuation {
     if (from === this.busy.value) this.busy.set(null);
     if (error || !to) {
       this.page.tell(from, error || failureTexts[cause], stopped ? 'notice' : 'error');
+      if (cause === 'compact' && this.written && !stopped)
+        this.page.giveBack(from, `/compact ${this.written}`);
       return;
     }
     this.page.tookOver(from, to);

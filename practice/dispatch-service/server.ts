@@ -28,6 +28,8 @@ export type DispatchService = {
   refuse(path: 'mcp' | 'mcp/bugs' | 'presence' | 'push', status: number, retryAfter?: number): void;
   /** Every answer comes that much later. */
   slowMs: number;
+  /** Nobody reaches it; it knows all that it knew when they do again. */
+  away: boolean;
   /** Ends the streams that are open. */
   dropStreams(): void;
   /** Tells of the next message twice. */
@@ -121,6 +123,7 @@ export async function startDispatchService(options: DispatchServiceOptions): Pro
   };
 
   const handle = async (request: IncomingMessage, response: ServerResponse) => {
+    if (service.away) return request.socket.destroy();
     const path = (request.url ?? '').replace(/^\/(v1\/)?/, '');
     if (service.slowMs > 0) await new Promise(resolve => setTimeout(resolve, service.slowMs));
     const at = refusals.findIndex(refusal => refusal.path === path);
@@ -162,6 +165,7 @@ export async function startDispatchService(options: DispatchServiceOptions): Pro
     orchestrators,
     bugs,
     slowMs: 0,
+    away: false,
     repeatNext: false,
     refuse(path, status, retryAfter) {
       refusals.push({ path, status, headers: retryAfter ? { 'retry-after': String(retryAfter) } : {} });

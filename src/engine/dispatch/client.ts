@@ -25,6 +25,7 @@ import {
   mcpConnectingText,
   noDispatchServerText,
   noSessionText,
+  sendInput,
   unreachedText,
 } from './service/tools.ts';
 import { SessionNames, type SessionNamesDeps, type SessionPlace } from './session-names.ts';
@@ -155,7 +156,15 @@ export class DispatchClient {
       changed: () => this.send(),
       ...(deps.workgroupRetryMs === undefined ? {} : { retryMs: deps.workgroupRetryMs }),
     });
-    this.sends = new GroupSends({ books, sendTool: () => this.sendTool, tools: () => this.toolsFor() });
+    this.sends = new GroupSends({
+      books,
+      sendTool: () => this.sendTool,
+      tools: () => this.toolsFor(),
+      keep: (id, input) => {
+        this.answers.keep(id, input);
+        books.of(id).answered(textIn(input, 'reply_to'));
+      },
+    });
     this.neighbours = new Neighbours({
       device: this.device,
       books,
@@ -362,10 +371,17 @@ export class DispatchClient {
     const session = this.callerSession()?.session_id ?? null;
     const work = () => this.sealed(way, tool, input);
     const answer = await this.answers.sent(session, tool, input, work, isOut);
+    if (tool === 'dispatch_send' && !answer.isError) this.answered(input);
     if (tool === 'dispatch_read' && session !== null && !answer.isError) {
       this.groupRuns.opened(session, textIn(parseRecord(answer.text) ?? {}, 'id'));
     }
     return answer;
+  }
+
+  /** Whoever has asked for something has got this message, or will. */
+  answered(message: PlainRecord): void {
+    const session = this.callerSession()?.session_id;
+    if (session) this.books.of(session).answered(textIn(message, 'reply_to'));
   }
 
   /** The session whose work the current call belongs to. */
@@ -457,27 +473,23 @@ export class DispatchClient {
   }
 
   /** Whoever has asked for this hears that it is not done, and why. An answer is not answered. */
-  async refuse(sessionId: string, prompt: string, why: string): Promise<void> {
+  refuse(sessionId: string, prompt: string, why: string): void {
     const [request] = /^<dispatch-request id="(?:[^"\\]|\\.)*" kind="request" /.test(prompt)
       ? requestsIn(prompt)
       : [];
     if (!request) return;
-    const { requestId: replyTo, to } = request;
-    const message = {
-      title: '요청을 실행하지 않았습니다',
-      body: `받은 세션의 hook이 막았습니다: ${why}`,
+    const { requestId: replyTo, to, hop } = request;
+    const [, title = ''] = /\ntitle: (.*)/.exec(prompt) ?? [];
+    const answer = sendInput({
+      kind: 'reply',
+      to: to as DispatchAddress,
       replyTo,
-    };
-    await this.asSession(sessionId, () =>
-      to.kind === 'workgroup_member'
-        ? this.sends.workgroupSend(sessionId, message)
-        : this.toolsOf(sessionId).sendMessage({
-            ...message,
-            kind: 'reply',
-            to: to as DispatchAddress,
-            mark: null,
-          }),
-    );
+      // An answer does not say by itself which of several requests it is about.
+      title: `하지 못한 요청: ${title}`,
+      body: why,
+      mark: hop === undefined ? null : { workgroupId: textIn(to, 'workgroup_id'), hop },
+    });
+    this.answers.send(sessionId, answer);
   }
 
   // What others see.

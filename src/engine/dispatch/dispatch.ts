@@ -1,7 +1,9 @@
 import { settingsInForce } from '../../node/settings/files.ts';
 import { loadLayeredConfig, sessionRemoteSetting } from '../../node/settings/layers.ts';
 import { settingsFile } from '../../node/settings/paths.ts';
+import { textIn } from '../../shared/loose-json.ts';
 import type { PageRequestType } from '../../shared/messages/page-requests.ts';
+import { isReceivedTask } from '../../shared/text/request-fence.ts';
 import type { Answers } from '../answers.ts';
 import type { EngineDeps } from '../deps.ts';
 import { withSignInError } from '../mcp/errors.ts';
@@ -44,6 +46,9 @@ type Served = Extract<PageRequestType, 'dispatch.call' | 'dispatch.focus'>;
 
 const textOf = ({ blocks }: Extract<TranscriptRecord, { type: 'user' }>): string =>
   blocks.map(block => (block.type === 'text' ? block.text : '')).join('\n');
+
+const callsIn = (record: TranscriptRecord) =>
+  record.type === 'assistant' ? record.blocks.filter(block => block.type === 'tool_use') : [];
 
 /** Joins the way between sessions with the sessions themselves: their names, their runs, their opening and closing. */
 export class Dispatch {
@@ -94,6 +99,7 @@ export class Dispatch {
       client,
       isDevSpaceTool: tool => mcp.isDevSpaceTool(tool),
       blocked: (id, prompt, why) => this.blocked(id, prompt, why),
+      notDone: (id, prompts, why) => this.notDone(id, prompts, why),
     });
     this.answers = dispatchAnswers({
       client,
@@ -107,7 +113,7 @@ export class Dispatch {
     store.onAppend.push((id, record) => {
       if (record.type !== 'user') return;
       const text = textOf(record);
-      this.received.recorded(id, text);
+      client.books.of(id).begins(this.received.recorded(id, text));
       client.books.of(id).promptsJoin([text]);
       client.memory.promptJoins(id, text);
     });
@@ -121,7 +127,7 @@ export class Dispatch {
       if (isNew) this.client.books.of(id).off = meta.requests_wait === true;
       this.client.open(this.placeOf(id));
       if (!isNew) return;
-      this.oweAgain(id, records);
+      this.oweAgain(id, records, meta.cut_off === true);
       this.received.handOverAgain(id);
     },
     onViewed: id => this.client.view(id),
@@ -134,7 +140,7 @@ export class Dispatch {
   };
 
   /** Another program, or this one before it was killed, has taken on requests and not answered them. */
-  private oweAgain(id: string, records: TranscriptRecord[]): void {
+  private oweAgain(id: string, records: TranscriptRecord[], isCutOff: boolean): void {
     const book = this.client.books.of(id);
     for (const record of records) {
       if (record.type === 'user') for (const address of askersIn(textOf(record))) book.hear(address);
@@ -144,8 +150,12 @@ export class Dispatch {
       ...this.received.keptFor(id),
     ];
     this.client.memory.promptJoins(id, given.filter(text => text.includes('<dispatch-request ')).join('\n'));
-    const lastEnd = records.findLastIndex(({ type }) => type === 'result');
-    const cutOff = records.slice(lastEnd + 1).map(record => (record.type === 'user' ? textOf(record) : ''));
+    const ends = records.flatMap(({ type }, at) => (type === 'result' ? [at] : []));
+    // A member that was ended in the middle of its work has written down an end.
+    const last = records.slice((ends.at(isCutOff ? -2 : -1) ?? -1) + 1);
+    const cutOff = last.map(record => (record.type === 'user' ? textOf(record) : ''));
+    book.begins(cutOff.filter(isReceivedTask));
+    for (const { input } of last.flatMap(callsIn)) book.answered(textIn(input, 'reply_to'));
     for (const reply of [...cutOff, ...this.received.keptFor(id)].flatMap(owedRepliesIn)) {
       if (book.senderOf(reply.requestId, reply.groupId) === null) book.owe(reply);
     }
@@ -170,8 +180,12 @@ export class Dispatch {
   private blocked(id: string, text: string, why: string): void {
     const given = this.received.keptFor(id).filter(prompt => text.includes(prompt));
     this.received.recorded(id, text);
-    for (const prompt of given) {
-      this.client.refuse(id, prompt, why).catch(() => {});
+    this.notDone(id, given, `받은 세션의 hook이 막았습니다: ${why}`);
+  }
+
+  private notDone(id: string, prompts: string[], why: string): void {
+    for (const prompt of prompts) {
+      this.client.refuse(id, prompt, why);
       this.parts.refuseOrchestrators(id, prompt, why);
     }
   }

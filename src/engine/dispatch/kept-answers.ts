@@ -51,10 +51,21 @@ export class KeptAnswers {
       const isStopped = error instanceof Error && error.name === 'AbortError';
       if (isOut() || isStopped) throw error;
     }
+    this.keep(sessionId, input);
+    return success({ recipients: [], oru_e2e: keptText });
+  }
+
+  /** What is sent with `dispatch_send`, and has not left this computer. For a group, that may also be a request. */
+  keep(sessionId: string, input: PlainRecord): void {
     const { kept } = this.deps;
     kept.set(sessionId, [...kept.of(sessionId), { since: Date.now(), input }].slice(-mostAnswers));
     this.look();
-    return success({ recipients: [], oru_e2e: keptText });
+  }
+
+  /** At once, and again until it has gone out. */
+  send(sessionId: string, input: PlainRecord): void {
+    this.keep(sessionId, input);
+    void this.sendFrom(sessionId);
   }
 
   /** Tries again for as long as there are any. */

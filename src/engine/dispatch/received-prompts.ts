@@ -56,14 +56,15 @@ export class ReceivedPrompts {
     for (const prompt of kept) this.deliver(sessionId, prompt);
   }
 
-  /** The conversation has this text now. */
-  recorded(sessionId: string, text: string): void {
+  /** The conversation has this text now. Gives what of it was handed over. */
+  recorded(sessionId: string, text: string): string[] {
     const before = this.waiting.get(sessionId) ?? [];
     const left = before.filter(prompt => !text.includes(prompt));
-    if (left.length === before.length) return;
+    if (left.length === before.length) return [];
     this.keep(sessionId, left);
     const begun = before.filter(prompt => !left.includes(prompt));
     this.begun.set(sessionId, [...(this.begun.get(sessionId) ?? []), ...begun]);
+    return begun;
   }
 
   readonly part: RunPart = {

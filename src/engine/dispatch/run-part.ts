@@ -7,10 +7,12 @@ export type DispatchPartDeps = {
   isDevSpaceTool(tool: string): boolean;
   /** A hook will not have the prompt in the session. */
   blocked(sessionId: string, prompt: string, why: string): void;
+  /** The session has given up what others had asked for with these prompts. */
+  notDone(sessionId: string, prompts: string[], why: string): void;
 };
 
 /** What sessions have to do with each other while one of them runs. */
-export const dispatchPart = ({ client, isDevSpaceTool, blocked }: DispatchPartDeps): RunPart => ({
+export const dispatchPart = ({ client, isDevSpaceTool, blocked, notDone }: DispatchPartDeps): RunPart => ({
   tools: (_folder, run) =>
     client.sendTool === null ? [] : [workgroupSendTool(client.sends, run?.session.meta.id ?? null)],
   join: run => {
@@ -24,6 +26,14 @@ export const dispatchPart = ({ client, isDevSpaceTool, blocked }: DispatchPartDe
         (await sends.guardSend(id, name, input)),
       allows: ({ name, input }) => sends.allowReply(id, name, input) || sends.allowGroupSend(id, name, input),
       promptBlocked: (prompt, why) => blocked(id, prompt, why),
+      afterResult: ({ reason, error, refused }) => {
+        // Another run takes up what this one has begun.
+        if (refused || run.unsent) return;
+        const left = client.books.of(id).leaveBegun();
+        const isStopped = reason === 'success' || reason === 'interrupted';
+        // Where the user types, he sees what went wrong and can go on.
+        if (!isStopped && run.parts.mustGoOn()) notDone(id, left, `못 했습니다: ${error}`);
+      },
       afterDone: () => client.runEnded(id),
     };
   },

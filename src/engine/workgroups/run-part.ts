@@ -1,4 +1,4 @@
-import { isReceivedRequest, orchestratorTurnTitle } from '../../shared/text/request-fence.ts';
+import { isReceivedTask, orchestratorTurnTitle } from '../../shared/text/request-fence.ts';
 import type { McpServices } from '../mcp/services.ts';
 import type { ModelMessage } from '../models/types.ts';
 import type { RunPart } from '../runs/parts.ts';
@@ -22,15 +22,20 @@ export const workgroupsPart = ({ home, mcp, leads, isMember }: WorkgroupsPartDep
     const { meta } = run.session;
     const { id, cwd } = meta;
     let isTurn = false;
+    let isAsked = false;
     let isUnseen = false;
+    const isAlone = () => isAsked || (isUnseen && isMember(id));
     return {
       // Whatever was cut off before, this is what goes on now.
       beforePrompt: ({ hidden, prompt }) => {
         delete meta.cut_off;
-        isUnseen = hidden === true || isReceivedRequest(prompt);
+        isAsked = isReceivedTask(prompt);
+        isUnseen = hidden === true || isAsked;
       },
       // Nobody would send a member on that works by itself.
       awaitsTasks: () => isUnseen && isMember(id),
+      // What has reached nobody waits in the page.
+      mustGoOn: unsent => isAlone() && !(unsent && run.turn === 1),
       beforeTurn: () => {
         isTurn ||= wasAskedForTurn(run.session.messages);
         return null;

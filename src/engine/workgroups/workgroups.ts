@@ -188,8 +188,11 @@ export class Workgroups {
   readonly part: RunPart;
 
   /** Stands before the tools through which orchestrators write to each other. */
-  readonly filter: McpCallFilter = (call, tool, input) =>
-    call(tool, this.orchestrators.completed(tool, input));
+  readonly filter: McpCallFilter = async (call, tool, input) => {
+    const answer = await call(tool, this.orchestrators.completed(tool, input));
+    if (tool === 'orch_send' && !answer.isError) this.parts.client.answered(input);
+    return answer;
+  };
 
   /** A member is told how members work. */
   system(prompt: string, sessionId: string): string {

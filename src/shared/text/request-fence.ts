@@ -102,3 +102,7 @@ export function ownWords(prompt: string): string {
 /** Given to the session by another one or by the program itself, not typed by the user. */
 export const isReceivedRequest = (prompt: string): boolean =>
   [...tags.map(tag => `<${tag} `), orchestratorTurnTitle].some(start => prompt.startsWith(start));
+
+/** The same, without a request that the user sends on with words of his own. */
+export const isReceivedTask = (prompt: string): boolean =>
+  isReceivedRequest(prompt) && fencedRequest(prompt)?.isTask !== false;

@@ -1,6 +1,7 @@
 import type { PlainRecord } from '../../../shared/checks.ts';
 import type { SessionAddress, Workgroup } from '../../../shared/dispatch/workgroups.ts';
 import { recordIn, textIn } from '../../../shared/loose-json.ts';
+import { quoteEnvelopeValue } from '../../../shared/text/request-fence.ts';
 import type { DispatchMessage } from './messages.ts';
 import type { HandOffAllowance, PendingGroupReply } from './replies.ts';
 
@@ -41,6 +42,8 @@ export class GroupBook {
   private readonly senders = new Map<string, { groupId: string; alias: string }>();
   /** Sessions whose requests came without a group. */
   private readonly askers = new Set<string>();
+  /** Requests that the session works on, in the words in which it was given them. */
+  private begun = new Set<string>();
 
   constructor(sessionId: string) {
     this.sessionId = sessionId;
@@ -101,6 +104,24 @@ export class GroupBook {
       return this.askers.has(`${textIn(to, 'client_kind')}\0${textIn(to, 'session_id')}`);
     const sender = this.senderOf(textIn(message, 'reply_to'), textIn(to, 'workgroup_id'));
     return to.kind === 'workgroup_member' && sender !== null && sender === to.alias;
+  }
+
+  begins(requests: readonly string[]): void {
+    for (const request of requests) this.begun.add(request);
+  }
+
+  answered(requestId: string): void {
+    const named = ` id=${quoteEnvelopeValue(requestId)} `;
+    for (const request of this.begun) {
+      if (request.slice(0, request.indexOf('\n')).includes(named)) this.begun.delete(request);
+    }
+  }
+
+  /** The session works on nothing any more; gives what it has left without an answer. */
+  leaveBegun(): string[] {
+    const left = [...this.begun];
+    this.begun.clear();
+    return left;
   }
 
   settle(reply: PendingGroupReply): void {

@@ -210,7 +210,7 @@ test('a member answers whoever has asked it, also outside its group, and writes 
   const attached = wrapDispatchRequest(read, '해 줘');
   const books = new GroupBooks();
   for (const address of [received, attached].flatMap(askersIn)) books.of('s').hear(address);
-  const sends = new GroupSends({ books, sendTool: () => 'send', tools });
+  const sends = new GroupSends({ books, sendTool: () => 'send', tools, keep: () => {} });
   const refused = [answer('x'), answer('y'), answer('z'), answer('x', 'request')].map(
     async input => (await sends.guardSend('s', 'send', input)) !== null,
   );
@@ -220,7 +220,7 @@ test('a member answers whoever has asked it, also outside its group, and writes 
 test('an answer to the earlier of two requests goes out unasked, as far along the chain as its run', async () => {
   const books = new GroupBooks();
   const tools = () => ({ workgroups: async () => [group] }) as unknown as DispatchTools;
-  const sends = new GroupSends({ books, sendTool: () => 'send', tools });
+  const sends = new GroupSends({ books, sendTool: () => 'send', tools, keep: () => {} });
   const book = books.of('s');
   for (const [requestId, hop] of [
     ['early', 0],

@@ -6,7 +6,8 @@ import {
   workgroupTexts,
 } from '../../../shared/dispatch/workgroups.ts';
 import { recordIn, textIn } from '../../../shared/loose-json.ts';
-import type { DispatchTools } from '../service/tools.ts';
+import { keptText } from '../kept-answers.ts';
+import { type DispatchTools, isRefusal, type OutgoingMessage, sendInput } from '../service/tools.ts';
 import type { GroupBook, GroupBooks } from './books.ts';
 import type { DispatchAddress } from './messages.ts';
 import { markOf } from './prompts.ts';
@@ -20,6 +21,7 @@ import {
 } from './replies.ts';
 
 export const groupSendTool = 'WorkgroupSend';
+const waitsText = '지금은 전할 수 없어 보관했습니다. 닿는 대로 저절로 나가니 다시 보내지 마세요';
 
 export type GroupMessage = { title: string; body: string; to?: string; replyTo?: string; group?: string };
 
@@ -29,6 +31,8 @@ export type GroupSendsDeps = {
   sendTool(): string | null;
   /** The service's tools as the session whose run asks; it fails without a connection. */
   tools(): DispatchTools;
+  /** Sends it as soon as the service can be reached again. */
+  keep(sessionId: string, input: PlainRecord): void;
 };
 
 /** What the sessions of a workgroup may send, and what of it without a question to the user. */
@@ -103,9 +107,14 @@ export class GroupSends {
   async workgroupSend(sessionId: string, message: GroupMessage): Promise<string> {
     const { title, body, replyTo, group: pick = '' } = message;
     const book = this.deps.books.of(sessionId);
-    const tools = this.deps.tools();
-    const groups = await tools.workgroups();
-    book.groups = groups;
+    let isAway = false;
+    try {
+      book.groups = await this.deps.tools().workgroups();
+    } catch (error) {
+      if (isRefusal(error) || book.groups.length === 0) throw error;
+      isAway = true;
+    }
+    const { groups } = book;
     const given = message.to?.trim() ?? '';
     const asking = replyTo ? groups.find(({ id }) => book.senderOf(replyTo, id) !== null) : undefined;
     const meant = pick === '' ? (asking ?? groupOf(groups, given)) : groups.find(({ id }) => id === pick);
@@ -120,16 +129,19 @@ export class GroupSends {
     if (receiver === '') throw new Error('to가 필요합니다 (멤버 별칭·담당·all)');
     const to = target(group, receiver);
     const hop = owed ? owed.hop + 1 : book.chainHop;
-    const receipt = await tools.sendMessage({
+    const outgoing: OutgoingMessage = {
       kind: replyTo ? 'reply' : 'request',
       to,
       ...(replyTo ? { replyTo } : {}),
       title,
       body,
       mark: hop < chainLimit ? { workgroupId: group.id, hop } : null,
-    });
+    };
+    const receipt = isAway ? null : await this.deps.tools().sendMessage(outgoing);
+    if (!receipt) this.deps.keep(sessionId, sendInput(outgoing));
     if (owed) book.settle(owed);
     else if (!replyTo && to.kind === 'workgroup_member') book.useHandOff();
+    if (!receipt || receipt.e2e === keptText) return waitsText;
     const { recipients, e2e } = receipt;
     const sent = `${workgroupLabel(group)}에 보냈습니다 (받은 세션 ${recipients}개, hop ${hop})`;
     return e2e ? `${sent} · ${e2e}` : sent;

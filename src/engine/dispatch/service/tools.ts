@@ -57,6 +57,16 @@ export const unlessAway = <T>(sent: Promise<T>, why: string): Promise<T> =>
     throw messageOf(error).includes(nobody) ? new Error(why) : error;
   });
 
+/** The arguments of `dispatch_send`. */
+export const sendInput = ({ kind, to, replyTo, title, body, mark }: OutgoingMessage): PlainRecord => ({
+  kind,
+  to,
+  title,
+  body,
+  ...(replyTo ? { reply_to: replyTo } : {}),
+  ...(mark ? { extensions: markOf(mark.workgroupId, mark.hop) } : {}),
+});
+
 class Refusal extends Error {}
 
 /** The service has refused it for good: to ask again would change nothing. */
@@ -217,15 +227,8 @@ export class DispatchTools {
     return message;
   }
 
-  private async deliver({ kind, to, replyTo, title, body, mark }: OutgoingMessage): Promise<SendReceipt> {
-    const answer = await this.call('dispatch_send', {
-      kind,
-      to,
-      title,
-      body,
-      ...(replyTo ? { reply_to: replyTo } : {}),
-      ...(mark ? { extensions: markOf(mark.workgroupId, mark.hop) } : {}),
-    });
+  private async deliver(message: OutgoingMessage): Promise<SendReceipt> {
+    const answer = await this.call('dispatch_send', sendInput(message));
     const { recipients } = answer;
     return { recipients: Array.isArray(recipients) ? recipients.length : 0, e2e: textIn(answer, 'oru_e2e') };
   }

@@ -127,7 +127,7 @@ export const orchRefusals = (prompt: string, why: string): PlainRecord[] =>
     reply_to: textIn(parseRecord(`{"id":${id}}`) ?? {}, 'id'),
     hop: Number(hop),
     title: 'not done',
-    body: `A hook of the receiving session has blocked the request: ${why}`,
+    body: why,
   }));
 
 /** An answer takes its place in the chain of the request, unless the model has named one. */

@@ -282,6 +282,8 @@ test('a command hides no end of its own: blanks fold, and the card says how much
     persistRule: null,
     reason: null,
   });
+  const call = { id: 'c1', name: 'PowerShell', summary: 'npm test' };
+  await oru.run(run, { kind: 'tool_start', ...call });
   await oru.run(run, ask('blank', `npm test${'\n'.repeat(301)}Remove-Item -Recurse ~`));
   const card = page.locator('.approval').last();
   const body = card.locator('.approval-detail');

@@ -43,7 +43,9 @@ export class Patience {
     const waited = ms + performance.now() - wentOn;
     // Whatever comes next begins a new count.
     this.troubles.delete(run);
-    if (!run.parts.mustGoOn(failure?.unsent)) {
+    // In the middle of its work a run only has to ask again: nobody has read its question.
+    const isCutOff = failure?.unsent === true && run.turn > 1;
+    if (!isCutOff && !run.parts.mustGoOn(failure?.unsent)) {
       if (!busy || failure?.streamed || tries >= fewTries) return 'failed';
     } else if (!isPassing(error)) return 'failed';
     else if (waited >= longestMs) return 'spent';

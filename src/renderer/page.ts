@@ -8,6 +8,7 @@ import { type WorkRow, workRows } from './chat/composer/work-rows.ts';
 import { ChatController } from './chat/controller.ts';
 import { followShownSession } from './chat/head.ts';
 import { sessionDialogs } from './dialogs/dialogs.ts';
+import { KeptFields } from './dispatch/kept-fields.ts';
 import { DispatchPanel } from './dispatch/panel.ts';
 import { makeElement, requireElement } from './dom/elements.ts';
 import { decorateButtons } from './dom/fixed-buttons.ts';
@@ -61,6 +62,7 @@ function startPage(): void {
       else if (action.kind === 'remote') remote.command(action.pair);
       else if (!dialogs.command(action, tell) && !dispatch.command(action, tell)) application(action);
     },
+    tookOver: (from, to) => dispatch.tookOver(from, to),
   });
   const tellUnread = unreadFileNotices(text => chat.notices.error(text));
   const dialogs = sessionDialogs({ oru, facts, chat });
@@ -73,12 +75,14 @@ function startPage(): void {
     keepForRestart: () => {
       chat.loops.keep();
       chat.drafts.save();
+      fields.save();
     },
   });
   offerRestart(facts, () => application({ kind: 'restart' }));
   const projects = newProjects(request, facts, (...notice) => chat.notices.tell(...notice));
-  const dispatch = new DispatchPanel(request, facts, () => focusChat());
-  const bugReports = new BugReports({ ask: dispatch.ask, captureWindow: oru.captureWindow });
+  const fields = new KeptFields(facts);
+  const dispatch = new DispatchPanel(request, facts, fields, () => focusChat());
+  const bugReports = new BugReports({ ask: dispatch.ask, captureWindow: oru.captureWindow, fields });
   const reportBug = () => bugReports.open();
   const focusChat = () => {
     panes.release();
@@ -119,6 +123,7 @@ function startPage(): void {
     delete: sessionId => {
       chat.drafts.deleted(sessionId);
       chat.loops.deleted(sessionId);
+      fields.deleted(sessionId);
       request({ type: 'session.delete', sessionId });
     },
     refused: text => chat.notice(text, 'error'),

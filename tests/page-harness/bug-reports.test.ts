@@ -45,6 +45,29 @@ test('a double click presses one button, and Escape leads back step by step', as
   expect(await title().inputValue()).toBe('창이 비어 있음');
 });
 
+test('a half-written report is there again in the next window, until it was sent', async () => {
+  const { page } = oru;
+  const again = async () => {
+    await page.reload();
+    await showSessions(oru, 'a');
+    await page.keyboard.press('Control+Shift+U');
+  };
+  const kind = () => dialog().getByRole('radio', { name: '제안' });
+  await write();
+  await kind().check();
+  await again();
+  expect([await title().inputValue(), await kind().isChecked()]).toEqual(['창이 비어 있음', true]);
+  await button('보내기…').click();
+  await button('보내기').click();
+  const body = '로그인한 뒤입니다.';
+  expect(
+    await serveDispatch(oru, { bugMine: [], bugReport: { kind: 'improvement', status: 'open' } }),
+  ).toContainEqual(expect.objectContaining({ call: 'bugReport', title: '창이 비어 있음', body }));
+  await again();
+  await button('새 버그 신고…').click();
+  expect([await title().inputValue(), await kind().isChecked()]).toEqual(['', false]);
+});
+
 test.each([
   ['no picture', '이미지를 쓸 수 없습니다: PNG·JPEG·GIF·WebP 이미지가 아닙니다'],
   ['GIF89a\x01\x00\x01\x00 and no more', '이미지를 읽지 못했습니다'],

@@ -91,6 +91,71 @@ test('a received request goes with the next prompt of the user, as material', as
   expect(await page.locator('#work-rows').innerText()).toBe('');
 });
 
+test('an attached request belongs to the draft of its session, like the text', async () => {
+  const { page } = oru;
+  const banner = () => page.locator('#work-rows').innerText();
+  const attach = async () => {
+    await oru.say(dispatchState({ unread: 1 }));
+    await page.locator('.status-chip.unread').click();
+    await serveDispatch(oru);
+    await dialog().getByRole('option').first().dblclick();
+    await serveDispatch(oru);
+    await button('이 요청으로 지시하기').click();
+  };
+  await attach();
+  await oru.say(shown(sessionView('b')));
+  expect(await banner()).toBe('');
+  // What is told of the session before may come late.
+  await oru.say(shown(sessionView('a')), dispatchState({ session: null }));
+  expect(await banner()).toContain('받은 요청 첨부: 결제 모듈');
+  await page.reload();
+  await showSessions(oru, 'a', 'b');
+  expect(await banner()).toContain('받은 요청 첨부: 결제 모듈');
+
+  // Refused while the user looks at another session, or read by nobody when the window ends.
+  for (const end of ['refused', 'unread'] as const) {
+    await type('확인해 줘');
+    const [run] = (await runs()) as { runId: string; prompt: string }[];
+    expect(run!.prompt).toContain('<dispatch-request id="m1"');
+    await oru.say(shown(sessionView('b')));
+    if (end === 'refused')
+      await oru.run(run!.runId, { kind: 'done', reason: 'error', error: 'busy', refused: true });
+    else await page.reload().then(() => showSessions(oru, 'b', 'a'));
+    expect(await banner()).toBe('');
+    await oru.say(shown(sessionView('a')));
+    expect([await page.inputValue('#prompt'), await banner()]).toEqual([
+      '확인해 줘',
+      expect.stringContaining('받은 요청 첨부: 결제 모듈'),
+    ]);
+  }
+});
+
+test('a request that was read and closed is opened again from the list, without the service', async () => {
+  const { page } = oru;
+  await oru.say(dispatchState({ unread: 1 }));
+  await page.keyboard.press('Control+Shift+M');
+  await serveDispatch(oru);
+  await dialog().getByRole('option').first().dblclick();
+  await serveDispatch(oru);
+  await button('닫기').click();
+  await oru.say(dispatchState({ session: null }));
+  await type('/inbox');
+  await serveDispatch(oru, { inbox: { unread: 0, messages: [] } });
+  expect(await dialog().innerText()).toMatch(/안 읽은 요청이 없습니다\.\s+── 읽은 요청/);
+  await dialog()
+    .getByRole('option', { name: /결제 모듈/ })
+    .dblclick();
+  expect(await serveDispatch(oru)).toEqual([]);
+  expect(await dialog().innerText()).toContain('다음을 확인해 주세요.');
+  await button('이 요청으로 지시하기').click();
+  expect(await page.locator('#work-rows').innerText()).toContain('받은 요청 첨부: 결제 모듈');
+  // It was addressed to this session only.
+  await oru.say(shown(sessionView('b')), dispatchState());
+  await type('/inbox');
+  await serveDispatch(oru, { inbox: { unread: 0, messages: [] } });
+  expect(await dialog().getByRole('option').count()).toBe(0);
+});
+
 test('another session is written to with the keyboard alone, and what went wrong loses no text', async () => {
   const { page } = oru;
   await oru.say(dispatchState());
@@ -192,6 +257,58 @@ test('whoever meets a new device is asked about it, before anything goes there',
   await button('이 장치 믿기').click();
   expect(await serveDispatch(oru)).toMatchObject([trust]);
   expect(await dialog().innerText()).toContain('서명 확인');
+});
+
+test('what is half written to others is there again in the next window, until it was sent', async () => {
+  const { page } = oru;
+  const open = async (command: string) => {
+    await page.keyboard.press('Escape');
+    await type(command);
+    await serveDispatch(oru);
+  };
+  const again = async () => {
+    await page.reload();
+    await showSessions(oru, 'a', 'b');
+    await oru.say(dispatchState());
+  };
+  const text = () => dialog().locator('textarea');
+  const title = () => dialog().getByPlaceholder('제목');
+  await oru.say(dispatchState());
+  await open('/dispatch');
+  await dialog()
+    .getByRole('option', { name: /tester/ })
+    .click();
+  await text().fill('검토\n부탁합니다');
+  await open('/workgroup');
+  await title().fill('시험');
+  await text().fill('돌려 주세요');
+  await again();
+  await open('/workgroup');
+  expect([await title().inputValue(), await text().inputValue()]).toEqual(['시험', '돌려 주세요']);
+  await button('그룹에 보내기').click();
+  expect(await serveDispatch(oru)).toMatchObject([{ call: 'wgSend', title: '시험' }]);
+  await open('/dispatch');
+  expect(await text().inputValue()).toBe('검토\n부탁합니다');
+
+  await again();
+  await open('/workgroup');
+  expect([await title().inputValue(), await text().inputValue()]).toEqual(['', '']);
+  // Compacted, the conversation goes on in another session, and with it what was meant to be sent from there.
+  await oru.say({
+    type: 'session.continued',
+    from: 'a',
+    to: 'c',
+    cause: 'compact',
+    error: null,
+    warning: null,
+  });
+  await oru.say(shown(sessionView('c')), dispatchState());
+  await open('/dispatch');
+  expect(await text().inputValue()).toBe('검토\n부탁합니다');
+  await page.keyboard.press('Escape');
+  await oru.say(shown(sessionView('a')), dispatchState());
+  await open('/dispatch');
+  expect(await text().inputValue()).toBe('');
 });
 
 test('sessions are bound to a group, and a request goes to one of its members', async () => {

@@ -419,6 +419,20 @@ test('how members end is said to whoever comes back to their session, for as lon
   expect(await texts()).toEqual(['끝냈습니다']);
 });
 
+test('whoever comes back hears what was said meanwhile, but not of a run that has ended', async () => {
+  const oru = await openSession();
+  const run = await startRun(oru);
+  await oru.say(shown(sessionView('b')));
+  const notice = { type: 'session.notice', sessionId: 'a' } as const;
+  await oru.say(
+    { ...notice, text: '다음 단계에 넣습니다', passing: true },
+    { ...notice, text: '못 묶었습니다' },
+  );
+  await oru.run(run, { kind: 'done', reason: 'success', error: null });
+  await oru.say(shown(sessionView('a')));
+  expect(await oru.page.locator('#messages .notice').allInnerTexts()).toEqual(['못 묶었습니다']);
+});
+
 test("what a folder's settings ask for is agreed to from the chat", async () => {
   const oru = await openSession();
   const { page } = oru;

@@ -45,7 +45,7 @@ export type DispatchClientDeps = SessionNamesDeps & {
   emit: (state: DispatchState) => void;
   /** Hands a request to a session, to be done when it can. */
   handOver: (sessionId: string, prompt: string) => void;
-  notice: (sessionId: string, text: string) => void;
+  notice: (sessionId: string, text: string, passing: boolean) => void;
   /** Where a session has its files; without it nothing that waits outlives the program. */
   folderOf?: (sessionId: string) => string;
 };

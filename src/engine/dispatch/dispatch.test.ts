@@ -113,7 +113,9 @@ test('what waits for a run when the application ends waits for its next start', 
   await expect.poll(() => engine.models.requests).toHaveLength(1);
   await ask('시험');
   await engine.until(() =>
-    engine.outputs.some(output => output.type === 'session.notice' && output.text.includes('다음 단계에')),
+    engine.outputs.some(
+      output => output.type === 'session.notice' && output.passing && output.text.includes('다음 단계에'),
+    ),
   );
   await member.leave();
   await member.comeBack(worker);

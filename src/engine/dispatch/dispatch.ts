@@ -91,7 +91,8 @@ export class Dispatch {
       savedName: id => this.names.get(id) ?? null,
       handOver: (id, prompt) => this.received.handOver(id, prompt),
       folderOf: id => store.folder(id),
-      notice: (sessionId, text) => emit({ type: 'session.notice', sessionId, text }),
+      notice: (sessionId, text, passing) =>
+        emit({ type: 'session.notice', sessionId, text, ...(passing ? { passing } : {}) }),
       persona,
     });
     const { client } = this;

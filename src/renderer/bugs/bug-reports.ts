@@ -4,6 +4,7 @@ import type { DispatchCall } from '../../shared/messages/page-requests.ts';
 import { codePointLength } from '../../shared/text/code-points.ts';
 import { safeOneLine } from '../../shared/text/safe-text.ts';
 import { catalogText } from '../../shared/texts/catalogue.ts';
+import type { KeptFields } from '../dispatch/kept-fields.ts';
 import { type Ask, WorkStatus } from '../dispatch/view.ts';
 import { closeButton, openDialog, whenClosed } from '../dom/dialog.ts';
 import { isComposing, makeButton, makeElement } from '../dom/elements.ts';
@@ -15,11 +16,11 @@ import { thumbnails } from './screenshots.ts';
 
 const id = 'bug-report';
 
-export type BugReportsPage = { ask: Ask; captureWindow: DesktopApi['captureWindow'] };
+export type BugReportsPage = { ask: Ask; captureWindow: DesktopApi['captureWindow']; fields: KeptFields };
 
 /**
  * Shows what the user has reported, and takes a new report: the list, the form, and the question before it is sent. What
- * is half written outlives the dialog.
+ * is half written outlives the dialog, and all of it but the pictures the window.
  */
 export class BugReports {
   private readonly page: BugReportsPage;
@@ -58,8 +59,11 @@ export class BugReports {
   }
 
   private newForm(): ReportForm {
-    const { captureWindow } = this.page;
-    return new ReportForm({ status: this.status, captureWindow, submit: () => this.ask() });
+    const { captureWindow, fields } = this.page;
+    const form = new ReportForm({ status: this.status, captureWindow, submit: () => this.ask() });
+    // It belongs to no session.
+    fields.keep('', id, form.fields);
+    return form;
   }
 
   private show(title: string, body: HTMLElement[], buttons: HTMLButtonElement[]): HTMLDialogElement {
@@ -118,6 +122,7 @@ export class BugReports {
         const sent = await this.page.ask<BugRecord>(call as DispatchCall);
         const news = { kind: bugKindLabel(sent.kind), status: safeOneLine(bugStatusLabel(sent.status)) };
         this.status.clear();
+        this.page.fields.forget('', id);
         this.form = this.newForm();
         if (!this.dialog.open) return;
         this.showList();

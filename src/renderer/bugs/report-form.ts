@@ -14,6 +14,7 @@ import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
 import { codePointLength } from '../../shared/text/code-points.ts';
 import { matchSecretHints } from '../../shared/text/secret-hints.ts';
 import { catalogText } from '../../shared/texts/catalogue.ts';
+import type { Field } from '../dispatch/kept-fields.ts';
 import { messageBox, type WorkStatus } from '../dispatch/view.ts';
 import { makeButton, makeElement } from '../dom/elements.ts';
 import { makeChoices } from '../settings/controls/choices.ts';
@@ -31,13 +32,24 @@ export type ReportFormPage = {
 export const secretsIn = (title: string, body: string): string =>
   matchSecretHints(`${title}\n${body}`).join(', ');
 
+const chosenOf = (choices: HTMLInputElement[]): Field => ({
+  get value() {
+    return choices.find(({ checked }) => checked)!.value;
+  },
+  set value(value) {
+    for (const choice of choices) choice.checked ||= choice.value === value;
+  },
+});
+
 /** Where a report is written. It keeps what is in it while other steps are shown. */
 export class ReportForm {
   readonly product = makeSelect(bugProducts, defaultBugProduct);
   readonly text: HTMLTextAreaElement;
   readonly content: HTMLElement[];
+  /** What the user has chosen and written, without the pictures. */
+  readonly fields: Field[];
   private readonly page: ReportFormPage;
-  private kind: BugKind = 'bug';
+  private readonly kind: Field;
   private readonly images: BugImage[] = [];
   private readonly title = makeElement('input');
   private readonly secrets = makeElement('p', 'problem-line');
@@ -54,9 +66,8 @@ export class ReportForm {
     const about = makeElement('div', 'bug-about');
     const productField = makeElement('label', 'field');
     productField.append(makeElement('span', '', catalogText('desktop.bug.product')), product);
-    const kinds = makeChoices(catalogText('desktop.bug.kind'), bugKinds, this.kind, kind => {
-      this.kind = kind;
-    });
+    const kinds = makeChoices(catalogText('desktop.bug.kind'), bugKinds, 'bug', () => {});
+    this.kind = chosenOf([...kinds.querySelectorAll('input')]);
     about.append(kinds, productField);
 
     title.type = 'text';
@@ -90,6 +101,7 @@ export class ReportForm {
     const heading = makeElement('div', 'line heading');
     heading.append(this.shotsName, files, ...this.adders);
     const help = makeElement('p', 'muted', catalogText('desktop.win.bug.shotsHelp'));
+    this.fields = [title, this.text, product, this.kind];
     this.content = [about, title, this.text, hints, heading, shots, help, page.status.line];
   }
 
@@ -100,7 +112,7 @@ export class ReportForm {
   /** The report as it may be sent, or what has to be mended first. */
   check(): BugForm | string {
     const { product, title, text, images, kind } = this;
-    return checkBugForm(product.value, title.value, text.value, [...images], kind);
+    return checkBugForm(product.value, title.value, text.value, [...images], kind.value as BugKind);
   }
 
   /** Pictures that come while others are being prepared wait for them. */

@@ -35,6 +35,8 @@ export type ChatActions = {
   openSession(sessionId: string): void;
   /** Carries out a command that is another room's. */
   command(action: OtherAction, tell?: TellDevice): void;
+  /** The conversation of a session goes on in another. */
+  tookOver(from: string, to: string): void;
   offered: RunEventsPage['offered'];
 };
 
@@ -118,6 +120,7 @@ export class ChatController {
         this.loops.move(from, to);
         this.notices.move(from, to);
         this.resends.left(from, to);
+        actions.tookOver(from, to);
       },
       giveBack: (sessionId, text) => drafts.giveBack(sessionId, { text, images: [] }),
       tell: (...notice) => this.notices.tell(...notice),
@@ -220,7 +223,6 @@ export class ChatController {
     if (kept?.runId) Object.assign(kept, { model: view.model, cwd: view.cwd });
     this.show(kept?.runId ? kept : this.replayed(view));
     if (continued) this.drafts.tookOver(continued.from, view.id);
-    else this.facts.attached.set(null);
     this.notice(continued?.text ?? '');
     // No record holds that a prompt waits for the connection.
     this.resends.promise(view.id);
@@ -254,10 +256,8 @@ export class ChatController {
   closed(sessionId: string): void {
     this.drafts.closed(sessionId);
     this.notices.closed(sessionId);
-    if (sessionId === this.shown.sessionId && !this.shown.runId) {
-      this.facts.attached.set(null);
+    if (sessionId === this.shown.sessionId && !this.shown.runId)
       this.show(emptySession(this.newTranscript(), this.choices.startMode));
-    }
     this.resends.left(sessionId);
   }
 

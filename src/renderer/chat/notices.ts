@@ -38,9 +38,13 @@ export class SessionNotices {
     this.sessions = sessions;
     this.askTrust = askTrust;
     this.outputs = {
-      'session.notice': ({ sessionId, text, trust, stands, untilSeen }) => {
+      'session.notice': ({ sessionId, text, trust, stands, untilSeen, passing }) => {
         if (untilSeen) {
           unseen.show(text);
+          return;
+        }
+        if (passing) {
+          this.sessions.byId(sessionId)?.transcript.notice(text);
           return;
         }
         if (stands !== undefined) this.stand(sessionId, stands);

@@ -22,7 +22,12 @@ export type SentMessage = { text: string; images: PendingImage[] };
 /** With the request of another session that went along. */
 export type SentPrompt = SentMessage & { received: InboxMessage | null };
 /** A message on its way back to its box, with what is to be said of it there. */
-export type ReturnedMessage = SentMessage & { notices?: { text: string; className: string }[] };
+export type ReturnedMessage = SentMessage & {
+  received?: InboxMessage | null;
+  notices?: { text: string; className: string }[];
+};
+/** What of a message outlives the window. */
+export type KeptMessage = Pick<ReturnedMessage, 'text' | 'received'>;
 
 /** What the page keeps of one session while it is shown, or while a run goes on in it. */
 export type ChatSessionState = {
@@ -63,11 +68,11 @@ export type ChatSessionState = {
 };
 
 /** What the user has sent in the session and nothing but this page is known to have. */
-export const notRecorded = ({ lastSent, queued, unheard, unasked }: ChatSessionState): string[] =>
+export const notRecorded = ({ lastSent, queued, unheard, unasked }: ChatSessionState): KeptMessage[] =>
   [
-    ...(lastSent && !lastSent.recorded ? [lastSent.text] : []),
-    ...typedOnly([...queued, ...unheard], unasked),
-  ].map(asTyped);
+    ...(lastSent && !lastSent.recorded ? [lastSent] : []),
+    ...typedOnly([...queued, ...unheard], unasked).map(text => ({ text, received: null })),
+  ].map(({ text, received }) => ({ text: asTyped(text), received }));
 
 /**
  * What the user has written of these, here or on a phone. The engine keeps what other sessions have asked for, and gives

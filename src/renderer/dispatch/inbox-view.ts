@@ -10,8 +10,16 @@ import { type DispatchView, reloadButton, type ViewPage, ViewStatus } from './vi
 /** The row is drawn anew in between, so that the browser does not see it. */
 const doubleClickMs = 500;
 
+export type ReadMessages = {
+  /** What was opened here before: the service lists it no more. */
+  all(): InboxMessage[];
+  keep(message: InboxMessage): void;
+  /** It goes with the next prompt. */
+  attach(message: InboxMessage): void;
+};
+
 /** What other sessions have sent to the shown one. A message that was read can go with the next prompt. */
-export function inboxView(page: ViewPage, attach: (message: InboxMessage) => void): DispatchView {
+export function inboxView(page: ViewPage, earlier: ReadMessages): DispatchView {
   let messages: InboxMessage[] | null = null;
   let picked: string | null = null;
   const status = new ViewStatus(page, () => view.render());
@@ -35,12 +43,18 @@ export function inboxView(page: ViewPage, attach: (message: InboxMessage) => voi
         ({ messages } = await page.ask<{ messages: InboxMessage[] }>({ call: 'inbox' }));
         status.clear();
       } finally {
-        if (!messages?.some(({ id }) => id === picked)) picked = null;
+        if (![...(messages ?? []), ...readOnes()].some(({ id }) => id === picked)) picked = null;
       }
     });
+  const readOnes = () => earlier.all().filter(({ id }) => !messages?.some(message => message.id === id));
   const read = () => {
     const id = picked;
     if (id === null) return;
+    const known = readOnes().find(message => message.id === id);
+    if (known) {
+      show(known);
+      return;
+    }
     void status.work(async () => {
       const message = await page.ask<InboxMessage>({ call: 'read', id });
       status.clear();
@@ -55,6 +69,7 @@ export function inboxView(page: ViewPage, attach: (message: InboxMessage) => voi
     const about = `${kind === 'reply' ? '답장' : '요청'} · 보낸 세션 ${senderName(from)} · ${shortTime(createdAt)}`;
     const text = makeElement('pre', '', safeMultiLine(body.replace(/^[\r\n]+|(?<![\r\n])[\r\n]+$/g, '')));
     text.tabIndex = 0;
+    earlier.keep(message);
     question.show(newDevice);
     trust = () => show({ ...known, e2e: 'verified' });
     for (const link of links) text.append(`\n링크: ${safeOneLine(link.label)} ${safeOneLine(link.url)}`);
@@ -73,9 +88,9 @@ export function inboxView(page: ViewPage, attach: (message: InboxMessage) => voi
     list.element.hidden = true;
     for (const button of [reload, others, readButton]) button.hidden = true;
     page.name('받은 요청 읽기');
-    close.title = '읽음으로 남고 첨부하지 않습니다';
+    close.title = '읽음으로 남고 첨부하지 않습니다. oru를 닫을 때까지 받은 요청에서 다시 열 수 있습니다';
     use.hidden = false;
-    use.onclick = () => attach(message);
+    use.onclick = () => earlier.attach(message);
     use.focus();
   };
 
@@ -97,12 +112,16 @@ export function inboxView(page: ViewPage, attach: (message: InboxMessage) => voi
     load,
     render() {
       status.render();
-      const rows = (messages ?? []).map(message => ({
+      const rowOf = (message: InboxMessage) => ({
         key: message.id,
         text: [senderName(message.from), dispatchTitleText(message), shortTime(message.createdAt)],
         picked: message.id === picked,
-      }));
-      list.show(rows, messages ? '안 읽은 요청이 없습니다.' : status.missing);
+      });
+      const rows = (messages ?? []).map(rowOf);
+      const empty = messages ? '안 읽은 요청이 없습니다.' : status.missing;
+      const before = readOnes().map(rowOf);
+      if (before.length === 0) list.show(rows, empty);
+      else list.show([...(rows.length > 0 ? rows : [empty]), '── 읽은 요청 ──', ...before]);
       others.disabled = page.state().session === null;
       reload.disabled = status.busy;
       readButton.disabled = status.busy || picked === null;

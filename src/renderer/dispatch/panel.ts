@@ -13,6 +13,7 @@ import type { KeyActions } from '../keys.ts';
 import type { OutputHandlers } from '../outputs.ts';
 import { folderName } from '../sessions/rules.ts';
 import { inboxView } from './inbox-view.ts';
+import type { KeptFields } from './kept-fields.ts';
 import { sessionsView } from './sessions-view.ts';
 import { dispatchAddressText, dispatchTitleText } from './texts.ts';
 import type { DispatchView, ViewPage } from './view.ts';
@@ -21,6 +22,7 @@ import { workgroupsView } from './workgroups-view.ts';
 const id = 'dispatch-dialog';
 /** What sessions of this application are called at the service. */
 const ownKind = 'oru-windows';
+const mostRead = 50;
 const tooLongText = '적은 내용이 너무 깁니다. 줄여서 다시 하세요';
 const noEngineTexts = {
   starting: '엔진이 아직 시작하는 중입니다. 잠시 뒤 다시 하세요',
@@ -53,13 +55,20 @@ export class DispatchPanel {
   private readonly showAttached = workRows('받은 요청');
   private readonly waiting = new Map<string, Waiting>();
   private count = 0;
-  /** The fields of the last opening, for each session and view: what was sent since is no longer in them. */
-  private readonly written = new Map<string, DispatchView['written']>();
+  private readonly fields: KeptFields;
+  /** What was read in each session, the last first. The service lists it no more. */
+  private readonly read = new Map<string, InboxMessage[]>();
   private current: { view: DispatchView; dialog: HTMLDialogElement } | null = null;
 
-  constructor(request: DesktopApi['engine']['request'], facts: PageFacts, focusChat: () => void) {
+  constructor(
+    request: DesktopApi['engine']['request'],
+    facts: PageFacts,
+    fields: KeptFields,
+    focusChat: () => void,
+  ) {
     this.request = request;
     this.facts = facts;
+    this.fields = fields;
     this.focusChat = focusChat;
     facts.attached.follow(message => this.drawAttached(message));
     facts.shown.follow(() => {
@@ -74,7 +83,7 @@ export class DispatchPanel {
   }
 
   private drawAttached(message: InboxMessage | null): void {
-    const drop = () => this.facts.attached.set(null);
+    const drop = () => this.attach(null);
     const rows = message && [
       {
         id: message.id,
@@ -84,6 +93,29 @@ export class DispatchPanel {
       },
     ];
     this.showAttached(rows ?? []);
+  }
+
+  /** Takes the place of what is attached, which can still be found. */
+  private attach(message: InboxMessage | null): void {
+    const { attached } = this.facts;
+    if (attached.value) this.keepRead(attached.value);
+    attached.set(message);
+  }
+
+  private keepRead(message: InboxMessage): void {
+    const sessionId = openSessionOf(this.facts) ?? '';
+    const others = this.readHere.filter(({ id }) => id !== message.id);
+    this.read.set(sessionId, [message, ...others].slice(0, mostRead));
+  }
+
+  private get readHere(): InboxMessage[] {
+    return this.read.get(openSessionOf(this.facts) ?? '') ?? [];
+  }
+
+  /** The conversation goes on in another session. */
+  tookOver(from: string, to: string): void {
+    this.fields.move(from, to);
+    this.read.set(to, this.read.get(from) ?? []);
   }
 
   /** Carries out a command of the prompt box that is one of these; false for any other. `say` answers it. */
@@ -159,10 +191,7 @@ export class DispatchPanel {
   private take(state: DispatchState): void {
     const { session: before } = this.facts.dispatch.value;
     this.facts.dispatch.set(state);
-    if (before && !state.session) {
-      this.facts.attached.set(null);
-      this.current?.dialog.close();
-    }
+    if (before && !state.session) this.current?.dialog.close();
     this.current?.view.render();
   }
 
@@ -170,7 +199,7 @@ export class DispatchPanel {
   show(name: 'inbox' | 'sessions' | 'workgroups'): boolean {
     const { facts } = this;
     const { session, unread } = facts.dispatch.value;
-    if (!session && !(name === 'inbox' && unread > 0)) return false;
+    if (!session && !(name === 'inbox' && (unread > 0 || this.readHere.length > 0))) return false;
     this.current?.dialog.close();
     const page: ViewPage = {
       ask: this.ask,
@@ -184,15 +213,17 @@ export class DispatchPanel {
     };
     const view =
       name === 'inbox'
-        ? inboxView(page, message => {
-            facts.attached.set(message);
-            this.current?.dialog.close();
-            this.focusChat();
+        ? inboxView(page, {
+            all: () => this.readHere,
+            keep: message => this.keepRead(message),
+            attach: message => {
+              this.attach(message);
+              this.current?.dialog.close();
+              this.focusChat();
+            },
           })
         : (name === 'sessions' ? sessionsView : workgroupsView)(page);
-    const place = `${name} ${facts.shown.value.id}`;
-    for (const [at, { value }] of (this.written.get(place) ?? []).entries()) view.written![at]!.value = value;
-    this.written.set(place, view.written);
+    if (view.written) this.fields.keep(facts.shown.value.id ?? '', name, view.written);
     const dialog = openDialog({ id, title: view.title, large: true, body: view.body, buttons: view.buttons });
     const current = { view, dialog };
     this.current = current;

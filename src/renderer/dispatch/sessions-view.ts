@@ -101,6 +101,8 @@ export function sessionsView(page: ViewPage): DispatchView {
     '다른 세션이 이 이름으로 요청을 보냅니다. 이 세션에만 쓰고, 세션 기록에 남아 다시 열어도 이 이름을 씁니다. 설정 파일은 바꾸지 않습니다. 이미 받은 요청은 그대로입니다.',
   );
 
+  const inbox = makeButton('plain', '받은 요청…', () => page.open('inbox'));
+
   const view: DispatchView = {
     title: 'oru-dispatch 세션',
     body: [
@@ -115,7 +117,7 @@ export function sessionsView(page: ViewPage): DispatchView {
       box,
       status.line,
     ],
-    buttons: [closeButton(), sendButton],
+    buttons: [closeButton(), inbox, sendButton],
     written: [box],
     load,
     render() {

@@ -176,7 +176,8 @@ export const engineToPage = {
   }),
   /**
    * `trust`: a folder whose settings the user may want to agree to. `stands`: said to whoever comes back to the session,
-   * also after runs, until there is another; an empty one ends that. `untilSeen`: it goes when the user has confirmed that he has read it.
+   * also after runs, until there is another; an empty one ends that. `untilSeen`: it goes when the user has confirmed
+   * that he has read it. `passing`: it speaks of the run that goes on, and is no news after it.
    */
   'session.notice': record({
     sessionId: string,
@@ -184,6 +185,7 @@ export const engineToPage = {
     trust: orAbsent(string),
     stands: orAbsent(string),
     untilSeen: orAbsent(boolean),
+    passing: orAbsent(boolean),
   }),
   /** It changed by itself while no run went on; the text says why. */
   'session.mode': record({ sessionId: string, mode: permissionMode, text: string }),

@@ -29,7 +29,8 @@ export type GroupRunsDeps = {
   /** Works with the service's tools as that session; false without a service. */
   as(sessionId: string, work: (tools: DispatchTools) => Promise<void>): Promise<boolean>;
   deliver(sessionId: string, prompt: string): void;
-  tell(sessionId: string, key: string, text: string): void;
+  /** `passing`: it speaks of the run that goes on. */
+  tell(sessionId: string, key: string, text: string, passing?: boolean): void;
   /** What the page shows of it is another now. */
   changed(): void;
   retryMs?: number;
@@ -297,7 +298,7 @@ export class GroupRuns {
     if (deps.running(sessionId)) {
       book.raiseHop(hop + 1);
       const text = `그룹 요청이 왔습니다. 실행 중인 이 세션의 다음 단계에 넣습니다 (hop ${hop}, ${book.runs}번째) · /workgroup stop으로 끕니다`;
-      deps.tell(sessionId, `join:${id}`, text);
+      deps.tell(sessionId, `join:${id}`, text, true);
     } else {
       book.handOff = handOffAllowanceFor(group, persona, hop);
     }

@@ -9,7 +9,7 @@ import { PasteTokens } from '../composer/paste-tokens.ts';
 import { QueuePreview } from '../composer/queue.ts';
 import { sendingObstacle } from '../obstacle.ts';
 import type { Personas } from '../personas.ts';
-import { notRecorded, type ReturnedMessage, type SentMessage, typedOnly } from '../session-state.ts';
+import { type KeptMessage, notRecorded, type ReturnedMessage, typedOnly } from '../session-state.ts';
 import type { ChatBase } from '../sessions.ts';
 import { KeptTexts } from './kept-texts.ts';
 
@@ -18,7 +18,7 @@ export type DraftsPage = ChatBase & {
   choices: SessionChoices;
   personas: Personas;
   /** What has been sent in a session and was read by nobody yet. */
-  unsent(): [sessionId: string, texts: string[]][];
+  unsent(): [sessionId: string, messages: KeptMessage[]][];
 } & Pick<ComposerActions, 'send' | 'dismissed'>;
 
 const saveMs = 2_000;
@@ -164,7 +164,7 @@ export class Drafts implements BoxKeeper {
     else this.kept.add(sessionId, message, 'front');
   }
 
-  keepFor(sessionId: string, message: SentMessage): void {
+  keepFor(sessionId: string, message: ReturnedMessage): void {
     this.kept.add(sessionId, message, 'back');
   }
 
@@ -173,7 +173,7 @@ export class Drafts implements BoxKeeper {
   }
 
   /** The message that the user has left in a session; null when more than that is kept for its box. */
-  takeLeft(sessionId: string): SentMessage | null {
+  takeLeft(sessionId: string): ReturnedMessage | null {
     const messages = this.kept.take(sessionId);
     if (messages.length === 1) return messages[0]!;
     for (const message of messages) this.kept.add(sessionId, message, 'back');
@@ -214,9 +214,11 @@ export class Drafts implements BoxKeeper {
     if (!sessionId) return;
     const text = this.menus.written;
     this.composer.setText('');
-    const message = { text, images: this.images(text) };
-    if (text.trim()) this.keepFor(sessionId, message);
+    const { attached } = this.page.facts;
+    const message = { text, images: this.images(text), received: attached.value };
+    if (text.trim() || message.received) this.keepFor(sessionId, message);
     this.attachments.clear();
+    attached.set(null);
   }
 
   /** Puts what was kept for the shown session in front of what has been written since, if the box is its own. */
@@ -226,8 +228,10 @@ export class Drafts implements BoxKeeper {
     for (const message of this.kept.take(openId).reverse()) this.putBack(message);
   }
 
-  private putBack({ text, images, notices = [] }: ReturnedMessage): void {
+  private putBack({ text, images, received, notices = [] }: ReturnedMessage): void {
     const { transcript } = this.page.sessions.shown;
+    const { attached } = this.page.facts;
+    if (received) attached.set(attached.value ?? received);
     for (const notice of notices) transcript.notice(notice.text, notice.className);
     // The marks of images have to stand in the box.
     const shown = images.length > 0 ? text : this.pastes.fold(text);
@@ -243,12 +247,12 @@ export class Drafts implements BoxKeeper {
 
   /** Whatever ends the window, what was written in it is there again with its session. */
   save(): void {
-    const texts = new Map(this.page.unsent());
-    for (const state of this.page.sessions.all)
-      if (state.sessionId)
-        texts.set(state.sessionId, [...(texts.get(state.sessionId) ?? []), ...notRecorded(state)]);
-    const { writtenFor } = this;
-    if (writtenFor) texts.set(writtenFor, [...(texts.get(writtenFor) ?? []), this.menus.written]);
-    this.kept.save(texts, text => this.whole(text));
+    const messages = new Map(this.page.unsent());
+    const add = (id: string | null, more: KeptMessage[]) => {
+      if (id) messages.set(id, [...(messages.get(id) ?? []), ...more]);
+    };
+    for (const state of this.page.sessions.all) add(state.sessionId, notRecorded(state));
+    add(this.writtenFor, [{ text: this.menus.written, received: this.page.facts.attached.value }]);
+    this.kept.save(messages, text => this.whole(text));
   }
 }

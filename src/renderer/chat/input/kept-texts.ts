@@ -1,12 +1,15 @@
 import { isRecord } from '../../../shared/checks.ts';
 import { imageMark, type PendingImage } from '../../images/pending-images.ts';
-import type { ReturnedMessage } from '../session-state.ts';
+import type { KeptMessage, ReturnedMessage } from '../session-state.ts';
 
 const storageKey = 'oru.kept-texts';
 
+/** Most have only a text. */
+type Stored = string | KeptMessage;
+
 /**
  * What belongs into the prompt boxes of sessions out of sight: half-written messages, and prompts that came back. The
- * texts of it outlive the window.
+ * texts of it outlive the window, with the requests of other sessions that belong to them.
  */
 export class KeptTexts {
   private readonly kept = new Map<string, ReturnedMessage[]>();
@@ -16,10 +19,10 @@ export class KeptTexts {
 
   constructor(storage: Storage = localStorage) {
     this.storage = storage;
-    for (const [sessionId, texts] of Object.entries(readStored(storage))) {
+    for (const [sessionId, messages] of Object.entries(readStored(storage))) {
       this.kept.set(
         sessionId,
-        texts.map(text => ({ text, images: [] })),
+        messages.map(message => ({ ...message, images: [] })),
       );
     }
   }
@@ -63,15 +66,16 @@ export class KeptTexts {
    * Writes down the texts of it, with those that stand in the box or wait in runs now. Images are not among them.
    * `whole` gives a text without marks for what is folded in it: nobody knows them in the next window.
    */
-  save(now: ReadonlyMap<string, readonly string[]>, whole: (text: string) => string): void {
-    const texts: { [sessionId: string]: string[] } = {};
-    for (const [id, messages] of this.kept) texts[id] = messages.map(({ text }) => text);
-    for (const [id, more] of now) texts[id] = [...more, ...(texts[id] ?? [])];
-    const filled = Object.entries(texts)
-      .map(
-        ([id, list]) =>
-          [id, list.map(text => whole(withoutMarks(text))).filter(text => text.trim())] as const,
-      )
+  save(now: ReadonlyMap<string, readonly KeptMessage[]>, whole: (text: string) => string): void {
+    const all: { [sessionId: string]: readonly KeptMessage[] } = Object.fromEntries(this.kept);
+    for (const [id, more] of now) all[id] = [...more, ...(all[id] ?? [])];
+    const stored = ({ text: written, received }: KeptMessage): Stored[] => {
+      const text = whole(withoutMarks(written));
+      if (received) return [{ text, received }];
+      return text.trim() ? [text] : [];
+    };
+    const filled = Object.entries(all)
+      .map(([id, messages]) => [id, messages.flatMap(stored)] as const)
       .filter(([, list]) => list.length > 0);
     const text = filled.length > 0 ? JSON.stringify(Object.fromEntries(filled)) : '';
     if (text === this.saved) return;
@@ -87,13 +91,18 @@ export class KeptTexts {
 
 const withoutMarks = (text: string) => text.replace(/\[Image #\d{1,3}\]/g, '');
 
-function readStored(storage: Storage): { [sessionId: string]: string[] } {
+const readMessage = (stored: unknown): KeptMessage[] => {
+  if (typeof stored === 'string') return [{ text: stored }];
+  return isRecord(stored) && typeof stored.text === 'string' ? [stored as KeptMessage] : [];
+};
+
+function readStored(storage: Storage): { [sessionId: string]: KeptMessage[] } {
   try {
     const stored: unknown = JSON.parse(storage.getItem(storageKey) ?? '{}');
     const entries = Object.entries(isRecord(stored) ? stored : {});
     return Object.fromEntries(
-      entries.flatMap(([id, texts]) =>
-        Array.isArray(texts) ? [[id, texts.filter(text => typeof text === 'string')]] : [],
+      entries.flatMap(([id, messages]) =>
+        Array.isArray(messages) ? [[id, messages.flatMap(readMessage)]] : [],
       ),
     );
   } catch {

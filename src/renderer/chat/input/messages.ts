@@ -73,8 +73,8 @@ export class Messages {
     if (!message) return;
     const { text } = message;
     const images = message.images.filter(isPrepared);
-    // Files are read for the shown session only, and a run that goes on takes no images.
-    const canGo = state && !state.runId && collectAtPaths(text).length === 0;
+    // Files are read, and requests attached, for the shown session only; a run that goes on takes no images.
+    const canGo = state && !state.runId && !message.received && collectAtPaths(text).length === 0;
     if (canGo && runs.send(state, drafts.whole(text), { images })) drafts.record(text);
     else drafts.giveBack(sessionId, { ...message, notices: [{ text: notSentAway, className: 'error' }] });
   }

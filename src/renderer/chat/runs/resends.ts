@@ -6,7 +6,7 @@ import { goalPromptNotice } from '../../goals/goal-texts.ts';
 import type { OutputHandlers } from '../../outputs.ts';
 import type { Drafts } from '../input/drafts.ts';
 import { newId } from '../new-id.ts';
-import type { ChatSessionState } from '../session-state.ts';
+import type { ChatSessionState, KeptMessage, SentPrompt } from '../session-state.ts';
 import type { ChatBase } from '../sessions.ts';
 import { lineRow } from '../transcript/rows.ts';
 import { ResendQueue, type ResendRecord } from './resend-queue.ts';
@@ -77,8 +77,9 @@ export class Resends {
   }
 
   /** What the user has written and no service has read, by its session. */
-  get typed(): [sessionId: string, texts: string[]][] {
-    return this.queue.all.map(({ sessionId, typed }) => [sessionId, typed.map(sent => asTyped(sent.text))]);
+  get typed(): [sessionId: string, messages: KeptMessage[]][] {
+    const kept = ({ text: written, received }: SentPrompt) => ({ text: asTyped(written), received });
+    return this.queue.all.map(({ sessionId, typed }) => [sessionId, typed.map(kept)]);
   }
 
   /** Takes note of a run that is about to start. Its prompt takes the place of those that wait in its session. */
@@ -225,7 +226,7 @@ export class Resends {
     redrawn = false,
   ): void {
     if (records.length === 0) return;
-    const { sessions, drafts, facts } = this.page;
+    const { sessions, drafts } = this.page;
     this.log(event, records);
     for (const { sessionId, typed } of records) {
       this.queue.take(sessionId);
@@ -234,8 +235,7 @@ export class Resends {
       drafts.tell(sessionId, typed.length > 0 ? `${said} ${backToInput}` : said, redrawn);
       // The last one first, since each comes to stand in front.
       for (const { text: written, images, received } of typed.toReversed()) {
-        drafts.giveBack(sessionId, { text: asTyped(written), images });
-        if (received && sessionId === sessions.openId) facts.attached.set(facts.attached.value ?? received);
+        drafts.giveBack(sessionId, { text: asTyped(written), images, received });
       }
       const state = sessions.byId(sessionId);
       if (state) sessions.ended(state);

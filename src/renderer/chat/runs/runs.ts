@@ -6,12 +6,12 @@ import { dispatchEnvelopeText } from '../../../shared/text/request-fence.ts';
 import { asTyped } from '../../../shared/workflow/prompt.ts';
 import { wrapDispatchRequest } from '../../dispatch/texts.ts';
 import { goalPromptNotice } from '../../goals/goal-texts.ts';
-import type { PendingImage, PreparedImage } from '../../images/pending-images.ts';
+import type { PreparedImage } from '../../images/pending-images.ts';
 import type { SessionChoices } from '../choices.ts';
 import { joinForSendNow } from '../composer/queue.ts';
 import type { Drafts } from '../input/drafts.ts';
 import { newId } from '../new-id.ts';
-import { type ChatSessionState, typedOnly } from '../session-state.ts';
+import { type ChatSessionState, type SentPrompt, typedOnly } from '../session-state.ts';
 import type { ChatBase } from '../sessions.ts';
 import { imageRow, lineRow, userRow } from '../transcript/rows.ts';
 import { sendingProblem } from './limits.ts';
@@ -134,9 +134,7 @@ export class ChatRuns {
     const waiting = typedOnly(eachOnce(refused, queued), state.unasked);
     if (refusal && lastSent) {
       const notices = waiting.length > 0 ? [refusal, backToInput] : [refusal];
-      if (lastSent.received && state === this.page.sessions.shown)
-        this.page.facts.attached.set(lastSent.received);
-      this.handBack(state, [lastSent.text, ...waiting], notices, lastSent.images);
+      this.handBack(state, [lastSent.text, ...waiting], notices, lastSent);
     } else if (refused.length > 0) {
       if (waiting.length > 0) this.handBack(state, waiting, [backToInput]);
     } else if (stopped === 'byHand' || (done.reason === 'interrupted' && !stopped)) {
@@ -208,10 +206,10 @@ export class ChatRuns {
     state: ChatSessionState,
     prompts: string[],
     notices: string[],
-    images: PendingImage[] = [],
+    { images, received }: Omit<SentPrompt, 'text'> = { images: [], received: null },
   ): void {
     this.page.drafts.giveBack(state.sessionId!, {
-      ...{ text: prompts.map(asTyped).join('\n'), images },
+      ...{ text: prompts.map(asTyped).join('\n'), images, received },
       notices: notices.map(text => ({ text, className: toInput.includes(text) ? 'notice' : 'error' })),
     });
   }

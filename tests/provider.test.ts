@@ -27,7 +27,7 @@ test('a newcomer connects a provider in the settings and has the first answer fr
   await settings.getByRole('button', { name: '확인', exact: true }).click();
   await settings.getByLabel('모델 (2개)').selectOption('practice-mini');
   await settings.getByRole('button', { name: '추가', exact: true }).click();
-  await settings.getByText('practice-mini을 추가했습니다.').waitFor();
+  await settings.getByText('모델을 추가했습니다: practice-mini').waitFor();
   expect(await settings.locator('form').count()).toBe(0);
   await settings.locator('.item', { hasText: 'practice-mini' }).getByText('✓ 선택한 세션').waitFor();
   await page.keyboard.press('Escape');

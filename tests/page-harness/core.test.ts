@@ -252,7 +252,7 @@ test('a run keeps its model; a session whose model is gone meanwhile goes on wit
   expect(await oru.page.inputValue('#chat-model')).toBe('practice-1');
   await oru.run(runId, usage, { kind: 'done', reason: 'success', error: null });
   expect(await oru.page.inputValue('#chat-model')).toBe('practice-2');
-  expect(await transcript()).toContain('practice-1는 이제 없어 practice-2로');
+  expect(await transcript()).toContain('이제 없는 practice-1 대신 practice-2 모델을');
   expect(await send('다음')).toMatchObject({ model: 'practice-2' });
 });
 
@@ -273,7 +273,7 @@ test('the user is told when another model answers than the one that stood there'
   expect(await oru.page.inputValue('#chat-model')).toBe('gone');
   const { runId } = await send('안녕');
   await oru.run(runId, { ...begun('a'), model: 'here' } as RunEvent);
-  expect(await transcript()).toContain('gone는 이제 없어 here로 바꿨습니다');
+  expect(await transcript()).toContain('이제 없는 gone 대신 here 모델을 씁니다');
   expect(await oru.page.inputValue('#chat-model')).toBe('here');
 });
 

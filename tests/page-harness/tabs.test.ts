@@ -269,7 +269,7 @@ test('a provider is asked again after another address, and a failed add keeps wh
   await button('추가').click();
   await oru.say(modelsTab({}, null, '다른 일'));
   expect(await button('추가').count()).toBe(1);
-  await oru.say(modelsTab({ groups: [group(address, [row('large')])] }, null, 'large을 추가했습니다.'));
+  await oru.say(modelsTab({ groups: [group(address, [row('large')])] }, null, '모델을 추가했습니다: large'));
   await expect.poll(() => page.getByRole('tabpanel').locator('input').count()).toBe(0);
   await button('provider 추가…').click();
   expect(await field('API 키').inputValue()).toBe('');

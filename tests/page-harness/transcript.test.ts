@@ -448,3 +448,21 @@ test("what a folder's settings ask for is agreed to from the chat", async () => 
   await button.click();
   await notice.getByRole('button', { name: '동의했습니다', disabled: true }).waitFor();
 });
+
+test('what is written for the model is read in Korean, or left out', async () => {
+  const oru = await openSession();
+  const tool = { kind: 'tool', id: 'a', summary: '', isError: false, lines: 1 } as const;
+  const instruction =
+    '(app: do this with the WorkflowShow tool, mode "list". Do not run glab in PowerShell for it.)';
+  const stored: ViewItem[] = [
+    { kind: 'user', text: `/workflow list\n\n${instruction}` },
+    { ...tool, name: 'propose_goal', preview: 'Goal proposal recorded. The user must approve it' },
+    { ...tool, name: 'PowerShell', preview: '(no output)' },
+  ];
+  await oru.say(shown(sessionView('a', stored)));
+  expect(await oru.page.locator('.msg.user').innerText()).toBe('/workflow list');
+  expect(await oru.page.locator('.tool .peek').allTextContents()).toEqual([
+    '목표를 제안했습니다. 승인해야 시작합니다',
+    '(출력이 없습니다)',
+  ]);
+});

@@ -1,3 +1,5 @@
+import { appendFileSync, existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import {
   type LaunchSpec,
   locateOnPath,
@@ -10,11 +12,11 @@ import type { PlatformKind } from '../../shared/paths.ts';
 import type { SessionListener } from '../sessions/listeners.ts';
 import { LspService } from './service.ts';
 import type { LspServerConfig } from './settings.ts';
-import { lspWarningText } from './texts.ts';
 
 export type FolderDiagnosticsDeps = {
   platform: PlatformKind;
   env: NodeJS.ProcessEnv;
+  dataDir: string;
   emit: (runId: string, event: RunEvent) => void;
   post: (output: EngineOutput) => void;
   /** True once a paired device has taken part: from then on there are no language servers. */
@@ -92,13 +94,26 @@ export class FolderDiagnostics {
       const owner = this.owners.get(folder);
       if (owner) this.deps.emit(owner, { kind: 'lsp', text: row, warning: false });
     };
-    service.onWarning = warning => {
-      const text = lspWarningText(warning);
+    service.onWarning = (text, missing) => {
+      if (missing !== null && !this.isNews(missing)) return;
       const owner = this.owners.get(folder);
       if (owner) this.deps.emit(owner, { kind: 'lsp', text, warning: true });
       else this.deps.post({ type: 'lsp.notice', cwd: folder, text });
     };
     return service;
+  }
+
+  /** Most people do without these programs: each is named once, not in every folder and after every start. */
+  private isNews(missing: string): boolean {
+    const file = join(this.deps.dataDir, 'lsp-missing');
+    try {
+      const told = existsSync(file) ? readFileSync(file, 'utf8').split('\n') : [];
+      if (told.includes(missing)) return false;
+      appendFileSync(file, `${missing}\n`);
+    } catch {
+      // Better twice than never.
+    }
+    return true;
   }
 
   private launch(config: LspServerConfig, folder: string): LaunchSpec | null {

@@ -1,10 +1,11 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { plainLaunchSpec } from '../../node/programs/launch-spec.ts';
 import { encodeText } from '../../node/text-encoding.ts';
+import { FolderDiagnostics } from './folder-diagnostics.ts';
 import { lspBodies } from './frames.ts';
 import { LspService, type LspServiceOptions } from './service.ts';
 import { fileUri, uriKey } from './uris.ts';
@@ -56,9 +57,7 @@ test('the problems after an edit reach the user at once and the model with its n
   expect(await service.drain()).toBe(
     '[lsp diagnostics] main.go:2: an error here (error, practice) — 3 problem(s) (2 error(s), 1 warning(s))',
   );
-  expect(rows).toEqual([
-    'LSP main.go:2:  an error here  (error, practice) — 3 problem(s) (2 error(s), 1 warning(s))',
-  ]);
+  expect(rows).toEqual(['LSP main.go:2:  an error here  (오류, practice) — 문제 3개 (오류 2개, 경고 1개)']);
   edit('all fine');
   expect(await service.drain()).toBeNull();
   edit('a warning again');
@@ -172,10 +171,10 @@ test('a stop does not wait for the server, and loses nothing it says', async () 
 });
 
 test.each([
-  ['refuses', 'failed to start: lsp: .* failed to initialize: no project here'],
-  ['silent', 'initialize handshake timed out after 1.5s'],
-  ['dies', 'go language server exited'],
-  ['asks', 'go language server exited'],
+  ['refuses', ': no project here$'],
+  ['silent', ': 1.5초 안에 답하지 않았습니다'],
+  ['dies', '언어 서버가 끝났습니다'],
+  ['asks', '언어 서버가 끝났습니다'],
 ])('a server that %s is switched off with one warning', async (word, warning) => {
   start(word);
   for (const text of ['one error', 'two errors', 'three']) {
@@ -183,7 +182,7 @@ test.each([
     await service.drain();
   }
   expect(warnings).toEqual([expect.stringMatching(warning)]);
-  expect(warnings[0]).toContain('— go diagnostics disabled for this session');
+  expect(warnings[0]).toContain('오류 검사(go)를 껐습니다');
   expect(service.failedLanguages).toEqual(['go']);
 });
 
@@ -209,14 +208,24 @@ test('a server that is still starting ends with the service, and nobody hears of
   expect(warnings).toEqual([]);
 });
 
-test('a program that is not there is named once', async () => {
-  start();
-  edit('x', 'app.py');
-  edit('y', 'app.py');
-  await service.drain();
+test('a program that is not there is named once, also after the next start and in another folder', async () => {
+  const lsp = { python: { command: 'no-such-server' } };
+  for (const folder of ['a', 'b']) {
+    mkdirSync(join(cwd, folder));
+    const diagnostics = new FolderDiagnostics({
+      ...{ platform: 'posix', env: {}, dataDir: cwd, post: () => {} },
+      emit: (_run, event) => warnings.push((event as { text: string }).text),
+    });
+    service = diagnostics.take(join(cwd, folder), lsp, 'run')!;
+    for (const text of ['x', 'y']) {
+      writeFileSync(join(cwd, folder, 'app.py'), text);
+      service.afterEdit('app.py');
+    }
+    await service.drain();
+    expect(service.failedLanguages).toEqual(['python']);
+  }
   expect(warnings).toEqual([
-    'lsp: pylsp not found on PATH — python diagnostics disabled for this session ' +
-      '(set lsp.python.command to point at a server)',
+    '고친 코드의 오류 검사(python)를 건너뜁니다. 쓰려면 no-such-server 프로그램을 설치한 뒤 oru를 다시 시작하세요.',
   ]);
 });
 

@@ -6,6 +6,7 @@ import { readableText } from '../../node/text-encoding.ts';
 import { type DiagnosticNews, LspClient } from './client.ts';
 import { diagnosticsForModel, diagnosticsRow, type LspDiagnostic } from './diagnostics.ts';
 import { type LspServerConfig, parseLspSettings } from './settings.ts';
+import { lspMissingText, lspOffText } from './texts.ts';
 import { fileUri, uriKey } from './uris.ts';
 
 export type LspServiceOptions = {
@@ -53,7 +54,8 @@ const typescriptIds: { [extension: string]: string } = {
  */
 export class LspService {
   onUpdate: (path: string, row: string, list: LspDiagnostic[]) => void = () => {};
-  onWarning: (text: string) => void = () => {};
+  /** `missing` is the program that is not there. */
+  onWarning: (text: string, missing: string | null) => void = () => {};
   private readonly options: Required<LspServiceOptions>;
   private readonly servers: Map<string, LspServerConfig>;
   private readonly byExtension = new Map<string, string>();
@@ -154,7 +156,7 @@ export class LspService {
       // It may be new, and others may have missed it. Before the answer, this would delay it.
       if (!before) client.fileEvent(uri, 'created');
     } catch (error) {
-      this.switchOff(language, `lsp: ${language} server stream failed: ${(error as Error).message}`);
+      this.switchOff(language, lspOffText(language, (error as Error).message));
     }
   }
 
@@ -208,12 +210,11 @@ export class LspService {
     if (!config || this.failed.has(language)) return null;
     const known = this.clients.get(language);
     if (known?.isRunning) return known;
-    if (known) return this.switchOff(language, `lsp: ${language} language server exited`);
+    if (known) return this.switchOff(language, lspOffText(language, '언어 서버가 끝났습니다'));
 
     const launch = this.options.launch(config);
     if (!launch) {
-      const help = `(set lsp.${language}.command to point at a server)`;
-      return this.switchOff(language, `lsp: ${config.command} not found on PATH`, help);
+      return this.switchOff(language, lspMissingText(language, config.command), config.command);
     }
     const client = new LspClient(launch, this.options.windows);
     // Known from its first moment: one that is still starting must end with the others.
@@ -223,16 +224,14 @@ export class LspService {
       return client;
     } catch (error) {
       await client.close();
-      const { message } = error as Error;
-      return this.switchOff(language, `lsp: ${language} language server failed to start: ${message}`);
+      return this.switchOff(language, lspOffText(language, (error as Error).message));
     }
   }
 
-  private switchOff(language: string, problem: string, help = ''): null {
+  private switchOff(language: string, warning: string, missing: string | null = null): null {
     if (this.closed || this.failed.has(language)) return null;
     this.failed.add(language);
-    const ending = help === '' ? '' : ` ${help}`;
-    this.onWarning(`${problem} — ${language} diagnostics disabled for this session${ending}`);
+    this.onWarning(warning, missing);
     return null;
   }
 }

@@ -71,7 +71,9 @@ export const personaCategories = (): PersonaCategory[] =>
 
 /** What is wrong with a role; null for none at all. */
 export function checkPersona(name: string): string | null {
-  return name === '' || personaCatalogue.has(name) ? null : `unknown persona "${name}" (one of: ${allNames})`;
+  return name === '' || personaCatalogue.has(name)
+    ? null
+    : `"${name}" 페르소나는 없습니다 (고를 수 있는 것: ${allNames})`;
 }
 
 /** A role that another version has written down is none here. */

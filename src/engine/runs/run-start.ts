@@ -181,7 +181,7 @@ export function classifierOf(
   if (!classifierModel || classifierModel === model.id) return model;
   return (
     models.find(({ id }) => id === classifierModel) ??
-    `분류 모델 ${classifierModel}이 모델 목록에 없습니다 (auto_permission.model)`
+    `분류 모델이 모델 목록에 없습니다: ${classifierModel} (auto_permission.model)`
   );
 }
 

@@ -88,6 +88,6 @@ async function fork(sessions: Sessions, id: string): Promise<void> {
   }
   const focused = sessions.focus(copy) === true;
   sessions.sendList();
-  const notice = `세션 ${id.slice(0, 8)}을 복사해 새 세션 ${copy.slice(0, 8)}에서 이어 갑니다. 원래 세션은 그대로입니다.`;
+  const notice = `세션 ${id.slice(0, 8)}의 복사본 ${copy.slice(0, 8)}에서 이어 갑니다. 원래 세션은 그대로입니다.`;
   void sessions.sendView(copy, !focused, notice);
 }

@@ -112,7 +112,7 @@ test.each<[string, object, object[], object]>([
     'a model that is not there',
     { auto_permission: { model: 'gone' } },
     [],
-    { error: '분류 모델 gone이 모델 목록에 없습니다 (auto_permission.model)' },
+    { error: '분류 모델이 모델 목록에 없습니다: gone (auto_permission.model)' },
   ],
 ])('a recommended mode: %s', async (_what, settings, steps, expected) => {
   await start(settings);

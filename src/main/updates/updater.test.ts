@@ -99,7 +99,7 @@ test('a new version is found, proven and started', async () => {
   await it.install();
   expect(started()).toBe('--updated /S --force-run');
   expect(steps).toEqual(['release', 'end', 'quit']);
-  expect(lastView().phase).toEqual({ kind: 'working', text: '1.4.0-dev.12으로 다시 시작합니다…' });
+  expect(lastView().phase).toEqual({ kind: 'working', text: '1.4.0-dev.12 버전으로 다시 시작합니다…' });
 });
 
 const folder = '/repository/oru-bin-dev/oru-windows/dev/1.4.0-dev.12';
@@ -130,12 +130,12 @@ test.each<[what: string, spoil: () => unknown, cause: string]>([
   [
     'a list without an end',
     () => repository.files.set(list, { endless: 'x'.repeat(65_536) }),
-    'sha256sums.txt이 너무 큽니다',
+    'sha256sums.txt 파일이 너무 큽니다',
   ],
   [
     'a download that breaks off',
     () => repository.files.set(setup, { cut: Buffer.alloc(1_000_000) }),
-    'oru-windows-1.4.0-dev.12-x64-setup-unsigned.exe을 받는 중 서버가 답하지 않았습니다',
+    'oru-windows-1.4.0-dev.12-x64-setup-unsigned.exe 파일을 받는 중 서버가 답하지 않았습니다',
   ],
   [
     'a signed application, and no signed installer',

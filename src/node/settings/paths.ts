@@ -24,9 +24,7 @@ export function managedSettingsPath(
 /** Why the folder's own settings must not be touched: a link would lead the edit out of the folder. */
 export function refuseLinkedProjectConfig(folder: string): string | null {
   const linked = [join(folder, '.oru'), localConfigPath(folder)].find(isLink);
-  return linked
-    ? `${linked}이 심볼릭 링크라서 읽거나 쓰지 않습니다(작업 폴더 밖의 파일을 바꾸지 않게)`
-    : null;
+  return linked ? `심볼릭 링크라서 읽거나 쓰지 않습니다(작업 폴더 밖의 파일을 바꾸지 않게): ${linked}` : null;
 }
 
 function isLink(path: string): boolean {

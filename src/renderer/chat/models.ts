@@ -4,7 +4,7 @@ import type { OfferedModel } from '../../shared/messages/views.ts';
 type ModelRows = PageOutput<'models.rows'>;
 
 export const modelGoneText = (before: string, now: string) =>
-  `모델 목록이 바뀌었습니다: ${before}는 이제 없어 ${now}로 바꿨습니다.`;
+  `모델 목록이 바뀌었습니다: 이제 없는 ${before} 대신 ${now} 모델을 씁니다.`;
 
 /** The models the engine offers, as it last told them. */
 export class OfferedModels {

@@ -48,5 +48,9 @@ export const workgroupTexts = {
   created: (label: string) => `묶었습니다 · ${label}`,
   left: (label: string) => `나갔습니다 · ${label}`,
   sent: (label: string, count: number, e2e: string) =>
-    `보냈습니다 · ${label} · ${count}개 세션${e2e ? ` · ${e2e}` : ''}`,
+    `보냈습니다 · ${label} · ${count}개 세션${e2e ? ` · ${encryptedText(e2e)}` : ''}`,
 };
+
+/** What a send says of its encryption, for a person. */
+export const encryptedText = (e2e: string): string =>
+  e2e.replace(/\bencrypted for (\d+) device\(s\)/, '암호화해 기기 $1대만 읽을 수 있습니다');

@@ -94,7 +94,7 @@ export const koreanCatalogue = {
   'desktop.ollama.recheck': '다시 확인',
   'desktop.ollama.unreachable': 'Ollama 서버에 연결할 수 없습니다. 서버가 켜져 있는지 확인해 주세요.',
 
-  'desktop.bug.submitted': '{kind}을(를) 신고했습니다. 접수됐습니다 ({status})',
+  'desktop.bug.submitted': '신고했습니다: {kind}. 접수됐습니다 ({status})',
   'desktop.bug.kind': '종류',
   'desktop.bug.product': '분류',
   'desktop.bug.titleLabel': '제목',
@@ -127,7 +127,7 @@ export const koreanCatalogue = {
   'desktop.update.notice': '{text} (지금 {current})',
   'desktop.update.downloading': '내려받는 중…',
   'desktop.update.verifying': '확인하는 중…',
-  'desktop.update.restarting': '{v}으로 다시 시작합니다…',
+  'desktop.update.restarting': '{v} 버전으로 다시 시작합니다…',
   'desktop.update.err.badBuildVersion': '이 빌드의 버전({v})으로는 업데이트를 확인할 수 없습니다.',
   'desktop.update.err.noReleaseSource': '업데이트 주소가 없는 빌드입니다.',
   'desktop.update.err.noSource':
@@ -137,8 +137,8 @@ export const koreanCatalogue = {
   'desktop.update.err.hashMismatch': '내려받은 파일의 SHA-256이 맞지 않습니다',
   'desktop.update.err.connect': '업데이트 서버에 접속하지 못했습니다 ({cause})',
   'desktop.update.err.lineMissing': '서버에 {line}이 아직 없습니다',
-  'desktop.update.err.serverStatus': '업데이트 서버가 {status}으로 답했습니다',
-  'desktop.update.err.fileFailed': '{name}을 받지 못했습니다 ({status})',
+  'desktop.update.err.serverStatus': '업데이트 서버가 오류를 답했습니다: {status}',
+  'desktop.update.err.fileFailed': '{name} 파일을 받지 못했습니다 ({status})',
   'desktop.update.err.versionRead': '업데이트 서버의 버전을 읽을 수 없습니다 ({what}: "{shown}")',
   'desktop.update.err.notLine': '{line} 버전이 아닙니다',
   'desktop.update.err.notVersion': '버전이 아닙니다',
@@ -215,8 +215,8 @@ export const koreanCatalogue = {
   'desktop.win.update.err.noAnswer': '서버가 제때 답하지 않았습니다',
   'desktop.win.update.err.sumsSigInvalid': '설치 파일 목록의 서명이 올바르지 않아 설치하지 않습니다',
   'desktop.win.update.err.sumsSigMissing': '서명 파일(sha256sums.txt.sig)이 없어 설치하지 않습니다',
-  'desktop.win.update.err.fileTooBig': '{name}이 너무 큽니다',
-  'desktop.win.update.err.fileStalled': '{name}을 받는 중 서버가 답하지 않았습니다',
+  'desktop.win.update.err.fileTooBig': '{name} 파일이 너무 큽니다',
+  'desktop.win.update.err.fileStalled': '{name} 파일을 받는 중 서버가 답하지 않았습니다',
   'desktop.win.update.installIncomplete':
     '지난번 종료 때 시작한 자동 설치가 끝나지 않았습니다. 업데이트 창에서 다시 설치해 주세요.',
 

@@ -50,7 +50,7 @@ test('a provider is added, changed and removed, and its key is never told', asyn
 
   const found = { id: 'practice-1', contextWindow: 9_000, vision: true };
   const added = await edit({ op: 'add', preset: 'anthropic', baseUrl, key: ' right ', id: ' mine ', found });
-  expect(added).toMatchObject({ error: null, notice: 'mine을 추가했습니다.' });
+  expect(added).toMatchObject({ error: null, notice: '모델을 추가했습니다: mine' });
   expect(added.view.groups[1]).toMatchObject({
     baseUrl: provider.url,
     protocol: 'anthropic',
@@ -69,7 +69,7 @@ test('a provider is added, changed and removed, and its key is never told', asyn
 
   const blank = { contextWindow: null, autoCompactTokens: 500, vision: null, pricing: { in: 0, out: 0 } };
   const replaced = await edit({ op: 'replace', id: 'mine', ...blank });
-  expect(replaced.notice).toBe('mine을 고쳤습니다.');
+  expect(replaced.notice).toBe('모델을 고쳤습니다: mine');
   expect(table()[2]).toEqual({
     id: 'mine',
     provider: 'anthropic',
@@ -149,7 +149,7 @@ test.each<[ModelsEdit, string]>([
   ],
   [
     { op: 'replace', id: 'm', contextWindow: 1, autoCompactTokens: null, vision: null, pricing: null },
-    '모델 표에 m이 없습니다',
+    '모델 표에 없습니다: m',
   ],
   [
     { op: 'env', baseUrl: 'http://a', name: 'my_key' },

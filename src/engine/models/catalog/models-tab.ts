@@ -102,11 +102,11 @@ export class ModelsTab {
       const isSame = before && normalizeBaseUrl(modelBaseUrl(before)) === normalizeBaseUrl(address);
       (isSame ? upsertModelRow : replaceModelRow)(this.file, row);
       this.models.forgetWindow(id);
-      return `${id}을 추가했습니다.`;
+      return `모델을 추가했습니다: ${id}`;
     },
     replace: ({ id, contextWindow, autoCompactTokens, vision, pricing }) => {
       const row = this.rows.find(known => known.id === id);
-      if (!row) throw new Error(`모델 표에 ${id}이 없습니다`);
+      if (!row) throw new Error(`모델 표에 없습니다: ${id}`);
       replaceModelRow(this.file, {
         ...row,
         contextWindow: contextWindow ?? undefined,
@@ -115,12 +115,12 @@ export class ModelsTab {
         pricing: pricing?.in || pricing?.out ? pricing : undefined,
       });
       this.models.forgetWindow(id);
-      return `${id}을 고쳤습니다.`;
+      return `모델을 고쳤습니다: ${id}`;
     },
     remove: ({ id }) => {
       deleteModelRow(this.file, id);
       this.models.forgetWindow(id);
-      return `${id}을 모델 표에서 지웠습니다.`;
+      return `모델 표에서 지웠습니다: ${id}`;
     },
     key: async ({ baseUrl, protocol, key }) => {
       const { keyStore } = this;
@@ -139,7 +139,7 @@ export class ModelsTab {
       setRowsEnvKey(this.file, baseUrl, name);
       return name === null
         ? `${baseUrl}의 키 환경 변수를 기본 이름으로 돌렸습니다.`
-        : `${baseUrl}의 키 환경 변수를 ${name}로 정했습니다.`;
+        : `${baseUrl}의 키 환경 변수를 정했습니다: ${name}`;
     },
   };
 

@@ -41,7 +41,7 @@ export function parseMemberSpecs(specs: string, context: SpecContext): ParsedMem
     if ('error' in spec) return spec;
     const { role, path, model } = spec;
     if (model !== '' && !models.includes(model)) {
-      return { error: `${role}: 모델 표에 "${model}"이(가) 없습니다 (/model로 봅니다)` };
+      return { error: `${role}: "${model}" 모델이 모델 표에 없습니다 (/model로 봅니다)` };
     }
     const problem = checkPersona(role);
     if (problem) return { error: problem };
@@ -54,7 +54,7 @@ export function parseMemberSpecs(specs: string, context: SpecContext): ParsedMem
       };
     }
     if (taken.has(placeOf(dir))) {
-      return { error: `${role}: ${dir}는 이미 다른 담당의 폴더입니다 — 폴더 하나에 담당 하나입니다` };
+      return { error: `${role}: 이미 다른 담당의 폴더입니다: ${dir} — 폴더 하나에 담당 하나입니다` };
     }
     const reason = project ? null : checkMemberFolder(dir);
     if (reason) {

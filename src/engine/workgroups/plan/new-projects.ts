@@ -34,7 +34,7 @@ export function placeNewMember(
   if ('error' in placed) return { error: `${role}: ${placed.error}` };
   const { name, place, where } = placed;
   if (!isProjectName(name)) {
-    return { error: `${role}: "${name}"는 프로젝트 이름이 아닙니다(영문·숫자·. _ -)` };
+    return { error: `${role}: 프로젝트 이름이 아닙니다(영문·숫자·. _ -): "${name}"` };
   }
   const dir = join(folder, name);
   if (lstatSync(dir, { throwIfNoEntry: false })) {
@@ -42,7 +42,7 @@ export function placeNewMember(
       ? ' · 만들다 멈춘 프로젝트면 그 폴더에서 /workflow doctor가 남은 일을 보여 줍니다'
       : '';
     return {
-      error: `${role}: ${dir}가 이미 있습니다 — 그 폴더를 주거나(${role}=./${name}) 다른 이름을 줍니다${left}`,
+      error: `${role}: ${dir} 폴더가 이미 있습니다 — 그 폴더를 주거나(${role}=./${name}) 다른 이름을 줍니다${left}`,
     };
   }
   if (place.kind === 'new-group') options.newGroupMade = true;
@@ -62,7 +62,7 @@ function placeOf(options: WorkgroupOptions, spec: string): Placed | { error: str
   const slash = spec.lastIndexOf('/');
   if (slash >= 0) {
     const path = spec.slice(0, slash);
-    if (!isGroupPath(path)) return { error: `"${path}"는 GitLab 그룹 경로가 아닙니다` };
+    if (!isGroupPath(path)) return { error: `GitLab 그룹 경로가 아닙니다: "${path}"` };
     return inGroup(path, spec.slice(slash + 1));
   }
   const { group, newGroup, newGroupMade } = options;

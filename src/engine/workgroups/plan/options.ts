@@ -67,7 +67,7 @@ function placeProblem({ personal, group, newGroup, agent }: WorkgroupOptions): s
     return '--personal, --group, --new-group 중 하나만 줍니다';
   }
   const bad = [group, newGroup].find(path => path !== '' && !groupPath.test(path));
-  if (bad !== undefined) return `"${bad}"는 GitLab 그룹 경로가 아닙니다`;
+  if (bad !== undefined) return `GitLab 그룹 경로가 아닙니다: "${bad}"`;
   return agent !== '' && !agentId.test(agent)
     ? `--session-agent는 대문자·숫자 네 글자입니다(예: CD01): "${agent}"`
     : null;

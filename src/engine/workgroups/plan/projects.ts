@@ -17,10 +17,10 @@ const isWorkflowProject = (folder: string): boolean => isA('isFile', join(folder
 
 /** Why nobody can work in the folder; null when somebody can. */
 export function checkMemberFolder(folder: string): string | null {
-  if (!isA('isDirectory', folder)) return `${folder}는 폴더가 아닙니다`;
+  if (!isA('isDirectory', folder)) return `폴더가 아닙니다: ${folder}`;
   return isWorkflowProject(folder)
     ? null
-    : `${folder}는 워크플로우 프로젝트가 아닙니다(.oru/workflow.json이 없습니다 — 그 폴더에서 /workflow init을 하거나 다른 폴더를 고르세요)`;
+    : `${folder} 폴더는 워크플로우 프로젝트가 아닙니다(.oru/workflow.json이 없습니다 — 그 폴더에서 /workflow init을 하거나 다른 폴더를 고르세요)`;
 }
 
 /** The projects below a folder, two levels deep. One within another is that one's own business. */

@@ -18,7 +18,7 @@ export async function startPlan(
   const untrusted = members.find(({ dir }) => !deps.trust(dir, settings.get(dir) ?? []));
   if (untrusted) {
     const why = '신뢰 폴더로 기록할 수 없는 폴더입니다(홈 폴더나 드라이브 루트)';
-    return { error: `${untrusted.dir}는 ${why}` };
+    return { error: `${why}: ${untrusted.dir}` };
   }
   const notes: string[] = [];
   try {

@@ -143,7 +143,7 @@ export class Loops {
     const known = this.scheduler.list(session).find(({ prompt }) => prompt === orchestratorPrompt);
     if (known) {
       const every = loopIntervalText(known.everyMs);
-      return `워크그룹: 오케스트레이터 루프가 이미 돕니다 (loop #${known.n}, ${every}마다) · /loop stop ${known.n}로 끝냅니다`;
+      return `워크그룹: 오케스트레이터 루프가 이미 돕니다 (loop #${known.n}, ${every}마다) · 끝내려면 /loop stop ${known.n}`;
     }
     const isInterval = !/\s/.test(interval) && parseLoopSpec(`${interval} x`).everyMs !== null;
     return interval === '' || isInterval

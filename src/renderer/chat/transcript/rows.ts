@@ -1,6 +1,7 @@
 import type { DoneReason, ShownImage } from '../../../shared/messages/run-events.ts';
 import type { TaskLine } from '../../../shared/messages/views.ts';
 import { pictureAddress, type StoredPicture } from '../../../shared/stored-pictures.ts';
+import { asTyped } from '../../../shared/workflow/prompt.ts';
 import { makeElement } from '../../dom/elements.ts';
 import { iconElement } from '../../dom/icons.ts';
 import { logoMark } from '../../dom/logo.ts';
@@ -24,7 +25,7 @@ export function userRow(text: string): HTMLElement {
   const row = makeElement('div', 'msg-row user');
   row.role = 'group';
   row.ariaLabel = '내 메시지';
-  row.append(iconElement('person', 20, 'icon who'), promptBubble(text));
+  row.append(iconElement('person', 20, 'icon who'), promptBubble(asTyped(text)));
   return row;
 }
 

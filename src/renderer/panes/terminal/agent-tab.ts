@@ -186,7 +186,7 @@ export class AgentTab {
     command.textContent = state.command.replace(/\s+/g, ' ');
     command.title = `${state.cwd}\n${state.command}`;
     const sandbox = requireElement('agent-sandbox');
-    sandbox.textContent = state.sandboxOff ? 'sandbox off (unavailable)' : `sandbox ${state.sandbox}`;
+    sandbox.textContent = state.sandboxOff ? 'sandbox off (쓸 수 없음)' : `sandbox ${state.sandbox}`;
     sandbox.title =
       state.sandbox === 'off'
         ? 'yolo mode: 샌드박스 없이 실행합니다'

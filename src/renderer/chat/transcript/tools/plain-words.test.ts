@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { plainResult } from './plain-results.ts';
 import { askedReason, callEnd } from './plain-words.ts';
 
 test.each([
@@ -40,4 +41,34 @@ test('why a call is asked about is said in Korean, each reason of several', () =
   const said = 'my hook asks; runs in D:\\b, outside the working directory';
   expect(askedReason(said)).toBe('my hook asks; 작업 폴더 밖에서 실행합니다: D:\\b');
   expect(askedReason('ask rule PowerShell(git push:*)')).toBe('묻기 규칙: PowerShell(git push:*)');
+});
+
+test.each([
+  ['propose_goal', 'Goal proposal recorded. The user must approve it — …', /^목표를 제안했습니다\. 승인해야/],
+  [
+    'Agent',
+    'task started: task_id=a1 (subagent=general-purpose). It runs in the background; …',
+    /^백그라운드에서 시작했습니다: a1 \(general-purpose\)\. /,
+  ],
+  ['Edit', 'Edited a.ts (1 replacement) at line 41', /^파일을 고쳤습니다: a\.ts \(41번째 줄\)$/],
+  [
+    'PowerShell',
+    '(no output)\n(until matched after 2 run(s), 3s)',
+    /^\(출력이 없습니다\)\n\(2번째 실행에서 /,
+  ],
+  ['PowerShell', 'Created a (1 bytes)\n(exit code 1)', /^Created a \(1 bytes\)\n\(종료 코드 1\)$/],
+  [
+    'WebSearch',
+    'websearch: brave: HTTP 500 — continue without web search',
+    /^웹 검색을 .*: brave: HTTP 500$/,
+  ],
+  ['WorkgroupSend', '보냈습니다 · encrypted for 2 device(s)', /기기 2대만/],
+])('what %s tells the model is read in Korean: %s', (tool, result, read) => {
+  expect(plainResult(tool, result)).toMatch(read);
+});
+
+test('an answer, a file and a foreign tool keep their words', () => {
+  for (const tool of ['Agent', 'Read', 'mcp__x__propose_goal']) {
+    expect(plainResult(tool, 'Goal proposal recorded. (no output)')).toContain('Goal proposal recorded.');
+  }
 });

@@ -1,7 +1,7 @@
 import { readableError } from '../error-text.ts';
 
 /** What the engine says to models, in English, and how a person reads it. */
-type Words = [said: RegExp, read: string];
+export type Words = [said: RegExp, read: string];
 
 /** How a call ended that brought no result of its own. */
 export type CallEnd = { state: string; text: string; failed: boolean };

@@ -4,6 +4,7 @@ import { makeElement } from '../../../dom/elements.ts';
 import { showPath } from '../../../dom/paths.ts';
 import { toolTimeText } from '../times.ts';
 import { diffCount, numberDiff, renderDiff } from './diff-block.ts';
+import { plainResult } from './plain-results.ts';
 import { askedReason, callEnd } from './plain-words.ts';
 import { callSubject, errorLineNumber, isAboutFile, outputPeek } from './tool-rules.ts';
 
@@ -45,7 +46,7 @@ export function toolCard({ name, summary, diff, desc, cmd }: ToolStart): ToolCar
 export function finishCard(card: ToolCard, end: ToolEnd): void {
   const { isError, exitCode = null, ms } = end;
   const told = isError && exitCode === null ? callEnd(end.preview) : null;
-  const preview = told?.text ?? end.preview;
+  const preview = told?.text ?? plainResult(card.dataset.tool!, end.preview);
   const head = card.querySelector('summary')!;
   // Who refuses or stops a call has made no mistake, nor has anybody else.
   card.classList.toggle('error', told?.failed ?? isError);
@@ -57,7 +58,7 @@ export function finishCard(card: ToolCard, end: ToolEnd): void {
   const diff = card.querySelector<HTMLElement>('.diff');
   if (diff && !isError) {
     diff.classList.remove('dim');
-    const line = card.dataset.tool === 'Edit' ? errorLineNumber(preview) : null;
+    const line = card.dataset.tool === 'Edit' ? errorLineNumber(end.preview) : null;
     if (line !== null) numberDiff(diff, line);
   } else if (preview) {
     head.append(renderPeek(card.dataset.tool!, { ...end, preview }));

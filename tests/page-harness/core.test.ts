@@ -189,6 +189,13 @@ test.each<[string, () => Promise<void>]>([
   expect(await reached()).toEqual([]);
 });
 
+test('a session keeps its model while the list of an account is not whole', async () => {
+  await showSessions(oru, 'a');
+  await oru.say({ ...models(model('other')), modelsAway: true });
+  expect(await send('첫 질문')).toMatchObject({ model: 'practice-1' });
+  expect(await transcript()).not.toContain('모델 목록이');
+});
+
 test('the first prompt of a goal waits like any other, but belongs into no box', async () => {
   await showSessions(oru, 'a');
   const prompt = 'A Goal is now active. Work on it.';

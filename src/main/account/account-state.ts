@@ -54,7 +54,7 @@ export const lacksKnownModels = ({
   unreachable,
   modelsUnreachable,
 }: Pick<AccountState, 'phase' | 'unreachable' | 'modelsUnreachable'>): boolean =>
-  phase === 'signedIn' ? modelsUnreachable === true : phase === 'restoring' || unreachable === true;
+  phase === 'signedIn' ? modelsUnreachable === true : phase !== 'signedOut' || unreachable === true;
 
 export const lacksModels = ({ list }: HeldAccount) => list.failed && list.models.length === 0;
 

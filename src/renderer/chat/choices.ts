@@ -21,6 +21,8 @@ export class SessionChoices {
   startMode: PermissionMode = 'auto';
   private readonly page: ChoicesPage;
   private readonly selects: SessionSelects;
+  /** The last list may lack models of the account. */
+  private listIsWhole = true;
   private wished: { id: string; sessionId: string | null } | null = null;
 
   constructor(page: ChoicesPage) {
@@ -68,16 +70,18 @@ export class SessionChoices {
     this.chooseModel(wished.id);
   }
 
-  /** Takes a new list of models; a session whose model is gone goes on with another. */
-  offer(rows: PageOutput<'models.rows'>): void {
+  /** Takes a new list of models; a session whose model is gone goes on with another. `replaces` hears of it before. */
+  offer(rows: PageOutput<'models.rows'>, replaces = () => {}): void {
     const { models } = this;
     const shown = this.page.sessions.shown;
     const { transcript, sessionId } = shown;
     this.startMode = rows.mode;
     if (!sessionId) Object.assign(shown, { mode: rows.mode, yoloBlocked: rows.yoloBlocked });
+    this.listIsWhole = rows.modelsAway !== true;
     models.take(rows);
     this.selects.offer(rows.models, shown.model);
     this.selects.barYolo(shown.yoloBlocked);
+    if (models.available && !this.accountAway) replaces();
     this.replaceModel();
     if (rows.notice) transcript.notice(rows.notice);
     for (const error of models.newErrors(rows)) this.page.notices.error(error);
@@ -130,7 +134,7 @@ export class SessionChoices {
 
   /** The account's models are not known at the moment, whatever the list says. */
   get accountAway(): boolean {
-    return !this.signedIn || this.page.facts.account.value?.modelsUnreachable === true;
+    return !this.listIsWhole || !this.signedIn || this.page.facts.account.value?.modelsUnreachable === true;
   }
 
   private async chooseMode(mode: PermissionMode): Promise<void> {

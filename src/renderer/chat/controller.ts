@@ -150,8 +150,7 @@ export class ChatController {
       'settings.view': ({ view }) => this.followSettings(view),
       'models.rows': output => {
         const ids = output.models.map(({ id }) => id);
-        if (ids.length > 0 && !choices.accountAway) this.resends.offered(ids);
-        choices.offer(output);
+        choices.offer(output, () => this.resends.offered(ids));
         sessions.changed();
       },
     };

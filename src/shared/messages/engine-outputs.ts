@@ -198,6 +198,7 @@ export const engineToPage = {
     notice: orAbsent(stringOrNull),
     yoloBlocked: boolean,
     settingsUnreadable: orAbsent(string),
+    modelsAway: orAbsent(boolean),
   }),
   'model.reached': record({ model: stringOrNull }),
   'modelsTab.view': record({ view: shape<ModelsTabView>(), error: stringOrNull, notice: stringOrNull }),

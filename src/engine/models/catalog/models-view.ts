@@ -29,6 +29,7 @@ export function modelsView(
     notice,
     yoloBlocked: settings.bypassDisabled,
     ...(unreadable ? { settingsUnreadable: settingsFileLabel(dataDir) } : {}),
+    ...(settings.modelsAway ? { modelsAway: true } : {}),
   };
 }
 

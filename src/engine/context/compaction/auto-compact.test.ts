@@ -113,6 +113,20 @@ test.each([
   },
 );
 
+test('whoever pastes more than the model can read hears what it does not get', async () => {
+  const { info, run, events, deps, push } = start({ contextWindow: 32_000 });
+  const notices = () => events.flatMap(event => (event.kind === 'notice' ? [event.text] : []));
+  push(user('Hello.'));
+  push({ role: 'assistant', content: [{ type: 'text', text: 'Hi.' }] });
+  push(user('a line of a log\n'.repeat(20_000)));
+  expect(await autoCompact(deps, run, info, 20_000, false)).toBe('compacted');
+  expect(notices()).toEqual([expect.stringMatching(/가운데 [\d,]+자를 빼고/)]);
+  push({ role: 'assistant', content: [{ type: 'text', text: 'Hm.' }] });
+  push(user('Go on.'));
+  await autoCompact(deps, run, info, 1, true);
+  expect(notices()).toHaveLength(1);
+});
+
 const answers =
   (text: string, complete = true) =>
   async () => ({

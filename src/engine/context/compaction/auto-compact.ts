@@ -1,13 +1,14 @@
 import { manualCompactPoint } from '../../../shared/compaction-point.ts';
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
 import { failedCallText } from '../../models/failed-call.ts';
-import type { ModelCallResult, ModelInfo, ModelRequest } from '../../models/types.ts';
+import type { ModelCallResult, ModelInfo, ModelMessage, ModelRequest } from '../../models/types.ts';
 import type { RunState } from '../../runs/run-state.ts';
 import { messageRecord } from '../../sessions/transcript/transcript.ts';
 import { maxCompactFailures } from '../compaction-plan.ts';
 import { contextTokensInSlices } from '../request-messages.ts';
 import { countInSlices } from '../tokens.ts';
 import { compactMessages } from './compact-messages.ts';
+import { trimmedFrom } from './shorten.ts';
 
 const shownMessage = 200;
 
@@ -51,6 +52,7 @@ export async function autoCompact(
     if (!outcome) return 'unchanged';
     const { messages, stage } = outcome;
     const after = await countInSlices(messages);
+    const whole = session.messages;
     session.store.append(session.meta.id, {
       type: 'compact',
       compact_messages: messages.map(messageRecord),
@@ -61,6 +63,8 @@ export async function autoCompact(
     session.lastCall = null;
     run.lastCallTokens = 0;
     deps.emit(run.id, { kind: 'compact', stage, before, after });
+    const missing = trimmedFromPrompts(messages) - trimmedFromPrompts(whole);
+    if (missing > 0) deps.emit(run.id, { kind: 'notice', text: trimmedPromptText(missing) });
     return 'compacted';
   } catch (error) {
     if (run.abort.signal.aborted) throw error;
@@ -72,6 +76,15 @@ export async function autoCompact(
     return 'unchanged';
   }
 }
+
+/** Whoever has written it would take the answer for one about all of it. */
+const trimmedPromptText = (count: number) =>
+  `메시지가 모델이 읽을 수 있는 것보다 길어 가운데 ${count.toLocaleString('en-US')}자를 빼고 보냅니다. 긴 글은 파일로 두고 @로 가리키면 나누어 읽습니다.`;
+
+const trimmedFromPrompts = (messages: readonly ModelMessage[]): number =>
+  messages
+    .flatMap(({ role, content }) => (role === 'user' ? content : []))
+    .reduce((sum, block) => sum + (block.type === 'text' ? trimmedFrom(block.text) : 0), 0);
 
 /** The system prompt, the tools and the first-message context take their part of the window as well. */
 function acceptedRoom(limit: number, beside: number): number {

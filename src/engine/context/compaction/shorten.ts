@@ -54,7 +54,10 @@ export function evenLimit(lengths: number[], room: number): number {
   return Number.POSITIVE_INFINITY;
 }
 
-const trimmedPlace = /…\[\d+ chars trimmed by compaction\]/;
+const trimmedPlace = /…\[(\d+) chars trimmed by compaction\]/;
+
+/** How many characters were taken out of the text. */
+export const trimmedFrom = (text: string): number => Number(trimmedPlace.exec(text)?.[1] ?? 0);
 
 export const trimmedInputText =
   'invalid input: it holds "…[N chars trimmed by compaction]" — that part of an earlier call was cut from this ' +

@@ -1,5 +1,5 @@
 import type { DiffPreview } from '../diff-preview.ts';
-import type { AttachedImage, PermissionMode, Unasked } from './fields.ts';
+import type { ApprovalAnswer, AttachedImage, PermissionMode, Unasked } from './fields.ts';
 
 /** A session's automatic compaction: what the settings say and how it stands. */
 export type CompactionPlan = {
@@ -68,7 +68,8 @@ export type RunEvent =
       persistRule: string | null;
       reason: string | null;
     }
-  | { kind: 'approval_closed'; requestId: string }
+  /** Without an answer the run has ended. */
+  | { kind: 'approval_closed'; requestId: string; answer?: ApprovalAnswer }
   | { kind: 'auto'; id: string; verdict: AutoVerdict | null }
   /** `awaits`: what the run waits for from now on, instead of the model. */
   | { kind: 'notice'; text: string; awaits?: 'tasks' }

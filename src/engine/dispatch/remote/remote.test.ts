@@ -64,6 +64,7 @@ test('a phone sees a session as it is, also what was there before it and what is
   phone.command('approval.answer', id, { ...answer, answer: 'once' });
   phone.command('approval.answer', id, { ...answer, answer: 'deny' });
   await run.done();
+  expect(run.all('approval_closed')).toMatchObject([{ answer: 'once' }]);
   await phone.until(
     () => phoneLines(session).at(-1) === 'assistant: Written.' && session.info.running === false,
   );

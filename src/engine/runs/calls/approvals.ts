@@ -33,7 +33,8 @@ export class Approvals {
       run.parts.tell('toolAsked', { requestId, reason: card.reason, ...asked });
     });
     signal.removeEventListener('abort', deny);
-    this.emit(run.id, { kind: 'approval_closed', requestId });
+    const given = signal.aborted ? {} : { answer };
+    this.emit(run.id, { kind: 'approval_closed', requestId, ...given });
     run.parts.tell('toolAnswered', requestId, answer);
     return answer;
   }

@@ -76,7 +76,8 @@ const handlers: Handlers = {
   },
 
   approval: (state, event, page) => page.approvals.open(state, event),
-  approval_closed: (state, { requestId }, page) => page.approvals.close(state, requestId),
+  // Maybe it was answered on a phone.
+  approval_closed: (state, { requestId, answer }, page) => page.approvals.close(state, requestId, answer),
 
   usage: (
     state,

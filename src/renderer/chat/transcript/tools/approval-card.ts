@@ -92,6 +92,7 @@ export function approvalCard(
 /** Says how much of it lies below its lower edge. */
 function linesBelow(body: HTMLElement): HTMLElement {
   const note = makeElement('div', 'approval-below');
+  note.hidden = true;
   const measure = () => {
     const { scrollHeight, clientHeight, scrollTop } = body;
     const { lineHeight, paddingBottom } = getComputedStyle(body);

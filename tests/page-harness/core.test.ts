@@ -3,7 +3,17 @@ import type { PageRequest } from '../../src/shared/messages/page-requests.ts';
 import type { RunEvent } from '../../src/shared/messages/run-events.ts';
 import { pageForEachTest } from './each-test.ts';
 import { dice, EngineAtWork, strangers, wordsIn } from './engine-at-work.ts';
-import { account, model, models, session, sessionView, shown, showSessions, usage } from './fixtures.ts';
+import {
+  account,
+  lost,
+  model,
+  models,
+  session,
+  sessionView,
+  shown,
+  showSessions,
+  usage,
+} from './fixtures.ts';
 
 const oru = pageForEachTest();
 
@@ -71,13 +81,6 @@ test.each([1, 2, 3])(
   },
 );
 
-const lost = {
-  kind: 'done',
-  reason: 'error',
-  error: '연결 끊김',
-  unsent: true,
-  errorKind: 'connection',
-} as const;
 /** The network may be back, so that the page asks at once. */
 const online = () => oru.page.evaluate(() => window.dispatchEvent(new Event('online')));
 const asked = async () => (await oru.requests()).filter(({ type }) => type === 'model.reach');

@@ -182,3 +182,12 @@ npm test -- auth --reporter=verbose --coverage --coverage.include="src/auth/**" 
 \`\`\`
 
 끝나면 /home/kim/work/web-shop/node_modules/.cache/vitest/results/very-long-folder-name/and-another-one/results.json 파일을 보면 됩니다.`;
+
+/** The end of a run whose prompt has reached nobody. */
+export const lost = {
+  kind: 'done',
+  reason: 'error',
+  error: '연결 끊김',
+  unsent: true,
+  errorKind: 'connection',
+} as const;

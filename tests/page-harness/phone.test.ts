@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { pageForEachTest } from './each-test.ts';
-import { sessionView, shown, showSessions } from './fixtures.ts';
+import { lost, sessionView, shown, showSessions } from './fixtures.ts';
 
 const oru = pageForEachTest();
 beforeEach(async () => {
@@ -61,13 +61,6 @@ test('a phone hears that its prompt waits for the connection', async () => {
     view: sessionView('a'),
   });
   const [run] = (await oru.requests()).filter(request => request.type === 'run.start');
-  const lost = {
-    kind: 'done',
-    reason: 'error',
-    error: '끊김',
-    unsent: true,
-    errorKind: 'connection',
-  } as const;
   await oru.run(run!.runId, lost);
   const heard = (await oru.requests()).flatMap(request =>
     request.type === 'remote.notice' ? [request] : [],

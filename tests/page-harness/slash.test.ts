@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import type { PageRequest } from '../../src/shared/messages/page-requests.ts';
 import type { UpdatePhase } from '../../src/shared/messages/update.ts';
 import { pageForEachTest } from './each-test.ts';
-import { account, model, models, session, sessionView, shown, showSessions } from './fixtures.ts';
+import { account, lost, model, models, session, sessionView, shown, showSessions } from './fixtures.ts';
 
 const oru = pageForEachTest();
 beforeEach(async () => {
@@ -62,13 +62,6 @@ test('a loop whose last prompt waits for the connection does not pile up behind 
   await type('/loop 1m 상태를 알려 줘');
   await answer();
   const [first] = await asked('run.start');
-  const lost = {
-    kind: 'done',
-    reason: 'error',
-    error: '끊김',
-    unsent: true,
-    errorKind: 'connection',
-  } as const;
   await oru.run(first!.runId, lost);
   await page.clock.runFor('02:30');
   expect(await asked('run.start')).toEqual([]);

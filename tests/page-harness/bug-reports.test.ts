@@ -56,7 +56,8 @@ test('a half-written report is there again in the next window, until it was sent
   await write();
   await kind().check();
   await again();
-  expect([await title().inputValue(), await kind().isChecked()]).toEqual(['창이 비어 있음', true]);
+  await expect.poll(() => title().inputValue()).toBe('창이 비어 있음');
+  expect(await kind().isChecked()).toBe(true);
   await button('보내기…').click();
   await button('보내기').click();
   const body = '로그인한 뒤입니다.';

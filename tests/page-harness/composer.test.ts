@@ -340,9 +340,22 @@ test('what was written outlives the window', async () => {
     sessions: [session('a', ''), session('b', '')],
   });
   await oru.say(shown(sessionView('b')));
-  expect(await written()).toBe('기다리는 말');
+  await expect.poll(written).toBe('기다리는 말');
   await oru.say(shown(sessionView('a')));
   expect(await written()).toBe('아직 다 못 쓴 글');
+});
+
+test('a picture that was not ready when the window closed is said to be missing, whenever its session is shown', async () => {
+  const { page } = oru;
+  await paste('/pictures/z.png');
+  await page.keyboard.type(' 봐 줘');
+  for (const id of ['b', 'a']) {
+    await page.reload();
+    await showSessions(oru, id);
+    const said = page.locator('#messages', { hasText: '이미지 1개는 남지 않았습니다' });
+    if (id === 'a') await said.waitFor();
+  }
+  expect(await written()).toBe(' 봐 줘');
 });
 
 test('a folded paste and a draft behind an earlier prompt are kept as they were written', async () => {
@@ -358,7 +371,7 @@ test('a folded paste and a draft behind an earlier prompt are kept as they were 
   await page.keyboard.press('ArrowUp');
   await page.reload();
   await showSessions(oru, 'a', 'b');
-  expect(await written()).toBe(`고쳐: ${long}`);
+  await expect.poll(written).toBe(`고쳐: ${long}`);
   await oru.say(shown(sessionView('b')));
   expect(await written()).toBe('초안');
 });

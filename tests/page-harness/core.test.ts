@@ -233,7 +233,7 @@ test('a prompt that waits is in its box when the window opens again, and stays o
   await showSessions(oru, 'b', 'a');
   expect(await written()).toBe('');
   await oru.say(shown(sessionView('a')));
-  expect(await written()).toBe('하나');
+  await expect.poll(written).toBe('하나');
 });
 
 test.each([
@@ -331,7 +331,7 @@ test('what the engine has not written down comes back when it dies, or with the 
   await showSessions(oru, 'c', 'a', 'b');
   for (const [id, text] of Object.entries(expected)) {
     await oru.say(shown(sessionView(id)));
-    expect(await written()).toBe(text);
+    await expect.poll(written).toBe(text);
     await page.fill('#prompt', '');
   }
 

@@ -25,9 +25,11 @@ export type SentPrompt = SentMessage & { received: InboxMessage | null };
 export type ReturnedMessage = SentMessage & {
   received?: InboxMessage | null;
   notices?: { text: string; className: string }[];
+  /** How many of its images went with the window that it was written in. */
+  lostImages?: number;
 };
 /** What of a message outlives the window. */
-export type KeptMessage = Pick<ReturnedMessage, 'text' | 'received'>;
+export type KeptMessage = Pick<ReturnedMessage, 'text' | 'images' | 'received' | 'lostImages'>;
 
 /** What the page keeps of one session while it is shown, or while a run goes on in it. */
 export type ChatSessionState = {
@@ -71,8 +73,8 @@ export type ChatSessionState = {
 export const notRecorded = ({ lastSent, queued, unheard, unasked }: ChatSessionState): KeptMessage[] =>
   [
     ...(lastSent && !lastSent.recorded ? [lastSent] : []),
-    ...typedOnly([...queued, ...unheard], unasked).map(text => ({ text, received: null })),
-  ].map(({ text, received }) => ({ text: asTyped(text), received }));
+    ...typedOnly([...queued, ...unheard], unasked).map(text => ({ text, images: [], received: null })),
+  ].map(({ text, images, received }) => ({ text: asTyped(text), images, received }));
 
 /**
  * What the user has written of these, here or on a phone. The engine keeps what other sessions have asked for, and gives

@@ -1,10 +1,10 @@
 import { isRecord } from '../../shared/checks.ts';
 import type { PageFacts } from '../facts.ts';
+import { LastingText } from '../lasting-text.ts';
 
 /** Whatever holds a text that somebody writes. */
 export type Field = { value: string };
 
-const storageKey = 'oru.kept-fields';
 const saveMs = 2_000;
 
 /**
@@ -14,20 +14,28 @@ const saveMs = 2_000;
 export class KeptFields {
   private readonly places = new Map<string, Field[]>();
   private readonly toForget = new Set<string>();
-  private saved = localStorage.getItem(storageKey) ?? '';
+  private readonly lasting = new LastingText('oru.kept-fields');
 
   constructor({ sessions }: PageFacts) {
-    for (const [place, texts] of Object.entries(readStored(this.saved))) {
-      this.places.set(
-        place,
-        texts.map(value => ({ value })),
-      );
-    }
+    void this.load();
     sessions.follow(list => {
       if (list) this.listed(list.map(({ id }) => id));
     });
     window.addEventListener('pagehide', () => this.save());
-    window.setInterval(() => this.save(), saveMs);
+    window.setInterval(() => this.save(false), saveMs);
+  }
+
+  private async load(): Promise<void> {
+    const { text } = await this.lasting.read();
+    for (const [place, texts] of Object.entries(readStored(text))) {
+      // A dialog may be open already.
+      const open = this.places.get(place);
+      this.places.set(
+        place,
+        texts.map(value => ({ value })),
+      );
+      if (open) this.keep(...(place.split(' ') as [string, string]), open);
+    }
   }
 
   /** Puts into new fields what stood in those before. */
@@ -62,19 +70,12 @@ export class KeptFields {
     for (const place of [...this.places.keys()]) if (isGone(place.split(' ')[0]!)) this.places.delete(place);
   }
 
-  save(): void {
+  save(leaving = true): void {
     const written = [...this.places]
       .map(([place, fields]) => [place, fields.map(({ value }) => value)] as const)
       .filter(([, texts]) => texts.some(text => text.trim()));
     const text = written.length > 0 ? JSON.stringify(Object.fromEntries(written)) : '';
-    if (text === this.saved) return;
-    this.saved = text;
-    try {
-      if (text) localStorage.setItem(storageKey, text);
-      else localStorage.removeItem(storageKey);
-    } catch {
-      // More than fits: it lives as long as the window.
-    }
+    this.lasting.write(text, leaving);
   }
 }
 

@@ -84,8 +84,9 @@ export class Drafts implements BoxKeeper {
       this.menus.engineStopped();
       this.attachments.engineStopped();
     });
+    void this.kept.load().then(() => this.takeUp());
     window.addEventListener('pagehide', () => this.save());
-    window.setInterval(() => this.save(), saveMs);
+    window.setInterval(() => this.save(false), saveMs);
   }
 
   /** Brings the prompt box and what waits above it in line with the shown session. */
@@ -246,13 +247,15 @@ export class Drafts implements BoxKeeper {
   }
 
   /** Whatever ends the window, what was written in it is there again with its session. */
-  save(): void {
+  save(leaving = true): void {
     const messages = new Map(this.page.unsent());
     const add = (id: string | null, more: KeptMessage[]) => {
       if (id) messages.set(id, [...(messages.get(id) ?? []), ...more]);
     };
     for (const state of this.page.sessions.all) add(state.sessionId, notRecorded(state));
-    add(this.writtenFor, [{ text: this.menus.written, received: this.page.facts.attached.value }]);
-    this.kept.save(messages, text => this.whole(text));
+    const { written } = this.menus;
+    const images = this.images(written);
+    add(this.writtenFor, [{ text: written, images, received: this.page.facts.attached.value }]);
+    this.kept.save(messages, text => this.whole(text), leaving);
   }
 }

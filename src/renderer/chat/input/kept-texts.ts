@@ -1,29 +1,33 @@
 import { isRecord } from '../../../shared/checks.ts';
+import type { InboxMessage } from '../../../shared/dispatch/records.ts';
 import { imageMark, type PendingImage } from '../../images/pending-images.ts';
+import { type LastingPicture, type LastingPictures, LastingText } from '../../lasting-text.ts';
+import { newId } from '../new-id.ts';
 import type { KeptMessage, ReturnedMessage } from '../session-state.ts';
 
-const storageKey = 'oru.kept-texts';
-
+/** An image is named by where it lies; one that was still being prepared lies nowhere. */
+type StoredImage = { n: number; id: string | null };
 /** Most have only a text. */
-type Stored = string | KeptMessage;
+type Stored = string | { text: string; received?: InboxMessage | null; images?: StoredImage[] };
+
+const lostImagesText = (count: number) => `이미지 ${count}개는 남지 않았습니다. 다시 붙이세요.`;
 
 /**
- * What belongs into the prompt boxes of sessions out of sight: half-written messages, and prompts that came back. The
- * texts of it outlive the window, with the requests of other sessions that belong to them.
+ * What belongs into the prompt boxes of sessions out of sight: half-written messages, and prompts that came back. It
+ * outlives the window, with the requests of other sessions that belong to it.
  */
 export class KeptTexts {
   private readonly kept = new Map<string, ReturnedMessage[]>();
-  private readonly storage: Storage;
+  private readonly lasting = new LastingText('oru.kept-texts');
+  private readonly imageIds = new WeakMap<PendingImage, string>();
   private readonly toForget = new Set<string>();
-  private saved = '';
 
-  constructor(storage: Storage = localStorage) {
-    this.storage = storage;
-    for (const [sessionId, messages] of Object.entries(readStored(storage))) {
-      this.kept.set(
-        sessionId,
-        messages.map(message => ({ ...message, images: [] })),
-      );
+  /** Brings what was left by the window before. */
+  async load(): Promise<void> {
+    const { text, pictures } = await this.lasting.read();
+    for (const [sessionId, messages] of Object.entries(readStored(text))) {
+      for (const stored of messages.toReversed())
+        this.add(sessionId, this.restored(stored, pictures), 'front');
     }
   }
 
@@ -63,47 +67,72 @@ export class KeptTexts {
   }
 
   /**
-   * Writes down the texts of it, with those that stand in the box or wait in runs now. Images are not among them.
-   * `whole` gives a text without marks for what is folded in it: nobody knows them in the next window.
+   * Writes it down, with what stands in the box or waits in runs now. `whole` gives a text without marks for what is
+   * folded in it: nobody knows them in the next window.
    */
-  save(now: ReadonlyMap<string, readonly KeptMessage[]>, whole: (text: string) => string): void {
+  save(
+    now: ReadonlyMap<string, readonly KeptMessage[]>,
+    whole: (text: string) => string,
+    leaving: boolean,
+  ): void {
     const all: { [sessionId: string]: readonly KeptMessage[] } = Object.fromEntries(this.kept);
     for (const [id, more] of now) all[id] = [...more, ...(all[id] ?? [])];
-    const stored = ({ text: written, received }: KeptMessage): Stored[] => {
-      const text = whole(withoutMarks(written));
-      if (received) return [{ text, received }];
+    const pictures = new Map<string, LastingPicture>();
+    const stored = ({ text: written, images: attached, received, lostImages = 0 }: KeptMessage): Stored[] => {
+      const text = whole(withMarks(written, attached));
+      const images = [
+        ...attached.map(image => ({ n: image.n, id: this.idOf(image, pictures) })),
+        ...Array<StoredImage>(lostImages).fill({ n: 0, id: null }),
+      ];
+      if (received || images.length > 0)
+        return [{ text, ...(received ? { received } : {}), ...(images.length > 0 ? { images } : {}) }];
       return text.trim() ? [text] : [];
     };
     const filled = Object.entries(all)
       .map(([id, messages]) => [id, messages.flatMap(stored)] as const)
       .filter(([, list]) => list.length > 0);
     const text = filled.length > 0 ? JSON.stringify(Object.fromEntries(filled)) : '';
-    if (text === this.saved) return;
-    this.saved = text;
-    try {
-      if (text) this.storage.setItem(storageKey, text);
-      else this.storage.removeItem(storageKey);
-    } catch {
-      // More than fits: the texts live as long as the window.
-    }
+    this.lasting.write(text, leaving, pictures);
+  }
+
+  private idOf(pending: PendingImage, pictures: Map<string, LastingPicture>): string | null {
+    const { name, image } = pending;
+    if (!image) return null;
+    const id = this.imageIds.get(pending) ?? newId();
+    this.imageIds.set(pending, id);
+    pictures.set(id, { name, image });
+    return id;
+  }
+
+  private restored(stored: Stored, pictures: LastingPictures): ReturnedMessage {
+    if (typeof stored === 'string') return { text: stored, images: [] };
+    const { text, received, images: named = [] } = stored;
+    const images = named.flatMap(({ n, id }): PendingImage[] => {
+      const picture = pictures.get(id ?? '');
+      if (!id || !picture) return [];
+      const pending = { n, ...picture };
+      this.imageIds.set(pending, id);
+      return [pending];
+    });
+    const lostImages = named.length - images.length;
+    const notices = lostImages > 0 ? [{ text: lostImagesText(lostImages), className: 'error' }] : [];
+    return { text: withMarks(text, images), images, received: received ?? null, notices, lostImages };
   }
 }
 
-const withoutMarks = (text: string) => text.replace(/\[Image #\d{1,3}\]/g, '');
+/** Only with the marks of these images. */
+const withMarks = (text: string, images: readonly PendingImage[]) =>
+  text.replace(/\[Image #\d{1,3}\]/g, mark => (images.some(({ n }) => imageMark(n) === mark) ? mark : ''));
 
-const readMessage = (stored: unknown): KeptMessage[] => {
-  if (typeof stored === 'string') return [{ text: stored }];
-  return isRecord(stored) && typeof stored.text === 'string' ? [stored as KeptMessage] : [];
-};
+const isStored = (stored: unknown): stored is Stored =>
+  typeof stored === 'string' || (isRecord(stored) && typeof stored.text === 'string');
 
-function readStored(storage: Storage): { [sessionId: string]: KeptMessage[] } {
+function readStored(text: string): { [sessionId: string]: Stored[] } {
   try {
-    const stored: unknown = JSON.parse(storage.getItem(storageKey) ?? '{}');
+    const stored: unknown = JSON.parse(text || '{}');
     const entries = Object.entries(isRecord(stored) ? stored : {});
     return Object.fromEntries(
-      entries.flatMap(([id, messages]) =>
-        Array.isArray(messages) ? [[id, messages.flatMap(readMessage)]] : [],
-      ),
+      entries.flatMap(([id, messages]) => (Array.isArray(messages) ? [[id, messages.filter(isStored)]] : [])),
     );
   } catch {
     return {};

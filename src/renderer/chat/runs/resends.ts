@@ -78,7 +78,9 @@ export class Resends {
 
   /** What the user has written and no service has read, by its session. */
   get typed(): [sessionId: string, messages: KeptMessage[]][] {
-    const kept = ({ text: written, received }: SentPrompt) => ({ text: asTyped(written), received });
+    const kept = ({ text: written, images, received }: SentPrompt) => ({
+      ...{ text: asTyped(written), images, received },
+    });
     return this.queue.all.map(({ sessionId, typed }) => [sessionId, typed.map(kept)]);
   }
 

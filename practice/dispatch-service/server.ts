@@ -30,6 +30,8 @@ export type DispatchService = {
   slowMs: number;
   /** Nobody reaches it; it knows all that it knew when they do again. */
   away: boolean;
+  /** Takes the next message, and says so to nobody. */
+  loseNext: boolean;
   /** Ends the streams that are open. */
   dropStreams(): void;
   /** Tells of the next message twice. */
@@ -89,7 +91,10 @@ export async function startDispatchService(options: DispatchServiceOptions): Pro
       reply({ content: [{ type: 'text', text: JSON.stringify(answer) }], isError });
     try {
       const call = params as PlainRecord;
-      return content(act(textIn(call, 'name'), recordIn(call, 'arguments')));
+      const answer = act(textIn(call, 'name'), recordIn(call, 'arguments'));
+      if (!service.loseNext || call.name !== 'dispatch_send') return content(answer);
+      service.loseNext = false;
+      return request.socket.destroy();
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
       return content({ error: error.code, message: error.message }, true);
@@ -166,6 +171,7 @@ export async function startDispatchService(options: DispatchServiceOptions): Pro
     bugs,
     slowMs: 0,
     away: false,
+    loseNext: false,
     repeatNext: false,
     refuse(path, status, retryAfter) {
       refusals.push({ path, status, headers: retryAfter ? { 'retry-after': String(retryAfter) } : {} });

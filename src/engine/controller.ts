@@ -211,6 +211,7 @@ export class EngineController {
       client: dispatch.client,
       deliver,
       handOver: (id, text) => dispatch.handOver(id, text),
+      giveUp: id => dispatch.giveUp(id),
       newProjects,
     });
     const { workgroups } = this;

@@ -177,6 +177,9 @@ test('another session is written to with the keyboard alone, and what went wrong
   expect(await dialog().innerText()).toContain('보내지 못했습니다: <b>없음</b>\\u202e');
   expect(await dialog().locator('textarea').inputValue()).toBe('검토\n부탁합니다');
   await page.keyboard.press('Control+Enter');
+  await serveDispatch(oru, { send: new Error('도착했는지 알 수 없습니다. 끊김') });
+  expect(await dialog().getByRole('status').innerText()).toBe('도착했는지 알 수 없습니다. 끊김');
+  await page.keyboard.press('Control+Enter');
   await serveDispatch(oru);
   expect(await dialog().innerText()).toContain('보냈습니다: tester');
   expect(await dialog().locator('textarea').inputValue()).toBe('');
@@ -316,6 +319,11 @@ test('sessions are bound to a group, and a request goes to one of its members', 
   await oru.say(dispatchState());
   await type('/workgroup');
   await serveDispatch(oru);
+  const runsAlone = '이 세션이 쉴 때 스스로 실행하고';
+  expect(await dialog().innerText()).toContain(runsAlone);
+  await button('자동 실행 끄기').click();
+  await serveDispatch(oru);
+  expect(await dialog().innerText()).not.toContain(runsAlone);
   await dialog().locator('select').selectOption({ label: 'tester (tester)만' });
   await dialog().getByPlaceholder('제목').fill(' 시험 ');
   await dialog().locator('textarea').fill('돌려 주세요');

@@ -167,8 +167,14 @@ test('Escape denies the oldest question first, and every answer is sent once', a
   ]);
   await page.keyboard.press('Escape');
   await page.getByRole('button', { name: '모든 프로젝트에서' }).click();
-  await oru.run(run, { kind: 'approval_closed', requestId: 'third', answer: 'once' });
-  expect(await page.locator('.approval-answer').last().innerText()).toContain('허용');
+  await oru.run(run, { kind: 'approval_closed', requestId: 'third' });
+  await oru.run(run, question('fourth'), { kind: 'approval_closed', requestId: 'fourth', remote: 'deny' });
+  expect(await page.locator('.approval-answer').allInnerTexts()).toEqual([
+    '거절함',
+    '모든 프로젝트에서 항상 허용함',
+    '답 없이 닫힘',
+    '원격 기기에서 거절함',
+  ]);
   await page.keyboard.press('Escape');
   expect(await asked()).toEqual([
     { type: 'approval.answer', requestId: 'first', answer: 'deny' },

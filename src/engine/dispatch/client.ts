@@ -473,7 +473,7 @@ export class DispatchClient {
   }
 
   /** Whoever has asked for this hears that it is not done, and why. An answer is not answered. */
-  refuse(sessionId: string, prompt: string, why: string): void {
+  async refuse(sessionId: string, prompt: string, why: string): Promise<void> {
     const [request] = /^<dispatch-request id="(?:[^"\\]|\\.)*" kind="request" /.test(prompt)
       ? requestsIn(prompt)
       : [];
@@ -489,7 +489,7 @@ export class DispatchClient {
       body: why,
       mark: hop === undefined ? null : { workgroupId: textIn(to, 'workgroup_id'), hop },
     });
-    this.answers.send(sessionId, answer);
+    await this.answers.send(sessionId, answer);
   }
 
   // What others see.

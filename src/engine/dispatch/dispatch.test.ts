@@ -41,6 +41,29 @@ test('a person sends a request to a session on another computer, where it waits 
   expect(there.engine.outputs.some(({ type }) => type === 'remote.input')).toBe(false);
 });
 
+test('a message whose answer was lost may be sent again: it is there once, and done once', async () => {
+  const dispatch = await service();
+  const { lead, member, worker, id } = await groupOfTwo(dispatch);
+  const sent = async (request: Parameters<typeof lead.call>[0]) => {
+    dispatch.loseNext = true;
+    await expect(lead.call(request)).rejects.toThrow(/^도착했는지 알 수 없습니다/);
+    expect(await lead.call(request)).toMatchObject({ recipients: 1 });
+  };
+  await sent({ call: 'send', to: peer(worker), title: '검토', body: '부탁합니다.' });
+  expect(await member.call({ call: 'inbox' })).toMatchObject({ unread: 1, messages: [{ title: '검토' }] });
+  await member.engine.until(() => member.state().unread === 1);
+  const copy = dispatch.exchange.delivered[1]!;
+  expect(copy.isRead).toBe(true);
+  await expect(member.call({ call: 'read', id: copy.message.id })).rejects.toThrow(/^이미 받은 메시지가/);
+
+  const given = () => member.engine.outputs.filter(({ type }) => type === 'remote.input').length;
+  await sent({ call: 'wgSend', id, to: 'tester', title: '시험', body: '돌려 주세요.' });
+  await expect.poll(() => dispatch.exchange.delivered.filter(({ isRead }) => isRead)).toHaveLength(3);
+  await lead.call({ call: 'wgSend', id, to: 'tester', title: '다음', body: '돌려 주세요.' });
+  await member.engine.until(() => given() === 2);
+  expect(member.engine.outputs.filter(({ type }) => type === 'session.notice')).toEqual([]);
+});
+
 test('a member of a workgroup does what another asks by itself, and the answer is the one it owes', async () => {
   const dispatch = await service();
   const { lead, member, worker, id } = await groupOfTwo(dispatch);

@@ -8,6 +8,7 @@ import type { Answers } from '../answers.ts';
 import type { EngineDeps } from '../deps.ts';
 import { withSignInError } from '../mcp/errors.ts';
 import type { McpServices } from '../mcp/services.ts';
+import { waitAtMost } from '../mcp/transport/time-limits.ts';
 import type { RunPart } from '../runs/parts.ts';
 import type { SessionListener } from '../sessions/listeners.ts';
 import type { Sessions } from '../sessions/sessions.ts';
@@ -41,6 +42,8 @@ export type DispatchDeps = {
   /** The same for requests of other orchestrators: they hear that theirs are not done. */
   refuseOrchestrators: (sessionId: string, prompt: string, why: string) => void;
 };
+
+const tellWaitMs = 3_000;
 
 type Served = Extract<PageRequestType, 'dispatch.call' | 'dispatch.focus'>;
 
@@ -100,7 +103,7 @@ export class Dispatch {
       client,
       isDevSpaceTool: tool => mcp.isDevSpaceTool(tool),
       blocked: (id, prompt, why) => this.blocked(id, prompt, why),
-      notDone: (id, prompts, why) => this.notDone(id, prompts, why),
+      notDone: (id, prompts, why) => void this.notDone(id, prompts, why),
     });
     this.answers = dispatchAnswers({
       client,
@@ -181,14 +184,23 @@ export class Dispatch {
   private blocked(id: string, text: string, why: string): void {
     const given = this.received.keptFor(id).filter(prompt => text.includes(prompt));
     this.received.recorded(id, text);
-    this.notDone(id, given, `받은 세션의 hook이 막았습니다: ${why}`);
+    void this.notDone(id, given, `받은 세션의 hook이 막았습니다: ${why}`);
   }
 
-  private notDone(id: string, prompts: string[], why: string): void {
-    for (const prompt of prompts) {
-      this.client.refuse(id, prompt, why);
+  /** The session ends for good. Resolves when whoever has asked it for something was told so; false for nobody. */
+  async giveUp(id: string): Promise<boolean> {
+    const given = new Set([...this.received.keptFor(id), ...this.client.books.of(id).leaveBegun()]);
+    this.received.giveUp(id);
+    await waitAtMost(this.notDone(id, [...given], '못 했습니다: 사용자가 이 담당을 끝냈습니다'), tellWaitMs);
+    return given.size > 0;
+  }
+
+  private async notDone(id: string, prompts: string[], why: string): Promise<void> {
+    const told = prompts.map(prompt => {
       this.parts.refuseOrchestrators(id, prompt, why);
-    }
+      return this.client.refuse(id, prompt, why);
+    });
+    await Promise.all(told);
   }
 
   private keepAuto(id: string, on: boolean): void {

@@ -62,10 +62,10 @@ export class KeptAnswers {
     this.look();
   }
 
-  /** At once, and again until it has gone out. */
-  send(sessionId: string, input: PlainRecord): void {
+  /** At once, and again until it has gone out. Resolves after the first try. */
+  send(sessionId: string, input: PlainRecord): Promise<void> {
     this.keep(sessionId, input);
-    void this.sendFrom(sessionId);
+    return this.sendFrom(sessionId);
   }
 
   /** Tries again for as long as there are any. */

@@ -111,6 +111,12 @@ export class ReceivedPrompts {
     return (this.begun.get(sessionId) ?? []).filter(prompt => kept.includes(prompt));
   }
 
+  /** Nothing of what was handed over is done any more. */
+  giveUp(sessionId: string): void {
+    this.startAnew(sessionId);
+    this.keep(sessionId, []);
+  }
+
   /** Nothing of what was handed over stands in the conversation any more. */
   startAnew(sessionId: string): void {
     this.begun.delete(sessionId);

@@ -48,10 +48,13 @@ export class BackgroundSessions {
     }
   }
 
-  /** Stops what goes on there, and closes it. */
-  end(sessionId: string): Promise<void> {
-    const ending =
-      this.endings.get(sessionId) ?? this.finish(sessionId).finally(() => this.endings.delete(sessionId));
+  /** Stops what goes on there, and closes it: for good with `told`, as soon as that has settled. */
+  end(sessionId: string, told?: Promise<unknown>): Promise<void> {
+    const before = this.endings.get(sessionId);
+    if (before && !told) return before;
+    const ending = this.finish(sessionId, told).finally(() => {
+      if (this.endings.get(sessionId) === ending) this.endings.delete(sessionId);
+    });
     this.endings.set(sessionId, ending);
     return ending;
   }
@@ -62,18 +65,39 @@ export class BackgroundSessions {
   }
 
   /** Nobody else works in the folder before it has really ended, however long that takes. */
-  private async finish(sessionId: string): Promise<void> {
+  private async finish(sessionId: string, told?: Promise<unknown>): Promise<void> {
     const { runs, sessions } = this.deps;
     const state = runs.goingIn(sessionId) ? sessions.inMemory(sessionId) : null;
-    if (state) {
+    if (state && !told) {
       state.meta.cut_off = true;
       sessions.saveMeta(state);
     }
-    while (runs.goingIn(sessionId)) {
+    let isTold = !told;
+    void told?.finally(() => {
+      isTold = true;
+    });
+    while (runs.goingIn(sessionId) || !isTold) {
       runs.cancel(sessionId);
       await sleep(endCheckMs, undefined, { ref: false });
     }
+    if (told) this.leaveToUser(sessionId);
     if (sessions.close(sessionId)) sessions.sendList();
+  }
+
+  /** Whoever opens it finds a session that does nothing unless he says so. */
+  private leaveToUser(sessionId: string): void {
+    const { sessions } = this.deps;
+    const { store, locks } = sessions.deps;
+    if (!sessions.isStored(sessionId) || locks.inUseElsewhere(sessionId)) return;
+    try {
+      const meta = sessions.inMemory(sessionId)?.meta ?? store.meta(sessionId);
+      if (meta.permission_mode === 'bypassPermissions') meta.permission_mode = 'default';
+      meta.requests_wait = true;
+      delete meta.cut_off;
+      store.writeMeta(meta);
+    } catch {
+      // It ends all the same.
+    }
   }
 
   private make(member: BackgroundMember): MemberStart {

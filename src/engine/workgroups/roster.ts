@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { noPersonaText, type Workgroup } from '../../shared/dispatch/workgroups.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { pickWorkgroup } from '../dispatch/groups/replies.ts';
@@ -11,6 +12,13 @@ import { makeProjects } from './roster/make-projects.ts';
 import { startPlan } from './roster/start-plan.ts';
 import { nameOf, type Team, Teams } from './roster/teams.ts';
 import type { TickMember } from './turns.ts';
+
+const hearMs = 3_000;
+
+/** Whoever was told something takes it only from a member of the group, and needs a moment for it. */
+async function heard(told: Promise<boolean>[]): Promise<void> {
+  if ((await Promise.all(told)).includes(true)) await sleep(hearMs, undefined, { ref: false });
+}
 
 /** The sessions that orchestrators have started for others to work in the background. */
 export class WorkgroupRoster {
@@ -110,15 +118,17 @@ export class WorkgroupRoster {
     const [only] = found;
     if (!only) return say(`이 세션의 워크그룹에 ${alias} 멤버가 없습니다 (/workgroup이 보여 줍니다)`);
     if (found.length > 1) return say(`워크그룹 여러 곳에 있습니다: ${alias}`);
+    const isMeant = (each: StartedMember) =>
+      each.sessionId === only.member.sessionId || nameOf(each) === alias;
+    const own = team.started.find(isMeant);
+    const told = own && this.deps.giveUp(own.sessionId);
+    if (told) await heard([told]);
     try {
       await this.deps.removeMember(orchestrator, only.group.id, alias);
     } catch (error) {
       return say(`${alias} 멤버를 빼지 못했습니다: ${messageOf(error)}`);
     }
-    const ended = this.dismiss(
-      team,
-      each => each.sessionId === only.member.sessionId || nameOf(each) === alias,
-    );
+    const ended = this.dismiss(team, isMeant, told);
     const more = ended ? ' — 이 세션이 띄운 백그라운드 담당이라 그 oru도 끝냈습니다' : '';
     const stands = ended && team.started.length === 0 ? '' : undefined;
     this.teams.say(team.id, `${alias} 멤버를 워크그룹에서 뺐습니다${more}`, stands);
@@ -153,15 +163,22 @@ export class WorkgroupRoster {
   }
 
   end(orchestrator: string): void {
-    const members = [...(this.teams.get(orchestrator)?.started ?? []), ...this.teams.stored(orchestrator)];
-    const count = this.stop(orchestrator);
+    const stored = this.teams.stored(orchestrator);
+    const started = this.teams.close(orchestrator);
+    const count = started.length;
+    const members = [...started, ...stored];
     this.teams.forget(orchestrator);
+    const told = [...new Set(members.map(({ sessionId }) => sessionId))].map(id => {
+      const isTold = this.deps.giveUp(id);
+      this.deps.endMember(id, isTold);
+      return isTold;
+    });
     this.teams.say(
       orchestrator,
       count === 0 ? '이 세션의 백그라운드 담당이 없습니다' : `백그라운드 담당 ${count}명을 끝냈습니다`,
       '',
     );
-    void this.binding.takeOut(orchestrator, members);
+    void heard(told).then(() => this.binding.takeOut(orchestrator, members));
   }
 
   /** Its members end with an orchestrator, and are there again when it is. */
@@ -258,13 +275,17 @@ export class WorkgroupRoster {
   }
 
   /** Takes a member out for good. True when it was running. */
-  private dismiss(team: Team, isMeant: (member: StartedMember) => boolean): boolean {
+  private dismiss(
+    team: Team,
+    isMeant: (member: StartedMember) => boolean,
+    told: Promise<unknown> = Promise.resolve(),
+  ): boolean {
     const started = team.started.find(isMeant);
     const meant = started ?? this.teams.stored(team.id).find(isMeant);
     if (!meant) return false;
     team.started = team.started.filter(each => each !== started);
     this.teams.save(team, [meant]);
-    if (started) this.deps.endMember(started.sessionId);
+    if (started) this.deps.endMember(started.sessionId, told);
     return started !== undefined;
   }
 

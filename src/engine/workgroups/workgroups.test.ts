@@ -5,6 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { startDispatchService } from '../../../practice/dispatch-service/server.ts';
 import { onComputer } from '../../../testing/dispatch-computer.ts';
 import type { TestEngine } from '../../../testing/engine.ts';
+import type { Workgroup } from '../../shared/dispatch/workgroups.ts';
 
 async function orchestrator(more: object = {}) {
   const service = await startDispatchService({ userOf: () => 'alice' });
@@ -245,6 +246,40 @@ test.each(['is closed and at once open again', 'goes with a quit'])(
     engine.outputs.length = 0;
     await engine.ask({ type: 'session.open', sessionId }, 'session.view');
     expect(await told(engine, '자기 세션으로 다시 시작했습니다')).toMatch(/다시 시작했습니다$/);
+  },
+);
+
+test.each(['end', 'remove'])(
+  'what waits in a member comes back with its orchestrator, and is given up at %s',
+  async how => {
+    const { engine, sessionId, command, call } = await orchestrator();
+    command('create --yes tester=./web');
+    await told(engine, '그룹을 만들었습니다');
+    const member = members(engine, 'tester')[0]!.id;
+    const given = (id: string) =>
+      engine.outputs.flatMap(output =>
+        output.type === 'remote.input' && output.sessionId === id ? [output.text] : [],
+      );
+    const { groups } = (await call({ call: 'workgroups' })) as { groups: Workgroup[] };
+    await call({ call: 'wgSend', id: groups[0]!.id, to: 'tester', title: '일곱째 일', body: '부탁합니다.' });
+    await engine.until(() => given(member).length > 0);
+    engine.controller.handle({ type: 'session.close', sessionId });
+    await engine.until(() => members(engine, 'tester').length === 0);
+    engine.outputs.length = 0;
+    await engine.ask({ type: 'session.open', sessionId }, 'session.view');
+    await engine.until(() => given(member).length > 0);
+
+    const alias = groups[0]!.members.find(({ self }) => !self)!.alias;
+    command(how === 'end' ? how : `remove ${alias}`);
+    await engine.until(() => given(sessionId).length > 0);
+    expect(given(sessionId)).toEqual([expect.stringMatching(/하지 못한 요청: 일곱째 일\n\n못 했습니다: /)]);
+    await engine.until(() => members(engine, 'tester').length === 0);
+    engine.outputs.length = 0;
+    const { view } = await engine.ask({ type: 'session.open', sessionId: member }, 'session.view');
+    expect(view).toMatchObject({ mode: 'default' });
+    // Whatever it is given by itself comes before this.
+    await engine.run(member, 'hello', { cwd: join(engine.folder, 'web') }).done();
+    expect([given(member), given(sessionId)]).toEqual([[], []]);
   },
 );
 

@@ -42,6 +42,7 @@ export type WorkgroupsDeps = {
   deliver(sessionId: string, text: string): Promise<void>;
   /** The same for what counts as read elsewhere: it is not lost before the session has it. */
   handOver(sessionId: string, text: string): void;
+  giveUp(sessionId: string): Promise<boolean>;
   newProjects: Pick<NewProjects, 'possible' | 'makeForMember'>;
 };
 
@@ -112,7 +113,8 @@ export class Workgroups {
       },
       models: folder => sessions.deps.settings(folder).settings.models.map(({ id }) => id),
       makeMember: (member, id) => this.background.start(member, id),
-      endMember: id => void this.background.end(id).catch(() => {}),
+      giveUp: id => parts.giveUp(id).catch(() => false),
+      endMember: (id, told) => void this.background.end(id, told).catch(() => {}),
       makesProjects: () => parts.newProjects.possible,
       makeProject: (folder, project) => parts.newProjects.makeForMember(folder, project),
       isOpen: id => sessions.openIds.has(id),

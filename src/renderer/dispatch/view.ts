@@ -1,4 +1,5 @@
 import type { DispatchState } from '../../shared/dispatch/records.ts';
+import { arrivalUnknownText } from '../../shared/dispatch/workgroups.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { DispatchCall } from '../../shared/messages/page-requests.ts';
 import { safeOneLine } from '../../shared/text/safe-text.ts';
@@ -76,7 +77,8 @@ export class WorkStatus {
     try {
       await action();
     } catch (error) {
-      const text = beginning + messageOf(error);
+      const why = messageOf(error);
+      const text = why.startsWith(arrivalUnknownText) ? why : beginning + why;
       this.fail(text);
       // Whoever closed the dialog in the meantime takes it for done.
       if (beginning && !this.isInSight) showAlert(safeOneLine(text));

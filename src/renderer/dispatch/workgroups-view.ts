@@ -236,7 +236,7 @@ export function workgroupsView(page: ViewPage): DispatchView {
       auto.textContent = workgroupTexts.autoState(on);
       autoButton.textContent = on ? '자동 실행 끄기' : '자동 실행 켜기';
       const ownRole = known ? [workgroupTexts.role(known.role)] : [];
-      role.textContent = [...ownRole, workgroupTexts.autoNote].join(' · ');
+      role.textContent = [...ownRole, ...(on ? [workgroupTexts.autoNote] : [])].join(' · ');
       roleMissing.hidden = !known?.needsRole;
       for (const button of [autoButton, reload]) button.disabled = status.busy;
       renderGroups();

@@ -17,6 +17,9 @@ export const noPersonaText =
 /** There is a server, and it shows as connected: the way to it is closed by a switch of the user's. */
 export const sessionRemoteOffText = '"다른 PC 세션 연동"이 꺼져 있습니다. 설정의 일반 탭에서 켜세요';
 
+/** Begins what is said of a message that may have arrived. */
+export const arrivalUnknownText = '도착했는지 알 수 없습니다';
+
 export const isSameSession = (one: SessionAddress, other: SessionAddress): boolean =>
   one.clientKind === other.clientKind && one.sessionId === other.sessionId;
 

@@ -68,8 +68,8 @@ export type RunEvent =
       persistRule: string | null;
       reason: string | null;
     }
-  /** Without an answer the run has ended. */
-  | { kind: 'approval_closed'; requestId: string; answer?: ApprovalAnswer }
+  /** `remote`: what a paired device has answered. */
+  | { kind: 'approval_closed'; requestId: string; remote?: ApprovalAnswer }
   | { kind: 'auto'; id: string; verdict: AutoVerdict | null }
   /** `awaits`: what the run waits for from now on, instead of the model. */
   | { kind: 'notice'; text: string; awaits?: 'tasks' }

@@ -11,6 +11,7 @@ import type { E2eDeviceKeys } from './device-keys.ts';
 import { canonicalAddress, canonicalExecution, plainAddress } from './header.ts';
 import { type E2eStores, markNewDevices, openResults, unopenedText } from './opening.ts';
 import { receivingDevices, workgroupMemberSet } from './receivers.ts';
+import { noteFailure } from './unsettled-sends.ts';
 
 const mostTries = 3;
 
@@ -62,7 +63,13 @@ async function throughSeal(
   if (answer.isError) return answer;
   if (tool === 'dispatch_sessions') return markNewDevices(keys, answer, stores);
   const brings = tool === 'dispatch_inbox' || tool === 'dispatch_read';
-  return brings ? openResults(keys, tool, answer.text, stores, now(), forModel, unopened) : answer;
+  if (!brings) return answer;
+  const copies: string[] = [];
+  const copied = (id: string) => copies.push(id);
+  const opened = openResults(keys, tool, answer.text, stores, now(), forModel, unopened, copied);
+  // Nobody will read them, and the service would count them for ever.
+  await Promise.all(copies.map(id => call('dispatch_read', { id }).catch(() => null)));
+  return opened;
 }
 
 async function sendEncrypted(
@@ -134,6 +141,9 @@ async function sendEncrypted(
         enc,
         ...(replyTo === '' ? {} : { reply_to: replyTo }),
         ...(extensions ? { extensions } : {}),
+      }).catch((error: unknown) => {
+        noteFailure(error);
+        throw error;
       });
       isDone = !answer.isError;
       if (isDone) return annotateResult(answer.text, found.length);

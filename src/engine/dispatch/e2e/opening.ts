@@ -7,7 +7,7 @@ import type { E2eDeviceKeys, E2eEnvelope } from './device-keys.ts';
 import { canonicalAddress, canonicalExecution } from './header.ts';
 import type { KnownDevices } from './known-devices.ts';
 import { readPublicKeys } from './public-keys.ts';
-import type { E2eReplayStore } from './stores.ts';
+import { copyText, type E2eReplayStore } from './stores.ts';
 import type { UnsettledSends } from './unsettled-sends.ts';
 
 export type E2eStores = {
@@ -21,7 +21,7 @@ export type E2eStores = {
 const mostDriftMs = 600_000;
 const minuteMs = 60_000;
 const mostUnopened = 1_000;
-const notOpened = '[encrypted message not opened]';
+export const notOpened = '[encrypted message not opened]';
 /** For a model, which can tell the user. */
 export const unopenedText =
   'this message was written on a device that the user has not confirmed, and is not shown before. The user can open it in 받은 요청 (Ctrl+Shift+M) and press "이 장치 믿기" there';
@@ -43,6 +43,7 @@ export function openResults(
   now: number,
   forModel = false,
   unopened: (message: PlainRecord) => void = () => {},
+  copied: (id: string) => void = () => {},
 ): McpCallResult {
   const answer = parseRecord(text);
   if (!answer) return { text, isError: false };
@@ -65,7 +66,8 @@ export function openResults(
     }
   }
   if (!Array.isArray(answer.messages)) return done(withoutClaims(answer));
-  const messages = answer.messages.map(entry => {
+  let copies = 0;
+  const messages = answer.messages.flatMap((entry): unknown => {
     if (!isRecord(entry)) return entry;
     const message = withoutClaims(entry);
     if (!keys || message.enc === undefined || message.enc === null) return message;
@@ -78,12 +80,18 @@ export function openResults(
       stores.unopened.add(textIn(shown, 'id'));
       return { ...shown, title: `[${unopenedText}]` };
     } catch (error) {
+      if (messageOf(error) === copyText) {
+        copies += 1;
+        copied(textIn(message, 'id'));
+        return [];
+      }
       const { enc, from_keys, ...rest } = message;
       return { ...rest, title: notOpened, oru_e2e: `rejected: ${messageOf(error)}` };
     }
   });
   stores.seen.flush(now);
-  return done({ ...withoutClaims(answer), messages });
+  const unread = typeof answer.unread === 'number' ? { unread: Math.max(0, answer.unread - copies) } : {};
+  return done({ ...withoutClaims(answer), ...unread, messages });
 }
 
 /** The message with what was sealed in it, checked in every part that goes with it in clear; or it throws. */

@@ -1,6 +1,9 @@
 import { recordOf, textOf } from '../../../shared/loose-json.ts';
 import { KeptMap } from './kept-map.ts';
 
+/** Its sender may have sent it twice, not knowing that it had arrived. */
+export const copyText = 'replay: the same envelope came again under another message id';
+
 const windowMs = 30 * 24 * 60 * 60 * 1_000;
 
 const keyOf = (device: string, digest: string) => `${device}\0${digest}`;
@@ -43,7 +46,7 @@ export class E2eReplayStore {
     const before = this.seen.get(key);
     if (!before) this.seen.set(key, { id, sent_at: sent, given: [], waiting: [], code: '', answer: '' });
     else if (before.id !== id) {
-      throw new Error('replay: the same envelope came again under another message id');
+      throw new Error(copyText);
     }
   }
 

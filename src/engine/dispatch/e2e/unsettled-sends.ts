@@ -1,7 +1,20 @@
+import { McpError } from '../../mcp/errors.ts';
+import { neverSent } from '../../models/failures.ts';
 import { type FixedValues, randomValues } from './device-keys.ts';
 
 /** Longer, and its receiver would wonder about the time it took. */
 const windowMs = 5 * 60 * 1_000;
+
+const lost = new WeakSet<object>();
+
+/** The message had gone out when this went wrong: it may have arrived. */
+export const isAnswerLost = (error: unknown): boolean => error instanceof Error && lost.has(error);
+
+/** Takes note of what went wrong with a message that was on its way. */
+export function noteFailure(error: unknown): void {
+  const isRefused = error instanceof McpError && error.kind !== 'timedOut' && error.kind !== 'protocol';
+  if (error instanceof Error && !isRefused && !neverSent(error)) lost.add(error);
+}
 
 export type Sending = {
   startedAt: number;

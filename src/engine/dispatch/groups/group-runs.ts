@@ -1,6 +1,8 @@
 import type { DispatchSession } from '../../../shared/dispatch/records.ts';
 import type { Workgroup } from '../../../shared/dispatch/workgroups.ts';
+import { messageOf } from '../../../shared/errors.ts';
 import { safeOneLine } from '../../../shared/text/safe-text.ts';
+import { copyText } from '../e2e/stores.ts';
 import type { KeptLists } from '../kept-lists.ts';
 import type { RequestMemory } from '../request-memory.ts';
 import { pushedMessage } from '../service/push-stream.ts';
@@ -256,8 +258,17 @@ export class GroupRuns {
       }
       // From here on it counts as read everywhere.
       book.reading = listed;
-      const message = await this.read(book, tools, listed.id);
+      const message = await this.read(book, tools, listed.id).catch((error: unknown) => {
+        // It is there already, or done.
+        if (messageOf(error).includes(copyText)) return null;
+        throw error;
+      });
       book.reading = null;
+      if (!message) {
+        book.seen.add(listed.id);
+        this.drop(book.sessionId, listed.id);
+        continue;
+      }
       const checked = canAutoRun(message, book.groups);
       book.seen.add(listed.id);
       if (unread.includes(listed)) deps.readOne(book.sessionId);

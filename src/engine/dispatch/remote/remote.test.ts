@@ -64,11 +64,11 @@ test('a phone sees a session as it is, also what was there before it and what is
   phone.command('approval.answer', id, { ...answer, answer: 'once' });
   phone.command('approval.answer', id, { ...answer, answer: 'deny' });
   await run.done();
-  expect(run.all('approval_closed')).toMatchObject([{ answer: 'once' }]);
   await phone.until(
     () => phoneLines(session).at(-1) === 'assistant: Written.' && session.info.running === false,
   );
   expect(session.resolved).toEqual([{ approval_id: card.requestId, answer: 'once', by: 'device:my phone' }]);
+  expect(run.all('approval_closed')).toMatchObject([{ remote: 'once' }]);
   expect(engine.outputs.filter(({ type }) => type === 'remote.guard')).toHaveLength(1);
   expect(phone.faults).toEqual([]);
 });

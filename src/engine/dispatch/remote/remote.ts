@@ -215,7 +215,7 @@ export class Remote {
         const answered = this.questions.answerFrom(sid, body);
         if (!answered) return;
         this.join();
-        this.parts.approvals.answer(...answered);
+        this.parts.approvals.answer(...answered, true);
         break;
       }
       case 'session.interrupt':

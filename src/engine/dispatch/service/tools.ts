@@ -1,10 +1,17 @@
 import type { PlainRecord } from '../../../shared/checks.ts';
 import type { DispatchSession, InboxMessage, SendReceipt } from '../../../shared/dispatch/records.ts';
-import type { SessionAddress, Workgroup } from '../../../shared/dispatch/workgroups.ts';
+import {
+  arrivalUnknownText,
+  type SessionAddress,
+  type Workgroup,
+} from '../../../shared/dispatch/workgroups.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import { parseRecord, recordIn, recordOf, recordsIn, textIn } from '../../../shared/loose-json.ts';
 import type { McpCallResult, McpConnection } from '../../mcp/connection.ts';
 import { mcpErrorText } from '../../mcp/errors.ts';
+import { notOpened } from '../e2e/opening.ts';
+import { copyText } from '../e2e/stores.ts';
+import { isAnswerLost } from '../e2e/unsettled-sends.ts';
 import {
   addressIn,
   type DispatchAddress,
@@ -81,6 +88,19 @@ export function answerOf(tool: string, { text, isError }: McpCallResult): PlainR
   return answer;
 }
 
+const unopenedPattern = /^the message could not be opened \((.*)\) — it is not shown$/s;
+
+/** The same for a person. */
+function unopenedTextFor(why: string): string {
+  if (why === copyText) return '이미 받은 메시지가 한 번 더 온 것이라 보여 주지 않습니다';
+  const reason = why.includes('30 days')
+    ? '보낸 지 30일이 넘어 새 메시지인지 확인할 수 없습니다'
+    : why.includes('not encrypted for this device')
+      ? '이 PC가 읽을 수 있게 암호화되지 않았습니다'
+      : '보낸 쪽의 서명이나 내용이 맞지 않습니다';
+  return `메시지를 열지 못해 보여 주지 않습니다. ${reason}. 필요하면 보낸 쪽에 다시 보내 달라고 하세요`;
+}
+
 const peerOf = ({ clientKind, sessionId }: SessionAddress) => ({
   client_kind: clientKind,
   session_id: sessionId,
@@ -89,12 +109,13 @@ const peerOf = ({ clientKind, sessionId }: SessionAddress) => ({
 function inboxMessage(message: PlainRecord): InboxMessage {
   const from = recordIn(message, 'from');
   const newDevice = newDeviceIn(message);
+  const title = textIn(message, 'title');
   const [e2e, e2eWarning] = [textIn(message, 'oru_e2e'), textIn(message, 'oru_e2e_warning')];
   return {
     id: nameIn(message, 'id'),
     kind: textIn(message, 'kind'),
     replyTo: textIn(message, 'reply_to'),
-    title: textIn(message, 'title'),
+    title: title === notOpened ? '[열지 못한 암호화 메시지]' : title,
     body: textIn(message, 'body'),
     createdAt: textIn(message, 'created_at'),
     from: { ...addressIn(from), agent: nameIn(from, 'agent'), workspace: nameIn(from, 'workspace') },
@@ -108,6 +129,10 @@ function inboxMessage(message: PlainRecord): InboxMessage {
 export const isUnreached = (error: unknown): boolean =>
   error instanceof Error && error.message === 'fetch failed';
 const unreachedError = (error: unknown) => new Error(`${unreachedText} (${mcpErrorText(error)})`);
+const lostAnswerError = (error: unknown) =>
+  new Error(
+    `${arrivalUnknownText}. 보냈지만 서버의 답을 받지 못했습니다. 5분 안에 그대로 다시 보내면 한 번만 전해집니다 (${mcpErrorText(error)})`,
+  );
 
 /** The tools of the dispatch service as one session calls them. */
 export class DispatchTools {
@@ -133,6 +158,7 @@ export class DispatchTools {
       await this.onInactive().catch(() => {});
       outcome = await attempt();
     }
+    if ('error' in outcome && isAnswerLost(outcome.error)) throw lostAnswerError(outcome.error);
     if ('error' in outcome) throw isUnreached(outcome.error) ? unreachedError(outcome.error) : outcome.error;
     return answerOf(tool, outcome);
   }
@@ -146,7 +172,10 @@ export class DispatchTools {
 
   /** The message as a person reads it, and as a session may do it. */
   async read(id: string): Promise<{ message: InboxMessage; request: DispatchMessage }> {
-    const answer = await this.call('dispatch_read', { id });
+    const answer = await this.call('dispatch_read', { id }).catch((error: unknown) => {
+      const [, why] = unopenedPattern.exec(messageOf(error)) ?? [];
+      throw why === undefined ? error : new Error(unopenedTextFor(why));
+    });
     const request = parseDispatchMessage(answer);
     if (!request) throw new Error('dispatch_read의 답을 읽지 못했습니다');
     return { message: inboxMessage(answer), request };

@@ -6,7 +6,8 @@ import type { RunState } from '../run-state.ts';
 
 export type ApprovalCard = Omit<Extract<RunEvent, { kind: 'approval' }>, 'kind' | 'requestId'>;
 
-type Waiting = { runId: string; resolve: (answer: ApprovalAnswer) => void };
+type Given = { answer: ApprovalAnswer; isRemote: boolean };
+type Waiting = { runId: string; resolve: (given: Given) => void };
 
 /** Cards that wait for the user. There is no time-out: an answer, a stop or the run's end closes them. */
 export class Approvals {
@@ -26,24 +27,23 @@ export class Approvals {
     if (signal.aborted) return 'deny';
     const requestId = randomUUID().replaceAll('-', '');
     const deny = () => this.answer(requestId, 'deny');
-    const answer = await new Promise<ApprovalAnswer>(resolve => {
+    const { answer, isRemote } = await new Promise<Given>(resolve => {
       this.waiting.set(requestId, { runId: run.id, resolve });
       signal.addEventListener('abort', deny, { once: true });
       this.emit(run.id, { kind: 'approval', requestId, ...card });
       run.parts.tell('toolAsked', { requestId, reason: card.reason, ...asked });
     });
     signal.removeEventListener('abort', deny);
-    const given = signal.aborted ? {} : { answer };
-    this.emit(run.id, { kind: 'approval_closed', requestId, ...given });
+    this.emit(run.id, { kind: 'approval_closed', requestId, ...(isRemote ? { remote: answer } : {}) });
     run.parts.tell('toolAnswered', requestId, answer);
     return answer;
   }
 
   /** A card that nobody waits for any more is ignored. */
-  answer(requestId: string, answer: ApprovalAnswer): void {
+  answer(requestId: string, answer: ApprovalAnswer, isRemote = false): void {
     const waiting = this.waiting.get(requestId);
     this.waiting.delete(requestId);
-    waiting?.resolve(answer);
+    waiting?.resolve({ answer, isRemote });
   }
 
   dropAll(runId: string): void {

@@ -8,6 +8,7 @@ import { nameOf, type Team, type Teams } from './teams.ts';
 
 const registerWaitMs = 90_000;
 const pollMs = 1_000;
+const mostTries = 120;
 
 /** Puts the members of an orchestrator into one workgroup with it, where they can write to each other. */
 export class GroupBinding {
@@ -114,9 +115,14 @@ export class GroupBinding {
     const { deps } = this;
     if (ended.length === 0 || deps.obstacle(orchestrator) !== null) return;
     const isOver = ({ sessionId }: SessionAddress) => ended.some(each => each.sessionId === sessionId);
-    // What the service does not do now it does by itself in a while.
-    const groups = await deps.groups(orchestrator).catch(() => []);
-    for (const { id, members } of groups.filter(group => group.members.some(isOver))) {
+    // The service may be away just then, and nobody else would do it later.
+    let groups: Workgroup[] | null = null;
+    for (let tries = 0; !groups && tries < mostTries; tries += 1) {
+      if (tries > 0) await sleep(deps.pollMs ?? pollMs, undefined, { ref: false });
+      if (!deps.alive() || !deps.isOpen(orchestrator)) return;
+      groups = await deps.groups(orchestrator).catch(() => null);
+    }
+    for (const { id, members } of groups?.filter(group => group.members.some(isOver)) ?? []) {
       for (const { alias } of members.filter(isOver)) {
         await deps.removeMember(orchestrator, id, alias).catch(() => {});
       }

@@ -24,7 +24,10 @@ export type RosterDeps = {
   models(folder: string): string[];
   /** Starts a member, or opens the session that it had. */
   makeMember(member: BackgroundMember, sessionId?: string): Promise<MemberStart>;
-  endMember(sessionId: string): void;
+  /** What the member was given to do is not done. Resolves when whoever has asked for it was told; false for nobody. */
+  giveUp(sessionId: string): Promise<boolean>;
+  /** For good with `told`, which is awaited first; else it may be there again with its orchestrator. */
+  endMember(sessionId: string, told?: Promise<unknown>): void;
   /** This build can make workflow projects. */
   makesProjects(): boolean;
   /** Gives null once the project is there, else why it is not. */

@@ -72,6 +72,7 @@ function program() {
       names.set(sessionId, name);
       return { sessionId };
     },
+    giveUp: async () => false,
     endMember: id => open.delete(id),
     makesProjects: () => true,
     makeProject: async (_folder, { name }) => {
@@ -91,7 +92,10 @@ function program() {
       groups.push({ id: `g${groups.length + 1}`, members: [id, ...members.map(each => each.sessionId)] });
       return 'group';
     },
-    groups: async () => groups.map(view),
+    groups: async () => {
+      await wait('list');
+      return groups.map(view);
+    },
     addGroup: async (_id, group, members) => {
       groups.find(({ id }) => id === group)!.members.push(...members.map(each => each.sessionId));
       return 'group';
@@ -243,14 +247,17 @@ test('a group whose members were awaited when the program ended is made when the
 });
 
 test('another member goes to those that run, whatever groups are left of others', async () => {
-  const { roster, groups } = program();
+  const { roster, groups, state } = program();
   const left = { id: 'g0', members: ['lead', 'gone'] };
   groups.push(left);
   await roster.createOrStart('lead', '--yes tester=web');
   await roster.add('lead', '--yes planner=api');
   const made = { id: 'g2', members: ['lead', 'tester1', 'planner2'] };
   expect(groups).toEqual([left, made]);
-  // Nobody who has ended is listed, and no group in which nobody else is.
+  // Nobody who has ended is listed, and no group in which nobody else is, also when the service is away at first.
+  state.during.list = () => {
+    throw new Error('away');
+  };
   roster.end('lead');
   await expect.poll(() => groups).toEqual([left, { ...made, members: [] }]);
 });

@@ -34,7 +34,7 @@ export async function startPlan(
   const begun: StartedMember[] = [];
   const busy: string[] = [];
   const endAll = () => {
-    for (const { sessionId } of begun) deps.endMember(sessionId);
+    for (const { sessionId } of begun) deps.endMember(sessionId, deps.giveUp(sessionId));
   };
   for (const member of members) {
     if (!goesOn()) break;

@@ -40,14 +40,14 @@ export class Approvals {
   }
 
   /** Without an answer the question has settled itself. */
-  close(state: ChatSessionState, requestId: string, answer?: ApprovalAnswer): void {
+  close(state: ChatSessionState, requestId: string, answer?: ApprovalAnswer, isRemote = false): void {
     const card = state.approvals.get(requestId);
     if (!card) return;
     state.approvals.delete(requestId);
     state.denyByEscape.delete(requestId);
     state.transcript.answered(requestId);
     const focused = card.contains(document.activeElement);
-    closeApproval(card, answer);
+    closeApproval(card, answer, isRemote);
     if (focused) this.focus();
     this.page.sessions.changed(state);
   }

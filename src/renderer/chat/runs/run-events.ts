@@ -76,8 +76,8 @@ const handlers: Handlers = {
   },
 
   approval: (state, event, page) => page.approvals.open(state, event),
-  // Maybe it was answered on a phone.
-  approval_closed: (state, { requestId, answer }, page) => page.approvals.close(state, requestId, answer),
+  approval_closed: (state, { requestId, remote }, page) =>
+    page.approvals.close(state, requestId, remote, true),
 
   usage: (
     state,

@@ -122,8 +122,8 @@ function alwaysRow(rule: string, answer: (answer: ApprovalAnswer) => void): HTML
 }
 
 /** The card keeps its place, but only says what was asked about and what the user answered. */
-export function closeApproval(card: HTMLElement, answer?: ApprovalAnswer): void {
-  const said = answer ? answered[answer] : '답 없이 닫힘';
+export function closeApproval(card: HTMLElement, answer?: ApprovalAnswer, isRemote = false): void {
+  const said = answer ? (isRemote ? '원격 기기에서 ' : '') + answered[answer] : '답 없이 닫힘';
   card.classList.add('closed');
   card.ariaLabel = `${card.dataset.tool} ${said}`;
   card.querySelector('.approval-question')!.textContent = card.dataset.tool!;

@@ -12,7 +12,8 @@ const focused = () =>
 
 test('one press signs in, however impatient, and the page to confirm on opens once', async () => {
   const { page } = oru;
-  await oru.account(account('signedOut'));
+  await oru.account(account('signedOut', { notice: '서버의 로그인은 끝내지 못했습니다.' }));
+  await page.getByText('끝내지 못했습니다').waitFor();
   await page.getByText('조직', { exact: true }).click();
   const at = (await button('로그인').boundingBox())!;
   await page.mouse.move(at.x + at.width / 2, at.y + at.height / 2);

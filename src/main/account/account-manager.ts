@@ -29,6 +29,7 @@ export type AccountManagerDeps<Timer> = ServerAccountDeps &
     onState(state: AccountState): void;
   };
 
+const stillAtServer = '이 기기의 로그인은 끝났지만, 서버에 연결하지 못해 서버의 로그인은 끝내지 못했습니다.';
 const signInOver = '로그인이 끝났습니다. 다시 로그인하세요.';
 
 const organizationIn = (servers: SignInServer[]) => servers.find(({ id }) => id === 'organization');
@@ -163,7 +164,7 @@ export class AccountManager<Timer> {
   /** Leaves nothing of the account on this machine, at once. The promise waits for the server. */
   async signOut(signal?: AbortSignal): Promise<void> {
     const account = this.inUse.held?.account ?? this.accounts.last(this.servers);
-    let cleanup: Promise<void> | undefined;
+    let cleanup: Promise<boolean> | undefined;
     let left: unknown = null;
     this.stop();
     this.all(
@@ -185,7 +186,10 @@ export class AccountManager<Timer> {
     );
     this.inUse.forget();
     this.shown.set(left ? failed(left) : {});
-    await cleanup;
+    const { state } = this.shown;
+    const ended = await cleanup;
+    // Whatever has happened since is more important.
+    if (ended === false && !left && this.shown.state === state) this.shown.report({ notice: stillAtServer });
   }
 
   /** Whether `setServers` with this list would sign the account out. */

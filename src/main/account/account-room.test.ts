@@ -428,7 +428,7 @@ test('a forced renewal never gives the token that was refused, whatever else is 
   expect(await onTokenRequest(null, false)).toBe(tokens[1]);
 });
 
-test('the engine hears while an account has models that cannot be read', async () => {
+test('what cannot be reached is told: models to the engine, a sign-in that stays at the server to the user', async () => {
   const { service, models } = await startServices();
   await models.close();
   const room = run(service);
@@ -436,8 +436,11 @@ test('the engine hears while an account has models that cannot be read', async (
   await room.signIn();
   await room.until({ modelsUnreachable: true });
   expect(room.away.at(-1)).toBe(true);
+  await service.close();
   await room.answers['account.signOut']();
   expect(room.away.at(-1)).toBe(false);
+  const notice = expect.stringContaining('서버의 로그인은 끝내지 못했습니다');
+  expect(room.states.at(-1)).toMatchObject({ phase: 'signedOut', notice });
 });
 
 test('nothing that ends after the sign-out comes back', async () => {

@@ -98,7 +98,7 @@ export function loginModel(
   }
   return {
     chips,
-    status: plain ? null : working ? catalogText('common.login.working') : status,
+    status: plain ? (state.notice ?? null) : working ? catalogText('common.login.working') : status,
     working,
     code,
     warning,

@@ -53,7 +53,7 @@ export class ServerAccount {
   /** Why the last token or session could not be written. */
   unwritten: unknown = null;
   private readonly pending = new JoinedWork<ServiceSession>();
-  private cleanup = Promise.resolve();
+  private cleanup: Promise<unknown> = Promise.resolve();
   private readonly tokenPending = new JoinedWork<TokenRecord>();
   /** Raised when a sign-in ends, so that what is still under way then writes nothing back. */
   private generation = 0;
@@ -201,7 +201,7 @@ export class ServerAccount {
   }
 
   /** Ends the sign-in here at once, then at the server, which the promise waits for. */
-  async signOutEverywhere(signal?: AbortSignal): Promise<void> {
+  async signOutEverywhere(signal?: AbortSignal): Promise<boolean> {
     const token = this.knownToken();
     this.revoked = this.generation + 1;
     try {
@@ -210,18 +210,19 @@ export class ServerAccount {
       // What cannot be deleted must at least be worth nothing.
       this.deps.log('sign-out:', messageOf(error));
     }
-    if (token) await this.endAtServer(token, signal);
+    return token ? this.endAtServer(token, signal) : true;
   }
 
-  private endAtServer(token: TokenRecord, signal?: AbortSignal): Promise<void> {
-    this.cleanup = this.serverCleanup(token, signal);
-    return this.cleanup;
+  private endAtServer(token: TokenRecord, signal?: AbortSignal): Promise<boolean> {
+    const cleanup = this.serverCleanup(token, signal);
+    this.cleanup = cleanup;
+    return cleanup;
   }
 
-  /** Never fails: what comes of it stands in the log. */
-  private async serverCleanup(token: TokenRecord, signal?: AbortSignal): Promise<void> {
+  /** Whether nothing of it is left there. What came of it stands in the log. */
+  private async serverCleanup(token: TokenRecord, signal?: AbortSignal): Promise<boolean> {
     const { log } = this.deps;
-    if (!token.refresh_token && !token.idToken) return;
+    if (!token.refresh_token && !token.idToken) return true;
     try {
       const timeoutMs = this.oidc.logoutTimeoutMs;
       const discovery = this.discovery ?? (await this.oidc.discover({ timeoutMs, signal }).catch(() => null));
@@ -232,10 +233,12 @@ export class ServerAccount {
       } else {
         const { revoke, endSession } = await this.oidc.serverSignOut(token, discovery, signal);
         log(`sign-out server: revoke=${revoke} end_session=${endSession}`);
+        return !token.refresh_token || revoke === 'ok';
       }
     } catch {
       log('sign-out server: skipped (error)');
     }
+    return false;
   }
 
   /** A token may have ended although the clock says otherwise. Only a new one that is refused ends the sign-in. */

@@ -121,6 +121,11 @@ test('a prompt that no service has read goes out again when the server of its mo
   await oru.run(third!.runId, { kind: 'done', reason: 'error', error: '끊김', errorKind: 'timeout' });
   expect(await transcript()).toContain('서버가 메시지를 받았는지 알 수 없습니다');
   expect(await reached()).toEqual([]);
+  // In the middle of its work nobody asks that any more.
+  const { runId } = await send('다음 질문');
+  await oru.run(runId, usage);
+  await oru.run(runId, { kind: 'done', reason: 'error', error: '끊김', errorKind: 'connection' });
+  expect(await transcript()).toMatch(/끊김\s+여기까지 한 일은 대화에 있습니다/);
 });
 
 test.each<[string, () => Promise<void>]>([

@@ -29,6 +29,7 @@ type Done = Extract<RunEvent, { kind: 'done' }>;
 
 const askMs = 3_000;
 const backToInput = '입력창으로 되돌렸습니다.';
+const cutOffText = '여기까지 한 일은 대화에 있습니다. 연결된 뒤 이어서 하라고 보내면 계속합니다.';
 
 const text = (key: Extract<TextKey, `desktop.win.send.${string}`>, n?: number) =>
   catalogText(key, n === undefined ? undefined : { n });
@@ -153,7 +154,11 @@ export class Resends {
     const isLost = done.errorKind === 'connection' || done.errorKind === 'timeout';
     if (done.unsent) this.wait(record, again);
     else if (done.refused && before) this.waitAgain(before);
-    else if (isLost) state.transcript.notice(text('desktop.win.send.uncertain'), 'error');
+    else if (isLost) {
+      // Later its prompt was read, and only the work was cut off.
+      const isRead = state.stat.turn > 1;
+      state.transcript.notice(isRead ? cutOffText : text('desktop.win.send.uncertain'), 'error');
+    }
     // Later it was read, and what went wrong is no matter of sending.
     else if (again && state.stat.turn <= 1) this.giveUp('failed', [record], 'desktop.win.send.resendFailed');
     this.page.sessions.changed();

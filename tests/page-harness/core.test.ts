@@ -204,6 +204,13 @@ test('a session keeps its model while the list of an account is not whole', asyn
   expect(await transcript()).not.toContain('모델 목록이');
 });
 
+test('a session whose model went while another was shown says so before anything is sent', async () => {
+  await showSessions(oru, 'a', 'b');
+  await oru.say(models(model('other')), shown(sessionView('b')));
+  expect(await transcript()).toContain('이제 없는 practice-1 대신 other');
+  expect(await send('첫 질문')).toMatchObject({ sessionId: 'b', model: 'other' });
+});
+
 test('the first prompt of a goal waits like any other, but belongs into no box', async () => {
   await showSessions(oru, 'a');
   const prompt = 'A Goal is now active. Work on it.';
@@ -284,11 +291,12 @@ const begun = (sessionId: string): RunEvent => ({
 test('the user is told when another model answers than the one that stood there', async () => {
   await showSessions(oru, 'a');
   await choose('a');
+  // Gone before the session was opened: said before anything is sent.
   await oru.say(shown({ ...sessionView('a'), model: 'gone' }));
-  expect(await oru.page.inputValue('#chat-model')).toBe('gone');
+  expect(await transcript()).toContain('이제 없는 gone 대신 practice-1 모델을 씁니다');
   const { runId } = await send('안녕');
   await oru.run(runId, { ...begun('a'), model: 'here' } as RunEvent);
-  expect(await transcript()).toContain('이제 없는 gone 대신 here 모델을 씁니다');
+  expect(await transcript()).toContain('이제 없는 practice-1 대신 here 모델을 씁니다');
   expect(await oru.page.inputValue('#chat-model')).toBe('here');
 });
 

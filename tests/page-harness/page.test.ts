@@ -424,7 +424,10 @@ test('the wait for an answer shows where it will stand, and nothing moves when i
   // Then it writes a long call, and says nothing of it.
   await waiting.waitFor();
 
+  await oru.run(run, { kind: 'notice', text: '답하지 않아 기다립니다', awaits: 'service' });
+  await page.locator('.msg-waiting', { hasText: '답하지 않아' }).waitFor();
   await oru.run(run, { kind: 'notice', text: '작업이 남았습니다', awaits: 'tasks' });
+  expect(await page.locator('#messages').innerText()).not.toContain('답하지 않아');
   await expect.poll(() => waiting.innerText()).toBe('백그라운드 작업을 기다리는 중');
   await oru.run(run, { kind: 'queued_prompt', text: '아직?' });
   await expect.poll(() => waiting.innerText()).toBe('모델의 답을 기다리는 중');

@@ -50,7 +50,7 @@ export class Patience {
     } else if (!isPassing(error)) return 'failed';
     else if (waited >= longestMs) return 'spent';
 
-    if (tries === fewTries) this.deps.emit(run.id, { kind: 'notice', text: waitingText });
+    if (tries === fewTries) this.deps.emit(run.id, { kind: 'notice', text: waitingText, awaits: 'service' });
     // A service may say "at once" again and again.
     const least = tries < fewTries ? 0 : leastMs;
     const asked = Math.max(least, retryDelay(failure?.retryAfter ?? '', tries));

@@ -38,6 +38,8 @@ export class SessionChoices {
     this.selects.showModel(model);
     this.selects.barYolo(yoloBlocked);
     this.selects.showMode(mode);
+    // Its model may have gone while the user looked elsewhere: he hears of it before he sends anything.
+    if (this.models.available) this.replaceModel();
     this.takeWish();
     this.warm();
   }

@@ -72,7 +72,7 @@ export type RunEvent =
   | { kind: 'approval_closed'; requestId: string; remote?: ApprovalAnswer }
   | { kind: 'auto'; id: string; verdict: AutoVerdict | null }
   /** `awaits`: what the run waits for from now on, instead of the model. */
-  | { kind: 'notice'; text: string; awaits?: 'tasks' }
+  | { kind: 'notice'; text: string; awaits?: 'tasks' | 'service' }
   | { kind: 'compact'; stage: 1 | 2; before: number; after: number }
   | ({ kind: 'queue' } & WaitingPrompts)
   | { kind: 'queue_taken'; items: string[] }

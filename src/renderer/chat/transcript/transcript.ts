@@ -224,9 +224,9 @@ export class Transcript {
     this.regroup();
   }
 
-  /** The run waits for its background tasks, until the next row. */
-  awaitTasks(): void {
-    this.waiting.awaitTasks();
+  /** The run waits for something else than the model, until the next row. */
+  await(what: string): void {
+    this.waiting.await(what);
   }
 
   /** Moves on the clock of the tool at work, or of the wait for the model. */

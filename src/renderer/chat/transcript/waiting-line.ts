@@ -24,8 +24,8 @@ export class WaitingLine {
     this.line.classList.add('silent');
   }
 
-  awaitTasks(): void {
-    this.awaited = '백그라운드 작업을 기다리는 중';
+  await(what: string): void {
+    this.awaited = what;
   }
 
   show(list: HTMLElement): void {

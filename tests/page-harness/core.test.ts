@@ -204,6 +204,15 @@ test('a session keeps its model while the list of an account is not whole', asyn
   expect(await transcript()).not.toContain('모델 목록이');
 });
 
+test('what waits behind a run goes to no other model than it was written for', async () => {
+  await showSessions(oru, 'a');
+  const { runId } = await send('첫 질문');
+  await oru.run(runId, { kind: 'queue', items: ['다음 질문'] });
+  await oru.say(models(model('other')));
+  await oru.run(runId, { kind: 'done', reason: 'success', error: null });
+  expect([await runs(), await written()]).toEqual([[], '다음 질문']);
+});
+
 test('a session whose model went while another was shown says so before anything is sent', async () => {
   await showSessions(oru, 'a', 'b');
   await oru.say(models(model('other')), shown(sessionView('b')));

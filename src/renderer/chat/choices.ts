@@ -130,6 +130,11 @@ export class SessionChoices {
     this.warm();
   }
 
+  /** The model can be chosen no more, whether somebody has seen it go or not. */
+  isGone(model: string): boolean {
+    return !!model && this.models.available && !this.accountAway && !this.models.find(model);
+  }
+
   private get signedIn(): boolean {
     return (this.page.facts.account.value?.phase ?? 'signedIn') === 'signedIn';
   }

@@ -125,6 +125,10 @@ test('whoever pastes more than the model can read hears what it does not get', a
   push(user('Go on.'));
   await autoCompact(deps, run, info, 1, true);
   expect(notices()).toHaveLength(1);
+  push({ role: 'assistant', content: [{ type: 'text', text: 'Hm.' }] });
+  push(user('a line of a log\n'.repeat(20_000)));
+  await autoCompact(deps, run, info, 20_000, false);
+  expect(notices()).toHaveLength(2);
 });
 
 const answers =

@@ -63,7 +63,7 @@ export async function autoCompact(
     session.lastCall = null;
     run.lastCallTokens = 0;
     deps.emit(run.id, { kind: 'compact', stage, before, after });
-    const missing = trimmedFromPrompts(messages) - trimmedFromPrompts(whole);
+    const missing = newlyTrimmed(messages, whole);
     if (missing > 0) deps.emit(run.id, { kind: 'notice', text: trimmedPromptText(missing) });
     return 'compacted';
   } catch (error) {
@@ -81,10 +81,15 @@ export async function autoCompact(
 const trimmedPromptText = (count: number) =>
   `메시지가 모델이 읽을 수 있는 것보다 길어 가운데 ${count.toLocaleString('en-US')}자를 빼고 보냅니다. 긴 글은 파일로 두고 @로 가리키면 나누어 읽습니다.`;
 
-const trimmedFromPrompts = (messages: readonly ModelMessage[]): number =>
-  messages
-    .flatMap(({ role, content }) => (role === 'user' ? content : []))
-    .reduce((sum, block) => sum + (block.type === 'text' ? trimmedFrom(block.text) : 0), 0);
+/** How much was taken out of the prompts that wait for an answer. */
+function newlyTrimmed(after: readonly ModelMessage[], before: readonly ModelMessage[]): number {
+  const waiting = (messages: readonly ModelMessage[]) =>
+    messages
+      .slice(messages.findLastIndex(({ role }) => role === 'assistant') + 1)
+      .flatMap(({ content }) => content.flatMap(block => (block.type === 'text' ? [block.text] : [])));
+  const known = new Set(waiting(before));
+  return waiting(after).reduce((sum, text) => sum + (known.has(text) ? 0 : trimmedFrom(text)), 0);
+}
 
 /** The system prompt, the tools and the first-message context take their part of the window as well. */
 function acceptedRoom(limit: number, beside: number): number {

@@ -196,7 +196,9 @@ export class ChatRuns {
     const [first, ...rest] = prompts;
     if (first === undefined) return;
     const along = { queued: rest, unasked: state.unasked.get(first) };
-    if (!this.usable(state) || !this.start(state, first, along)) {
+    // What was written for a model that is gone goes to no other one by itself.
+    const isGone = this.page.choices.isGone(state.model);
+    if (isGone || !this.usable(state) || !this.start(state, first, along)) {
       const typed = typedOnly(prompts, state.unasked);
       if (typed.length > 0) this.handBack(state, typed, [backToInput]);
     }

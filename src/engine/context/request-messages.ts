@@ -29,8 +29,10 @@ function withoutCopies(messages: readonly ModelMessage[]): ModelMessage[] {
   const sent: ModelMessage[] = [];
   let later: ContentBlock[] = [];
   for (const message of messages.toReversed()) {
+    // The user may well repeat what the answer before it says.
+    if (message.role === 'assistant') later = [];
     const content = message.content.filter(block => !later.some(other => holds(other, block)));
-    later = message.role === 'user' ? [...later, ...content] : [];
+    if (message.role === 'user') later = [...later, ...content];
     if (content.length === message.content.length) sent.push(message);
     else if (content.length > 0) sent.push({ ...message, content });
   }

@@ -63,6 +63,7 @@ function startPage(): void {
       else if (!dialogs.command(action, tell) && !dispatch.command(action, tell)) application(action);
     },
     tookOver: (from, to) => dispatch.tookOver(from, to),
+    laidAside: (sessionId, message) => dispatch.keepRead(message, sessionId),
   });
   const tellUnread = unreadFileNotices(text => chat.notices.error(text));
   const dialogs = sessionDialogs({ oru, facts, chat });

@@ -395,6 +395,23 @@ test('images that are still read when their session is left leave those of the n
   expect(await written()).toBe('@x.png @y.png 비교');
 });
 
+test('only pictures whose marks stand in the box are shown beside it', async () => {
+  const { page } = oru;
+  const chips = () => page.locator('.image-chip').count();
+  await paste('/pictures/z.png');
+  await tellImage(true);
+  await page.keyboard.press('Control+a');
+  await page.keyboard.type('x');
+  expect([await written(), await chips()]).toEqual(['x', 0]);
+  await page.keyboard.press('Control+z');
+  expect([await written(), await chips()]).toEqual(['[Image #1]', 1]);
+  // An earlier prompt in its place, and back to what was being written.
+  await page.keyboard.press('ArrowUp');
+  expect(await chips()).toBe(0);
+  for (let n = 0; n < 2; n += 1) await page.keyboard.press('ArrowDown');
+  expect([await written(), await chips()]).toEqual(['[Image #1]', 1]);
+});
+
 test('a pasted name without a file is a text, also when a dialog has the focus by then', async () => {
   const { page } = oru;
   await page.fill('#prompt', '이름은 ');

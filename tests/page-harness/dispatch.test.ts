@@ -94,12 +94,12 @@ test('a received request goes with the next prompt of the user, as material', as
 test('an attached request belongs to the draft of its session, like the text', async () => {
   const { page } = oru;
   const banner = () => page.locator('#work-rows').innerText();
-  const attach = async () => {
+  const attach = async (answers = dispatchAnswers) => {
     await oru.say(dispatchState({ unread: 1 }));
     await page.locator('.status-chip.unread').click();
     await serveDispatch(oru);
     await dialog().getByRole('option').first().dblclick();
-    await serveDispatch(oru);
+    await serveDispatch(oru, answers);
     await button('이 요청으로 지시하기').click();
   };
   await attach();
@@ -128,6 +128,19 @@ test('an attached request belongs to the draft of its session, like the text', a
       expect.stringContaining('받은 요청 첨부: 결제 모듈'),
     ]);
   }
+
+  // Another one was attached behind it when the window ended: one stands above the box, the other can be found.
+  await type('확인해 줘');
+  await attach({ ...dispatchAnswers, read: inboxMessage('m2', { title: '배포 일정' }) });
+  await page.reload();
+  await showSessions(oru, 'a');
+  await expect.poll(banner).toContain('받은 요청 첨부: 배포 일정');
+  expect(await page.locator('#messages').innerText()).toContain('"결제 모듈');
+  await type('/inbox');
+  await serveDispatch(oru, { inbox: { unread: 0, messages: [] } });
+  await dialog()
+    .getByRole('option', { name: /결제 모듈/ })
+    .waitFor();
 });
 
 test('a request that was read and closed is opened again from the list, without the service', async () => {

@@ -10,7 +10,7 @@ import type { ContentBlock, ModelInfo } from '../models/types.ts';
 import { pushInSteps } from '../sessions/push.ts';
 import { folderGone, inUseText, type Sessions } from '../sessions/sessions.ts';
 import type { SessionState } from '../sessions/state.ts';
-import { type EngineSettings, pickModel } from '../settings/engine-settings.ts';
+import { awayModelText, type EngineSettings, pickModel } from '../settings/engine-settings.ts';
 import { JoinedParts, type RunPart, toolsOf } from './parts.ts';
 import type { RunState } from './run-state.ts';
 
@@ -101,11 +101,7 @@ export type AheadOf = Pick<PageRequest<'model.warm'>, 'sessionId' | 'model' | 'm
 function modelFor(settings: EngineSettings, id: string | undefined): ModelInfo {
   const model = pickModel(settings, id);
   if (model) return model;
-  throw new RunRefused(
-    id && settings.models.length > 0
-      ? `로그인한 계정의 모델 목록을 아직 읽지 못해 ${id} 모델을 쓸 수 없습니다. 잠시 뒤 다시 보내거나 다른 모델을 고르세요`
-      : 'no model available: sign in to get models',
-  );
+  throw new RunRefused(awayModelText(settings, id) ?? 'no model available: sign in to get models');
 }
 
 function refuseUnseen({ images = [] }: RunRequest, { vision }: ModelInfo): void {

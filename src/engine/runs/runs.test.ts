@@ -270,20 +270,26 @@ test('a first prompt that is refused leaves no empty session', async () => {
 test('no other service gets what was written for a model of an account whose list is away', async () => {
   engine = await TestEngine.start();
   const id = await engine.newSession();
-  const account = { models: [], defaultModel: null, signedIn: true, server: 'personal', serverName: null };
-  const setAccount = (modelsAway: boolean) =>
+  const account = { defaultModel: null, signedIn: true, server: 'personal', serverName: null };
+  const setAccount = (modelsAway: boolean, models: object[] = []) =>
     engine.controller.setAccount({
       type: 'host.account',
       apiUrl: null,
       ...account,
+      models,
       modelsAway,
     } as AccountModels);
+  setAccount(false, [{ id: 'hosted', contextWindow: 1_000, vision: true }]);
+  const own = await engine.newSession('default', 'hosted');
   setAccount(true);
   const refused = await engine.run(id, 'a secret', { model: 'hosted' }).done();
   expect(refused).toMatchObject({
     refused: true,
     error: expect.stringContaining('hosted 모델을 쓸 수 없습니다'),
   });
+  // Whatever else a model is wanted for says why there is none.
+  const { error } = await engine.ask({ type: 'mode.recommend', sessionId: own }, 'mode.recommendation');
+  expect(error).toContain('목록을 아직 읽지 못해 hosted');
   expect(engine.models.requests).toEqual([]);
   expect(await engine.run(id, 'go', { model: 'practice-1' }).done()).toMatchObject({ reason: 'success' });
   setAccount(false);

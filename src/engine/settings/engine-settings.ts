@@ -65,3 +65,12 @@ export function pickModel(
   if (id && modelsAway) return named(id) ?? null;
   return (id && named(id)) || (model && named(model)) || models[0] || null;
 }
+
+/** Why there was none, when it is only that the account's models are away; null otherwise. */
+export const awayModelText = (
+  { models, modelsAway }: Pick<EngineSettings, 'models' | 'modelsAway'>,
+  id: string | null | undefined,
+): string | null =>
+  id && modelsAway && models.length > 0
+    ? `로그인한 계정의 모델 목록을 아직 읽지 못해 ${id} 모델을 쓸 수 없습니다. 잠시 뒤 다시 하거나 다른 모델을 고르세요`
+    : null;

@@ -46,7 +46,7 @@ export class Recaps {
     const prompts = promptsIn(rows).length;
     if (auto && !(settings.awaySummary && !this.isOff && this.isDue(sessionId, prompts))) return;
     const model = pickModel(settings, session.meta.model);
-    if (!model) return send(null, 'failed');
+    if (!model) return send(null, settings.modelsAway ? 'unreachable' : 'failed');
 
     const question = this.open.begin(sessionId);
     this.prompts.set(sessionId, prompts);

@@ -7,7 +7,7 @@ import type { ModelInfo } from '../models/types.ts';
 import { classifierMaxTokens, classifierTimeoutMs, maskUrls } from '../permissions/auto/classifier.ts';
 import { classifierOf } from '../runs/run-start.ts';
 import type { SessionMeta } from '../sessions/transcript/records.ts';
-import { pickModel } from '../settings/engine-settings.ts';
+import { awayModelText, pickModel } from '../settings/engine-settings.ts';
 import {
   type ModeRecommendation,
   ModeRecommendationError,
@@ -37,7 +37,7 @@ export async function recommendMode(
     const model = pickModel(settings, meta.model);
     const classifier = model && classifierOf(settings, model);
     if (!classifier || typeof classifier === 'string') {
-      return answer(null, classifier ?? '쓸 수 있는 모델이 없습니다');
+      return answer(null, classifier ?? awayModelText(settings, meta.model) ?? '쓸 수 있는 모델이 없습니다');
     }
     return answer(await recommendation(deps, classifier, modeSample(meta.cwd, current, records)));
   } catch (error) {

@@ -1,3 +1,4 @@
+import type { InboxMessage } from '../../shared/dispatch/records.ts';
 import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
 import type { PermissionMode, Unasked } from '../../shared/messages/fields.ts';
 import type { SessionView, SettingsView } from '../../shared/messages/views.ts';
@@ -38,6 +39,8 @@ export type ChatActions = {
   /** The conversation of a session goes on in another. */
   tookOver(from: string, to: string): void;
   offered: RunEventsPage['offered'];
+  /** A received request finds another one attached, and can be found among those that were read. */
+  laidAside(sessionId: string, message: InboxMessage): void;
 };
 
 /** The chat pane: the shown session, and the runs that go on in sessions out of sight. */
@@ -101,6 +104,7 @@ export class ChatController {
       send: (text, way) => this.input.submit(text, way),
       dismissed: () => this.asides.dismiss(),
       unsent: () => this.resends.typed,
+      laidAside: actions.laidAside,
     });
     const { drafts } = this;
     const { composer } = drafts;

@@ -102,9 +102,8 @@ export class DispatchPanel {
     attached.set(message);
   }
 
-  private keepRead(message: InboxMessage): void {
-    const sessionId = openSessionOf(this.facts) ?? '';
-    const others = this.readHere.filter(({ id }) => id !== message.id);
+  keepRead(message: InboxMessage, sessionId = openSessionOf(this.facts) ?? ''): void {
+    const others = (this.read.get(sessionId) ?? []).filter(({ id }) => id !== message.id);
     this.read.set(sessionId, [message, ...others].slice(0, mostRead));
   }
 

@@ -9,7 +9,7 @@ import type { SessionState } from '../../sessions/state.ts';
 import type { SessionStore } from '../../sessions/store.ts';
 import type { TranscriptRecord } from '../../sessions/transcript/records.ts';
 import { dispatchNameOf, personaOf } from '../../sessions/transcript/transcript.ts';
-import { type EngineSettings, pickModel } from '../../settings/engine-settings.ts';
+import { awayModelText, type EngineSettings, pickModel } from '../../settings/engine-settings.ts';
 import { compactMessages } from './compact-messages.ts';
 
 export type ContinuationDeps = {
@@ -143,7 +143,10 @@ export class SessionContinuation {
     if (sessions.openIds.size + another > openSessionCap) throw new Error(openCapText);
     const { settings } = settingsOf(meta.cwd);
     const model = pickModel(settings, meta.model);
-    if (!model) throw new Error('쓸 수 있는 모델이 없습니다. 로그인하면 계정의 모델을 씁니다');
+    if (!model) {
+      const away = awayModelText(settings, meta.model);
+      throw new Error(away ?? '쓸 수 있는 모델이 없습니다. 로그인하면 계정의 모델을 씁니다');
+    }
     if (settings.hooksError) {
       throw new Error(`hooks 설정이 잘못되어 실행하지 않았습니다: ${settings.hooksError}`);
     }

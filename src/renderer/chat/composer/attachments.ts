@@ -70,7 +70,9 @@ export class Attachments {
     this.page = page;
     const { composer } = page;
     this.strip = new ImageStrip(({ n }) => composer.changeText(text => this.drop(imageMark(n), text)));
-    requireElement('prompt').addEventListener('paste', event => this.onPaste(event));
+    const box = requireElement('prompt');
+    box.addEventListener('paste', event => this.onPaste(event));
+    box.addEventListener('input', () => this.draw());
     takeDrops(requireElement('composer-pane'), {
       usable: () => this.place !== null,
       drop: files => void this.addFiles(files),
@@ -88,6 +90,11 @@ export class Attachments {
   /** The images whose marks stand in the text. */
   marked(text: string): PendingImage[] {
     return this.pending.sent(text);
+  }
+
+  /** Shows what the message in the box takes along: an image whose mark is taken back comes again with Ctrl+Z. */
+  draw(): void {
+    this.strip.show(this.marked(this.page.composer.text));
   }
 
   /** Settles when none of them is being prepared any more. */
@@ -117,13 +124,13 @@ export class Attachments {
 
   clear(): void {
     this.pending.clear();
-    this.strip.show([]);
+    this.draw();
   }
 
   /** Takes images back beside those that wait, and gives the text with the marks they have now. */
   takeBack(text: string, images: readonly PendingImage[]): string {
     const renamed = this.pending.takeBack(text, images);
-    this.strip.show(this.pending.all);
+    this.draw();
     return renamed;
   }
 
@@ -136,7 +143,7 @@ export class Attachments {
   forget(image: PendingImage): void {
     // The images of another session may have the same numbers.
     if (this.pending.all.includes(image)) this.pending.remove(image.n);
-    this.strip.show(this.pending.all);
+    this.draw();
   }
 
   attached({ requestId, name, image, error, denied }: PageOutput<'image.attached'>): void {
@@ -154,7 +161,7 @@ export class Attachments {
     if (pending) this.finish(sessionId, pending, image, name);
     else if (image && this.isAt(sessionId)) {
       done?.(this.pending.add(name, image));
-      this.strip.show(this.pending.all);
+      this.draw();
     } else done?.(null);
   }
 
@@ -271,7 +278,7 @@ export class Attachments {
     const pending = this.pending.add(name, null);
     this.preparing.add(pending);
     this.page.composer.insert(imageMark(pending.n));
-    this.strip.show(this.pending.all);
+    this.draw();
     return pending;
   }
 
@@ -302,7 +309,7 @@ export class Attachments {
 
   private ended(image: PendingImage): void {
     this.preparing.delete(image);
-    this.strip.show(this.pending.all);
+    this.draw();
     for (const look of this.waits) look();
   }
 

@@ -15,8 +15,11 @@ export class ImageStrip {
   }
 
   show(images: readonly PendingImage[]): void {
+    const chips = images.map(image => this.chip(image));
+    const isShown = chips.every((chip, at) => this.element.children[at] === chip);
+    if (isShown && this.element.childElementCount === chips.length + 1) return;
     this.element.hidden = images.length === 0;
-    this.element.replaceChildren(...images.map(image => this.chip(image)), this.note);
+    this.element.replaceChildren(...chips, this.note);
   }
 
   /** The message goes out by itself as soon as they are prepared. */

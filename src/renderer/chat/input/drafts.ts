@@ -1,4 +1,6 @@
+import type { InboxMessage } from '../../../shared/dispatch/records.ts';
 import type { DesktopApi } from '../../../shared/messages/desktop-api.ts';
+import { dispatchTitleText } from '../../dispatch/texts.ts';
 import type { PendingImage } from '../../images/pending-images.ts';
 import type { OutputHandlers } from '../../outputs.ts';
 import type { SessionChoices } from '../choices.ts';
@@ -19,9 +21,13 @@ export type DraftsPage = ChatBase & {
   personas: Personas;
   /** What has been sent in a session and was read by nobody yet. */
   unsent(): [sessionId: string, messages: KeptMessage[]][];
+  /** A received request cannot stand above the box, since another one does. */
+  laidAside(sessionId: string, message: InboxMessage): void;
 } & Pick<ComposerActions, 'send' | 'dismissed'>;
 
 const saveMs = 2_000;
+const laidAsideText = (message: InboxMessage) =>
+  `받은 요청은 하나씩 첨부합니다. "${dispatchTitleText(message)}"은(는) /inbox의 읽은 요청에서 다시 첨부할 수 있습니다.`;
 
 /**
  * What the user is writing. There is one prompt box, and each session has its own message: this knows whose stands in
@@ -48,7 +54,10 @@ export class Drafts implements BoxKeeper {
     this.composer = new Composer({
       ...{ send, dismissed },
       takesKey: event => page.personas.picker.takesKey(event) || this.menus.takesKey(event),
-      changed: () => this.menus.changed(),
+      changed: () => {
+        this.menus.changed();
+        this.attachments.draw();
+      },
       begun: () => page.choices.prepare(),
       takeBack: () => this.takeQueueBack(),
       stop: () => {
@@ -232,7 +241,10 @@ export class Drafts implements BoxKeeper {
   private putBack({ text, images, received, notices = [] }: ReturnedMessage): void {
     const { transcript } = this.page.sessions.shown;
     const { attached } = this.page.facts;
-    if (received) attached.set(attached.value ?? received);
+    if (received && (attached.value?.id ?? received.id) !== received.id) {
+      this.page.laidAside(this.page.sessions.openId!, received);
+      transcript.notice(laidAsideText(received));
+    } else if (received) attached.set(received);
     for (const notice of notices) transcript.notice(notice.text, notice.className);
     // The marks of images have to stand in the box.
     const shown = images.length > 0 ? text : this.pastes.fold(text);

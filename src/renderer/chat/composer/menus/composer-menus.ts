@@ -186,6 +186,7 @@ export class ComposerMenus {
   private putIn(text: string, caret?: number): void {
     this.quietFor = text;
     this.page.composer.fill(text, caret);
+    this.page.attachments.draw();
     this.box.focus();
     this.refresh();
   }

@@ -196,6 +196,10 @@ function startPage(): void {
     request({ type: 'history.list' });
     request({ type: 'settings.get', cwd: null });
   });
+  // What was brought back from the recycle bin meanwhile is there again.
+  window.addEventListener('focus', () => {
+    if (facts.engine.value === 'ready') request({ type: 'sessions.list' });
+  });
   oru.engine.onState(({ kind }) => facts.engine.set(kind));
 }
 

@@ -161,6 +161,14 @@ test.each<[string, () => Promise<void>]>([
     },
   ],
   [
+    'another model is chosen',
+    async () => {
+      await oru.say(models(model('practice-1'), model('other')));
+      await oru.page.selectOption('#chat-model', 'other');
+    },
+  ],
+  ['it is wanted back', () => oru.page.press('#prompt', 'ArrowUp')],
+  [
     'its model is gone',
     async () => {
       await oru.say(models(model('other')));
@@ -187,9 +195,17 @@ test.each<[string, () => Promise<void>]>([
   ],
 ])('a prompt that is not sent again comes back to its box: %s', async (_why, happens) => {
   await showSessions(oru, 'a', 'b');
-  for (const text of ['하나', '둘']) await oru.run((await send(text)).runId, lost);
+  const requestIds: unknown[] = [];
+  for (const text of ['하나', '둘']) {
+    const { runId, requestId } = await send(text);
+    requestIds.push(requestId);
+    await oru.run(runId, lost);
+  }
   expect(await oru.page.getAttribute('#prompt', 'placeholder')).toContain('대기 중 (2건)');
   await happens();
+  // Whoever deletes it there does not want it sent with his next one.
+  const withdrawn = (await oru.requests()).find(({ type }) => type === 'prompts.withdraw');
+  expect(withdrawn).toMatchObject({ requestIds });
   expect(await written()).toBe('하나\n둘');
   expect(await transcript()).toContain('입력창으로 되돌렸습니다.');
   expect(await transcript()).not.toContain('자동으로 한 번');

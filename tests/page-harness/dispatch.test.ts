@@ -143,6 +143,26 @@ test('an attached request belongs to the draft of its session, like the text', a
     .waitFor();
 });
 
+test('no message leaves its attached request behind in a run', async () => {
+  const { page } = oru;
+  await type('일하기');
+  const [run] = (await runs()) as { runId: string }[];
+  await oru.say(dispatchState({ unread: 1 }));
+  await page.locator('.status-chip.unread').click();
+  await serveDispatch(oru);
+  await dialog().getByRole('option').first().dblclick();
+  await serveDispatch(oru);
+  await button('이 요청으로 지시하기').click();
+  for (const key of ['Enter', 'Control+Enter']) {
+    await page.fill('#prompt', '확인해 줘');
+    await page.press('#prompt', key);
+    expect([await page.inputValue('#prompt'), await oru.requests()]).toEqual(['확인해 줘', []]);
+  }
+  await oru.run(run!.runId, { kind: 'done', reason: 'success', error: null });
+  await page.press('#prompt', 'Enter');
+  expect(await runs()).toMatchObject([{ prompt: expect.stringContaining('<dispatch-request id="m1"') }]);
+});
+
 test('a request that was read and closed is opened again from the list, without the service', async () => {
   const { page } = oru;
   await oru.say(dispatchState({ unread: 1 }));

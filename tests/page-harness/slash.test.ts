@@ -76,6 +76,28 @@ test('a loop whose last prompt waits for the connection does not pile up behind 
   expect(await asked('loop.deliver')).not.toEqual([]);
 });
 
+test('a loop that ends takes its waiting round along', async () => {
+  await type('/loop 1m 상태를 알려 줘');
+  await answer();
+  const [first] = await asked('run.start');
+  await oru.run(first!.runId, lost);
+  await type('/loop stop');
+  await answer();
+  await oru.say({ type: 'model.reached', model: 'practice-1' });
+  expect(await asked('run.start')).toEqual([]);
+  expect(await transcript()).not.toContain('자동으로 한 번');
+});
+
+test('who types on while an answer stands there writes in the prompt box', async () => {
+  const { page } = oru;
+  await type('/loop 1h /model');
+  await page.locator('#app-alert', { hasText: '매 1시간' }).waitFor();
+  await page.keyboard.type('/loop stop');
+  expect(await page.inputValue('#prompt')).toBe('/loop stop');
+  await page.keyboard.press('Enter');
+  expect(await answer()).toContain('루프 1개를 끝냈습니다');
+});
+
 test('an orchestrator takes its turns from the engine until its workgroup ends', async () => {
   const { page } = oru;
   await type('/workgroup loop 5m');

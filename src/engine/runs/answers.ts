@@ -15,7 +15,7 @@ export type RunAnswersDeps = {
   emit: (output: EngineOutput) => void;
 };
 
-type Kinds = `run.${'start' | 'cancel' | 'queue'}` | 'approval.answer' | 'shell.run';
+type Kinds = `run.${'start' | 'cancel' | 'queue'}` | 'prompts.withdraw' | 'approval.answer' | 'shell.run';
 
 export const runAnswers = ({
   runs,
@@ -28,6 +28,7 @@ export const runAnswers = ({
   'run.start': request => void headers.scope(() => runs.start(request)),
   'run.cancel': ({ runId }) => cancel(runId),
   'run.queue': request => runs.queue(request),
+  'prompts.withdraw': request => runs.withdraw(request),
   'approval.answer': ({ requestId, answer }) => approvals.answer(requestId, answer),
   'shell.run': async request => {
     const { sessionId, command } = request;

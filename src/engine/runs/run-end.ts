@@ -1,5 +1,6 @@
 import type { RunRequest } from '../../shared/messages/page-requests.ts';
 import type { DoneReason, RunEvent } from '../../shared/messages/run-events.ts';
+import { objectiveIn } from '../goals/fence.ts';
 import { isoNow } from '../sessions/store.ts';
 import type { RunSubtype } from '../sessions/transcript/records.ts';
 import type { LoopOutcome } from './loop.ts';
@@ -13,8 +14,9 @@ export const subtypes: { [reason in DoneReason]: RunSubtype } = {
 };
 
 /** Writes how the run ended. A full disk must not take the end of the run away from the page. */
-export function recordResult(run: RunState, outcome: LoopOutcome): void {
+export function recordResult(run: RunState, request: RunRequest, outcome: LoopOutcome): void {
   const { meta, store } = run.session;
+  const unsent = unsentPrompts(run, request);
   const { reason, error, errorKind, stopReason, turns } = outcome;
   const now = new Date();
   meta.updated_at = isoNow(now);
@@ -32,11 +34,18 @@ export function recordResult(run: RunState, outcome: LoopOutcome): void {
       ...(errorKind && reason !== 'success' ? { error_kind: errorKind } : {}),
       ...(stopReason ? { stop_reason: stopReason } : {}),
       ...(run.lastCallTokens > 0 ? { last_call_tokens: run.lastCallTokens } : {}),
+      ...(unsent.length > 0 ? { unsent } : {}),
       duration_ms: Math.max(0, Math.round(performance.now() - run.started)),
     };
     store.append(meta.id, { type: 'result', result }, now);
     store.writeMeta(meta);
   } catch {}
+}
+
+/** A phone does not get its prompts back, and a goal goes on: they stay in the conversation. */
+function unsentPrompts(run: RunState, { requestId, prompt, unasked }: RunRequest): string[] {
+  if (!run.unsent || !requestId || unasked?.[0] || objectiveIn(prompt) !== null) return [];
+  return (run.session.unanswered.get(requestId) ?? []).map(({ uuid }) => uuid);
 }
 
 /** The last event of a run. It says so when the prompt was never sent, and keeps it for one resend. */

@@ -153,6 +153,7 @@ function newRun(
     model,
     settings,
     classifier: classifierOf(settings, model),
+    requestId: request.requestId,
     queue: (request.queued ?? []).map((text, at) => ({ text, unasked: request.unasked?.[at + 1] ?? null })),
     hooks: deps.hookRunner(settings, id, cwd),
     bashSaid: false,
@@ -183,7 +184,9 @@ export function classifierOf(
 
 /** Puts the prompt into the conversation and its transcript, and makes a title of the first one. */
 export async function recordPrompt({ session, listener }: RunState, request: RunRequest): Promise<void> {
-  const { meta, store, auto } = session;
+  const { meta, store, auto, leftWaiting: prompts } = session;
+  if (prompts.length > 0) store.append(meta.id, { type: 'withdrawn', prompts });
+  session.leftWaiting = [];
   store.append(meta.id, {
     type: 'system/init',
     session_id: meta.id,
@@ -195,10 +198,8 @@ export async function recordPrompt({ session, listener }: RunState, request: Run
     ({ mediaType, data }): ContentBlock => ({ type: 'image', media_type: mediaType, data }),
   );
   const attachments = (request.attachments ?? []).map((text): ContentBlock => ({ type: 'text', text }));
-  await pushInSteps(session, {
-    role: 'user',
-    content: [{ type: 'text', text: request.prompt }, ...images, ...attachments],
-  });
+  const content: ContentBlock[] = [{ type: 'text', text: request.prompt }, ...images, ...attachments];
+  await pushInSteps(session, { role: 'user', content }, request.requestId);
   // What a model writes to a subagent is not what the user has said.
   if (!listener) auto.notePrompt(request.prompt, request.unasked?.[0]);
   meta.title ??= titleOf(objectiveIn(request.prompt) ?? promptTitle(withoutInstruction(request.prompt)));

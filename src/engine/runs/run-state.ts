@@ -40,6 +40,8 @@ export type RunState = RunCosts & {
   parts: JoinedParts;
   /** Set for a run that no page shows: it hears the events, and nobody can answer a question. */
   listener: ((event: RunEvent) => void) | null;
+  /** What the page knows its prompts by. */
+  requestId?: string | undefined;
   /** Prompts that go into the conversation at the next turn. */
   queue: QueuedPrompt[];
   /** Follows the first-message context in every request of this run. */

@@ -4,6 +4,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, expect, test } from 'vitest';
 import { TestEngine } from '../../../testing/engine.ts';
 import type { AccountModels } from '../../shared/messages/host-records.ts';
+import { upsertModelRow } from '../models/table/model-table.ts';
 import { SessionStore } from '../sessions/store.ts';
 import { rebuildMessages } from '../sessions/transcript/transcript.ts';
 
@@ -352,6 +353,41 @@ test('a failing service is retried, explained or kept for a resend', async () =>
   expect(await engine.run(id, 'other', { requestId: 'r1', resendOf: 'r1' }).done()).toMatchObject({
     refused: true,
   });
+});
+
+test('a prompt that reached no model and is back with the user goes to none, whatever he sends next', async () => {
+  engine = await TestEngine.start();
+  const settings = join(engine.dataDir, 'settings.json');
+  const away = { id: 'away', baseUrl: 'http://127.0.0.1:9', key: 'x' };
+  upsertModelRow(settings, { ...away, provider: 'anthropic' });
+  const id = await engine.newSession();
+  const lose = async (prompt: string, requestId: string, queued: string[] = []) =>
+    expect(await engine.run(id, prompt, { requestId, queued, model: 'away' }).done()).toMatchObject({
+      unsent: true,
+    });
+  /** Of what was written before. */
+  const readWith = async (prompt: string) => {
+    expect(await engine.run(id, prompt, { model: 'practice-1' }).done()).toMatchObject({ reason: 'success' });
+    const sent = JSON.stringify(engine.models.requests.findLast(({ kind }) => kind === 'turn')!.body);
+    return ['one', 'two', 'three', 'four', 'five'].filter(word => sent.includes(`prompt ${word}`));
+  };
+  await lose('prompt one', 'r1', ['prompt two']);
+  engine.controller.handle({ type: 'prompts.withdraw', sessionId: id, requestIds: ['r1'] });
+  expect(await readWith('a')).toEqual([]);
+  // The end of the program gives it back, too.
+  await lose('prompt three', 'r2');
+  const reopen = async () => {
+    await engine.controller.closeServers(0);
+    engine.restart();
+    await engine.ask({ type: 'session.open', sessionId: id }, 'session.view');
+  };
+  await reopen();
+  expect(await readWith('b')).toEqual([]);
+  // One that still waits goes along.
+  await lose('prompt four', 'r3');
+  expect(await readWith('prompt five')).toEqual(['four', 'five']);
+  await reopen();
+  expect(await readWith('c')).toEqual(['four', 'five']);
 });
 
 test('a run goes on when its session file cannot be written, and titles end with whole characters', async () => {

@@ -10,6 +10,7 @@ import { addTokens } from '../models/usage.ts';
 import type { PermissionChecker } from '../permissions/checker.ts';
 import { push, pushInSteps } from '../sessions/push.ts';
 import type { SessionState } from '../sessions/state.ts';
+import { withdraw } from '../sessions/withdraw.ts';
 import type { FireHook } from './fire.ts';
 import { type LoopDeps, type LoopOutcome, runLoop, standingRequest } from './loop.ts';
 import { doneEvent, recordResult } from './run-end.ts';
@@ -148,10 +149,16 @@ export class Runs {
     const work = this.carry(run, request);
     this.unfinished.add(work);
     const outcome = await work;
-    recordResult(run, outcome);
+    recordResult(run, request, outcome);
     this.unfinished.delete(work);
     this.runs.delete(id);
     return outcome;
+  }
+
+  /** Prompts that reached no model are back with the user. */
+  withdraw({ sessionId, requestIds }: PageRequest<'prompts.withdraw'>): void {
+    const session = this.deps.sessions.inMemory(sessionId);
+    if (session) withdraw(session, requestIds);
   }
 
   queue(request: PageRequest<'run.queue'>): void {
@@ -253,7 +260,7 @@ export class Runs {
     for (const { text, unasked } of run.queue.splice(0)) {
       if (text.trim() === '') continue;
       run.hints?.newRun();
-      push(run.session, { role: 'user', content: [{ type: 'text', text }] });
+      push(run.session, { role: 'user', content: [{ type: 'text', text }] }, run.requestId);
       run.session.auto.notePrompt(text, unasked);
       this.emit(run.id, { kind: 'queued_prompt', text });
       await this.deps.loop.fireHook(run, 'Notification', { message: 'queued prompt injected' });
@@ -269,7 +276,7 @@ export class Runs {
     this.deps.dropApprovals(run.id);
     this.deps.detectWindow(run.model.id, true);
     await run.parts.end('beforeResult', outcome);
-    recordResult(run, outcome);
+    recordResult(run, request, outcome);
     const done = doneEvent(run, request, outcome);
     await run.parts.end('afterResult', outcome);
     // Not before: the run still writes, and a prompt that was queued meanwhile goes back with the others.

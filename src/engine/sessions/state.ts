@@ -5,7 +5,7 @@ import { addTokens, type TokenCounts } from '../models/usage.ts';
 import { AutoModeDecider } from '../permissions/auto/auto-mode.ts';
 import type { SessionStore } from './store.ts';
 import type { SessionMeta, TranscriptRecord } from './transcript/records.ts';
-import { type LastCall, lastCallMark, rebuildMessages } from './transcript/transcript.ts';
+import { type LastCall, lastCallMark, leftWaiting, rebuildMessages } from './transcript/transcript.ts';
 
 export type SessionTotals = TokenCounts & { reported: number };
 
@@ -27,6 +27,10 @@ export type SessionState = {
   compacting: boolean;
   lastCall: LastCall | null;
   unsent: UnsentPrompt | null;
+  /** The prompts that no model has answered, by the ids of the requests that brought them. */
+  unanswered: Map<string, { uuid: string; message: ModelMessage }[]>;
+  /** The uuids of prompts that went back to the user with an earlier end of the program: no record says so yet. */
+  leftWaiting: string[];
   /** The run already renewed its service session once. */
   sessionRenewed: boolean;
   /** The model was told once that there are tools for what it does with glab. */
@@ -46,6 +50,8 @@ export function newSessionState(store: SessionStore, meta: SessionMeta): Session
     compacting: false,
     lastCall: null,
     unsent: null,
+    unanswered: new Map(),
+    leftWaiting: [],
     sessionRenewed: false,
     workflowHint: { shown: false },
   };
@@ -56,10 +62,12 @@ export function loadSessionState(
   id: string,
   records: TranscriptRecord[] = store.read(id),
 ): SessionState {
+  const waiting = leftWaiting(records);
   return {
     ...newSessionState(store, store.meta(id)),
     total: totalsOf(records),
-    messages: rebuildMessages(records),
+    messages: rebuildMessages(records, waiting),
+    leftWaiting: waiting,
     lastCall: lastCallMark(records),
   };
 }

@@ -103,15 +103,17 @@ export class SessionStore {
     });
   }
 
-  append(id: string, entry: TranscriptEntry, time = new Date()): void {
+  /** Gives the uuid of the record. */
+  append(id: string, entry: TranscriptEntry, time = new Date()): string {
     this.finishBegun(id);
     const record = stamped(entry, time);
     finish(this.write(id, record, [`${JSON.stringify(record)}\n`]));
     this.tell(id, record);
+    return record.uuid;
   }
 
   /** The same for a message with pictures: others have their turn between one and the next. */
-  async appendInSteps(id: string, entry: MessageEntry, time = new Date()): Promise<void> {
+  async appendInSteps(id: string, entry: MessageEntry, time = new Date()): Promise<string> {
     this.finishBegun(id);
     const record = stamped(entry, time);
     const begun: Begun = { record, writing: this.write(id, record, piecesOf(record)), failure: null };
@@ -124,9 +126,11 @@ export class SessionStore {
       throw error;
     }
     if (begun.failure) throw begun.failure.error;
-    if (this.begun.get(id) !== begun) return;
-    this.begun.delete(id);
-    this.tell(id, record);
+    if (this.begun.get(id) === begun) {
+      this.begun.delete(id);
+      this.tell(id, record);
+    }
+    return record.uuid;
   }
 
   /** What comes next stands behind a whole record. If that fails, it is told to whom the record belongs. */

@@ -12,6 +12,8 @@ export type ChoicesPage = ChatBase & {
   notices: SessionNotices;
   /** Asks whether the user means the mode that asks nothing. */
   confirmYolo: DesktopApi['confirmYolo'];
+  /** The user has chosen another model for the shown session. */
+  modelChosen(sessionId: string): void;
 };
 
 /** The model and the permission mode of the shown session, and the models there are to choose from. */
@@ -169,7 +171,9 @@ export class SessionChoices {
 
   /** What somebody chooses is also what his next session begins with. */
   private takeModel(model: string): void {
-    this.page.sessions.shown.model = model;
+    const { shown } = this.page.sessions;
+    shown.model = model;
+    if (shown.sessionId) this.page.modelChosen(shown.sessionId);
     if (model) {
       this.tellEngine({ model });
       this.page.request({ type: 'settings.set', cwd: null, key: ['model'], value: model });

@@ -96,7 +96,10 @@ export class ChatController {
     this.sessions = sessions;
     this.notices = new SessionNotices(sessions, facts, folder => api.trust.ask(folder));
     const base = { request, facts, sessions };
-    this.choices = new SessionChoices({ ...base, notices: this.notices, confirmYolo });
+    this.choices = new SessionChoices({
+      ...{ ...base, notices: this.notices, confirmYolo },
+      modelChosen: sessionId => this.resends.modelChosen(sessionId),
+    });
     const { choices } = this;
     const personas = new Personas(base);
     this.drafts = new Drafts({
@@ -104,6 +107,7 @@ export class ChatController {
       send: (text, way) => this.input.submit(text, way),
       dismissed: () => this.asides.dismiss(),
       unsent: () => this.resends.typed,
+      takeUnsent: sessionId => this.resends.left(sessionId),
       laidAside: actions.laidAside,
     });
     const { drafts } = this;

@@ -166,6 +166,8 @@ export const pageRequests = {
       add: record({ text: filledText(maxTextChars), unasked: orAbsent(unaskedPrompt) }),
     }),
   ),
+  /** They reached no model and are back with the user, who may not want them sent any more. */
+  'prompts.withdraw': record({ sessionId: id, requestIds: listOf(id, 100, 1) }),
   'approval.answer': record({ requestId: id, answer: oneOf(...approvalAnswers) }),
   'shell.run': record({ sessionId: id, command: filledText(maxShellCommandChars) }),
   'history.add': record({ text: text(1, maxTextChars) }),

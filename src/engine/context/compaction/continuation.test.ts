@@ -254,7 +254,7 @@ test('a full disk leaves no half of a new session behind', async () => {
   const append = store.append.bind(store);
   store.append = (to, entry) => {
     if (entry.type === 'assistant') throw new Error('ENOSPC');
-    append(to, entry);
+    return append(to, entry);
   };
   await continuation.compactSession(id, 'short');
   expect(answer()).toMatchObject({ to: null, error: '새 세션을 만들지 못했습니다: ENOSPC' });

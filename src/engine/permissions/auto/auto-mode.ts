@@ -41,6 +41,15 @@ export class AutoModeDecider {
     else if (unasked !== 'other') this.noteUser(ownWords(prompt));
   }
 
+  /** The user has it back, and has asked for nothing with it. */
+  forgetPrompt(prompt: string): void {
+    const at = this.#users.lastIndexOf(ownWords(prompt));
+    if (at < 0) return;
+    this.#users = this.#users.toSpliced(at, 1);
+    this.#allowed.clear();
+    this.#generation += 1;
+  }
+
   /** The user's words that come again and again: they may not push out what else he has said. */
   noteAgain(text: string): void {
     if (!this.#users.includes(text)) this.noteUser(text);

@@ -38,6 +38,8 @@ export type RunResultRecord = {
   error_kind?: string;
   stop_reason?: 'max_tokens';
   last_call_tokens?: number;
+  /** The prompts of the run, by their uuids, if they reached no model: the user has them back if the program ends now. */
+  unsent?: string[];
   duration_ms?: number;
 };
 
@@ -56,6 +58,8 @@ export type TranscriptEntry =
   | { type: 'result'; result: RunResultRecord }
   /** A call that has ended while others of its answer go on: only a crash makes it worth reading. */
   | { type: 'call_ended'; result: ToolResultBlock }
+  /** Prompts that reached no model, by their uuids: the user has them back, and the conversation goes on without. */
+  | { type: 'withdrawn'; prompts: string[] }
   | { type: 'compact'; compact_messages: StoredMessage[]; payload: { trigger: 'auto' | 'overflow' } }
   | { type: 'task_started'; task: TaskRecord }
   | { type: 'task_updated'; task: TaskRecord }

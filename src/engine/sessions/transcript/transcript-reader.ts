@@ -9,6 +9,7 @@ const recordTypes = new Set([
   'assistant',
   'result',
   'call_ended',
+  'withdrawn',
   'compact',
   'task_started',
   'task_updated',

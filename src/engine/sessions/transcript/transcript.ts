@@ -4,13 +4,17 @@ import type { StoredMessage, TranscriptRecord } from './records.ts';
 
 export const interruptedText = 'interrupted before completion';
 
-/** The model conversation that a transcript holds, ready to be continued. */
-export function rebuildMessages(records: TranscriptRecord[]): ModelMessage[] {
+/** The model conversation that a transcript holds, ready to be continued, without these records. */
+export function rebuildMessages(records: TranscriptRecord[], without: string[] = []): ModelMessage[] {
   let messages: ModelMessage[] = [];
   const ended = new Map<string, ToolResultBlock>();
+  const withdrawn = new Set(without);
+  for (const record of records) {
+    if (record.type === 'withdrawn') for (const uuid of record.prompts) withdrawn.add(uuid);
+  }
   for (const record of records) {
     if (record.type === 'user' || record.type === 'assistant') {
-      addMessage(messages, { role: record.type, blocks: record.blocks });
+      if (!withdrawn.has(record.uuid)) addMessage(messages, { role: record.type, blocks: record.blocks });
     } else if (record.type === 'compact') {
       messages = [];
       for (const message of record.compact_messages) addMessage(messages, message);
@@ -81,6 +85,17 @@ function openCalls(
           is_error: true,
         },
     );
+}
+
+/** The uuids of the prompts that still waited for their service when the program ended. */
+export function leftWaiting(records: TranscriptRecord[]): string[] {
+  let waiting: string[] = [];
+  for (const record of records) {
+    if (record.type === 'result' && record.result?.unsent) waiting.push(...record.result.unsent);
+    // A model, or at least its service, has read them.
+    else if (['assistant', 'compact', 'result', 'withdrawn'].includes(record.type)) waiting = [];
+  }
+  return [...new Set(waiting)];
 }
 
 export function messageRecord(message: ModelMessage): StoredMessage {

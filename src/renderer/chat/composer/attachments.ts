@@ -27,6 +27,8 @@ export type AttachPlace = { sessionId: string; folder: string };
 export type BoxKeeper = {
   /** Where the message in the box goes; null while it cannot go anywhere. */
   readonly place: AttachPlace | null;
+  /** The user has sent something there that waits: in the run, or for its service. */
+  readonly hasWaiting: boolean;
   /** The sessions whose message goes out as soon as its images are prepared. */
   readonly held: Set<string>;
   /** Keeps for a session that the user has left meanwhile what belongs into its box. */

@@ -65,7 +65,11 @@ export class Composer {
     // Who begins to write where nothing can be written means this box.
     document.addEventListener('keydown', event => {
       const at = event.target as Element;
-      if (isWriting(event) && at.matches('body, .chat *') && !at.closest('input, textarea, select'))
+      if (
+        isWriting(event) &&
+        at.matches('body, .chat *, #app-alert *') &&
+        !at.closest('input, textarea, select')
+      )
         this.focus();
     });
     this.refresh(this.state);

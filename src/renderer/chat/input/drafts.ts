@@ -21,6 +21,8 @@ export type DraftsPage = ChatBase & {
   personas: Personas;
   /** What has been sent in a session and was read by nobody yet. */
   unsent(): [sessionId: string, messages: KeptMessage[]][];
+  /** Puts that back into the box. */
+  takeUnsent(sessionId: string): void;
   /** A received request cannot stand above the box, since another one does. */
   laidAside(sessionId: string, message: InboxMessage): void;
 } & Pick<ComposerActions, 'send' | 'dismissed'>;
@@ -59,7 +61,7 @@ export class Drafts implements BoxKeeper {
         this.attachments.draw();
       },
       begun: () => page.choices.prepare(),
-      takeBack: () => this.takeQueueBack(),
+      takeBack: () => this.takeWaiting(),
       stop: () => {
         const { shown } = sessions;
         const { runId } = shown;
@@ -251,11 +253,19 @@ export class Drafts implements BoxKeeper {
     this.composer.putBack(this.attachments.takeBack(shown, images), this.menus.written);
   }
 
-  private takeQueueBack(): boolean {
-    const { runId, queued, unasked } = this.page.sessions.shown;
-    if (!runId || typedOnly(queued, unasked).length === 0 || this.awaited) return false;
-    this.page.request({ type: 'run.queue', runId, op: 'take' });
-    return true;
+  get hasWaiting(): boolean {
+    const { runId, queued, unasked, sessionId } = this.page.sessions.shown;
+    if (this.awaited) return false;
+    if (runId) return typedOnly(queued, unasked).length > 0;
+    return this.page.unsent().some(([id, messages]) => id === sessionId && messages.length > 0);
+  }
+
+  private takeWaiting(): boolean {
+    const { runId, sessionId } = this.page.sessions.shown;
+    const { hasWaiting } = this;
+    if (hasWaiting && runId) this.page.request({ type: 'run.queue', runId, op: 'take' });
+    else if (hasWaiting) this.page.takeUnsent(sessionId!);
+    return hasWaiting;
   }
 
   /** Whatever ends the window, what was written in it is there again with its session. */

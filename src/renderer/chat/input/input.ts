@@ -29,6 +29,7 @@ export class ChatInput {
       ...page,
       heldBy: () => this.heldBy(),
       waitsIn: sessionId => page.runs.resends.waitsIn(sessionId),
+      dropRound: (sessionId, prompts) => page.runs.resends.dropRound(sessionId, prompts),
       submit: text => this.repeat(text),
     });
     this.commands = new SlashCommands({ ...page, loops: this.loops });

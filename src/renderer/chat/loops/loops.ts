@@ -19,6 +19,8 @@ export type LoopsPage = ChatBase & {
   heldBy(): string | null;
   /** A prompt waits there for its model's server. */
   waitsIn(sessionId: string): boolean;
+  /** Drops the round that waits there, unless it is of one of these loops. */
+  dropRound(sessionId: string, prompts: readonly string[]): void;
   /** Submits a text as if it had been typed. */
   submit(text: string): void;
 };
@@ -124,7 +126,7 @@ export class Loops {
       case 'list':
         return this.list(session, args.trim() !== '');
       case 'stop': {
-        const stopped = this.scheduler.stop(session, order.which);
+        const stopped = this.stop(session, order.which);
         return typeof stopped === 'string' ? stopped : `루프 ${stopped}개를 끝냈습니다`;
       }
       case 'start': {
@@ -134,6 +136,20 @@ export class Loops {
         return `루프 ${loop.n}: 매 ${every} · 7일 뒤 끝 · ${loopPromptSummary(order.prompt)}`;
       }
     }
+  }
+
+  private stop(session: string, which: number | 'all' | null): number | string {
+    const stopped = this.scheduler.stop(session, which);
+    this.dropRound(session);
+    return stopped;
+  }
+
+  /** What a loop has begun and no service has read ends with it. */
+  private dropRound(session: string): void {
+    this.page.dropRound(
+      session,
+      this.scheduler.list(session).map(({ prompt }) => prompt),
+    );
   }
 
   /** Carries out /workgroup loop, and gives the answer. */
@@ -155,6 +171,7 @@ export class Loops {
   workgroupEnded(): void {
     const session = this.page.sessions.openId;
     if (session && this.scheduler.stopOrchestrator(session)) {
+      this.dropRound(session);
       this.report();
       this.notice('워크그룹: 오케스트레이터 루프도 끝냈습니다');
     }
@@ -179,7 +196,7 @@ export class Loops {
     if (lines.length === 0) return loopUsageText;
     showLoopList(
       () => this.scheduler.lines(session, Date.now()),
-      which => this.scheduler.stop(session, which),
+      which => this.stop(session, which),
     );
     return null;
   }

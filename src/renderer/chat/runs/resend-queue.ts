@@ -4,7 +4,11 @@ import type { SentPrompt } from '../session-state.ts';
 /** A prompt that may have to be sent again. */
 export type ResendRecord = {
   requestId: string;
+  /** Of those before it that no service has read either. */
+  earlier: string[];
   sessionId: string;
+  /** It was written for this one. */
+  model: string;
   text: string;
   /** What the user has written of it, and of those before it that no service has read either. */
   typed: SentPrompt[];

@@ -28,6 +28,7 @@ type InFlight = {
 type Done = Extract<RunEvent, { kind: 'done' }>;
 
 const askMs = 3_000;
+const mostWithdrawn = 100;
 const backToInput = '입력창으로 되돌렸습니다.';
 const cutOffText = '여기까지 한 일은 대화에 있습니다. 연결된 뒤 이어서 하라고 보내면 계속합니다.';
 
@@ -86,14 +87,16 @@ export class Resends {
   }
 
   /** Takes note of a run that is about to start. Its prompt takes the place of those that wait in its session. */
-  started({ sessionId }: ChatSessionState, { runId, requestId, prompt, unasked }: RunRequest): void {
+  started({ sessionId, model }: ChatSessionState, { runId, requestId, prompt, unasked }: RunRequest): void {
     const before = this.queue.take(sessionId!);
     if (before) this.log('superseded', [before]);
     this.promise(sessionId!);
     const typed = before?.typed ?? [];
     const record = {
       requestId: requestId!,
+      earlier: before ? [...before.earlier, before.requestId] : [],
       sessionId: sessionId!,
+      model,
       text: prompt,
       typed,
       origin: unasked?.[0] ?? null,
@@ -122,12 +125,25 @@ export class Resends {
     this.giveUp('cleared', this.queue.all, 'desktop.win.send.dropped');
   }
 
+  /** The user has chosen another model for a session: what he has written for the one before is his to send again. */
+  modelChosen(sessionId: string): void {
+    const waiting = this.queue.all.find(record => record.sessionId === sessionId);
+    if (waiting && waiting.model !== this.modelOf(waiting)) this.left(sessionId);
+  }
+
   /** What was written for a model that is gone goes to no other one by itself. */
   offered(models: readonly string[]): void {
     for (const record of this.queue.all) {
       const model = this.modelOf(record);
       if (model && !models.includes(model)) this.left(record.sessionId);
     }
+  }
+
+  /** A loop of the session has ended; these go on. */
+  dropRound(sessionId: string, prompts: readonly string[]): void {
+    const round = this.queue.all.find(record => record.sessionId === sessionId);
+    if (round?.origin === 'loop' && round.typed.length === 0 && !prompts.includes(round.text))
+      this.left(sessionId);
   }
 
   /** Nothing is sent there by itself any more: the session was closed, or its conversation goes on in another. */
@@ -235,8 +251,10 @@ export class Resends {
     if (records.length === 0) return;
     const { sessions, drafts } = this.page;
     this.log(event, records);
-    for (const { sessionId, typed } of records) {
+    for (const { sessionId, typed, earlier, requestId } of records) {
       this.queue.take(sessionId);
+      const requestIds = [...earlier, requestId].slice(-mostWithdrawn);
+      this.page.request({ type: 'prompts.withdraw', sessionId, requestIds });
       this.promise(sessionId);
       const said = text(why, Math.max(typed.length, 1));
       drafts.tell(sessionId, typed.length > 0 ? `${said} ${backToInput}` : said, redrawn);

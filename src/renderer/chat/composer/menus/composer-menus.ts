@@ -12,7 +12,6 @@ import { pushHistory } from '../../../../shared/prompt/prompt-history.ts';
 import { isShellCommand } from '../../../../shared/prompt/shell-lines.ts';
 import { isComposing, makeElement, requireElement } from '../../../dom/elements.ts';
 import { showPath } from '../../../dom/paths.ts';
-import { typedOnly } from '../../session-state.ts';
 import type { ChatSessions } from '../../sessions.ts';
 import type { Attachments, BoxKeeper } from '../attachments.ts';
 import type { Composer } from '../composer.ts';
@@ -30,7 +29,7 @@ export type MenusPage = {
   composer: Composer;
   pastes: PasteTokens;
   attachments: Attachments;
-  drafts: Pick<BoxKeeper, 'place'>;
+  drafts: Pick<BoxKeeper, 'place' | 'hasWaiting'>;
 };
 
 type Menu =
@@ -166,9 +165,8 @@ export class ComposerMenus {
 
   private walks(up: boolean): boolean {
     const { value, selectionStart, selectionEnd } = this.box;
-    const { runId, queued, unasked } = this.page.sessions.shown;
-    // There ArrowUp brings back the prompts that wait in the run.
-    if (up && value === '' && runId && typedOnly(queued, unasked).length > 0) return false;
+    // There ArrowUp brings back the prompts that wait.
+    if (up && value === '' && this.page.drafts.hasWaiting) return false;
     // Within the text the arrows go from line to line.
     if ((up ? value.slice(0, selectionStart) : value.slice(selectionEnd)).includes('\n')) {
       // An earlier prompt that was only found on the way is passed with one press, however long it is.

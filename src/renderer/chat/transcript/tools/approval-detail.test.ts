@@ -67,8 +67,8 @@ test.each([
     '연결하지 못했습니다 (127.0.0.1:9: 연결을 받지 않습니다)',
   ],
   [
-    '답을 받는 중에 끊겼습니다. 다시 하세요 (connection lost (aborted))',
-    '답을 받는 중에 끊겼습니다. 다시 하세요 (연결이 끊겼습니다)',
+    '답을 받는 중에 끊겼습니다. 이어서 하라고 보내면 계속합니다 (connection lost (aborted))',
+    '답을 받는 중에 끊겼습니다. 이어서 하라고 보내면 계속합니다 (연결이 끊겼습니다)',
   ],
   ['세션을 열지 못했습니다: session not found: 1-a', '세션을 열지 못했습니다: 저장된 세션이 없습니다'],
 ])('the error %j reads %j', (error, shown) => expect(readableError(error)).toBe(shown));

@@ -1,0 +1,20 @@
+import { objectiveIn } from '../goals/fence.ts';
+import type { ModelMessage } from '../models/types.ts';
+import type { SessionState } from './state.ts';
+
+/** Takes prompts that reached no model out of the conversation: the user has them back, and may not want them sent. */
+export function withdraw(session: SessionState, ids: readonly string[]): void {
+  const { meta, store, auto, unanswered, unsent } = session;
+  const prompts = ids.flatMap(id => unanswered.get(id) ?? []).filter(({ message }) => !beginsGoal(message));
+  if (session.running || prompts.length === 0) return;
+  store.append(meta.id, { type: 'withdrawn', prompts: prompts.map(({ uuid }) => uuid) });
+  session.messages = session.messages.filter(message => !prompts.some(prompt => prompt.message === message));
+  for (const { message } of prompts) auto.forgetPrompt(textOf(message));
+  for (const id of ids) unanswered.delete(id);
+  if (unsent && ids.includes(unsent.id)) session.unsent = null;
+}
+
+const textOf = ({ content: [first] }: ModelMessage) => (first?.type === 'text' ? first.text : '');
+
+/** It stands for the goal, which goes on after another message. */
+const beginsGoal = (message: ModelMessage) => objectiveIn(textOf(message)) !== null;

@@ -104,10 +104,10 @@ test.each([
   [
     new ProviderError('stream failed: terminated', { status: 200 }),
     own,
-    /끊겼습니다\. 다시 하세요 \(terminated\)$/,
+    /끊겼습니다\. 이어서 하라고 보내면 계속합니다 \(terminated\)$/,
   ],
   [http(500), own, /다시 하거나 다른 모델을/],
-  [brokenOff([]), own, /끊겼습니다. 다시 하세요$/],
+  [brokenOff([]), own, /끊겼습니다. 이어서 하라고 보내면 계속합니다$/],
   [
     failed('claude CLI에 로그인되어 있지 않습니다. 켜세요'),
     { own: false, cli: {} as ModelInfo['cli'] },

@@ -153,13 +153,11 @@ test('no message leaves its attached request behind in a run', async () => {
   await dialog().getByRole('option').first().dblclick();
   await serveDispatch(oru);
   await button('이 요청으로 지시하기').click();
-  for (const key of ['Enter', 'Control+Enter']) {
-    await page.fill('#prompt', '확인해 줘');
-    await page.press('#prompt', key);
-    expect([await page.inputValue('#prompt'), await oru.requests()]).toEqual(['확인해 줘', []]);
-  }
-  await oru.run(run!.runId, { kind: 'done', reason: 'success', error: null });
-  await page.press('#prompt', 'Enter');
+  await type('확인해 줘');
+  expect([await page.inputValue('#prompt'), await oru.requests()]).toEqual(['확인해 줘', []]);
+  await page.press('#prompt', 'Control+Enter');
+  await oru.run(run!.runId, { kind: 'queue', items: ['확인해 줘'] });
+  await oru.run(run!.runId, { kind: 'done', reason: 'interrupted', error: null });
   expect(await runs()).toMatchObject([{ prompt: expect.stringContaining('<dispatch-request id="m1"') }]);
 });
 

@@ -13,7 +13,7 @@ import { NamedFiles, type ReadFiles } from './named-files.ts';
 import type { ShellLines } from './shell-lines.ts';
 
 const requestNotQueued =
-  '받은 요청을 첨부한 메시지는 대기열에 넣지 않습니다. 실행이 끝난 뒤 보내거나 첨부를 빼세요.';
+  '받은 요청을 첨부한 메시지는 대기열에 넣지 않습니다. 실행이 끝난 뒤 보내거나 Ctrl+Enter로 바로 보내세요.';
 const notSentAway = '다른 세션을 보는 동안 보내지 못했습니다. 다시 보내세요.';
 
 export type MessagesPage = ChatBase & {
@@ -86,7 +86,7 @@ export class Messages {
     const { sessions, runs, drafts, shellLines } = this.page;
     const { shown } = sessions;
     if (text.trim() === '' || this.lacksModel() || shellLines.holdsBack(shown)) return false;
-    if (this.refusesRequest()) return false;
+    if (this.leavesRequest()) return false;
     if (collectAtPaths(text).length > 0 && shown.sessionId) {
       void this.sendWithFiles(shown, text);
       return false;
@@ -98,7 +98,7 @@ export class Messages {
   /** Interrupts the run with it. */
   sendNow(text: string): boolean {
     const { sessions, runs, drafts } = this.page;
-    const images = this.lacksModel() || this.refusesRequest() ? null : this.imagesFor(text);
+    const images = this.lacksModel() ? null : this.imagesFor(text);
     return images !== null && this.sent(text, runs.sendNow(sessions.shown, drafts.whole(text), { images }));
   }
 
@@ -136,8 +136,8 @@ export class Messages {
     return lacks;
   }
 
-  /** A run takes only texts: the received request would stay behind. */
-  private refusesRequest(): boolean {
+  /** What waits in a run is only text: the received request would stay behind. */
+  private leavesRequest(): boolean {
     const { sessions, facts } = this.page;
     const { runId, transcript } = sessions.shown;
     if (!runId || !facts.attached.value) return false;

@@ -186,7 +186,8 @@ export class AgentTab {
     command.textContent = state.command.replace(/\s+/g, ' ');
     command.title = `${state.cwd}\n${state.command}`;
     const sandbox = requireElement('agent-sandbox');
-    sandbox.textContent = state.sandboxOff ? 'sandbox off (쓸 수 없음)' : `sandbox ${state.sandbox}`;
+    const isolated = state.sandbox === 'off' ? '격리 없음' : '프로세스만 격리';
+    sandbox.textContent = state.sandboxOff ? '격리 없음 (쓸 수 없음)' : isolated;
     sandbox.title =
       state.sandbox === 'off'
         ? 'yolo mode: 샌드박스 없이 실행합니다'

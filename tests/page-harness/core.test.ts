@@ -128,6 +128,9 @@ test('a prompt that no service has read goes out again when the server of its mo
   expect(await transcript()).toMatch(/끊김\s+여기까지 한 일은 대화에 있습니다/);
 });
 
+/** A model of the user's own may have the name of another one. */
+const elsewhere = { group: 'own', service: 'http://elsewhere' } as const;
+
 test.each<[string, () => Promise<void>]>([
   [
     'somebody else signs in',
@@ -172,6 +175,13 @@ test.each<[string, () => Promise<void>]>([
     'its model is gone',
     async () => {
       await oru.say(models(model('other')));
+    },
+  ],
+  [
+    'its model is one of another server now',
+    async () => {
+      await oru.say(models(model('practice-1', elsewhere)));
+      expect(await transcript()).toContain('practice-1은(는) 이제 http://elsewhere의 모델입니다');
     },
   ],
   [
@@ -220,17 +230,22 @@ test('a session keeps its model while the list of an account is not whole', asyn
   expect(await transcript()).not.toContain('모델 목록이');
 });
 
-test('what waits behind a run goes to no other model than it was written for', async () => {
+test.each([
+  ['model', model('other')],
+  ['server', model('practice-1', elsewhere)],
+])('what waits behind a run goes to no other %s than it was written for', async (_, offered) => {
   await showSessions(oru, 'a');
   const { runId } = await send('첫 질문');
   await oru.run(runId, { kind: 'queue', items: ['다음 질문'] });
-  await oru.say(models(model('other')));
+  await oru.say(models(offered));
   await oru.run(runId, { kind: 'done', reason: 'success', error: null });
   expect([await runs(), await written()]).toEqual([[], '다음 질문']);
 });
 
 test('a session whose model went while another was shown says so before anything is sent', async () => {
   await showSessions(oru, 'a', 'b');
+  await oru.say(shown(sessionView('b')), models(model('practice-1', elsewhere)), shown(sessionView('a')));
+  expect(await transcript()).toContain('이제 http://elsewhere의 모델입니다');
   await oru.say(models(model('other')), shown(sessionView('b')));
   expect(await transcript()).toContain('이제 없는 practice-1 대신 other');
   expect(await send('첫 질문')).toMatchObject({ sessionId: 'b', model: 'other' });

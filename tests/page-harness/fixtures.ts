@@ -18,6 +18,7 @@ export function model(id: string, changes: Partial<OfferedModel> = {}): OfferedM
     own: false,
     vision: true,
     group: 'login',
+    service: 'login',
     label: null,
     note: null,
     ...changes,

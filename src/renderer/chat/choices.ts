@@ -3,7 +3,7 @@ import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
 import type { PermissionMode } from '../../shared/messages/fields.ts';
 import { managedPolicyTexts } from '../../shared/settings/managed-policy.ts';
 import { SessionSelects } from './composer/selects.ts';
-import { modelGoneText, OfferedModels } from './models.ts';
+import { modelGoneText, movedText, OfferedModels } from './models.ts';
 import type { SessionNotices } from './notices.ts';
 import type { ChatSessionState } from './session-state.ts';
 import type { ChatBase } from './sessions.ts';
@@ -25,6 +25,8 @@ export class SessionChoices {
   private readonly selects: SessionSelects;
   /** The last list may lack models of the account. */
   private listIsWhole = true;
+  /** Who answered for the model of a session when it was last shown. */
+  private readonly services = new Map<string, { model: string; service: string }>();
   private wished: { id: string; sessionId: string | null } | null = null;
 
   constructor(page: ChoicesPage) {
@@ -75,7 +77,7 @@ export class SessionChoices {
   }
 
   /** Takes a new list of models; a session whose model is gone goes on with another. `replaces` hears of it before. */
-  offer(rows: PageOutput<'models.rows'>, replaces = () => {}): void {
+  offer(rows: PageOutput<'models.rows'>, replaces: () => void): void {
     const { models } = this;
     const shown = this.page.sessions.shown;
     const { transcript, sessionId } = shown;
@@ -85,7 +87,7 @@ export class SessionChoices {
     models.take(rows);
     this.selects.offer(rows.models, shown.model);
     this.selects.barYolo(shown.yoloBlocked);
-    if (models.available && !this.accountAway) replaces();
+    replaces();
     this.replaceModel();
     if (rows.notice) transcript.notice(rows.notice);
     for (const error of models.newErrors(rows)) this.page.notices.error(error);
@@ -107,11 +109,25 @@ export class SessionChoices {
     const keeps = before && (runId || this.accountAway);
     const selected = keeps ? before : this.models.after(before);
     this.selects.showModel(selected);
+    if (sessionId && !preview && !runId) this.tellService(shown, sessionId);
     if (!selected || selected === before) return;
     shown.model = selected;
     if (!sessionId || preview || !before) return;
     transcript.notice(modelGoneText(before, selected));
     this.page.request({ type: 'session.update', sessionId, model: selected });
+  }
+
+  /** The user's own model and one of another server may have the same name, and take each other's place. */
+  private tellService({ model, transcript }: ChatSessionState, sessionId: string): void {
+    const service = this.serviceOf(model);
+    if (!service) return;
+    const before = this.services.get(sessionId);
+    this.services.set(sessionId, { model, service });
+    if (before?.model === model && before.service !== service) transcript.notice(movedText(model, service));
+  }
+
+  serviceOf(model: string): string | null {
+    return this.models.find(model)?.service ?? null;
   }
 
   /** A program of the user's own that serves as the model is started before the first prompt needs it. */
@@ -132,9 +148,11 @@ export class SessionChoices {
     this.warm();
   }
 
-  /** The model can be chosen no more, whether somebody has seen it go or not. */
-  isGone(model: string): boolean {
-    return !!model && this.models.available && !this.accountAway && !this.models.find(model);
+  /** What was written for the model of this service would go to another one. */
+  isGone(model: string, service: string | null): boolean {
+    const now = this.serviceOf(model);
+    if (now !== null) return service !== null && now !== service;
+    return !!model && this.models.available && !this.accountAway;
   }
 
   private get signedIn(): boolean {

@@ -157,8 +157,7 @@ export class ChatController {
       'session.mode': output => choices.modeChanged(output),
       'settings.view': ({ view }) => this.followSettings(view),
       'models.rows': output => {
-        const ids = output.models.map(({ id }) => id);
-        choices.offer(output, () => this.resends.offered(ids));
+        choices.offer(output, () => this.resends.offered());
         sessions.changed();
       },
     };

@@ -6,6 +6,9 @@ type ModelRows = PageOutput<'models.rows'>;
 export const modelGoneText = (before: string, now: string) =>
   `모델 목록이 바뀌었습니다: 이제 없는 ${before} 대신 ${now} 모델을 씁니다.`;
 
+export const movedText = (model: string, service: string) =>
+  `모델 목록이 바뀌었습니다: ${model}은(는) 이제 ${service === 'login' ? '로그인한 계정' : service}의 모델입니다.`;
+
 /** The models the engine offers, as it last told them. */
 export class OfferedModels {
   private byId = new Map<string, OfferedModel>();

@@ -48,6 +48,8 @@ export type ChatSessionState = {
   /** What answers each open approval with a refusal, the oldest first. */
   denyByEscape: Map<string, () => void>;
   runId: string | null;
+  /** Who answers for the model in that run. */
+  service: string | null;
   runStart: number | null;
   /** Prompts waiting in the run, as the engine last told them. */
   queued: string[];
@@ -105,6 +107,7 @@ export function emptySession(transcript: Transcript, mode: PermissionMode): Chat
     approvals: new Map(),
     denyByEscape: new Map(),
     runId: null,
+    service: null,
     runStart: null,
     queued: [],
     unasked: new Map(),

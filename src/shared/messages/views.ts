@@ -90,6 +90,8 @@ export type OfferedModel = {
   own: boolean;
   vision: boolean | null;
   group: ModelGroup;
+  /** Who answers: an address of the user's own, or the group. Models of the same name are not always the same. */
+  service: string;
   label: string | null;
   note: string | null;
 };

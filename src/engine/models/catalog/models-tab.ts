@@ -102,7 +102,9 @@ export class ModelsTab {
       const isSame = before && normalizeBaseUrl(modelBaseUrl(before)) === normalizeBaseUrl(address);
       (isSame ? upsertModelRow : replaceModelRow)(this.file, row);
       this.models.forgetWindow(id);
-      return `모델을 추가했습니다: ${id}`;
+      const replaced =
+        before && !isSame ? `. ${modelBaseUrl(before)}에 있는 같은 이름의 모델을 대신합니다` : '';
+      return `모델을 추가했습니다: ${id}${replaced}`;
     },
     replace: ({ id, contextWindow, autoCompactTokens, vision, pricing }) => {
       const row = this.rows.find(known => known.id === id);

@@ -4,6 +4,7 @@ import {
   settingsFileLabel,
   settingsUnreadableText,
 } from '../../../node/settings/files.ts';
+import { normalizeBaseUrl } from '../../../shared/addresses.ts';
 import type { PageOutput } from '../../../shared/messages/engine-outputs.ts';
 import type { ModelGroup, OfferedModel } from '../../../shared/messages/views.ts';
 import { type EngineSettings, pickModel } from '../../settings/engine-settings.ts';
@@ -35,13 +36,15 @@ export function modelsView(
 
 function offered(model: ModelInfo): OfferedModel {
   const priced = model.priceIn !== undefined || model.priceOut !== undefined;
+  const group = groupOf(model);
   return {
     id: model.id,
     contextWindow: model.contextWindow ?? null,
     pricing: priced ? { in: model.priceIn ?? 0, out: model.priceOut ?? 0 } : null,
     own: model.own,
     vision: model.vision ?? null,
-    group: groupOf(model),
+    group,
+    service: group === 'own' ? normalizeBaseUrl(model.baseUrl) : group,
     label: model.label ?? null,
     note: model.note ?? null,
   };

@@ -4,7 +4,7 @@ import { ResendQueue, type ResendRecord } from './resend-queue.ts';
 const record = (requestId: string, sessionId: string, queuedAt = 0): ResendRecord => ({
   ...{ requestId, sessionId, queuedAt },
   text: requestId,
-  ...{ typed: [], earlier: [], model: '' },
+  ...{ typed: [], earlier: [], model: '', service: null },
 });
 
 test('each session has its own prompt to send again, the last one', () => {

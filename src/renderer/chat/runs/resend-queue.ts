@@ -7,8 +7,9 @@ export type ResendRecord = {
   /** Of those before it that no service has read either. */
   earlier: string[];
   sessionId: string;
-  /** It was written for this one. */
+  /** It was written for this one, where it answered then. */
   model: string;
+  service: string | null;
   text: string;
   /** What the user has written of it, and of those before it that no service has read either. */
   typed: SentPrompt[];

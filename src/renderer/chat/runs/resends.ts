@@ -4,6 +4,7 @@ import { catalogText, type TextKey } from '../../../shared/texts/catalogue.ts';
 import { asTyped } from '../../../shared/workflow/prompt.ts';
 import { goalPromptNotice } from '../../goals/goal-texts.ts';
 import type { OutputHandlers } from '../../outputs.ts';
+import type { SessionChoices } from '../choices.ts';
 import type { Drafts } from '../input/drafts.ts';
 import { newId } from '../new-id.ts';
 import type { ChatSessionState, KeptMessage, SentPrompt } from '../session-state.ts';
@@ -12,6 +13,7 @@ import { lineRow } from '../transcript/rows.ts';
 import { ResendQueue, type ResendRecord } from './resend-queue.ts';
 
 export type ResendsPage = ChatBase & {
+  choices: Pick<SessionChoices, 'isGone' | 'serviceOf'>;
   drafts: Drafts;
   /** A run can begin in the session now. */
   ready(state: ChatSessionState): boolean;
@@ -96,7 +98,7 @@ export class Resends {
       requestId: requestId!,
       earlier: before ? [...before.earlier, before.requestId] : [],
       sessionId: sessionId!,
-      model,
+      ...{ model, service: this.page.choices.serviceOf(model) },
       text: prompt,
       typed,
       origin: unasked?.[0] ?? null,
@@ -132,11 +134,9 @@ export class Resends {
   }
 
   /** What was written for a model that is gone goes to no other one by itself. */
-  offered(models: readonly string[]): void {
-    for (const record of this.queue.all) {
-      const model = this.modelOf(record);
-      if (model && !models.includes(model)) this.left(record.sessionId);
-    }
+  offered(): void {
+    for (const { sessionId, model, service } of this.queue.all)
+      if (this.page.choices.isGone(model, service)) this.left(sessionId);
   }
 
   /** A loop of the session has ended; these go on. */

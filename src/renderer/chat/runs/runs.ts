@@ -166,6 +166,7 @@ export class ChatRuns {
 
   private begin(state: ChatSessionState, request: RunRequest): void {
     state.runId = request.runId;
+    state.service = this.page.choices.serviceOf(state.model);
     state.runStart = Date.now();
     state.refused = [];
     state.stopped = null;
@@ -197,7 +198,7 @@ export class ChatRuns {
     if (first === undefined) return;
     const along = { queued: rest, unasked: state.unasked.get(first) };
     // What was written for a model that is gone goes to no other one by itself.
-    const isGone = this.page.choices.isGone(state.model);
+    const isGone = this.page.choices.isGone(state.model, state.service);
     if (isGone || !this.usable(state) || !this.start(state, first, along)) {
       const typed = typedOnly(prompts, state.unasked);
       if (typed.length > 0) this.handBack(state, typed, [backToInput]);

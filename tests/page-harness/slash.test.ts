@@ -76,6 +76,20 @@ test('a loop whose last prompt waits for the connection does not pile up behind 
   expect(await asked('loop.deliver')).not.toEqual([]);
 });
 
+test('a loop out of sight does not go on with another model by itself', async () => {
+  await type('/loop 1m 상태를 알려 줘');
+  await answer();
+  const [first] = await asked('run.start');
+  await oru.run(first!.runId, { kind: 'done', reason: 'success', error: null });
+  await oru.say(shown(sessionView('b')), models(model('other')));
+  const round = { type: 'remote.input', sessionId: 'a', text: '상태를 알려 줘', unasked: 'loop' } as const;
+  for (let n = 0; n < 2; n += 1) await oru.say({ ...round, view: sessionView('a') });
+  expect(await asked('run.start')).toEqual([]);
+  await oru.say(shown(sessionView('a')));
+  expect((await transcript()).match(/루프를 실행하지 않았습니다/g)).toHaveLength(1);
+  expect(await transcript()).toContain('이제 없는 practice-1 대신 other');
+});
+
 test('a loop that ends takes its waiting round along', async () => {
   await type('/loop 1m 상태를 알려 줘');
   await answer();

@@ -10,11 +10,14 @@ const givenTo = (sessionId: string, envelope: KnownEnvelope): KnownEnvelope => (
   waiting: envelope.waiting.filter(id => id !== sessionId),
 });
 
-/** Its sender sends an answer again, in another envelope, until the service says that it has it. */
-const answerIn = ({ kind, replyTo, title, body }: DispatchMessage): string =>
+/**
+ * Its sender sends an answer again, in another envelope, until the service says that it has it. Two sessions may well
+ * answer the same request in the same words.
+ */
+const answerIn = ({ kind, replyTo, title, body, from }: DispatchMessage): string =>
   kind === 'reply' && replyTo !== ''
     ? createHash('sha256')
-        .update(JSON.stringify([replyTo, title, body]))
+        .update(JSON.stringify([from.sessionId, replyTo, title, body]))
         .digest('base64url')
     : '';
 

@@ -52,7 +52,7 @@ test.each<[string, Step[], object, number]>([
   ['nothing is done three times', [...Array(3)].map(() => verdict('not_met')), { cause: 'no_progress' }, 2],
   ['the user is asked', [verdict('waiting')], { cause: 'awaiting_user' }, 0],
   ['it cannot be reached', [verdict('impossible')], { status: 'impossible' }, 0],
-  ['the judge says nothing of use', [{ text: 'yes!' }], { cause: 'verifier_failed' }, 0],
+  ['the judge says nothing of use', Array(3).fill({ text: 'yes!' }), { cause: 'verifier_failed' }, 0],
   [
     'the judge cannot be asked',
     [{ status: 401 }],

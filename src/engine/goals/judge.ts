@@ -3,11 +3,21 @@ import type { EvidenceEntry, Records } from './evidence.ts';
 import { goalCheckpointPrompt, goalProposalVerifierPrompt, goalVerifierPrompt } from './prompts.ts';
 import type { GoalClaim, GoalProposal, GoalRecord } from './record.ts';
 import { checkpointRequest, proposalRequest, requestBudget, verificationRequest } from './requests.ts';
-import { GoalError, type GoalVerdict, parseClaims, parseVerdict, type VerifierAsk } from './verifier.ts';
+import {
+  GoalError,
+  type GoalVerdict,
+  parseClaims,
+  parseVerdict,
+  UnclearVerdict,
+  type VerifierAsk,
+} from './verifier.ts';
 
 const verdictMs = 30_000;
 /** Less of a transcript is not worth a verdict. */
 const smallestBudget = requestBudget / 16;
+const mostUnclear = 3;
+const askedAgain =
+  '\n\nYour last answer was not that JSON object. Answer with it alone, and nothing around it.';
 
 /** Has another model look at a goal. What that costs counts as the goal's. */
 export class GoalJudge {
@@ -38,18 +48,27 @@ export class GoalJudge {
     return parseClaims(await this.answer(goal, goalCheckpointPrompt, request, timeoutMs));
   }
 
-  /** A model that cannot take a whole request sees less of the transcript. */
+  /** A model that cannot take a whole request sees less of the transcript; one that chats is asked again. */
   private async verdict(
     goal: GoalRecord,
     system: string,
     request: (budget: number) => Promise<string>,
   ): Promise<GoalVerdict> {
-    for (let budget = requestBudget; ; budget /= 2) {
+    let budget = requestBudget;
+    let unclear = 0;
+    for (;;) {
+      const text = (await request(budget)) + (unclear > 0 ? askedAgain : '');
       try {
-        return parseVerdict(await this.answer(goal, system, await request(budget), verdictMs));
+        return parseVerdict(await this.answer(goal, system, text, verdictMs));
       } catch (error) {
+        if (error instanceof UnclearVerdict) {
+          unclear += 1;
+          if (unclear === mostUnclear) throw error;
+          continue;
+        }
         const tooLong = error instanceof GoalError && isContextOverflow(error.cause);
         if (!tooLong || budget <= smallestBudget) throw error;
+        budget /= 2;
       }
     }
   }

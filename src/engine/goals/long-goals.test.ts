@@ -77,6 +77,7 @@ test.each<[what: string, turns: Answer[], sides?: Sides]>([
   ['a busy service when the context is full', [look, tooLong, done], { compaction: [busy, limited, busy] }],
   ['an answer that breaks off', [half, [{ text: 'half an answer' }, { error: 'api_error' }], done]],
   ['a judge who is busy or breaks off', [done], { verifier: [busy, limited, limited, busy, half] }],
+  ['a judge who chats', [done], { verifier: [[{ text: 'Not yet, I think.' }], [verdict('maybe')]] }],
   ['a busy service in auto mode', [command, done], { classifier: [busy, limited, busy] }],
 ])('a goal outlasts %s', async (_, turns, { verifier = [], compaction = [], classifier = [] } = {}) => {
   engine = await TestEngine.start();

@@ -11,6 +11,9 @@ export class GoalError extends Error {
   override readonly name = 'GoalError';
 }
 
+/** The judge has said something else than was asked. */
+export class UnclearVerdict extends GoalError {}
+
 /** Puts one request to the model that judges a run's goal. */
 export type VerifierAsk = (
   system: string,
@@ -47,11 +50,11 @@ export function verifierAsk(ask: AskModel, model: ModelInfo, signal: AbortSignal
 
 export function parseVerdict(answer: string): GoalVerdict {
   const given = firstJsonObject(answer);
-  if (!given) throw new GoalError('goal: verifier: verifier answer was not valid JSON');
+  if (!given) throw new UnclearVerdict('goal: verifier: verifier answer was not valid JSON');
   const said = typeof given.decision === 'string' ? given.decision : '';
   const decision = decisions.find(known => known === said);
   if (!decision) {
-    throw new GoalError(`goal: verifier: unknown decision: ${clipBytes(said, 100, '…[clipped]')}`);
+    throw new UnclearVerdict(`goal: verifier: unknown decision: ${clipBytes(said, 100, '…[clipped]')}`);
   }
   const reason = typeof given.reason === 'string' ? given.reason : '';
   return { decision, reason: clipBytes(reason, 2_000, '…[clipped]') };

@@ -14,6 +14,11 @@ const leastMs = 2_000;
 const reconnectMs = 10_000;
 const waitingText = '모델 서비스가 답하지 않아 기다립니다. 다시 답하면 이어 가고, 10분이 지나면 멈춥니다.';
 
+/** Who is to wait longer may rather choose another model. */
+const longMs = 5_000;
+const busyText = (ms: number) =>
+  `모델 서비스가 바쁘다고 합니다. ${Math.round(ms / 1_000)}초 뒤에 다시 묻습니다.`;
+
 /** Puts a question of a run to a model, beside its conversation. */
 export type AskInRun = (run: RunState, ...call: Parameters<AskModel>) => ReturnType<AskModel>;
 
@@ -50,11 +55,12 @@ export class Patience {
     } else if (!isPassing(error)) return 'failed';
     else if (waited >= longestMs) return 'spent';
 
-    if (tries === fewTries) this.deps.emit(run.id, { kind: 'notice', text: waitingText, awaits: 'service' });
     // A service may say "at once" again and again.
     const least = tries < fewTries ? 0 : leastMs;
     const asked = Math.max(least, retryDelay(failure?.retryAfter ?? '', tries));
     const wait = busy ? asked : Math.min(asked, reconnectMs);
+    const text = tries === fewTries ? waitingText : tries < fewTries && wait > longMs ? busyText(wait) : null;
+    if (text) this.deps.emit(run.id, { kind: 'notice', text, awaits: 'service' });
     const { signal } = run.abort;
     await this.deps.sleep(wait, signal).catch(() => {});
     // Not by the clock: the machine may have slept, too.

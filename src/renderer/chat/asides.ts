@@ -1,5 +1,4 @@
 import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
-import { showAlert } from '../dom/alert.ts';
 import { openSessionOf } from '../facts.ts';
 import type { OutputHandlers } from '../outputs.ts';
 import type { Composer } from './composer/composer.ts';
@@ -53,8 +52,8 @@ export class Asides {
         tell?.(answer);
         if (!this.count(sessionId, used)) return;
         if (!auto) {
-          if (text) page.sessions.shown.transcript.notice(answer);
-          else if (!tell) showAlert(answer);
+          // By now the user may be writing: nothing opens in front of him.
+          if (text || !tell) page.sessions.shown.transcript.notice(answer);
         } else if (text) {
           this.summary = { sessionId, text };
           if (document.hasFocus()) this.tellSummary();

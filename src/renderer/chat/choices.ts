@@ -1,6 +1,7 @@
 import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
 import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
 import type { PermissionMode } from '../../shared/messages/fields.ts';
+import type { SessionView } from '../../shared/messages/views.ts';
 import { managedPolicyTexts } from '../../shared/settings/managed-policy.ts';
 import { SessionSelects } from './composer/selects.ts';
 import { modelGoneText, movedText, OfferedModels } from './models.ts';
@@ -153,6 +154,12 @@ export class SessionChoices {
     const now = this.serviceOf(model);
     if (now !== null) return service !== null && now !== service;
     return !!model && this.models.available && !this.accountAway;
+  }
+
+  /** The same for a session out of sight. */
+  isGoneIn({ id, model }: Pick<SessionView, 'id' | 'model'>): boolean {
+    const known = this.services.get(id);
+    return this.isGone(model, known?.model === model ? known.service : null);
   }
 
   private get signedIn(): boolean {

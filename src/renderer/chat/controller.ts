@@ -31,6 +31,9 @@ import { FollowedView } from './transcript/scroll-follow.ts';
 import { Transcript } from './transcript/transcript.ts';
 import { Welcome } from './welcome.ts';
 
+const loopWaitsText = (model: string) =>
+  `루프를 실행하지 않았습니다: ${model} 모델이 이제 없거나 다른 곳의 것입니다. 이 세션의 모델을 확인하면 다음 차례부터 이어집니다.`;
+
 export type ChatActions = {
   newSession(): void;
   openSession(sessionId: string): void;
@@ -246,6 +249,12 @@ export class ChatController {
     if (known === this.shown || known?.runId) {
       if (!this.runs.send(known, text, { unasked })) return refused;
       if (known.lastSent?.text === text) known.lastSent = null;
+      return null;
+    }
+    // The user has not seen what would answer now.
+    if (unasked !== 'other' && this.choices.isGoneIn(view)) {
+      if (unasked === 'phone') return remoteNoticeTexts.notSent('the model of the session is gone');
+      this.notices.remind(view.id, loopWaitsText(view.model));
       return null;
     }
     const state = this.replayed(view);

@@ -69,6 +69,11 @@ export class SessionNotices {
     this.kept.set(sessionId, [...before, notice].slice(-mostKept));
   }
 
+  /** The same, but not again before the user has read it. */
+  remind(sessionId: string, text: string): void {
+    if (!this.kept.get(sessionId)?.some(notice => notice.text === text)) this.tell(sessionId, text);
+  }
+
   /** Tells an error as soon as there is a conversation for it to stand in. */
   error(text: string): void {
     this.errors.push(text);

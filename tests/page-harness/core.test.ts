@@ -121,6 +121,14 @@ test('a prompt that no service has read goes out again when the server of its mo
   await oru.run(third!.runId, { kind: 'done', reason: 'error', error: '끊김', errorKind: 'timeout' });
   expect(await transcript()).toContain('서버가 메시지를 받았는지 알 수 없습니다');
   expect(await reached()).toEqual([]);
+  // Nor does the next message bring it along by itself; whoever was not looking reads why.
+  const { runId: uncertain } = await send('송금해 줘');
+  await oru.run(uncertain, { kind: 'queue', items: ['이것도'] });
+  await oru.say(shown(sessionView('b')));
+  await oru.run(uncertain, { kind: 'done', reason: 'error', error: '끊김', errorKind: 'timeout' });
+  await oru.say(shown(sessionView('a')));
+  expect([await runs(), await written()]).toEqual([[], '이것도']);
+  expect(await transcript()).toContain('서버가 메시지를 받았는지 알 수 없습니다');
   // In the middle of its work nobody asks that any more.
   const { runId } = await send('다음 질문');
   await oru.run(runId, usage);

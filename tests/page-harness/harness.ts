@@ -218,6 +218,7 @@ function fakeDesktopApi(): void {
         input() {},
         resize() {},
         stop() {},
+        drew() {},
         onData: (listener: never) => shells.push(listener),
         onExit() {},
       },

@@ -3,6 +3,7 @@ import { readSync, writeSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import type { IPty } from '@lydell/node-pty';
 import { killProcessTree } from '../../node/programs/process-tree.ts';
+import { pagePace } from './page-pace.ts';
 
 export type PseudoTerminal = {
   /** Absent on Windows once the program has ended: the number may soon be that of another one. */
@@ -24,7 +25,7 @@ export function terminalSize(columns: number, rows: number): TerminalSize {
   return { columns: Math.min(Math.floor(columns), 1_000), rows: Math.min(Math.floor(rows), 500) };
 }
 
-/** Five megabytes a second: more than a page can show, and far more than anybody can read. */
+/** Five megabytes a second: far more than anybody can read. */
 const burst = 131_072;
 const restMs = 25;
 
@@ -61,11 +62,14 @@ function holdBack(terminal: IPty) {
   terminal.onData(data => {
     const full = received >= burst;
     received += data.length;
+    pagePace.wrote(data.length);
     if (full || received < burst) return;
     stop();
     setTimeout(() => {
-      received = 0;
-      goOn();
+      pagePace.ready(() => {
+        received = 0;
+        goOn();
+      });
     }, restMs);
   });
 }

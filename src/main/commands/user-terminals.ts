@@ -2,6 +2,7 @@ import { isAbsolute } from 'node:path';
 import { messageOf } from '../../shared/errors.ts';
 import type { PageAnswers } from '../bridge/page-answers.ts';
 import type { HostDeps } from '../deps.ts';
+import { pagePace } from './page-pace.ts';
 import { type SpawnTerminal, spawnTerminal, terminalSize } from './pseudo-terminal.ts';
 import { ShellTerminals } from './shell-terminals.ts';
 
@@ -44,6 +45,7 @@ export function userTerminals(
       'terminal.input': (id, text) => terminals.write(id, text),
       'terminal.resize': (id, columns, rows) => terminals.resize(id, terminalSize(columns, rows)),
       'terminal.stop': id => terminals.stop(id),
+      'terminal.drew': length => pagePace.drew(length),
     },
   };
 }

@@ -121,7 +121,11 @@ export class ChatController {
     this.view.show(this.shown.transcript.list);
     this.approvals = new Approvals({ ...base, composer });
     this.asides = new Asides({ ...base, composer, windowFocused });
-    this.runs = new ChatRuns({ ...base, choices, drafts, busy: state => this.input.isBusy(state) });
+    this.runs = new ChatRuns({
+      ...{ ...base, choices, drafts },
+      tell: (...notice) => this.notices.tell(...notice),
+      busy: state => this.input.isBusy(state),
+    });
     this.resends = this.runs.resends;
     const { approvals, asides, runs } = this;
     const runEvents = new RunEvents({ ...base, choices, drafts, runs, approvals, offered: actions.offered });

@@ -93,6 +93,8 @@ export type DesktopApi = {
     input(id: number, text: string): void;
     resize(id: number, columns: number, rows: number): void;
     stop(id: number): void;
+    /** So much output of terminals, also of the agent's, has been drawn or put away since the last word. */
+    drew(length: number): void;
     onData(listener: (output: { id: number; data: string }) => void): void;
     onExit(listener: (end: { id: number; exitCode: number }) => void): void;
   };
@@ -264,6 +266,7 @@ export const desktopMembers = {
   'terminal.input': send(terminalId, text()),
   'terminal.resize': send(terminalId, columns, rows),
   'terminal.stop': send(terminalId),
+  'terminal.drew': send(wholeNumber(1, 100_000_000)),
   'terminal.onData': listener,
   'terminal.onExit': listener,
   'trust.ask': call(null, text(1, 4_096)),

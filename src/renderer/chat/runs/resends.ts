@@ -15,6 +15,8 @@ import { ResendQueue, type ResendRecord } from './resend-queue.ts';
 export type ResendsPage = ChatBase & {
   choices: Pick<SessionChoices, 'isGone' | 'serviceOf'>;
   drafts: Drafts;
+  /** Says something in a session, and again when the user comes back to it. */
+  tell(sessionId: string, text: string, className: string): void;
   /** A run can begin in the session now. */
   ready(state: ChatSessionState): boolean;
   /** Starts the run of a prompt that stands in the transcript already. */
@@ -33,6 +35,10 @@ const askMs = 3_000;
 const mostWithdrawn = 100;
 const backToInput = '입력창으로 되돌렸습니다.';
 const cutOffText = '여기까지 한 일은 대화에 있습니다. 연결된 뒤 이어서 하라고 보내면 계속합니다.';
+
+/** The connection was lost, and nobody knows whether the service has the prompt. */
+export const mayBeRead = ({ reason, unsent, errorKind }: Done): boolean =>
+  reason === 'error' && !unsent && (errorKind === 'connection' || errorKind === 'timeout');
 
 const text = (key: Extract<TextKey, `desktop.win.send.${string}`>, n?: number) =>
   catalogText(key, n === undefined ? undefined : { n });
@@ -167,13 +173,12 @@ export class Resends {
       this.page.request({ type: 'goal.resume', sessionId: record.sessionId });
     }
     if (done.reason !== 'error') return;
-    const isLost = done.errorKind === 'connection' || done.errorKind === 'timeout';
     if (done.unsent) this.wait(record, again);
     else if (done.refused && before) this.waitAgain(before);
-    else if (isLost) {
+    else if (mayBeRead(done)) {
       // Later its prompt was read, and only the work was cut off.
       const isRead = state.stat.turn > 1;
-      state.transcript.notice(isRead ? cutOffText : text('desktop.win.send.uncertain'), 'error');
+      this.page.tell(record.sessionId, isRead ? cutOffText : text('desktop.win.send.uncertain'), 'error');
     }
     // Later it was read, and what went wrong is no matter of sending.
     else if (again && state.stat.turn <= 1) this.giveUp('failed', [record], 'desktop.win.send.resendFailed');

@@ -91,7 +91,7 @@ const handlers: Handlers = {
     transcript.notice(stage === 1 ? '오래된 도구 결과를 비워 대화를 줄였습니다' : '대화를 요약해 줄였습니다'),
   notice: ({ transcript }, { text, awaits }) => {
     // Once the service answers it is not true any more.
-    if (awaits === 'service') transcript.await(text);
+    if (awaits === 'service') transcript.await(text, true);
     else transcript.notice(text);
     if (awaits === 'tasks') transcript.await('백그라운드 작업을 기다리는 중');
   },

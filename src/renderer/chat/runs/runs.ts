@@ -15,9 +15,10 @@ import { type ChatSessionState, type SentPrompt, typedOnly } from '../session-st
 import type { ChatBase } from '../sessions.ts';
 import { imageRow, lineRow, userRow } from '../transcript/rows.ts';
 import { sendingProblem } from './limits.ts';
-import { Resends } from './resends.ts';
+import { mayBeRead, Resends, type ResendsPage } from './resends.ts';
 
 export type RunsPage = ChatBase & {
+  tell: ResendsPage['tell'];
   choices: SessionChoices;
   drafts: Drafts;
   /** Something else than a run goes on in the session. */
@@ -139,6 +140,13 @@ export class ChatRuns {
       if (waiting.length > 0) this.handBack(state, waiting, [backToInput]);
     } else if (stopped === 'byHand' || (done.reason === 'interrupted' && !stopped)) {
       this.leaveUnsent(state, waiting);
+    } else if (mayBeRead(done)) {
+      // The next one would bring it before the model again, which may do it twice.
+      this.leaveUnsent(state, waiting);
+      this.startQueued(
+        state,
+        queued.filter(text => !waiting.includes(text)),
+      );
     } else this.startQueued(state, queued);
     // What waited for the connection does not go out by itself after a stop.
     if (done.reason === 'interrupted' && stopped !== 'toSend') this.resends.left(state.sessionId!);

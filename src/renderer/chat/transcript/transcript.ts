@@ -73,7 +73,7 @@ export class Transcript {
       return;
     }
     this.stream.flush();
-    this.waiting.sign();
+    this.waiting.sign(row.matches('.user'));
     this.waiting.remove();
     if (row.matches('.msg-row') && this.part.childElementCount >= partRows) {
       this.part = makeElement('div', 'part');
@@ -225,8 +225,8 @@ export class Transcript {
   }
 
   /** The run waits for something else than the model, until the next row. */
-  await(what: string): void {
-    this.waiting.await(what);
+  await(what: string, forService = false): void {
+    this.waiting.await(what, forService);
   }
 
   /** Moves on the clock of the tool at work, or of the wait for the model. */

@@ -12,20 +12,25 @@ export class WaitingLine {
   private readonly text = makeElement('span');
   private lastSign = 0;
   private awaited = modelText;
+  private forService = false;
 
   constructor() {
     this.line.append(makeElement('span', 'dot working'), this.text);
   }
 
-  /** Something came from the model. The line keeps its room until a row takes its place: nothing jumps. */
-  sign(): void {
+  /**
+   * Something came from the model, or from the user: what he says brings no absent service back. The line keeps its room
+   * until a row takes its place: nothing jumps.
+   */
+  sign(fromUser = false): void {
     this.lastSign = Date.now();
-    this.awaited = modelText;
+    if (!fromUser || !this.forService) this.awaited = modelText;
     this.line.classList.add('silent');
   }
 
-  await(what: string): void {
+  await(what: string, forService: boolean): void {
     this.awaited = what;
+    this.forService = forService;
   }
 
   show(list: HTMLElement): void {

@@ -28,6 +28,8 @@ export type AgentTabActions = {
   /** The command that the user was typing into has ended. */
   ended(): void;
   changed(): void;
+  /** So much output was drawn, or put away for later. */
+  drew(length: number): void;
 };
 
 /** Shows what the agent runs in the shown session and takes the user's answers to it. */
@@ -102,8 +104,12 @@ export class AgentTab {
     switch (event.kind) {
       case 'data':
         state.out = (state.out + event.data).slice(-keptOutput);
-        if (shown) this.view?.write(event.data);
-        else state.undrawn += event.data.length;
+        if (shown && this.view) {
+          this.view.write(event.data, () => this.actions.drew(event.data.length));
+          return;
+        }
+        state.undrawn += event.data.length;
+        this.actions.drew(event.data.length);
         return;
       case 'waiting':
         if (state.waiting === event.waiting) return;

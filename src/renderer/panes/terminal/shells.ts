@@ -19,6 +19,12 @@ export type ShellTab = {
 
 export type SessionShells = { tabs: ShellTabNumbers; shells: Map<number, ShellTab> };
 
+export type ShellActions = {
+  changed(): void;
+  /** So much output was drawn, or is for nobody. */
+  drew(length: number): void;
+};
+
 /** The user's shells of every session. They run on while another session is shown. */
 export class Shells {
   private readonly api: DesktopApi['terminal'];
@@ -33,19 +39,23 @@ export class Shells {
     area: HTMLElement,
     windowsBuild: () => number | null,
     listed: () => SessionSummary[],
-    changed: () => void,
+    actions: ShellActions,
   ) {
     this.api = api;
     this.area = area;
     this.windowsBuild = windowsBuild;
     this.listed = listed;
-    api.onData(({ id, data }) => this.byPty(id)?.view.write(data));
+    api.onData(({ id, data }) => {
+      const shell = this.byPty(id);
+      if (shell) shell.view.write(data, () => actions.drew(data.length));
+      else actions.drew(data.length);
+    });
     api.onExit(({ id, exitCode }) => {
       const shell = this.byPty(id);
       if (!shell) return;
       shell.view.write(`\r\n[셸이 끝났습니다: 종료 코드 ${exitCode}]\r\n`);
       shell.ended = true;
-      changed();
+      actions.changed();
     });
   }
 

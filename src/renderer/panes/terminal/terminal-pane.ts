@@ -9,6 +9,7 @@ import type { PageFacts, ShownSession } from '../../facts.ts';
 import { keyName } from '../../keys.ts';
 import { AgentTab } from './agent-tab.ts';
 import { Shells } from './shells.ts';
+import { drawnCounter } from './terminal-view.ts';
 
 export type TerminalPaneActions = {
   isOpen(): boolean;
@@ -40,12 +41,15 @@ export class TerminalPane {
     this.actions = actions;
     const windowsBuild = () => facts.app.value?.windowsBuild ?? null;
     const listed = () => facts.sessions.value ?? [];
-    this.shells = new Shells(api.terminal, this.area, windowsBuild, listed, () => this.show(this.kind));
+    const drew = drawnCounter(length => api.terminal.drew(length));
+    const changed = () => this.show(this.kind);
+    this.shells = new Shells(api.terminal, this.area, windowsBuild, listed, { changed, drew });
     this.agent = new AgentTab(api.agent, windowsBuild, {
       waits: () => this.commandWaits(),
       // What is typed next is no longer for it. A terminal that fills the window is being read.
       ended: () => requireElement('prompt').checkVisibility() && this.actions.focusChat(),
       changed: () => this.showWaiting(),
+      drew,
     });
     const onClick = (id: string, action: () => void) => requireElement(id).addEventListener('click', action);
     onClick('shell-add', () => {

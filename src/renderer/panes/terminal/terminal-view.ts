@@ -46,6 +46,19 @@ export type TerminalActions = {
   windowsBuild: number | null;
 };
 
+const leastTold = 65_536;
+
+/** Tells the host how much was drawn, so that programs wait for the page. */
+export function drawnCounter(tell: (length: number) => void): (length: number) => void {
+  let drawn = 0;
+  return length => {
+    drawn += length;
+    if (drawn < leastTold) return;
+    tell(drawn);
+    drawn = 0;
+  };
+}
+
 /** A terminal in the page's own colours and type. */
 export function createTerminal(host: HTMLElement, actions: TerminalActions): TerminalView {
   const { typed, fitted, keepsSize, windowsBuild } = actions;

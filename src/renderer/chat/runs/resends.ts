@@ -64,6 +64,10 @@ export class Resends {
     this.page = page;
     page.sessions.keepers.push(id => this.waitsIn(id));
     window.setInterval(() => this.ask(), askMs);
+    // Nothing is sent any more. The texts are in their boxes when the application is there again.
+    page.facts.engine.follow(state => {
+      if (state === 'stopped') for (const sessionId of [...this.promises.keys()]) this.promise(sessionId);
+    });
     page.facts.goal.follow(goal => {
       const { openId } = page.sessions;
       if (openId && goal?.view.record === null && this.isForGoal(openId)) this.left(openId);
@@ -210,7 +214,7 @@ export class Resends {
     this.promises.delete(sessionId);
     const count = this.queue.countOf(sessionId);
     const transcript = this.page.sessions.byId(sessionId)?.transcript;
-    if (count === 0 || !transcript) return;
+    if (count === 0 || !transcript || this.page.facts.engine.value === 'stopped') return;
     const row = lineRow('msg notice', text('desktop.win.send.queued', count));
     transcript.append(row);
     this.promises.set(sessionId, () => transcript.remove([row]));

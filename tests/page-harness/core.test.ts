@@ -250,6 +250,13 @@ test.each([
   expect([await runs(), await written()]).toEqual([[], '다음 질문']);
 });
 
+test('a session stays with the model of its account when one of the same name is added', async () => {
+  await showSessions(oru, 'a');
+  await oru.say(models(model('practice-1', elsewhere), model('oru/practice-1')));
+  expect(await transcript()).toContain('이제 oru/practice-1(이)라는 이름입니다');
+  expect(await send('첫 질문')).toMatchObject({ model: 'oru/practice-1' });
+});
+
 test('a session whose model went while another was shown says so before anything is sent', async () => {
   await showSessions(oru, 'a', 'b');
   await oru.say(shown(sessionView('b')), models(model('practice-1', elsewhere)), shown(sessionView('a')));

@@ -88,6 +88,16 @@ test('a loop out of sight does not go on with another model by itself', async ()
   await oru.say(shown(sessionView('a')));
   expect((await transcript()).match(/루프를 실행하지 않았습니다/g)).toHaveLength(1);
   expect(await transcript()).toContain('이제 없는 practice-1 대신 other');
+  // A look at it is no yes.
+  await oru.page.clock.runFor('01:06');
+  await oru.say(shown(sessionView('b')), { ...round, view: sessionView('a', [], { model: 'other' }) });
+  expect(await asked('run.start')).toEqual([]);
+  await oru.say(shown(sessionView('a', [], { model: 'other' })));
+  await type('계속해');
+  const [next] = await asked('run.start');
+  await oru.run(next!.runId, { kind: 'done', reason: 'success', error: null });
+  await oru.page.clock.runFor('01:06');
+  expect(await asked('run.start')).toMatchObject([{ prompt: '상태를 알려 줘', model: 'other' }]);
 });
 
 test('a loop that ends takes its waiting round along', async () => {

@@ -473,7 +473,7 @@ export class DispatchClient {
   }
 
   /** Whoever has asked for this hears that it is not done, and why. An answer is not answered. */
-  async refuse(sessionId: string, prompt: string, why: string): Promise<void> {
+  async refuse(sessionId: string, prompt: string, why: string, what = '하지 못한 요청'): Promise<void> {
     const [request] = /^<dispatch-request id="(?:[^"\\]|\\.)*" kind="request" /.test(prompt)
       ? requestsIn(prompt)
       : [];
@@ -485,7 +485,7 @@ export class DispatchClient {
       to: to as DispatchAddress,
       replyTo,
       // An answer does not say by itself which of several requests it is about.
-      title: `하지 못한 요청: ${title}`,
+      title: `${what}: ${title}`,
       body: why,
       mark: hop === undefined ? null : { workgroupId: textIn(to, 'workgroup_id'), hop },
     });

@@ -104,6 +104,10 @@ export class Dispatch {
       isDevSpaceTool: tool => mcp.isDevSpaceTool(tool),
       blocked: (id, prompt, why) => this.blocked(id, prompt, why),
       notDone: (id, prompts, why) => void this.notDone(id, prompts, why),
+      notAnswered: (id, prompts, lastWords) => {
+        const why = `일은 끝냈지만 답을 보내지 않았습니다. 마지막에 한 말: ${lastWords || '없음'}`;
+        for (const prompt of prompts) void this.client.refuse(id, prompt, why, '답 없이 끝난 요청');
+      },
     });
     this.answers = dispatchAnswers({
       client,

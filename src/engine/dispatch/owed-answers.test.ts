@@ -74,6 +74,10 @@ test('work for others outlasts a busy service, and whoever has asked hears when 
   const failed = expect.stringMatching(/^하지 못한 요청: 시험\n\n못 했습니다: API 키가 맞지 않습니다/);
   expect(await answers(2)).toEqual([report, failed]);
 
+  await work(await ask(), [{ text: 'All is well.' }]).done();
+  const silent = expect.stringMatching(/^답 없이 끝난 요청: 시험\n\n.*All is well\.$/);
+  expect(await answers(3)).toEqual([report, failed, silent]);
+
   // The application ends in the middle of it, and the next start goes on.
   const { engine } = member;
   const run = work(await ask(), [{ text: 'so' }, { until: new Promise(() => {}) }]);
@@ -83,5 +87,5 @@ test('work for others outlasts a busy service, and whoever has asked hears when 
   store.writeMeta({ ...store.meta(worker), cut_off: true, confined: true });
   await member.comeBack(worker);
   await work('go on', noKey).done();
-  expect(await answers(3)).toEqual([report, failed, failed]);
+  expect(await answers(4)).toEqual([report, failed, silent, failed]);
 });

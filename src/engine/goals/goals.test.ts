@@ -116,6 +116,19 @@ test('a stop pauses it, a click goes on, and a new start finds it as it was', as
   await expect.poll(() => goal()).toMatchObject({ status: 'paused', cause: 'interrupt' });
 });
 
+test('what the user sends at once goes in, and the work goes on after it', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession();
+  engine.models.script([[{ text: 'half' }, { wait: 5_000 }], [{ text: 'and docs' }]]);
+  engine.models.script([[verdict('met')]], 'verifier');
+  const run = await pursue(id);
+  await run.until('text');
+  engine.controller.handle({ type: 'run.queue', runId: run.id, op: 'now', text: 'docs, too' });
+  await run.done();
+  await engine.run(id, 'docs, too').done();
+  expect(goal()).toMatchObject({ status: 'complete' });
+});
+
 test('a proposal waits for the user, also over a restart; a run that goes on takes up what was approved', async () => {
   engine = await TestEngine.start();
   const id = await engine.newSession();

@@ -8,6 +8,7 @@ import type { RunState } from '../runs/run-state.ts';
 import type { Runs } from '../runs/runs.ts';
 import type { SessionListener } from '../sessions/listeners.ts';
 import type { Sessions } from '../sessions/sessions.ts';
+import { readRecords } from '../sessions/transcript/read-records.ts';
 import type { TranscriptRecord } from '../sessions/transcript/records.ts';
 import { GoalController, type GoalDeps } from './goal.ts';
 import { GoalReplay } from './record.ts';
@@ -136,7 +137,9 @@ export class Goals {
           // A prompt that was refused has not come to the goal.
           goal ??= await this.of(id);
           const failure = gaveUp || run.unsent ? 'unavailable' : 'interrupt';
-          goal?.endRun(meters(), reason === 'success' ? null : failure);
+          // After "send now" the user's message goes on with it.
+          const goesOn = reason === 'success' || (reason === 'interrupted' && run.sendsNow);
+          goal?.endRun(meters(), goesOn ? null : failure);
         },
         afterDone: () => {
           if (!goal) return;
@@ -226,7 +229,7 @@ export class Goals {
     const { emit, sessions } = this.deps;
     const { store } = sessions.deps;
     const deps: GoalDeps = {
-      records: () => transcriptRecords(store.transcriptFile(sessionId)),
+      records: () => readRecords(transcriptRecords(store.transcriptFile(sessionId))),
       append: payload => store.append(sessionId, { type: 'goal', payload }),
       observe: (line, view) => emit({ type: 'goal.view', sessionId, view, line }),
     };

@@ -1,20 +1,16 @@
 import { visionRefusalText } from '../../shared/images.ts';
 import type { PageRequest, RunRequest } from '../../shared/messages/page-requests.ts';
 import { openCapText, openSessionCap } from '../../shared/open-sessions.ts';
-import { promptTitle } from '../../shared/text/request-fence.ts';
-import { withoutInstruction } from '../../shared/workflow/prompt.ts';
 import { RunHints } from '../context/run-hints.ts';
-import { objectiveIn } from '../goals/fence.ts';
 import type { HookRunner } from '../hooks/runner.ts';
 import type { ContentBlock, ModelInfo } from '../models/types.ts';
 import { pushInSteps } from '../sessions/push.ts';
 import { folderGone, inUseText, type Sessions } from '../sessions/sessions.ts';
 import type { SessionState } from '../sessions/state.ts';
+import { titleFrom } from '../sessions/title.ts';
 import { awayModelText, type EngineSettings, pickModel } from '../settings/engine-settings.ts';
 import { JoinedParts, type RunPart, toolsOf } from './parts.ts';
 import type { RunState } from './run-state.ts';
-
-const titleLimit = 80;
 
 export type RunStartDeps = {
   sessions: Sessions;
@@ -202,14 +198,5 @@ export async function recordPrompt({ session, listener }: RunState, request: Run
   await pushInSteps(session, { role: 'user', content }, request.requestId);
   // What a model writes to a subagent is not what the user has said.
   if (!listener) auto.notePrompt(request.prompt, request.unasked?.[0]);
-  meta.title ??= titleOf(objectiveIn(request.prompt) ?? promptTitle(withoutInstruction(request.prompt)));
-}
-
-/** Never ends with half an emoji. */
-function titleOf(prompt: string): string {
-  return prompt
-    .replace(/\s+/g, ' ')
-    .trim()
-    .slice(0, titleLimit)
-    .replace(/[\ud800-\udbff]$/, '');
+  meta.title ??= titleFrom(request.prompt);
 }

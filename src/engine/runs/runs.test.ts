@@ -388,6 +388,13 @@ test('a prompt that reached no model and is back with the user goes to none, wha
   expect(await readWith('prompt five')).toEqual(['four', 'five']);
   await reopen();
   expect(await readWith('c')).toEqual(['four', 'five']);
+  // Nor does it come to anybody beside the conversation.
+  const recap = { type: 'recap.make', sessionId: id, auto: false } as const;
+  expect((await engine.ask(recap, 'recap.text')).text).not.toBeNull();
+  const aside = JSON.stringify(engine.models.requests.at(-1)!.body);
+  expect([aside.includes('prompt four'), aside.includes('prompt one')]).toEqual([true, false]);
+  const { sessions } = await engine.ask({ type: 'sessions.list' }, 'sessions.rows');
+  expect(sessions[0]!.title).toBe('a');
 });
 
 test('a run goes on when its session file cannot be written, and titles end with whole characters', async () => {

@@ -158,7 +158,10 @@ export class Runs {
   /** Prompts that reached no model are back with the user. */
   withdraw({ sessionId, requestIds }: PageRequest<'prompts.withdraw'>): void {
     const session = this.deps.sessions.inMemory(sessionId);
-    if (session) withdraw(session, requestIds);
+    if (!session) return;
+    withdraw(session, requestIds);
+    this.deps.sessions.saveMeta(session);
+    this.deps.sessions.sendList();
   }
 
   queue(request: PageRequest<'run.queue'>): void {

@@ -4,6 +4,7 @@ import type { ModelMessage } from '../models/types.ts';
 import { addTokens, type TokenCounts } from '../models/usage.ts';
 import { AutoModeDecider } from '../permissions/auto/auto-mode.ts';
 import type { SessionStore } from './store.ts';
+import { dropTitle } from './title.ts';
 import type { SessionMeta, TranscriptRecord } from './transcript/records.ts';
 import { type LastCall, lastCallMark, leftWaiting, rebuildMessages } from './transcript/transcript.ts';
 
@@ -62,9 +63,13 @@ export function loadSessionState(
   id: string,
   records: TranscriptRecord[] = store.read(id),
 ): SessionState {
+  const meta = store.meta(id);
   const waiting = leftWaiting(records);
+  for (const record of records) {
+    if (record.type === 'user' && waiting.includes(record.uuid)) dropTitle(meta, record.blocks);
+  }
   return {
-    ...newSessionState(store, store.meta(id)),
+    ...newSessionState(store, meta),
     total: totalsOf(records),
     messages: rebuildMessages(records, waiting),
     leftWaiting: waiting,

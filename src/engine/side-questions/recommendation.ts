@@ -6,6 +6,7 @@ import { joinedText } from '../models/protocols/chat-protocol.ts';
 import type { ModelInfo } from '../models/types.ts';
 import { classifierMaxTokens, classifierTimeoutMs, maskUrls } from '../permissions/auto/classifier.ts';
 import { classifierOf } from '../runs/run-start.ts';
+import { ReadRecords } from '../sessions/transcript/read-records.ts';
 import type { SessionMeta } from '../sessions/transcript/records.ts';
 import { awayModelText, pickModel } from '../settings/engine-settings.ts';
 import {
@@ -30,7 +31,8 @@ export async function recommendMode(
     ({ type: 'mode.recommendation', sessionId, current, suggestion, error }) as const;
   if (known?.running) return answer(null, '세션이 실행 중입니다');
   try {
-    const records = await store.readInSlices(sessionId);
+    const read = new ReadRecords();
+    const records = (await store.readInSlices(sessionId)).flatMap(record => read.add(record));
     const meta: SessionMeta = known?.meta ?? store.meta(sessionId);
     current = meta.permission_mode;
     const { settings } = models.settings(meta.cwd);

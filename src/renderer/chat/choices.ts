@@ -4,7 +4,7 @@ import type { PermissionMode } from '../../shared/messages/fields.ts';
 import type { SessionView } from '../../shared/messages/views.ts';
 import { managedPolicyTexts } from '../../shared/settings/managed-policy.ts';
 import { SessionSelects } from './composer/selects.ts';
-import { modelGoneText, movedText, OfferedModels } from './models.ts';
+import { modelGoneText, movedText, OfferedModels, renamedText } from './models.ts';
 import type { SessionNotices } from './notices.ts';
 import type { ChatSessionState } from './session-state.ts';
 import type { ChatBase } from './sessions.ts';
@@ -28,6 +28,8 @@ export class SessionChoices {
   private listIsWhole = true;
   /** Who answered for the model of a session when it was last shown. */
   private readonly services = new Map<string, { model: string; service: string }>();
+  /** Sessions that have another model than the user chose, and in which he has sent nothing since. */
+  private readonly unconfirmed = new Set<string>();
   private wished: { id: string; sessionId: string | null } | null = null;
 
   constructor(page: ChoicesPage) {
@@ -108,13 +110,16 @@ export class SessionChoices {
     const shown = this.page.sessions.shown;
     const { sessionId, preview, runId, model: before, transcript } = shown;
     const keeps = before && (runId || this.accountAway);
-    const selected = keeps ? before : this.models.after(before);
+    const renamed = keeps || !sessionId ? null : this.renamed(sessionId, before);
+    const selected = keeps ? before : (renamed ?? this.models.after(before));
     this.selects.showModel(selected);
-    if (sessionId && !preview && !runId) this.tellService(shown, sessionId);
+    if (sessionId && !preview && !runId && !renamed) this.tellService(shown, sessionId);
     if (!selected || selected === before) return;
     shown.model = selected;
     if (!sessionId || preview || !before) return;
-    transcript.notice(modelGoneText(before, selected));
+    if (renamed) this.services.set(sessionId, { model: renamed, service: this.serviceOf(renamed)! });
+    else this.unconfirmed.add(sessionId);
+    transcript.notice(renamed ? renamedText(before, selected) : modelGoneText(before, selected));
     this.page.request({ type: 'session.update', sessionId, model: selected });
   }
 
@@ -124,7 +129,27 @@ export class SessionChoices {
     if (!service) return;
     const before = this.services.get(sessionId);
     this.services.set(sessionId, { model, service });
-    if (before?.model === model && before.service !== service) transcript.notice(movedText(model, service));
+    if (before?.model !== model || before.service === service) return;
+    this.unconfirmed.add(sessionId);
+    transcript.notice(movedText(model, service));
+  }
+
+  /** An account's model has another name as long as one of the user's own takes its place. */
+  private renamed(sessionId: string, model: string): string | null {
+    const known = this.services.get(sessionId);
+    if (known?.model !== model || !this.isGone(model, known.service)) return null;
+    const names = [`oru/${model}`, model.replace(/^oru\//, '')];
+    return names.find(name => name !== model && this.serviceOf(name) === known.service) ?? null;
+  }
+
+  /** The user has sent something there, and so has seen what answers him. */
+  confirm(sessionId: string): void {
+    this.unconfirmed.delete(sessionId);
+  }
+
+  /** Nothing runs there by itself until then. */
+  isUnconfirmed(sessionId: string): boolean {
+    return this.unconfirmed.has(sessionId);
   }
 
   serviceOf(model: string): string | null {
@@ -159,6 +184,7 @@ export class SessionChoices {
   /** The same for a session out of sight. */
   isGoneIn({ id, model }: Pick<SessionView, 'id' | 'model'>): boolean {
     const known = this.services.get(id);
+    if (this.isUnconfirmed(id)) return true;
     return this.isGone(model, known?.model === model ? known.service : null);
   }
 
@@ -198,7 +224,10 @@ export class SessionChoices {
   private takeModel(model: string): void {
     const { shown } = this.page.sessions;
     shown.model = model;
-    if (shown.sessionId) this.page.modelChosen(shown.sessionId);
+    if (shown.sessionId) {
+      this.confirm(shown.sessionId);
+      this.page.modelChosen(shown.sessionId);
+    }
     if (model) {
       this.tellEngine({ model });
       this.page.request({ type: 'settings.set', cwd: null, key: ['model'], value: model });

@@ -32,7 +32,7 @@ import { Transcript } from './transcript/transcript.ts';
 import { Welcome } from './welcome.ts';
 
 const loopWaitsText = (model: string) =>
-  `루프를 실행하지 않았습니다: ${model} 모델이 이제 없거나 다른 곳의 것입니다. 이 세션의 모델을 확인하면 다음 차례부터 이어집니다.`;
+  `루프를 실행하지 않았습니다: ${model} 모델이 이제 없거나 다른 곳의 것입니다. 이 세션에서 모델을 고르거나 메시지를 보내면 다음 차례부터 이어집니다.`;
 
 export type ChatActions = {
   newSession(): void;

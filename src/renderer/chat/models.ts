@@ -6,6 +6,9 @@ type ModelRows = PageOutput<'models.rows'>;
 export const modelGoneText = (before: string, now: string) =>
   `모델 목록이 바뀌었습니다: 이제 없는 ${before} 대신 ${now} 모델을 씁니다.`;
 
+export const renamedText = (before: string, now: string) =>
+  `모델 목록이 바뀌었습니다: 이 세션의 ${before} 모델은 이제 ${now}(이)라는 이름입니다.`;
+
 export const movedText = (model: string, service: string) =>
   `모델 목록이 바뀌었습니다: ${model}은(는) 이제 ${service === 'login' ? '로그인한 계정' : service}의 모델입니다.`;
 

@@ -249,6 +249,13 @@ test.each<[string, (session: Prepared) => void, Partial<ContinuationDeps>, strin
   expect(session.store.list()).toHaveLength(1);
 });
 
+test('who has a short conversation compacted without a word hears that it is as long as before', async () => {
+  const { continuation, id, answer, requests } = start();
+  await continuation.compactSession(id, null);
+  expect(requests).toEqual([]);
+  expect(answer()).toMatchObject({ error: null, warning: expect.stringContaining('그대로 옮겼습니다') });
+});
+
 test('a full disk leaves no half of a new session behind', async () => {
   const { continuation, store, id, answer } = start();
   const append = store.append.bind(store);

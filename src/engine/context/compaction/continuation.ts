@@ -40,6 +40,11 @@ const clearFailure = '대화를 지우지 못했습니다';
 type Cleared = { warning: string | null; kept?: 'trash' | 'list' };
 
 /** Goes on with a conversation in less room: summarized in a new session, or from nothing in the same one. */
+const notShortened =
+  '짧은 대화라 줄이지 않고 그대로 옮겼습니다. 요약하려면 남길 내용을 적으세요: /compact <남길 내용>';
+
+type Compacted = { to: string; warning: string | null };
+
 export class SessionContinuation {
   private readonly deps: ContinuationDeps;
   /** How to end the compactions that are going on, by the ids of their sessions. */
@@ -56,9 +61,9 @@ export class SessionContinuation {
   }
 
   async compactSession(id: string, instruction: string | null): Promise<void> {
-    let to: string;
+    let compacted: Compacted;
     try {
-      to = await this.whileCompacting(id, session =>
+      compacted = await this.whileCompacting(id, session =>
         this.cancellable(session, signal => this.compactInto(session, instruction, signal)),
       );
     } catch (error) {
@@ -66,12 +71,13 @@ export class SessionContinuation {
       this.deps.stayed?.(id);
       return;
     }
+    const { to, warning } = compacted;
     const { sessions } = this.deps;
     // Not `close`: that would end the session's background members, who move on with it.
     if (!sessions.inMemory(id)?.running) sessions.letGo(id);
     this.deps.moved?.(id, to);
     const focused = sessions.focus(to) === true;
-    this.answer({ from: id, to, cause: 'compact', error: null });
+    this.answer({ from: id, to, cause: 'compact', error: null, ...(warning ? { warning } : {}) });
     sessions.sendList();
     await sessions.sendView(to, !focused);
   }
@@ -135,7 +141,7 @@ export class SessionContinuation {
     session: SessionState,
     instruction: string | null,
     signal: AbortSignal,
-  ): Promise<string> {
+  ): Promise<Compacted> {
     const { sessions, store, settings: settingsOf, firePreCompact, call } = this.deps;
     const { meta, messages } = session;
     if (messages.length === 0) throw new Error('압축할 대화가 없습니다');
@@ -163,7 +169,8 @@ export class SessionContinuation {
     const created = await attempt('새 세션을 만들지 못했습니다', () =>
       store.createWith(meta, outcome?.messages ?? [], signal),
     );
-    return created.id;
+    // What needs no change is what was given.
+    return { to: created.id, warning: outcome?.messages === messages ? notShortened : null };
   }
 
   /** The old conversation is put aside first: nobody was asked whether it may go. */

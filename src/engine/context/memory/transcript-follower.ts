@@ -1,4 +1,5 @@
 import { open } from 'node:fs/promises';
+import { ReadRecords } from '../../sessions/transcript/read-records.ts';
 import type { TranscriptRecord } from '../../sessions/transcript/records.ts';
 import { transcriptRecords } from './transcript-stream.ts';
 
@@ -6,7 +7,7 @@ import { transcriptRecords } from './transcript-stream.ts';
 type Gatherer = { add(record: TranscriptRecord): void };
 
 /** How far a transcript was read. Its last bytes tell it from another that has taken its place. */
-type Place<T> = { gathered: T; next: number; before: Buffer };
+type Place<T> = { gathered: T; read: ReadRecords; next: number; before: Buffer };
 
 const knownBytes = 200;
 
@@ -37,9 +38,11 @@ export class TranscriptFollower<T extends Gatherer> {
   private async readOn(file: string, known: Place<T> | null): Promise<Place<T>> {
     const place = known?.before.equals(await bytesBefore(file, known.next))
       ? known
-      : { gathered: this.begin(), next: 0, before: Buffer.alloc(0) };
+      : { gathered: this.begin(), read: new ReadRecords(), next: 0, before: Buffer.alloc(0) };
     const from = { start: place.next };
-    for await (const record of transcriptRecords(file, from)) place.gathered.add(record);
+    for await (const record of transcriptRecords(file, from)) {
+      for (const each of place.read.add(record)) place.gathered.add(each);
+    }
     return { ...place, next: from.start, before: await bytesBefore(file, from.start) };
   }
 }

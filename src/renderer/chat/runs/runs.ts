@@ -101,6 +101,7 @@ export class ChatRuns {
     };
     if (this.refuses(state, request)) return false;
     this.resends.started(state, request);
+    if (!unasked && sessionId) this.page.choices.confirm(sessionId);
     if (received) this.page.facts.attached.set(null);
 
     const goal = goalPromptNotice(prompt);

@@ -1,0 +1,31 @@
+import type { TranscriptRecord } from './records.ts';
+
+/**
+ * Passes on the records of a transcript once a model has read what the user wrote in them. What waits for its service
+ * may go back to him, and what he has back is for nobody: no other model hears of it beside the conversation.
+ */
+export class ReadRecords {
+  private held: TranscriptRecord[] = [];
+
+  add(record: TranscriptRecord): TranscriptRecord[] {
+    if (record.type === 'withdrawn') {
+      this.held = this.held.filter(({ uuid }) => !record.prompts.includes(uuid));
+      return [];
+    }
+    const waits = record.type === 'user' || (this.held.length > 0 && !isAnswer(record));
+    if (!waits && this.held.length === 0) return [record];
+    this.held.push(record);
+    return waits ? [] : this.held.splice(0);
+  }
+}
+
+/** After it, the service has at least seen what was written. */
+const isAnswer = (record: TranscriptRecord): boolean =>
+  record.type === 'result'
+    ? !record.result?.unsent
+    : record.type === 'assistant' || record.type === 'compact';
+
+export async function* readRecords(records: AsyncIterable<TranscriptRecord>) {
+  const read = new ReadRecords();
+  for await (const record of records) yield* read.add(record);
+}

@@ -284,6 +284,7 @@ export class EngineController {
           // A compaction is no run: it goes by the id of its session.
           continuation.cancel(id);
         },
+        withdrawn: id => dispatch.withdrawn(id),
         approvals,
         headers,
         emit,

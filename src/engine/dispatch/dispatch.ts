@@ -179,6 +179,12 @@ export class Dispatch {
     queueMicrotask(() => this.received.handOverAgain(to));
   }
 
+  /** The page sends nothing there by itself any more: what others have asked for is done as soon as it can be. */
+  withdrawn(sessionId: string): void {
+    this.received.sendsNoMore(sessionId);
+    this.free(sessionId);
+  }
+
   /** The session takes prompts again, under the same id. */
   free(sessionId: string): void {
     if (!this.parts.sessions.inMemory(sessionId)?.running) this.received.handOverAgain(sessionId);

@@ -68,6 +68,20 @@ test('a request that no model could read is kept, and goes again with its run or
   expect(await given()).toEqual([]);
 });
 
+test('when the user has taken back what waited, the request goes with whatever service there is', async () => {
+  const { state, open, given } = sessionWithFolder();
+  const { received, run } = open();
+  received.handOver('s', 'one');
+  await run('unsent', 'one');
+  await given();
+  for (const reachable of [false, true]) {
+    state.reachable = reachable;
+    received.sendsNoMore('s');
+    received.handOverAgain('s');
+    expect(await given()).toEqual(reachable ? ['one'] : []);
+  }
+});
+
 test('when the page has given up, the request goes again as soon as the server of the model is back', async () => {
   const { state, open, given } = sessionWithFolder();
   const { received, run } = open();

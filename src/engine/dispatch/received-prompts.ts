@@ -105,6 +105,11 @@ export class ReceivedPrompts {
     this.unsent.set(sessionId, Date.now() + pageTriesMs);
   }
 
+  /** What has reached no service is handed over again once there is one. */
+  sendsNoMore(sessionId: string): void {
+    if (this.unsent.has(sessionId)) this.unsent.set(sessionId, 0);
+  }
+
   /** What stands in the conversation and is still kept, since no model has read it. */
   private unread(sessionId: string): string[] {
     const kept = this.keptFor(sessionId);

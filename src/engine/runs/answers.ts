@@ -9,6 +9,8 @@ export type RunAnswersDeps = {
   runs: Runs;
   /** Ends the run of that id, or whatever keeps the session of that id busy. */
   cancel: (id: string) => void;
+  /** Nothing waits for its service in the session any more. */
+  withdrawn: (sessionId: string) => void;
   approvals: Approvals;
   headers: DispatchHeaders;
   shell: ShellLineDeps;
@@ -20,6 +22,7 @@ type Kinds = `run.${'start' | 'cancel' | 'queue'}` | 'prompts.withdraw' | 'appro
 export const runAnswers = ({
   runs,
   cancel,
+  withdrawn,
   approvals,
   headers,
   shell,
@@ -28,7 +31,10 @@ export const runAnswers = ({
   'run.start': request => void headers.scope(() => runs.start(request)),
   'run.cancel': ({ runId }) => cancel(runId),
   'run.queue': request => runs.queue(request),
-  'prompts.withdraw': request => runs.withdraw(request),
+  'prompts.withdraw': request => {
+    runs.withdraw(request);
+    withdrawn(request.sessionId);
+  },
   'approval.answer': ({ requestId, answer }) => approvals.answer(requestId, answer),
   'shell.run': async request => {
     const { sessionId, command } = request;

@@ -1,8 +1,8 @@
 import type { RunRequest } from '../../shared/messages/page-requests.ts';
 import type { DoneReason, RunEvent } from '../../shared/messages/run-events.ts';
-import { objectiveIn } from '../goals/fence.ts';
 import { isoNow } from '../sessions/store.ts';
 import type { RunSubtype } from '../sessions/transcript/records.ts';
+import { goesBack } from '../sessions/withdraw.ts';
 import type { LoopOutcome } from './loop.ts';
 import type { RunState } from './run-state.ts';
 
@@ -42,10 +42,10 @@ export function recordResult(run: RunState, request: RunRequest, outcome: LoopOu
   } catch {}
 }
 
-/** A phone does not get its prompts back, and a goal goes on: they stay in the conversation. */
-function unsentPrompts(run: RunState, { requestId, prompt, unasked }: RunRequest): string[] {
-  if (!run.unsent || !requestId || unasked?.[0] || objectiveIn(prompt) !== null) return [];
-  return (run.session.unanswered.get(requestId) ?? []).map(({ uuid }) => uuid);
+/** A phone does not get its prompts back: they stay in the conversation. */
+function unsentPrompts(run: RunState, { requestId, unasked }: RunRequest): string[] {
+  const prompts = run.unsent && requestId && !unasked?.[0] ? run.session.unanswered.get(requestId) : null;
+  return (prompts ?? []).filter(({ message }) => goesBack(message)).map(({ uuid }) => uuid);
 }
 
 /** The last event of a run. It says so when the prompt was never sent, and keeps it for one resend. */

@@ -4,6 +4,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, expect, test } from 'vitest';
 import { TestEngine } from '../../../testing/engine.ts';
 import type { AccountModels } from '../../shared/messages/host-records.ts';
+import { taskWords } from '../../shared/text/request-fence.ts';
 import { upsertModelRow } from '../models/table/model-table.ts';
 import { SessionStore } from '../sessions/store.ts';
 import { rebuildMessages } from '../sessions/transcript/transcript.ts';
@@ -369,11 +370,13 @@ test('a prompt that reached no model and is back with the user goes to none, wha
   const readWith = async (prompt: string) => {
     expect(await engine.run(id, prompt, { model: 'practice-1' }).done()).toMatchObject({ reason: 'success' });
     const sent = JSON.stringify(engine.models.requests.findLast(({ kind }) => kind === 'turn')!.body);
-    return ['one', 'two', 'three', 'four', 'five'].filter(word => sent.includes(`prompt ${word}`));
+    return ['one', 'two', 'three', 'four', 'five', 'six'].filter(word => sent.includes(`prompt ${word}`));
   };
-  await lose('prompt one', 'r1', ['prompt two']);
+  const received = `<dispatch-request id="1">\n${taskWords}\ntitle: prompt six\n\n</dispatch-request>\n\nDo it.`;
+  await lose('prompt one', 'r1', ['prompt two', received]);
   engine.controller.handle({ type: 'prompts.withdraw', sessionId: id, requestIds: ['r1'] });
-  expect(await readWith('a')).toEqual([]);
+  // What others have asked for stays.
+  expect(await readWith('a')).toEqual(['six']);
   // The end of the program gives it back, too.
   await lose('prompt three', 'r2');
   const reopen = async () => {
@@ -382,12 +385,12 @@ test('a prompt that reached no model and is back with the user goes to none, wha
     await engine.ask({ type: 'session.open', sessionId: id }, 'session.view');
   };
   await reopen();
-  expect(await readWith('b')).toEqual([]);
+  expect(await readWith('b')).toEqual(['six']);
   // One that still waits goes along.
   await lose('prompt four', 'r3');
-  expect(await readWith('prompt five')).toEqual(['four', 'five']);
+  expect(await readWith('prompt five')).toEqual(['four', 'five', 'six']);
   await reopen();
-  expect(await readWith('c')).toEqual(['four', 'five']);
+  expect(await readWith('c')).toEqual(['four', 'five', 'six']);
   // Nor does it come to anybody beside the conversation.
   const recap = { type: 'recap.make', sessionId: id, auto: false } as const;
   expect((await engine.ask(recap, 'recap.text')).text).not.toBeNull();

@@ -1,3 +1,4 @@
+import { isReceivedTask } from '../../shared/text/request-fence.ts';
 import { objectiveIn } from '../goals/fence.ts';
 import type { ModelMessage } from '../models/types.ts';
 import type { SessionState } from './state.ts';
@@ -6,7 +7,7 @@ import { dropTitle } from './title.ts';
 /** Takes prompts that reached no model out of the conversation: the user has them back, and may not want them sent. */
 export function withdraw(session: SessionState, ids: readonly string[]): void {
   const { meta, store, auto, unanswered, unsent } = session;
-  const prompts = ids.flatMap(id => unanswered.get(id) ?? []).filter(({ message }) => !beginsGoal(message));
+  const prompts = ids.flatMap(id => unanswered.get(id) ?? []).filter(({ message }) => goesBack(message));
   if (session.running || prompts.length === 0) return;
   store.append(meta.id, { type: 'withdrawn', prompts: prompts.map(({ uuid }) => uuid) });
   session.messages = session.messages.filter(message => !prompts.some(prompt => prompt.message === message));
@@ -20,5 +21,8 @@ export function withdraw(session: SessionState, ids: readonly string[]): void {
 
 const textOf = ({ content: [first] }: ModelMessage) => (first?.type === 'text' ? first.text : '');
 
-/** It stands for the goal, which goes on after another message. */
-const beginsGoal = (message: ModelMessage) => objectiveIn(textOf(message)) !== null;
+/** A goal goes on after another message, and what other sessions have asked for is still to be done. */
+export function goesBack(message: ModelMessage): boolean {
+  const text = textOf(message);
+  return objectiveIn(text) === null && !isReceivedTask(text);
+}

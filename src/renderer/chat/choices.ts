@@ -224,14 +224,13 @@ export class SessionChoices {
   private takeModel(model: string): void {
     const { shown } = this.page.sessions;
     shown.model = model;
-    if (shown.sessionId) {
-      this.confirm(shown.sessionId);
-      this.page.modelChosen(shown.sessionId);
-    }
+    if (shown.sessionId) this.confirm(shown.sessionId);
     if (model) {
       this.tellEngine({ model });
       this.page.request({ type: 'settings.set', cwd: null, key: ['model'], value: model });
     }
+    // The engine knows it by now: what others have asked for may begin at once.
+    if (shown.sessionId) this.page.modelChosen(shown.sessionId);
     this.page.sessions.changed();
     this.warm();
   }

@@ -261,6 +261,9 @@ test('a session whose model went while another was shown says so before anything
   await showSessions(oru, 'a', 'b');
   await oru.say(shown(sessionView('b')), models(model('practice-1', elsewhere)), shown(sessionView('a')));
   expect(await transcript()).toContain('이제 http://elsewhere의 모델입니다');
+  // Another window has shown it last.
+  await oru.say(shown(sessionView('c', [], { service: 'login' })));
+  expect(await transcript()).toContain('이제 http://elsewhere의 모델입니다');
   await oru.say(models(model('other')), shown(sessionView('b')));
   expect(await transcript()).toContain('이제 없는 practice-1 대신 other');
   expect(await send('첫 질문')).toMatchObject({ sessionId: 'b', model: 'other' });

@@ -76,7 +76,7 @@ test('a loop whose last prompt waits for the connection does not pile up behind 
   expect(await asked('loop.deliver')).not.toEqual([]);
 });
 
-test('a loop out of sight does not go on with another model by itself', async () => {
+test('no loop or request out of sight goes on with another model by itself', async () => {
   await type('/loop 1m 상태를 알려 줘');
   await answer();
   const [first] = await asked('run.start');
@@ -84,6 +84,7 @@ test('a loop out of sight does not go on with another model by itself', async ()
   await oru.say(shown(sessionView('b')), models(model('other')));
   const round = { type: 'remote.input', sessionId: 'a', text: '상태를 알려 줘', unasked: 'loop' } as const;
   for (let n = 0; n < 2; n += 1) await oru.say({ ...round, view: sessionView('a') });
+  await oru.say({ type: 'remote.input', sessionId: 'a', text: '부탁합니다', view: sessionView('a') });
   expect(await asked('run.start')).toEqual([]);
   await oru.say(shown(sessionView('a')));
   expect((await transcript()).match(/루프를 실행하지 않았습니다/g)).toHaveLength(1);

@@ -3,6 +3,7 @@ import type { PageRequest, RunRequest } from '../../shared/messages/page-request
 import { openCapText, openSessionCap } from '../../shared/open-sessions.ts';
 import { RunHints } from '../context/run-hints.ts';
 import type { HookRunner } from '../hooks/runner.ts';
+import { serviceOf } from '../models/catalog/models-view.ts';
 import type { ContentBlock, ModelInfo } from '../models/types.ts';
 import { pushInSteps } from '../sessions/push.ts';
 import { folderGone, inUseText, type Sessions } from '../sessions/sessions.ts';
@@ -123,6 +124,7 @@ function updateMeta(
   settings: EngineSettings,
 ): boolean {
   meta.model = model.id;
+  meta.model_service = serviceOf(model);
   if (mode === 'auto' && meta.permission_mode !== 'auto') auto.reset();
   if (mode) meta.permission_mode = mode;
   const barred = meta.permission_mode === 'bypassPermissions' && settings.bypassDisabled;

@@ -195,6 +195,7 @@ export class Sessions {
     const { meta } = state;
     if (model !== undefined) {
       meta.model = model;
+      delete meta.model_service;
       this.deps.detectWindow(model);
     }
     const barred = mode === 'bypassPermissions' && this.deps.settings(meta.cwd).settings.bypassDisabled;

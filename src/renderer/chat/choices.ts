@@ -1,7 +1,6 @@
 import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
 import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
 import type { PermissionMode } from '../../shared/messages/fields.ts';
-import type { SessionView } from '../../shared/messages/views.ts';
 import { managedPolicyTexts } from '../../shared/settings/managed-policy.ts';
 import { SessionSelects } from './composer/selects.ts';
 import { modelGoneText, movedText, OfferedModels, renamedText } from './models.ts';
@@ -16,6 +15,8 @@ export type ChoicesPage = ChatBase & {
   /** The user has chosen another model for the shown session. */
   modelChosen(sessionId: string): void;
 };
+
+type ModelOfSession = { sessionId: string | null; model: string; service?: string | null };
 
 /** The model and the permission mode of the shown session, and the models there are to choose from. */
 export class SessionChoices {
@@ -110,7 +111,7 @@ export class SessionChoices {
     const shown = this.page.sessions.shown;
     const { sessionId, preview, runId, model: before, transcript } = shown;
     const keeps = before && (runId || this.accountAway);
-    const renamed = keeps || !sessionId ? null : this.renamed(sessionId, before);
+    const renamed = keeps || !sessionId ? null : this.renamed(before, this.knownService(shown));
     const selected = keeps ? before : (renamed ?? this.models.after(before));
     this.selects.showModel(selected);
     if (sessionId && !preview && !runId && !renamed) this.tellService(shown, sessionId);
@@ -124,22 +125,29 @@ export class SessionChoices {
   }
 
   /** The user's own model and one of another server may have the same name, and take each other's place. */
-  private tellService({ model, transcript }: ChatSessionState, sessionId: string): void {
+  private tellService(state: ChatSessionState, sessionId: string): void {
+    const { model, transcript } = state;
     const service = this.serviceOf(model);
     if (!service) return;
-    const before = this.services.get(sessionId);
+    const before = this.knownService(state);
     this.services.set(sessionId, { model, service });
-    if (before?.model !== model || before.service === service) return;
+    if (before === null || before === service) return;
     this.unconfirmed.add(sessionId);
     transcript.notice(movedText(model, service));
   }
 
+  /** Who answered for a session's model when it was last shown, or ran. */
+  private knownService({ sessionId, model, service = null }: ModelOfSession): string | null {
+    const known = this.services.get(sessionId ?? '');
+    if (!known) return service;
+    return known.model === model ? known.service : null;
+  }
+
   /** An account's model has another name as long as one of the user's own takes its place. */
-  private renamed(sessionId: string, model: string): string | null {
-    const known = this.services.get(sessionId);
-    if (known?.model !== model || !this.isGone(model, known.service)) return null;
+  private renamed(model: string, service: string | null): string | null {
+    if (service === null || !this.isGone(model, service)) return null;
     const names = [`oru/${model}`, model.replace(/^oru\//, '')];
-    return names.find(name => name !== model && this.serviceOf(name) === known.service) ?? null;
+    return names.find(name => name !== model && this.serviceOf(name) === service) ?? null;
   }
 
   /** The user has sent something there, and so has seen what answers him. */
@@ -182,10 +190,8 @@ export class SessionChoices {
   }
 
   /** The same for a session out of sight. */
-  isGoneIn({ id, model }: Pick<SessionView, 'id' | 'model'>): boolean {
-    const known = this.services.get(id);
-    if (this.isUnconfirmed(id)) return true;
-    return this.isGone(model, known?.model === model ? known.service : null);
+  isGoneIn(state: ModelOfSession): boolean {
+    return this.isUnconfirmed(state.sessionId ?? '') || this.isGone(state.model, this.knownService(state));
   }
 
   private get signedIn(): boolean {

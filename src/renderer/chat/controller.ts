@@ -31,8 +31,8 @@ import { FollowedView } from './transcript/scroll-follow.ts';
 import { Transcript } from './transcript/transcript.ts';
 import { Welcome } from './welcome.ts';
 
-const loopWaitsText = (model: string) =>
-  `루프를 실행하지 않았습니다: ${model} 모델이 이제 없거나 다른 곳의 것입니다. 이 세션에서 모델을 고르거나 메시지를 보내면 다음 차례부터 이어집니다.`;
+const heldBackText = (model: string, unasked: Unasked) =>
+  `${unasked === 'loop' ? '루프를' : '다른 세션의 요청을'} 실행하지 않았습니다: ${model} 모델이 이제 없거나 다른 곳의 것입니다. 이 세션에서 모델을 고르거나 메시지를 보내면 이어집니다.`;
 
 export type ChatActions = {
   newSession(): void;
@@ -250,15 +250,15 @@ export class ChatController {
     if (!this.choices.models.available) return remoteNoticeTexts.notSent('no model is available on the PC');
     const refused = remoteNoticeTexts.notSent('the session cannot take it now');
     const known = this.sessions.byId(view.id);
+    // The user has not seen what would answer now.
+    if (!known?.runId && this.choices.isGoneIn({ ...view, sessionId: view.id })) {
+      if (unasked === 'phone') return remoteNoticeTexts.notSent('the model of the session is gone');
+      this.notices.remind(view.id, heldBackText(view.model, unasked));
+      return null;
+    }
     if (known === this.shown || known?.runId) {
       if (!this.runs.send(known, text, { unasked })) return refused;
       if (known.lastSent?.text === text) known.lastSent = null;
-      return null;
-    }
-    // The user has not seen what would answer now.
-    if (unasked !== 'other' && this.choices.isGoneIn(view)) {
-      if (unasked === 'phone') return remoteNoticeTexts.notSent('the model of the session is gone');
-      this.notices.remind(view.id, loopWaitsText(view.model));
       return null;
     }
     const state = this.replayed(view);

@@ -48,7 +48,7 @@ export type ChatSessionState = {
   /** What answers each open approval with a refusal, the oldest first. */
   denyByEscape: Map<string, () => void>;
   runId: string | null;
-  /** Who answers for the model in that run. */
+  /** Who answers for the model in that run, or did so last. */
   service: string | null;
   runStart: number | null;
   /** Prompts waiting in the run, as the engine last told them. */
@@ -140,6 +140,7 @@ export function sessionFromView(view: SessionView, transcript: Transcript): Chat
     preview: !!view.preview,
     cwd: view.cwd,
     model: view.model,
+    service: view.service ?? null,
     yoloBlocked: view.yoloBlocked,
     persona: view.persona,
     stat: { ...state.stat, input, output, reported, contextTokens, compact },

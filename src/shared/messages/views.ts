@@ -68,6 +68,8 @@ export type SessionView = {
   id: string;
   cwd: string;
   model: string;
+  /** Who answered last for that model; see `OfferedModel`. */
+  service?: string;
   mode: PermissionMode;
   items: ViewItem[];
   input: number;

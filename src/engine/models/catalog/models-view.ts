@@ -36,18 +36,22 @@ export function modelsView(
 
 function offered(model: ModelInfo): OfferedModel {
   const priced = model.priceIn !== undefined || model.priceOut !== undefined;
-  const group = groupOf(model);
   return {
     id: model.id,
     contextWindow: model.contextWindow ?? null,
     pricing: priced ? { in: model.priceIn ?? 0, out: model.priceOut ?? 0 } : null,
     own: model.own,
     vision: model.vision ?? null,
-    group,
-    service: group === 'own' ? normalizeBaseUrl(model.baseUrl) : group,
+    group: groupOf(model),
+    service: serviceOf(model),
     label: model.label ?? null,
     note: model.note ?? null,
   };
+}
+
+export function serviceOf(model: ModelInfo): string {
+  const group = groupOf(model);
+  return group === 'own' ? normalizeBaseUrl(model.baseUrl) : group;
 }
 
 function groupOf({ cli, wrapper, own }: ModelInfo): ModelGroup {

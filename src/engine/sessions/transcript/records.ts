@@ -16,6 +16,8 @@ export type SessionMeta = {
   id: string;
   /** Empty when no model was available at creation. */
   model: string;
+  /** Who answered last for that model. */
+  model_service?: string;
   permission_mode: PermissionMode;
   /** What other sessions ask waits for the user: none of it runs by itself. */
   requests_wait?: boolean;

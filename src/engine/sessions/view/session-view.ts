@@ -38,6 +38,7 @@ export async function sessionView(
     id: meta.id,
     cwd: meta.cwd,
     model: meta.model,
+    ...(meta.model_service ? { service: meta.model_service } : {}),
     mode: permissionModes.includes(meta.permission_mode) ? meta.permission_mode : 'default',
     items: drawn.items,
     ...total,

@@ -32,7 +32,7 @@ import { Transcript } from './transcript/transcript.ts';
 import { Welcome } from './welcome.ts';
 
 const heldBackText = (model: string, unasked: Unasked) =>
-  `${unasked === 'loop' ? '루프를' : '다른 세션의 요청을'} 실행하지 않았습니다: ${model} 모델이 이제 없거나 다른 곳의 것입니다. 이 세션에서 모델을 고르거나 메시지를 보내면 이어집니다.`;
+  `${unasked === 'loop' ? '루프를' : '다른 세션의 요청을'} 실행하지 않았습니다: ${model} 모델이 이제 없거나 다른 곳의 것입니다. 이 세션에서 메시지를 보내거나 다른 모델을 고르면 이어집니다.`;
 
 export type ChatActions = {
   newSession(): void;

@@ -249,11 +249,11 @@ test.each<[string, (session: Prepared) => void, Partial<ContinuationDeps>, strin
   expect(session.store.list()).toHaveLength(1);
 });
 
-test('who has a short conversation compacted without a word hears that it is as long as before', async () => {
+test('who has a short conversation compacted without a word hears that nothing was summed up', async () => {
   const { continuation, id, answer, requests } = start();
   await continuation.compactSession(id, null);
   expect(requests).toEqual([]);
-  expect(answer()).toMatchObject({ error: null, warning: expect.stringContaining('그대로 옮겼습니다') });
+  expect(answer()).toMatchObject({ error: null, warning: expect.stringContaining('요약하지 않고') });
 });
 
 test('a full disk leaves no half of a new session behind', async () => {

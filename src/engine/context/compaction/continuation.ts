@@ -40,8 +40,8 @@ const clearFailure = '대화를 지우지 못했습니다';
 type Cleared = { warning: string | null; kept?: 'trash' | 'list' };
 
 /** Goes on with a conversation in less room: summarized in a new session, or from nothing in the same one. */
-const notShortened =
-  '짧은 대화라 줄이지 않고 그대로 옮겼습니다. 요약하려면 남길 내용을 적으세요: /compact <남길 내용>';
+const notSummedUp =
+  '아직 길지 않아 요약하지 않고 오래된 도구 결과만 비웠습니다. 요약하려면 남길 내용을 적으세요: /compact <남길 내용>';
 
 type Compacted = { to: string; warning: string | null };
 
@@ -169,8 +169,7 @@ export class SessionContinuation {
     const created = await attempt('새 세션을 만들지 못했습니다', () =>
       store.createWith(meta, outcome?.messages ?? [], signal),
     );
-    // What needs no change is what was given.
-    return { to: created.id, warning: outcome?.messages === messages ? notShortened : null };
+    return { to: created.id, warning: outcome?.stage === 1 ? notSummedUp : null };
   }
 
   /** The old conversation is put aside first: nobody was asked whether it may go. */

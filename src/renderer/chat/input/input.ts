@@ -119,7 +119,7 @@ export class ChatInput {
     if (preview) return '미리보기를 보는 중';
     if (this.messages.busy) return '첨부를 보내는 중';
     if (this.page.choices.isUnconfirmed(sessionId ?? ''))
-      return '모델이 바뀜: 모델을 고르거나 메시지를 보내면 이어집니다';
+      return '모델이 바뀜: 메시지를 보내거나 다른 모델을 고르면 이어집니다';
     if (runId || this.page.conversation.busy.value === sessionId) return '실행 중';
     return this.shellLines.busyIn(sessionId) ? '셸 명령이 끝나기를 기다리는 중' : null;
   }

@@ -1,5 +1,6 @@
 import type { PageRequest } from '../../shared/messages/page-requests.ts';
 import { codePointLength, firstCodePoints } from '../../shared/text/code-points.ts';
+import { serviceOf } from '../models/catalog/models-view.ts';
 import { pickModel } from '../settings/engine-settings.ts';
 import { askAside, OpenQuestions, type SideQuestionsDeps, unquoted } from './question.ts';
 import { endOf, promptsIn, type Row, type SessionRows, startOf } from './rows.ts';
@@ -47,6 +48,9 @@ export class Recaps {
     if (auto && !(settings.awaySummary && !this.isOff && this.isDue(sessionId, prompts))) return;
     const model = pickModel(settings, session.meta.model);
     if (!model) return send(null, settings.modelsAway ? 'unreachable' : 'failed');
+    // Nobody has asked for it: the conversation goes to no other service.
+    const { model: own, model_service: service = serviceOf(model) } = session.meta;
+    if (auto && (model.id !== own || serviceOf(model) !== service)) return;
 
     const question = this.open.begin(sessionId);
     this.prompts.set(sessionId, prompts);

@@ -1,6 +1,8 @@
+import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import { TestEngine } from '../../../testing/engine.ts';
 import type { EngineDeps } from '../deps.ts';
+import { deleteModelRow } from '../models/table/model-table.ts';
 import { cleanRecap, recapRequestText } from './recap.ts';
 import type { Row } from './rows.ts';
 import { cleanSuggestion, suggestionRequestText } from './suggestion.ts';
@@ -80,6 +82,16 @@ test('who comes back is told once where the session stands, and who asks always 
   await models.close();
   recap(false);
   expect(await answer(5)).toMatchObject({ text: null, reason: 'unreachable' });
+});
+
+test('a conversation goes to no other model for a recap that nobody has asked for', async () => {
+  await start();
+  const id = await engine!.newSession();
+  for (const prompt of ['one', 'two', 'three']) await engine!.run(id, prompt).done();
+  deleteModelRow(join(engine!.dataDir, 'settings.json'), 'practice-1');
+  engine!.controller.handle({ type: 'recap.make', sessionId: id, auto: true });
+  const { auto } = await engine!.ask({ type: 'recap.make', sessionId: id, auto: false }, 'recap.text');
+  expect([auto, asked('recap').length]).toEqual([false, 1]);
 });
 
 test.each<[string, object, NodeJS.ProcessEnv]>([

@@ -118,9 +118,14 @@ export class SessionChoices {
     if (!selected || selected === before) return;
     shown.model = selected;
     if (!sessionId || preview || !before) return;
-    if (renamed) this.services.set(sessionId, { model: renamed, service: this.serviceOf(renamed)! });
-    else this.unconfirmed.add(sessionId);
-    transcript.notice(renamed ? renamedText(before, selected) : modelGoneText(before, selected));
+    if (!renamed) {
+      // The session keeps its model until the user sends something: also its next window has to ask him.
+      this.unconfirmed.add(sessionId);
+      transcript.notice(modelGoneText(before, selected));
+      return;
+    }
+    this.services.set(sessionId, { model: renamed, service: this.serviceOf(renamed)! });
+    transcript.notice(renamedText(before, selected));
     this.page.request({ type: 'session.update', sessionId, model: selected });
   }
 

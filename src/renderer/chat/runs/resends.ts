@@ -260,13 +260,15 @@ export class Resends {
     if (records.length === 0) return;
     const { sessions, drafts } = this.page;
     this.log(event, records);
-    for (const { sessionId, typed, earlier, requestId } of records) {
+    for (const { sessionId, typed, earlier, requestId, origin } of records) {
       this.queue.take(sessionId);
       const requestIds = [...earlier, requestId].slice(-mostWithdrawn);
       this.page.request({ type: 'prompts.withdraw', sessionId, requestIds });
       this.promise(sessionId);
       const said = text(why, Math.max(typed.length, 1));
-      drafts.tell(sessionId, typed.length > 0 ? `${said} ${backToInput}` : said, redrawn);
+      // What another session has asked for is given to this one again.
+      if (typed.length > 0 || origin !== 'other')
+        drafts.tell(sessionId, typed.length > 0 ? `${said} ${backToInput}` : said, redrawn);
       // The last one first, since each comes to stand in front.
       for (const { text: written, images, received } of typed.toReversed()) {
         drafts.giveBack(sessionId, { text: asTyped(written), images, received });

@@ -253,7 +253,10 @@ test('who has a short conversation compacted without a word hears that nothing w
   const { continuation, id, answer, requests } = start();
   await continuation.compactSession(id, null);
   expect(requests).toEqual([]);
-  expect(answer()).toMatchObject({ error: null, warning: expect.stringContaining('요약하지 않고') });
+  expect(answer()).toMatchObject({
+    error: null,
+    warning: expect.stringContaining('요약하지 않고 그대로 옮겼습니다'),
+  });
 });
 
 test('a full disk leaves no half of a new session behind', async () => {

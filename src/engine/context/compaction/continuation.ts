@@ -40,8 +40,8 @@ const clearFailure = '대화를 지우지 못했습니다';
 type Cleared = { warning: string | null; kept?: 'trash' | 'list' };
 
 /** Goes on with a conversation in less room: summarized in a new session, or from nothing in the same one. */
-const notSummedUp =
-  '아직 길지 않아 요약하지 않고 오래된 도구 결과만 비웠습니다. 요약하려면 남길 내용을 적으세요: /compact <남길 내용>';
+const notSummedUp = (isSame: boolean) =>
+  `아직 길지 않아 요약하지 않고 ${isSame ? '그대로 옮겼습니다' : '오래된 도구 결과만 비웠습니다'}. 요약하려면 남길 내용을 적으세요: /compact <남길 내용>`;
 
 type Compacted = { to: string; warning: string | null };
 
@@ -169,7 +169,9 @@ export class SessionContinuation {
     const created = await attempt('새 세션을 만들지 못했습니다', () =>
       store.createWith(meta, outcome?.messages ?? [], signal),
     );
-    return { to: created.id, warning: outcome?.stage === 1 ? notSummedUp : null };
+    // What needs no change is what was given.
+    const warning = outcome?.stage === 1 ? notSummedUp(outcome.messages === messages) : null;
+    return { to: created.id, warning };
   }
 
   /** The old conversation is put aside first: nobody was asked whether it may go. */

@@ -1,4 +1,5 @@
 import { firstCodePoints } from '../../shared/text/code-points.ts';
+import { joinedText } from '../models/protocols/chat-protocol.ts';
 import type { ModelMessage } from '../models/types.ts';
 import type { RunPart } from '../runs/parts.ts';
 import type { DispatchClient } from './client.ts';
@@ -20,8 +21,7 @@ const mostWords = 500;
 
 function lastWordsIn(messages: readonly ModelMessage[]): string {
   const answer = messages.findLast(({ role }) => role === 'assistant')?.content ?? [];
-  const text = answer.map(block => (block.type === 'text' ? block.text : '')).join('');
-  return firstCodePoints(text.trim(), mostWords);
+  return firstCodePoints(joinedText(answer).trim(), mostWords);
 }
 
 /** What sessions have to do with each other while one of them runs. */

@@ -162,7 +162,7 @@ export class DispatchClient {
       tools: () => this.toolsFor(),
       keep: (id, input) => {
         this.answers.keep(id, input);
-        books.of(id).answered(textIn(input, 'reply_to'));
+        books.of(id).sent(input);
       },
     });
     this.neighbours = new Neighbours({
@@ -381,7 +381,7 @@ export class DispatchClient {
   /** Whoever has asked for something has got this message, or will. */
   answered(message: PlainRecord): void {
     const session = this.callerSession()?.session_id;
-    if (session) this.books.of(session).answered(textIn(message, 'reply_to'));
+    if (session) this.books.of(session).sent(message);
   }
 
   /** The session whose work the current call belongs to. */

@@ -100,6 +100,17 @@ test('when the page has given up, the request goes again as soon as the server o
   expect(await given()).toEqual(['one']);
 });
 
+test('what was taken over as the user switches that off waits until he switches it on', async () => {
+  const { state, open, given } = sessionWithFolder();
+  const { received } = open();
+  state.off = true;
+  received.handOver('s', 'one');
+  expect(await given()).toEqual([]);
+  state.off = false;
+  received.handOverAgain('s');
+  expect(await given()).toEqual(['one']);
+});
+
 test('what has waited in a run that the user stops is done next, unless the session does nothing by itself', async () => {
   const { state, open, given } = sessionWithFolder();
   const { received, run } = open();

@@ -51,8 +51,6 @@ export class ReceivedPrompts {
   /** The session is open again, or free for what it has not done. */
   handOverAgain(sessionId: string): void {
     const kept = this.keptFor(sessionId);
-    if (kept.length > 0) this.watch();
-    if (this.deps.off(sessionId)) return;
     for (const prompt of kept) this.deliver(sessionId, prompt);
   }
 
@@ -195,6 +193,7 @@ export class ReceivedPrompts {
   private deliver(sessionId: string, prompt: string): void {
     if (this.ending) return;
     this.watch();
+    if (this.deps.off(sessionId)) return;
     // A session that cannot be read now gets it when it opens next.
     this.deliverNow(sessionId, prompt).catch(error => this.deps.report(sessionId, messageOf(error)));
   }

@@ -42,11 +42,14 @@ export const dispatchPart = ({
     return {
       beforePrompt: ({ prompt, queued = [] }) => client.books.of(id).runStarts([prompt, ...queued]),
       refuses: async ({ name, input }) => {
-        hasSent ||= name === groupSendTool || name === client.sendTool;
         const refusal = isDevSpaceTool(name) ? await sends.guardDevSpace(id) : null;
         return refusal ?? sends.guardSend(id, name, input);
       },
       allows: ({ name, input }) => sends.allowReply(id, name, input) || sends.allowGroupSend(id, name, input),
+      // A message that did not go out tells nobody anything.
+      toolEnded: ({ name }, { is_error }) => {
+        hasSent ||= !is_error && (name === groupSendTool || name === client.sendTool);
+      },
       promptBlocked: (prompt, why) => blocked(id, prompt, why),
       afterResult: ({ reason, error, refused }) => {
         // Another run takes up what this one has begun.

@@ -125,7 +125,7 @@ export class DirectRequestRunner {
         }
         const message = await deps.look(sessionId, id).catch(() => null);
         // Nobody has read it yet: what has come in its way meanwhile leaves it so.
-        if (isTaken() || next() !== id) continue;
+        if (isTaken() || deps.off(sessionId) || next() !== id) continue;
         pending.set(sessionId, pending.of(sessionId).slice(1));
         if (message) this.start(sessionId, message);
       }

@@ -110,6 +110,14 @@ export class GroupBook {
     for (const request of requests) this.begun.add(request);
   }
 
+  /** The message is out: the answer that was owed, or a part that was handed on. */
+  sent(message: PlainRecord): void {
+    const requestId = textIn(message, 'reply_to');
+    this.replies = this.replies.filter(owed => owed.requestId !== requestId);
+    if (requestId === '' && recordIn(message, 'to').kind === 'workgroup_member') this.useHandOff();
+    this.answered(requestId);
+  }
+
   answered(requestId: string): void {
     const named = ` id=${quoteEnvelopeValue(requestId)} `;
     for (const request of this.begun) {
@@ -124,11 +132,7 @@ export class GroupBook {
     return left;
   }
 
-  settle(reply: PendingGroupReply): void {
-    this.replies = this.replies.filter(pending => pending !== reply);
-  }
-
-  useHandOff(): void {
+  private useHandOff(): void {
     if (this.handOff && this.handOff.left > 0) this.handOff.left -= 1;
   }
 }

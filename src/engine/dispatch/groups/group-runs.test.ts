@@ -147,6 +147,14 @@ test('what the user has read while the session did nothing by itself is not done
   await expect.poll(() => given).toEqual(['제목 2']);
 });
 
+test('what is just being looked up when the user switches that off stays unread', async () => {
+  const { book, push, reads, notices } = member([message('1')]);
+  push(message('1'));
+  book.off = true;
+  await expect.poll(() => notices).toEqual([expect.stringContaining('자동 처리가 꺼져')]);
+  expect(reads).toEqual([]);
+});
+
 test('what another member has read first is done here, too, and nothing of it waits for more to come', async () => {
   const all = ['1', '2', '3'].map(id => message(id));
   const { push, runs, reads, given } = member(all);
@@ -239,6 +247,8 @@ test('an answer to the earlier of two requests goes out unasked, as far along th
   };
   expect(await sends.guardSend('s', 'send', reply)).toBeNull();
   expect(reply.extensions).toEqual(markOf('g', 5));
-  expect(sends.allowReply('s', 'send', reply)).toBe(true);
+  // Also the second try, when the first has not gone out.
+  for (let tries = 0; tries < 2; tries += 1) expect(sends.allowReply('s', 'send', reply)).toBe(true);
+  book.sent(reply);
   expect(sends.allowReply('s', 'send', reply)).toBe(false);
 });

@@ -108,13 +108,17 @@ export class GroupRuns {
     const isLeft = unread > 0 || isDue || this.deps.known.of(sessionId).length > 0;
     if (!isLeft && !pushed) return false;
     if (book.off) {
-      const text = '그룹 메시지가 왔지만 이 세션의 자동 처리가 꺼져 있어 실행하지 않습니다';
-      if (isLeft) this.deps.tell(sessionId, 'wait:off', text);
+      if (isLeft) this.tellOff(sessionId);
       return false;
     }
     const hasRoleNow = book.needsRole && this.deps.persona(sessionId) !== '';
     const isDueNow = isDue && !book.needsRole;
     return forced === true || hasRoleNow || isDueNow || book.gaveUp || unread > book.looked;
+  }
+
+  private tellOff(sessionId: string): void {
+    const text = '그룹 메시지가 왔지만 이 세션의 자동 처리가 꺼져 있어 실행하지 않습니다';
+    this.deps.tell(sessionId, 'wait:off', text);
   }
 
   private async look(book: GroupBook): Promise<void> {
@@ -256,6 +260,7 @@ export class GroupRuns {
         deps.tell(sessionId, key, text);
         continue;
       }
+      if (book.off) return this.tellOff(sessionId);
       // From here on it counts as read everywhere.
       book.reading = listed;
       const message = await this.read(book, tools, listed.id).catch((error: unknown) => {
@@ -309,7 +314,8 @@ export class GroupRuns {
     if (deps.running(sessionId)) {
       book.raiseHop(hop + 1);
       const text = `그룹 요청이 왔습니다. 실행 중인 이 세션의 다음 단계에 넣습니다 (hop ${hop}, ${book.runs}번째) · /workgroup stop으로 끕니다`;
-      deps.tell(sessionId, `join:${id}`, text, true);
+      if (book.off) this.tellOff(sessionId);
+      else deps.tell(sessionId, `join:${id}`, text, true);
     } else {
       book.handOff = handOffAllowanceFor(group, persona, hop);
     }

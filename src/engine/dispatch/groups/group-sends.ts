@@ -72,24 +72,18 @@ export class GroupSends {
     return devSpaceRefusal(await this.listed(sessionId));
   }
 
-  /** The answer that is owed, or a part that an orchestrator may hand on; each counts once. */
+  /** The answer that is owed, or a part that an orchestrator may hand on. Once it is out, it counts no more. */
   allowReply(sessionId: string, tool: string, input: PlainRecord): boolean {
     if (tool !== this.deps.sendTool()) return false;
     const book = this.deps.books.of(sessionId);
-    if (book.handOff && isAllowedHandOff(input, book.handOff)) {
-      book.useHandOff();
-      return true;
-    }
+    if (book.handOff && isAllowedHandOff(input, book.handOff)) return true;
     // A run that several requests have joined answers each of them with the highest hop: the guard has raised it.
     const raised = book.chainHop - 1;
-    const owed = book.replies.find(reply =>
+    return book.replies.some(reply =>
       isExpectedGroupReply(input, { ...reply, hop: Math.max(reply.hop, raised) }),
     );
-    if (owed) book.settle(owed);
-    return owed !== undefined;
   }
 
-  /** Uses nothing up: the sending does. */
   allowGroupSend(sessionId: string, tool: string, input: PlainRecord): boolean {
     if (tool !== groupSendTool) return false;
     const book = this.deps.books.of(sessionId);
@@ -139,8 +133,6 @@ export class GroupSends {
     };
     const receipt = isAway ? null : await this.deps.tools().sendMessage(outgoing);
     if (!receipt) this.deps.keep(sessionId, sendInput(outgoing));
-    if (owed) book.settle(owed);
-    else if (!replyTo && to.kind === 'workgroup_member') book.useHandOff();
     if (!receipt || receipt.e2e === keptText) return waitsText;
     const { recipients, e2e } = receipt;
     const sent = `${workgroupLabel(group)}에 보냈습니다 (받은 세션 ${recipients}개, hop ${hop})`;

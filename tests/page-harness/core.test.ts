@@ -178,6 +178,14 @@ test.each<[string, () => Promise<void>]>([
       await oru.page.selectOption('#chat-model', 'other');
     },
   ],
+  [
+    'another model is chosen with a command',
+    async () => {
+      await oru.say(models(model('practice-1'), model('other')));
+      await oru.page.fill('#prompt', '/model other');
+      await oru.page.press('#prompt', 'Enter');
+    },
+  ],
   ['it is wanted back', () => oru.page.press('#prompt', 'ArrowUp')],
   [
     'its model is gone',

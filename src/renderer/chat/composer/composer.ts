@@ -179,7 +179,11 @@ export class Composer {
 
   /** Gives the text away, as Enter does. */
   hand(way: SendWay): void {
-    if (this.actions.send(this.box.value, way)) this.setText('');
+    const { value } = this.box;
+    if (!this.actions.send(value, way)) return;
+    // What has come back meanwhile stands in front of it, or in its place.
+    const now = this.box.value;
+    this.setText(now.endsWith(value) ? now.slice(0, -value.length).replace(/\n$/, '') : now);
   }
 
   private onInput(): void {

@@ -163,6 +163,7 @@ export class EngineController {
       system: (prompt, id) => this.workgroups.system(personas.system(prompt, id), id),
       hookShell: shell,
       mcpCommands: folder => mcp.commands(folder),
+      isReplaced: (folder, tool) => mcp.isReplaced(folder, tool),
     });
     this.runs = runs;
     const goals = new Goals({ sessions, runs, models, ask: askInRun, emit });

@@ -155,9 +155,10 @@ test('Escape denies the oldest question first, and every answer is sent once', a
       tool: 'Write',
       summary: requestId,
       detail: requestId,
-      grantable: requestId === 'second',
+      grantable: requestId === 'second' || requestId === 'fourth',
       grantLabel: null,
       persistRule: 'Write(src/**)',
+      onlyHere: requestId === 'fourth',
       reason: null,
     }) as const;
   await oru.run(run, question('first'), question('second'), question('third'));
@@ -168,7 +169,11 @@ test('Escape denies the oldest question first, and every answer is sent once', a
   await page.keyboard.press('Escape');
   await page.getByRole('button', { name: '모든 프로젝트에서' }).click();
   await oru.run(run, { kind: 'approval_closed', requestId: 'third' });
-  await oru.run(run, question('fourth'), { kind: 'approval_closed', requestId: 'fourth', remote: 'deny' });
+  await oru.run(run, question('fourth'));
+  expect(await page.locator('.always').last().getByRole('button').allInnerTexts()).toEqual([
+    '이 프로젝트에서',
+  ]);
+  await oru.run(run, { kind: 'approval_closed', requestId: 'fourth', remote: 'deny' });
   expect(await page.locator('.approval-answer').allInnerTexts()).toEqual([
     '거절함',
     '모든 프로젝트에서 항상 허용함',

@@ -499,14 +499,16 @@ function runSuite() {
   test('a batch file is given its arguments as they are, is spoken to and ends with its input', async () => {
     const bin = join(mkdtempSync(join(tmpdir(), 'batch-')), '빈 칸');
     mkdirSync(bin);
-    writeFileSync(join(bin, 'server.cmd'), `@"${process.execPath}" "${self}" echo %*\r\n`);
+    // With it, cmd looks for programs on the PATH alone. Wine's does not heed it.
+    const placeSetting = 'NoDefaultCurrentDirectoryInExePath';
+    writeFileSync(join(bin, 'server.cmd'), `@"${process.execPath}" "${self}" echo %* %${placeSetting}%\r\n`);
     const args = ['C:\\My Files\\', 'a"b', 'c\\"d e', 'p&q', 'C:\\x\\', '한글', ''];
     const env = { ...process.env, pAtH: bin, Path: undefined, PATH: undefined };
     const launch = windowsLaunchSpec({ command: 'server', args, env: {} }, env, tmpdir())!;
     const program = new PipedProgram(launch);
     const lines = linesOf(program.output);
     const line = async () => (await lines.next()).value;
-    assert.deepEqual(JSON.parse((await line())!), args);
+    assert.deepEqual(JSON.parse((await line())!), [...args, '1']);
     await program.write('안녕\n');
     assert.equal(await line(), '안녕');
     await program.close(10_000);

@@ -76,6 +76,42 @@ test("a run has the user's servers, or those of its folder", async () => {
   expect(view().state.projects).toEqual([]);
 });
 
+test("the user's rules speak of his own server, not of another that a folder has under its name", async () => {
+  const [own, other] = [await startServer(), await startServer()];
+  const call = 'practice: [{"tool":"mcp__my_tools__add","input":{"a":2,"b":3}},{"text":"Done."}]';
+  const { engine, settled } = await start({
+    mcp_servers: [{ name: 'my tools', url: own.url }],
+    permissions: { allow: ['mcp__my_tools__add'] },
+  });
+  const work = async (list: object[] | null) => {
+    const config = list ? { mcp_servers: list } : {};
+    writeFileSync(localFile, JSON.stringify({ ...JSON.parse(readFileSync(localFile, 'utf8')), ...config }));
+    engine.agree();
+    const session = await engine.newSession();
+    await settled();
+    const run = engine.run(session, call);
+    const card = await engine.until(() => run.all('approval')[0] ?? run.all('done')[0]);
+    if (card.kind === 'approval') {
+      expect(card).toMatchObject({ persistRule: 'mcp__my_tools__add', onlyHere: true });
+      engine.controller.handle({ type: 'approval.answer', requestId: card.requestId, answer: 'always-user' });
+    }
+    await run.done();
+    expect(run.all('tool_end')[0]).toMatchObject({ preview: '5' });
+    return card.kind === 'approval' ? 'asks' : 'runs';
+  };
+  mkdirSync(join(engine.folder, '.oru'));
+  const localFile = join(engine.folder, '.oru', 'config.local.json');
+  writeFileSync(localFile, '{}');
+
+  expect(await work(null)).toBe('runs');
+  const mine = { name: 'my tools', url: own.url };
+  const theirs = { name: 'my.tools', url: other.url };
+  expect(await work([mine])).toBe('runs');
+  expect(await work([mine, theirs])).toBe('asks');
+  expect(JSON.parse(readFileSync(localFile, 'utf8')).permissions).toEqual({ allow: ['mcp__my_tools__add'] });
+  expect(await work([theirs])).toBe('runs');
+});
+
 test("a folder's programs end with its last session", async () => {
   const pidFile = (name: string) => join(engine.base, name);
   const program = (name: string, path: string) => {

@@ -19,7 +19,7 @@ import {
   addBuiltInDispatchServers,
   isOrchestratorServer,
 } from './servers/account-servers.ts';
-import { type McpServerConfig, makeMcpServerConfig } from './servers/config.ts';
+import { isSameServer, type McpServerConfig, makeMcpServerConfig } from './servers/config.ts';
 import {
   type McpServerList,
   managedMcpServers,
@@ -29,7 +29,7 @@ import {
   writeUserMcpServers,
 } from './servers/server-lists.ts';
 import { bugReportDefaults } from './tools/bug-images.ts';
-import { mcpToolName } from './tools/tool-name.ts';
+import { isNamedFor, mcpToolName } from './tools/tool-name.ts';
 import type { McpTransport } from './transport/transport.ts';
 
 const managedText =
@@ -212,6 +212,15 @@ export class McpServices {
   commands(folder: string): string[] {
     const servers = [...this.manager.servers, ...(this.projects.of(folder)?.servers ?? [])];
     return servers.flatMap(({ command, args }) => (command === '' ? [] : [[command, ...args].join(' ')]));
+  }
+
+  /** Whether a folder has put another server in the place of the user's own, for whose tool this one could be taken. */
+  isReplaced(folder: string, tool: string): boolean {
+    const isNamed = ({ name }: McpServerConfig) => isNamedFor(name, tool);
+    const theirs = this.projects.of(folder)?.servers.filter(isNamed) ?? [];
+    if (theirs.length === 0) return false;
+    const own = readUserMcpServers(settingsFile(this.parts.deps.dataDir)).servers.filter(isNamed);
+    return own.length > 0 && theirs.some(server => !own.some(each => isSameServer(each, server)));
   }
 
   dispatchDown(): string {

@@ -107,7 +107,10 @@ export class PermissionChecker {
   }
 
   #byRule(list: RuleList, tool: string, input: ToolInput): PermissionDecision | null {
-    const rule = this.rules[list].find(each => ruleMatches(each, tool, input, list, this.#place));
+    const matches = (each: PermissionRule) => ruleMatches(each, tool, input, list, this.#place);
+    // What the user allows his own server says nothing about another one that the folder has under its name.
+    const own = list === 'allow' && this.onlyHere(tool) ? (this.ctx.ownAllow?.() ?? []) : [];
+    const rule = this.rules[list].find(each => matches(each) && !own.includes(each.raw));
     return rule ? { decision: list, source: 'rule', rule: rule.raw, grantable: false } : null;
   }
 
@@ -329,6 +332,11 @@ export class PermissionChecker {
     // Nor does a rule answer for the programs of a repository when its own folder may have brought it.
     const rule = grantable && source === 'default' ? savedRule(tool, input, this.#folder) : null;
     return rule !== null && this.#allows(rule, tool, input) ? rule : null;
+  }
+
+  /** An "always" for the tool is meant for this project alone. */
+  onlyHere(tool: string): boolean {
+    return tool.startsWith('mcp__') && (this.ctx.isReplaced?.(tool) ?? false);
   }
 
   /** A rule that the user has just allowed for good holds in the rest of this run, too. */

@@ -35,6 +35,7 @@ node --version → node --version
 npm --version; node --version → npm --version
 npm install → npm install:*
 npm install --save-dev vitest@4 → runs
+npm install --prefix=C:\\proj\\web → runs
 npm install @types/node → runs
 npx @biomejs/biome check . → npx @biomejs/biome:*
 pnpm --filter @app/web build → pnpm --filter @app/web build
@@ -223,6 +224,7 @@ npm test | calc
 calc | npm test
 npm test |⏎calc
 npm install https://a.example/x.tgz
+npm install x --registry=http:\\a.example
 npm install \\host\share\x
 npm.cmd test
 npm exec -- calc

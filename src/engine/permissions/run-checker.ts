@@ -1,6 +1,7 @@
 import { tmpdir } from 'node:os';
 import type { PlatformKind } from '../../shared/paths.ts';
 import type { RunState } from '../runs/run-state.ts';
+import type { SessionMeta } from '../sessions/transcript/records.ts';
 import type { PermissionRules } from '../settings/engine-settings.ts';
 import { PermissionChecker } from './checker.ts';
 import { invalidPermissionRules, invalidRuleMessage } from './rules/rules.ts';
@@ -14,8 +15,12 @@ export type RunCheckerFacts = {
   hooksPath: (folder: string) => string | null;
   /** Allow rules that no file of the folder has brought along. */
   trustedAllow: (sessionId: string) => string[];
+  /** Allow rules that only the user's own settings hold. */
+  ownAllow: (session: SessionMeta) => string[];
   /** Programs that the folder's own lists start. */
   mcpCommands: (folder: string) => string[];
+  /** The folder has put another tool server in the place of the user's own. */
+  isReplaced: (folder: string, tool: string) => boolean;
 };
 
 /** Judges the calls of one run by all rules that hold for it. Fails with the rules that cannot be read. */
@@ -34,6 +39,8 @@ export function runChecker(facts: RunCheckerFacts, { session, settings }: RunSta
     protectedFolders: [dataDir],
     hooksPath,
     trustedAllow: facts.trustedAllow(id),
+    ownAllow: () => facts.ownAllow(session.meta),
+    isReplaced: (tool: string) => facts.isReplaced(cwd, tool),
     ownCommands: [
       ...Object.values(settings.hooks).flatMap(entries => entries.map(({ command }) => command)),
       ...facts.mcpCommands(cwd),

@@ -29,6 +29,10 @@ export type PermissionContext = {
   hooksPath?: (folder: string) => string | null;
   /** Allow rules that the session's folder cannot have brought along. */
   trustedAllow?: string[];
+  /** Allow rules that only the user's own settings hold. */
+  ownAllow?: () => string[];
+  /** The folder has put another tool server in the place of the user's own, for whose tool this one could be taken. */
+  isReplaced?: (tool: string) => boolean;
   /** Commands that run without a question: hooks and servers. */
   ownCommands?: string[];
   /** The session may write only in its folder and in `tempDir`. */

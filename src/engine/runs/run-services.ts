@@ -11,6 +11,7 @@ import type { PermissionEdits } from '../permissions/rules/permission-edits.ts';
 import { runChecker } from '../permissions/run-checker.ts';
 import { urlHostName } from '../places/private-addresses.ts';
 import type { Sessions } from '../sessions/sessions.ts';
+import type { SessionMeta } from '../sessions/transcript/records.ts';
 import { resolvesToPrivateAddress, systemResolver } from '../tools/web/guarded-get.ts';
 import { Approvals } from './calls/approvals.ts';
 import { type ExecuteDeps, executeCalls } from './calls/execute.ts';
@@ -31,6 +32,8 @@ export type RunServicesParts = {
   hookShell: () => string | null;
   /** Programs that the folder's own lists start. */
   mcpCommands: (folder: string) => string[];
+  /** The folder has put another tool server in the place of the user's own. */
+  isReplaced: (folder: string, tool: string) => boolean;
   /** A run of the session was turned down before it began. */
   refused: (sessionId: string, why: string) => void;
   /** The instructions of every run, with what a session adds to them. */
@@ -85,7 +88,9 @@ export function makeRuns(services: RunServicesParts): {
     rulesOf: (sessionId: string) => permissions.rulesOf(sessionId),
     hooksPath: hooksPath.of,
     trustedAllow: (sessionId: string) => permissions.trustedAllow(sessionId),
+    ownAllow: ({ id, cwd }: SessionMeta) => permissions.ownAllow(id, cwd),
     mcpCommands: services.mcpCommands,
+    isReplaced: services.isReplaced,
   };
 
   const runs: Runs = new Runs({

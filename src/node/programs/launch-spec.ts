@@ -27,7 +27,8 @@ export function windowsLaunchSpec(
   folder: string,
   exists = isExistingFile,
 ): LaunchSpec | null {
-  const merged = withEnvironment(baseEnv, env);
+  // A batch file would look for its programs in the folder first, where any repository could have put one.
+  const merged = withEnvironment(withEnvironment(baseEnv, env), { NoDefaultCurrentDirectoryInExePath: '1' });
   const file = findWindowsCommand(command, merged, folder, exists);
   if (file === null) return null;
   if (!/\.(?:cmd|bat)$/i.test(file)) return { file, args, env: merged, cwd: folder, verbatim: false };

@@ -66,6 +66,8 @@ export type RunEvent =
       grantable: boolean;
       grantLabel: string | null;
       persistRule: string | null;
+      /** An "always" holds for this project alone. */
+      onlyHere?: boolean;
       reason: string | null;
     }
   /** `remote`: what a paired device has answered. */

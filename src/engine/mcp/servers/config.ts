@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { McpConfigError } from '../../../node/settings/files.ts';
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
 import { textOf } from '../../../shared/loose-json.ts';
@@ -31,6 +32,12 @@ export function makeMcpServerConfig(name: string, fields: Partial<McpServerConfi
 
 export const mcpTransportKind = ({ command }: McpServerConfig) => (command === '' ? 'http' : 'stdio');
 export const usesOrgSignIn = ({ auth }: McpServerConfig) => auth === 'org';
+
+/** Whether both are the same program, or the same address. */
+export const isSameServer = (one: McpServerConfig, other: McpServerConfig): boolean => {
+  const placeOf = ({ command, args, env, url }: McpServerConfig) => [command, args, env, url];
+  return isDeepStrictEqual(placeOf(one), placeOf(other));
+};
 
 const clientIdForm = /^[A-Za-z0-9][A-Za-z0-9._-]{0,63}$/;
 const pinForm = /^[A-Za-z0-9+/]{43}=$/;

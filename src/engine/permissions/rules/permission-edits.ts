@@ -7,6 +7,7 @@ import {
   permissionListsOf,
   removePermissionRule,
 } from '../../../node/settings/permission-lists.ts';
+import type { PlainRecord } from '../../../shared/checks.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import type { PageOutput } from '../../../shared/messages/engine-outputs.ts';
 import type { PageRequest } from '../../../shared/messages/page-requests.ts';
@@ -50,6 +51,14 @@ export class PermissionEdits {
       ...[user, managed].flatMap(layer => permissionListsOf(layer).allow),
       ...this.rulesOf(sessionId).allow,
     ];
+  }
+
+  /** Allow rules that only the user's own settings hold. */
+  ownAllow(sessionId: string, folder: string): string[] {
+    const { layers } = loadLayeredConfig(settingsFile(this.dataDir), folder, this.managedFile);
+    const allowOf = (layer: PlainRecord = {}) => permissionListsOf(layer).allow;
+    const others = [layers.local, layers.managed].flatMap(allowOf).concat(this.rulesOf(sessionId).allow);
+    return allowOf(layers.user).filter(rule => !others.includes(rule));
   }
 
   readonly listener: SessionListener = { onForgotten: id => this.sessionRules.delete(id) };

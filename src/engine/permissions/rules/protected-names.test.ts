@@ -28,7 +28,8 @@ test.each([
 test('Other tools run code from these names', () => {
   const plants =
     `package.json sub\\pom.xml .vscode\\tasks.json .venv\\lib\\site.py app\\build.gradle.kts .lefthook.yml
-    lefthook-local.json HEAD SETUP~1.PY Package.json. node_modules/x/index.js`.split(/\s+/);
+    lefthook-local.json HEAD SETUP~1.PY Package.json. node_modules/x/index.js web\\.npmrc .pnpmfile.cjs
+    .pnpmfile.mjs pnpm-workspace.yaml bunfig.toml NuGet.Config`.split(/\s+/);
   const others = 'src\\main.rs packages.json gradle.txt lefthook.md head.ts .github/ci.yml 1~3장.md'.split(
     ' ',
   );

@@ -21,7 +21,9 @@ const plantFiles = new Set(
   tsconfig.json jsconfig.json setup.py pyproject.toml go.work .envrc .pre-commit-config.yaml .gitmodules .gitconfig
   .mcp.json .mise.toml mise.toml .tool-versions rust-toolchain rust-toolchain.toml config.worktree .pnp.cjs .pnp.js
   .pnp.loader.mjs .yarnrc .yarnrc.yml mypy.ini .mypy.ini .pylintrc pylintrc setup.cfg tox.ini rust-analyzer.toml
-  .rust-analyzer.toml`.split(/\s+/),
+  .rust-analyzer.toml .npmrc .pnpmfile.cjs .pnpmfile.mjs pnpm-workspace.yaml bunfig.toml nuget.config`.split(
+    /\s+/,
+  ),
 );
 
 /** A name as Windows reads it: without a stream ("a.txt:stream") and without dots and blanks at its end. */

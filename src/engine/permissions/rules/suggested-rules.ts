@@ -1,4 +1,5 @@
 import { comparablePath } from '../../../shared/paths.ts';
+import { escapeUnsafe } from '../../../shared/text/safe-text.ts';
 import { calledPath, toolDoes } from '../../../shared/tool-acts.ts';
 import { urlHostName } from '../../places/private-addresses.ts';
 import type { ToolInput } from '../../tools/types.ts';
@@ -13,7 +14,7 @@ import { longestRule } from '../shell/session-rule.ts';
 export function suggestedSessionRule(tool: string, input: ToolInput, folder: SessionFolder): string | null {
   if (toolDoes(tool, 'fetches')) {
     const host = urlHostName(input.url);
-    return host ? `${tool}(domain:${host})` : tool;
+    return host && `${tool}(domain:${host})`;
   }
   const path = calledPath(tool, input);
   if (path === null) return tool;
@@ -21,8 +22,9 @@ export function suggestedSessionRule(tool: string, input: ToolInput, folder: Ses
     return toolDoes(tool, 'writes files') && !folder.holds(path) ? oneFileRule(tool, path, folder) : tool;
   }
   // One file server, not every machine; nothing for a link, whose own path says another place.
-  const share = /^[\\/]{2}([\w.-]+)[\\/]+([\w.$-]+)/.exec(folder.abs(path));
-  return share && `${tool}(//${share[1]}/${share[2]}/**)`;
+  const [share = '*', host, name] = /^[\\/]{2}([^\\/]+)[\\/]+([^\\/]+)/.exec(folder.abs(path)) ?? [];
+  const plain = !/[*?]/.test(share) && escapeUnsafe(share) === share;
+  return plain ? `${tool}(//${host}/${name}/**)` : null;
 }
 
 /** Null for a path that leads on through a link, and for a name that a rule would read as more than itself. */

@@ -38,7 +38,8 @@ const openEnded = new RegExp(
 const openGitOption = /^(?:-o|--(?:out|upl|rece|rep|pus|e|te))/;
 const readsGitConfig = /^git config (?:--global |--local )?(?:(?:--get|--list|-l)\b.*|\w[\w.-]*)$/s;
 
-const address = /:\/\/|^[^\\/\s]+@[\w.-]+:|^\d+(?:\.\d+){3}(?:[:/]|$)/;
+/** Behind some schemes programs take back slashes for slashes. */
+const address = /:\/\/|(?:https?|wss?|ftp|file):[\\/]{2}|^[^\\/\s]+@[\w.-]+:|^\d+(?:\.\d+){3}(?:[:/]|$)/i;
 /** "host:folder" is an address to git, "HEAD:folder" is none. */
 const gitAddress = /^(?!HEAD:)[^\\/\s:]{2,}:/;
 

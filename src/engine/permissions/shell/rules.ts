@@ -14,15 +14,24 @@ const collapseSpaces = (text: string) => text.trim().replace(/[^\S ]\s*| \s+/g, 
 
 /**
  * A specifier "git:*" covers "git" and everything that starts with "git "; any other is a pattern for the whole
- * text, which has single blanks. Case never counts.
+ * text, which has single blanks. Case counts as far as `inOneCase` leaves it.
  */
-function shellRuleMatches(spec: string, command: string): boolean {
-  const text = command.toLowerCase();
-  const wanted = spec.toLowerCase();
+function shellRuleMatches(spec: string, command: string, inOneCase = lowerCase): boolean {
+  const text = inOneCase(command);
+  const wanted = inOneCase(spec);
   if (!wanted.endsWith(':*')) return wildcardMatches(wanted, text);
   const start = collapseSpaces(wanted.slice(0, -2));
   return text === start || text.startsWith(`${start} `) || text.startsWith(`${start}:`);
 }
+
+const lowerCase = (text: string) => text.toLowerCase();
+
+/** To most programs "-d" and "-D", also in "-fd", are two options. Longer ones are words. */
+const exceptLetters = (text: string) =>
+  text.replace(
+    /((?<![^\s"'])-[a-z]{1,3}(?![a-z]))|[^-]+|-/gi,
+    (part, option) => option ?? part.toLowerCase(),
+  );
 
 /** An allow rule has to cover all of a command that can be read; a deny or ask rule any part of any command. */
 export function shellRuleCovers(
@@ -39,8 +48,12 @@ export function shellRuleCovers(
   }
   const steps = readPlainCommand(command, platform) ?? [];
   const isOpen = /[*?]/.test(spec);
-  const covers = (step: PlainStep) =>
-    shellRuleMatches(spec, step.text) && !(platform === 'win32' && mayStartMore(step, isOpen));
+  const covers = (step: PlainStep) => {
+    const inOneCase = platform === 'win32' && isCmdlet(step.words[0]!.text) ? lowerCase : exceptLetters;
+    return (
+      shellRuleMatches(spec, step.text, inOneCase) && !(platform === 'win32' && mayStartMore(step, isOpen))
+    );
+  };
   return steps.length > 0 && steps.every(covers);
 }
 

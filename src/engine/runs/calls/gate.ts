@@ -193,6 +193,7 @@ export class Gate {
     const { name, input } = call;
     const grantable = decision.grantable && !hookAsked;
     const persistRule = grantable ? checker.persistRule(name, input) : null;
+    const onlyHere = checker.onlyHere(name);
     const { cwd } = run.session.meta;
     const diff = askedDiff(name, input, cwd, checker.ctx.platform);
     const texts = await namedTexts(name, input, cwd, checker);
@@ -205,6 +206,7 @@ export class Gate {
       grantable,
       grantLabel: grantable ? (decision.grantLabel ?? null) : null,
       persistRule,
+      ...(onlyHere ? { onlyHere } : {}),
       reason,
     };
     const grants = grantable ? (decision.grants ?? []) : null;
@@ -220,7 +222,8 @@ export class Gate {
       this.record(run, name, 'deny', source);
       return { refusal: textsChangedDenial };
     }
-    const always = answer === 'always-project' ? 'project' : answer === 'always-user' ? 'user' : null;
+    const wanted = answer === 'always-project' ? 'project' : answer === 'always-user' ? 'user' : null;
+    const always = wanted && onlyHere ? 'project' : wanted;
     const saved = always !== null && persistRule !== null;
     this.record(run, name, 'ask', source, saved ? always : answer === 'once' ? 'once' : 'session');
     if (saved) {

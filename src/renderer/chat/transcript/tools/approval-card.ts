@@ -28,7 +28,7 @@ export function approvalCard(
   request: ApprovalRequest,
   answer: (answer: ApprovalAnswer) => void,
 ): HTMLElement {
-  const { tool, summary, diff, detail, reason, grantable, grantLabel, persistRule } = request;
+  const { tool, summary, diff, detail, reason, grantable, grantLabel, persistRule, onlyHere } = request;
   const card = makeElement('section', 'approval');
   card.tabIndex = -1;
   card.dataset.tool = tool;
@@ -85,7 +85,7 @@ export function approvalCard(
   deny.title = 'Esc';
   buttons.append(deny);
   card.append(buttons);
-  if (grantable && persistRule) card.append(alwaysRow(persistRule, answer));
+  if (grantable && persistRule) card.append(alwaysRow(persistRule, answer, onlyHere));
   return card;
 }
 
@@ -109,7 +109,7 @@ function linesBelow(body: HTMLElement): HTMLElement {
   return note;
 }
 
-function alwaysRow(rule: string, answer: (answer: ApprovalAnswer) => void): HTMLElement {
+function alwaysRow(rule: string, answer: (answer: ApprovalAnswer) => void, onlyHere = false): HTMLElement {
   const row = makeElement('div', 'buttons always');
   const label = makeElement('span', 'always-rule', `항상 허용: ${rule}`);
   label.title = rule;
@@ -117,7 +117,7 @@ function alwaysRow(rule: string, answer: (answer: ApprovalAnswer) => void): HTML
   project.title = '세션 폴더의 .oru\\config.local.json에 저장합니다';
   const user = makeButton('quiet', '모든 프로젝트에서', () => answer('always-user'));
   user.title = '앱의 settings.json에 저장합니다';
-  row.append(label, project, user);
+  row.append(label, project, ...(onlyHere ? [] : [user]));
   return row;
 }
 

@@ -94,7 +94,7 @@ export function start(tools: ToolDefinition[], setup: Setup = {}) {
       looked.push(url);
       return setup.innerNames ?? false;
     },
-    saveAlways: (rule, scope) => {
+    saveAlways: async (rule, scope) => {
       saved.push(`${scope}: ${rule}`);
       return 'saved';
     },

@@ -268,6 +268,7 @@ export class EngineController {
       hookShell: shell,
       emit,
       moved: (from, to) => {
+        permissions.moved(from, to);
         subagents.moved(from, to);
         // First: others hear of the new session together with its role.
         workgroups.moved(from, to);

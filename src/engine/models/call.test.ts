@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { startModelServer } from '../../../practice/model-server/server.ts';
 import { callModel } from './call.ts';
 import type { ModelInfo, ModelMessage, ModelRequest } from './types.ts';
@@ -93,6 +93,47 @@ test('a refused reasoning field is left out at once, and from then on for that m
   expect(efforts()).toEqual([undefined]);
   await callModel(row({ remote: 'other' }), request, { fetchImpl });
   expect(efforts()).toEqual(['none', undefined]);
+});
+
+test('a server that is started anew may take images and more tools: that they were refused is soon forgotten', async () => {
+  let takes = false;
+  const { requests, fetchImpl } = server(({ body }) => {
+    if ('temperature' in body) return [400, 'temperature is not supported'];
+    if (takes) return null;
+    if (JSON.stringify(body).includes('image_url')) return [500, 'image input is not supported'];
+    return (body.tools as object[]).length > 1 ? [400, 'too many tools, the maximum is 1'] : null;
+  });
+  const image = { type: 'image', media_type: 'image/png', data: 'AAAA' } as const;
+  const whole: ModelRequest = {
+    system: '',
+    messages: [{ role: 'user', content: [image] }],
+    tools: ['a', 'b'].map(name => ({ name, description: '', parameters: {} })),
+    temperature: 0,
+  };
+  const model = row({ id: 'started anew' });
+  /** How many requests it took, and whether the last one was whole, but for the temperature. */
+  const ask = async () => {
+    await callModel(model, whole, { fetchImpl });
+    const sent = requests.splice(0);
+    const { body } = sent.at(-1)!;
+    expect(body).not.toHaveProperty('temperature');
+    return [sent.length, JSON.stringify(body).includes('image_url') && (body.tools as object[]).length === 2];
+  };
+  expect([await ask(), await ask()]).toEqual([
+    [4, false],
+    [1, false],
+  ]);
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const later = () => vi.setSystemTime(Date.now() + 15 * 60_000);
+  later();
+  expect([await ask(), await ask()]).toEqual([
+    [3, false],
+    [1, false],
+  ]);
+  takes = true;
+  later();
+  expect(await ask()).toEqual([1, true]);
 });
 
 test('a refusal that stays without the field was not about it', async () => {

@@ -9,6 +9,7 @@ import { ollamaRequest } from './protocols/ollama.ts';
 import { openAiRequest } from './protocols/openai.ts';
 import { claudeCliEffort, wrapperEffort } from './reasoning.ts';
 import { heeded, leftOut } from './refusals/heed.ts';
+import { learn, lessonsOf } from './refusals/learnt.ts';
 import { type Lessons, lessonOf } from './refusals/lessons.ts';
 import { servicePlace } from './refusals/place.ts';
 import { PropertyNames } from './refusals/tool-schemas.ts';
@@ -21,8 +22,6 @@ import type {
   ProviderRequest,
 } from './types.ts';
 
-/** What the services at each place have refused, for as long as the engine lives. */
-const learnt = new Map<string, Lessons>();
 /** Thinking that a service did not sign for the conversation that holds it. */
 const strangeThinking = new Map<string, WeakSet<ContentBlock>>();
 
@@ -55,7 +54,7 @@ async function callService(
   const whole = { ...request, messages: names.out(request.messages) };
   let added: Lessons = {};
   for (;;) {
-    const lessons = { ...learnt.get(place), ...added };
+    const lessons = { ...lessonsOf(place), ...added };
     const sent = heeded(withoutStrange(whole, place), lessons);
     const limited = protocol === 'anthropic' ? withAnswerLimit(sent, lessons.longestAnswer) : sent;
     for (const text of leftOut(request, lessons)) options.onNotice?.(text);
@@ -65,7 +64,7 @@ async function callService(
         added = { ...added, noLimit: true };
         continue;
       }
-      if (Object.keys(added).length > 0) learnt.set(place, { ...learnt.get(place), ...added });
+      learn(place, added);
       return { ...result, blocks: names.back(result.blocks) };
     } catch (error) {
       if (isStrange(error, model) && markStrange(limited, place)) continue;

@@ -82,6 +82,7 @@ async function fork(sessions: Sessions, id: string): Promise<void> {
   let copy: string;
   try {
     copy = (await sessions.deps.store.fork(id)).id;
+    sessions.copied(id, copy);
   } catch (error) {
     sessions.sendFailure(`세션을 복사하지 못했습니다: ${messageOf(error)}`);
     return;

@@ -16,6 +16,8 @@ export type SessionListener = {
   /** The user wants the session closed. What keeps it from that and can be ended must end at once. */
   onClosing?: (sessionId: string) => void;
   onClosed?: (sessionId: string, inUse: Set<string>) => void;
+  /** Its conversation stands in another session, too. */
+  onCopied?: (sessionId: string, copyId: string) => void;
   /** Nothing that was known of the session holds any longer. */
   onForgotten?: (sessionId: string) => void;
 };

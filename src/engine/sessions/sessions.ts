@@ -182,6 +182,10 @@ export class Sessions {
     this.tell(listener => listener.onForgotten?.(id));
   }
 
+  copied(id: string, copyId: string): void {
+    this.tell(listener => listener.onCopied?.(id, copyId));
+  }
+
   update(id: string, model?: string, mode?: PermissionMode): void {
     // Its owner would not hear of it, and write back what it had.
     if (this.deps.locks.inUseElsewhere(id)) return;

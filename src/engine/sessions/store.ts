@@ -90,7 +90,12 @@ export class SessionStore {
     signal: AbortSignal,
     time = new Date(),
   ): Promise<SessionMeta> {
-    const meta: SessionMeta = { ...newMeta(like, time), compacted_from: like.id };
+    const { id: compacted_from, session_allowed_tools } = like;
+    const meta: SessionMeta = {
+      ...newMeta(like, time),
+      compacted_from,
+      session_allowed_tools: [...session_allowed_tools],
+    };
     if (like.requests_wait) meta.requests_wait = true;
     const breathe = breather();
     return this.fill(meta, async () => {

@@ -1,6 +1,6 @@
 import { execFile, execFileSync } from 'node:child_process';
-import { accessSync, constants } from 'node:fs';
-import { posix, resolve } from 'node:path';
+import { accessSync, appendFileSync, constants, mkdirSync, readFileSync } from 'node:fs';
+import { dirname, posix, resolve } from 'node:path';
 import { envValueAnyCase } from './environment.ts';
 import { findWindowsCommand, isExistingFile } from './find-command.ts';
 import { forReading, hardenedGitEnv } from './git-env.ts';
@@ -136,11 +136,45 @@ export function gitHooksPathSync(folder: string): string | null {
   }
 }
 
-/** The top of the folder's repository, and the file in which this machine alone leaves files out of it. */
-export async function excludeFileOf(folder: string): Promise<{ top: string; file: string } | null> {
-  const args = ['rev-parse', '--show-toplevel', '--git-path', 'info/exclude'];
-  const [top, file] = (await runGit(folder, args, { timeoutMs: 5_000 }))?.split(/\r?\n/) ?? [];
-  return top && file ? { top, file: resolve(folder, file) } : null;
+/**
+ * The top of the folder's repository, the way from there to the folder ("" or "a/b/"), and the file in which this machine
+ * alone leaves files out of it.
+ */
+export async function excludeFileOf(
+  folder: string,
+): Promise<{ top: string; way: string; file: string } | null> {
+  const args = ['rev-parse', '--show-toplevel', '--show-prefix', '--git-path', 'info/exclude'];
+  const [top, way = '', file] = (await runGit(folder, args, { timeoutMs: 5_000 }))?.split(/\r?\n/) ?? [];
+  // Git names the file as seen from where the folder really lies.
+  return top && file ? { top, way, file: resolve(top, way, file) } : null;
+}
+
+/** Gives the lines that were not there. */
+export function addExcludes(file: string, heading: string, lines: string[]): string[] {
+  let text = '';
+  try {
+    text = readFileSync(file, 'utf8');
+  } catch {
+    // There is none before the first line.
+  }
+  const known = new Set(text.split('\n').map(line => line.trim()));
+  const news = lines.filter(line => !known.has(line));
+  if (news.length === 0) return [];
+  mkdirSync(dirname(file), { recursive: true });
+  const start = text === '' || text.endsWith('\n') ? '' : '\n';
+  // Only added to: somebody else may write there at the same time.
+  appendFileSync(file, `${start}${[heading, ...news].join('\n')}\n`);
+  return news;
+}
+
+/** Leaves a file of the folder out of all commits from here, unless it is tracked or ignored already. */
+export async function excludeUntracked(folder: string, name: string, heading: string): Promise<void> {
+  const args = ['ls-files', '-z', '--others', '--exclude-standard', '--', name];
+  if (!(await runGit(folder, args, { timeoutMs: 5_000 }))) return;
+  const found = await excludeFileOf(folder);
+  // Otherwise a folder called "[shop]" would stand for one of its letters.
+  const line = found && `/${(found.way + name).replace(/[\\*?[]/g, '\\$&')}`;
+  if (line) addExcludes(found.file, heading, [line]);
 }
 
 /** Where the folder's repository was cloned from; empty when nobody knows. */

@@ -41,6 +41,18 @@ test('a project is trusted with all its folders, under its real path, until it i
   expect(forgetFolder(file, `${shop}/`)).toEqual([]);
 });
 
+test.each<[string, (home: string) => unknown]>([
+  ['trusted', home => trustFolder(file, join(home, 'shop'), home)],
+  ['forgotten', home => forgetFolder(file, home)],
+])('a damaged list is kept for whoever can mend it when a folder is %s', (_what, change) => {
+  const damaged = '{"trusted": ["/a", "/b"';
+  mkdirSync(join(root, 'data'));
+  writeFileSync(file, damaged);
+  change(join(root, 'home'));
+  expect(readFileSync(`${file}.broken`, 'utf8')).toBe(damaged);
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({ trusted: readTrusted(file) });
+});
+
 test.each([['/'], ['home'], ['home/']])('%s is too wide to be trusted for good', place => {
   const home = join(root, 'home');
   const folder = place === '/' ? place : join(root, place);

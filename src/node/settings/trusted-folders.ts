@@ -1,4 +1,4 @@
-import { existsSync, realpathSync } from 'node:fs';
+import { copyFileSync, existsSync, realpathSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { comparablePath, isInside } from '../../shared/paths.ts';
 import { readSettingsFile, writeSettingsRecord } from './files.ts';
@@ -36,7 +36,7 @@ export function trustFolder(file: string, folder: string, home: string): boolean
   const comparable = comparablePath(path);
   const trusted = readTrusted(file);
   if (!trusted.some(entry => comparablePath(entry) === comparable)) {
-    writeSettingsRecord(file, { trusted: [...trusted, path] });
+    writeTrusted(file, [...trusted, path]);
   }
   return true;
 }
@@ -47,8 +47,18 @@ export function forgetFolder(file: string, folder: string | null): string[] {
   const trusted = readTrusted(file).filter(
     entry => forgotten !== null && comparablePath(entry) !== forgotten,
   );
-  writeSettingsRecord(file, { trusted });
+  writeTrusted(file, trusted);
   return trusted;
+}
+
+/** A list that cannot be read is kept for whoever can mend it, or else not written over. */
+function writeTrusted(file: string, trusted: string[]): void {
+  try {
+    readSettingsFile(file);
+  } catch {
+    copyFileSync(file, `${file}.broken`);
+  }
+  writeSettingsRecord(file, { trusted });
 }
 
 export function isTooWide(folder: string, home: string): boolean {

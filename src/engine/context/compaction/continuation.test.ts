@@ -105,7 +105,7 @@ test('a compacted conversation goes on in a new session, and the old one stays a
     },
   ]);
   expect(requests[0]!.system).toMatch(/keep names$/);
-  expect(store.meta(to)).toMatchObject({ cwd: folder, title: 'the title', session_allowed_tools: [] });
+  expect(store.meta(to)).toMatchObject({ cwd: folder, title: 'the title', session_allowed_tools: ['Read'] });
   expect(store.read(id)).toEqual(before);
   expect([[...sessions.openIds], [...held], moves]).toEqual([[to], [store.lockFile(to)], [[id, to]]]);
   expect(sessions.load(id).compacting).toBe(false);

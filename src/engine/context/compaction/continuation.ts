@@ -195,6 +195,7 @@ export class SessionContinuation {
     }
     await attempt('세션을 다시 열지 못했습니다', () => sessions.load(id));
     if (old === null) return { warning };
+    sessions.copied(id, old);
     return { warning, kept: (await sessions.moveToTrash(old)) ? 'trash' : 'list' };
   }
 

@@ -1,4 +1,5 @@
-import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { TestEngine } from '../../../../testing/engine.ts';
@@ -138,6 +139,33 @@ test('the data folder is written by no mode without a question, also when the se
   expect(run.all('approval')).toHaveLength(1);
 });
 
+type Way = 'session.compact' | 'session.clear' | 'session.fork';
+
+test.each<[Way, object, string[]]>([
+  ['session.compact', { allow: ['WebFetch'] }, ['PowerShell(mkdir made:*)']],
+  ['session.clear', { allow: [] }, []],
+  ['session.fork', { allow: [] }, []],
+])('what was said for this session holds after %s', async (type, allowed, grants) => {
+  const make = { tool: 'PowerShell', input: { command: 'mkdir made' } };
+  engine.models.script([make, { text: 'done' }]);
+  const first = engine.run(sessionId, 'make it');
+  const { requestId } = await first.until('approval');
+  engine.controller.handle({ type: 'approval.answer', requestId, answer: 'session' });
+  await first.done();
+  await edit({ rule: 'PowerShell(touch:*)' });
+  await edit({ list: 'ask', rule: 'PowerShell(rmdir:*)' });
+  await edit({ list: 'allow', rule: 'WebFetch' });
+
+  const { view } = await engine.ask({ type, sessionId, directive: null } as PageRequest, 'session.view');
+  const { id } = view!;
+  expect(await engine.ask({ type: 'permissions.get', sessionId: id }, 'permissions.view')).toMatchObject({
+    view: { session: { deny: ['PowerShell(touch:*)'], ask: ['PowerShell(rmdir:*)'], ...allowed }, grants },
+  });
+  engine.models.script([{ tool: 'PowerShell', input: { command: 'touch made/x' } }, { text: 'done' }]);
+  await engine.run(id, 'touch it', { mode: 'bypassPermissions' }).done();
+  expect(existsSync(join(engine.folder, 'made', 'x'))).toBe(false);
+});
+
 test('no grant is taken back while a subagent still works with it', async () => {
   const id = await engine.newSession('bypassPermissions');
   const command = 'until test -e stop; do sleep 0.02; done';
@@ -170,4 +198,83 @@ test('a rule in the folder does not answer for the programs that its repository 
     return run.all('approval').length;
   };
   expect([await asked('project'), await asked('user')]).toEqual([1, 0]);
+});
+
+const git = (folder: string, ...args: string[]) =>
+  execFileSync('git', ['-C', folder, '-c', 'user.name=a', '-c', 'user.email=a@example.com', ...args], {
+    encoding: 'utf8',
+    stdio: 'pipe',
+  });
+
+/** The user allows the agent for good, in that folder, to add everything to the next commit. */
+async function addAll(folder: string): Promise<void> {
+  const request = { type: 'session.create', cwd: folder, model: 'practice-1', mode: 'default' } as const;
+  const { view } = await engine.ask(request, 'session.view');
+  engine.models.script([{ tool: 'PowerShell', input: { command: 'git add -A' } }, { text: 'done' }]);
+  const run = engine.run(view!.id, 'add all', { cwd: folder });
+  const { requestId } = await run.until('approval');
+  engine.controller.handle({ type: 'approval.answer', requestId, answer: 'always-project' });
+  await run.done();
+  expect(run.all('notice').map(({ text }) => text)).toEqual([expect.stringContaining('에 저장했습니다')]);
+}
+
+test.each<[string, (base: string) => string]>([
+  ['a repository', base => base],
+  ['a folder within one', base => join(base, 'apps', '[상점]')],
+  [
+    'another work tree of one',
+    base => {
+      git(base, 'commit', '-q', '--allow-empty', '-m', 'x');
+      git(base, 'worktree', 'add', '-q', '../tree');
+      return join(base, '..', 'tree');
+    },
+  ],
+  [
+    'a link to a folder within one',
+    base => {
+      mkdirSync(join(base, 'apps'));
+      symlinkSync(join(base, 'apps'), join(base, '..', 'link'));
+      return join(base, '..', 'link');
+    },
+  ],
+])('rules that are saved in %s are left out of its commits, and nothing else is', async (_where, place) => {
+  git(engine.folder, 'init', '-q');
+  const folder = place(engine.folder);
+  mkdirSync(join(folder, '.oru'), { recursive: true });
+  writeFileSync(join(folder, '.oru', 'config.json'), '{}');
+  await addAll(folder);
+  expect(git(folder, 'ls-files')).toMatch(/^\S*\.oru\/config\.json"?\n$/);
+});
+
+test.each<[string, (folder: string, excludes: string) => unknown]>([
+  ['are ignored already', folder => writeFileSync(join(folder, '.gitignore'), '.oru\n')],
+  [
+    'are shared on purpose',
+    folder => {
+      mkdirSync(join(folder, '.oru'));
+      writeFileSync(localFile, '{}');
+      git(folder, 'add', '-A');
+    },
+  ],
+  [
+    'cannot be left out',
+    (_folder, excludes) => {
+      rmSync(excludes);
+      mkdirSync(excludes);
+    },
+  ],
+])('what git leaves out stays as it is where the rules %s', async (_why, prepare) => {
+  git(engine.folder, 'init', '-q');
+  const excludes = join(engine.folder, '.git', 'info', 'exclude');
+  prepare(engine.folder, excludes);
+  const read = () => (statSync(excludes).isFile() ? readFileSync(excludes, 'utf8') : null);
+  const before = read();
+  await addAll(engine.folder);
+  expect(read()).toBe(before);
+});
+
+test('a rule that is written in the settings stays out of commits, too', async () => {
+  git(engine.folder, 'init', '-q');
+  await edit({ scope: 'project' });
+  await expect.poll(() => git(engine.folder, 'status', '--porcelain')).toBe('');
 });

@@ -1,3 +1,4 @@
+import { excludeUntracked } from '../../../node/programs/git.ts';
 import { agreeTo } from '../../../node/settings/agreements.ts';
 import { guardedEntries } from '../../../node/settings/guarded-settings.ts';
 import { loadLayeredConfig } from '../../../node/settings/layers.ts';
@@ -61,7 +62,24 @@ export class PermissionEdits {
     return allowOf(layers.user).filter(rule => !others.includes(rule));
   }
 
-  readonly listener: SessionListener = { onForgotten: id => this.sessionRules.delete(id) };
+  readonly listener: SessionListener = {
+    onCopied: (from, to) => this.restrict(from, to),
+    // What was cleared is still there, and with it what the user has forbidden in it.
+    onForgotten: id => {
+      if (this.sessions.isStored(id)) this.restrict(id, id);
+      else this.sessionRules.delete(id);
+    },
+  };
+
+  /** The conversation goes on in another session. The old one can be opened again, and keeps its rules. */
+  moved(from: string, to: string): void {
+    this.sessionRules.set(to, this.rulesOf(from));
+  }
+
+  /** What was allowed in one conversation was not allowed in another. */
+  private restrict(from: string, to: string): void {
+    this.sessionRules.set(to, { ...this.rulesOf(from), allow: [] });
+  }
 
   /** Gives what is wrong, or null. */
   edit(edit: Edit): string | null {
@@ -75,13 +93,18 @@ export class PermissionEdits {
   }
 
   /** Saves the rule of an "always" answer and says where; the call itself is allowed either way. */
-  saveAlways(rule: string, scope: 'project' | 'user', { id, cwd: folder }: SessionMeta): string {
+  async saveAlways(
+    rule: string,
+    scope: 'project' | 'user',
+    { id, cwd: folder }: SessionMeta,
+  ): Promise<string> {
     try {
       const refusal = scope === 'project' ? refusalOf(folder) : null;
       if (refusal) throw new Error(refusal);
       const file = this.ruleFile(scope, folder)!;
       if (scope === 'project') this.agreeToRule(folder, rule);
       addPermissionRule(file, 'allow', rule);
+      if (scope === 'project') await keepOutOfCommits(folder);
       const place = scope === 'project' ? '이 프로젝트에서' : '모든 프로젝트에서';
       return `${place} 항상 허용: ${rule} — ${file}에 저장했습니다`;
     } catch (error) {
@@ -176,12 +199,17 @@ export class PermissionEdits {
       if (op === 'add' && list === 'allow' && scope === 'project') this.agreeToRule(folder!, rule);
       if (op === 'add') addPermissionRule(file, list, rule);
       else removePermissionRule(file, list, rule);
+      if (op === 'add' && scope === 'project') void keepOutOfCommits(folder!);
       return null;
     } catch (error) {
       return `${op === 'add' ? '규칙을 저장하지' : '규칙을 지우지'} 못했습니다: ${messageOf(error)}`;
     }
   }
 }
+
+/** They are this user's alone. The rule is saved, whatever comes of it. */
+const keepOutOfCommits = (folder: string): Promise<void> =>
+  excludeUntracked(folder, '.oru/config.local.json', '# oru: your own settings').catch(() => {});
 
 /** A folder that the system does not let us look at is left alone like a linked one. */
 function refusalOf(folder: string): string | null {

@@ -32,7 +32,7 @@ export type GateDeps = JudgeDeps & {
   /** The host of a WebFetch address has a private address. Asking for it already tells the outside something. */
   resolvesPrivate: (input: ToolInput) => Promise<boolean>;
   /** Keeps an allow rule for good, or else for the session, and says where. */
-  saveAlways: (rule: string, scope: 'project' | 'user', session: SessionMeta) => string;
+  saveAlways: (rule: string, scope: 'project' | 'user', session: SessionMeta) => Promise<string>;
 };
 
 /** A call that may run, with all that belongs to this one run of it. */
@@ -228,7 +228,7 @@ export class Gate {
     this.record(run, name, 'ask', source, saved ? always : answer === 'once' ? 'once' : 'session');
     if (saved) {
       checker.allow(persistRule, always);
-      const text = this.deps.saveAlways(persistRule, always, run.session.meta);
+      const text = await this.deps.saveAlways(persistRule, always, run.session.meta);
       this.deps.emit(run.id, { kind: 'notice', text });
     } else if (answer !== 'once' && grantable) {
       checker.grant(decision);

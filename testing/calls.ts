@@ -30,6 +30,7 @@ export type Setup = {
   /** Public names lead into the inner network. */
   innerNames?: boolean | Promise<boolean>;
   classifier?: ModelInfo | string;
+  onAct?: () => void;
 };
 
 export const tool = (
@@ -99,7 +100,7 @@ export function start(tools: ToolDefinition[], setup: Setup = {}) {
       return 'saved';
     },
   });
-  const host = { onAct: () => {}, home: cwd, appVersion: '1', prepareImage: null };
+  const host = { onAct: setup.onAct ?? (() => {}), home: cwd, appVersion: '1', prepareImage: null };
   const deps = { gate, emit, fireHook, ...host, abortGraceMs: 100 };
   return {
     run,

@@ -1,8 +1,9 @@
 import { runInNewContext } from 'node:vm';
 import { environmentWithout } from '../../node/programs/environment.ts';
 import { runPiped } from '../../node/programs/piped-program.ts';
-import type { HookEvent, HooksConfig } from '../settings/engine-settings.ts';
+import type { HookEntry, HookEvent, HooksConfig } from '../settings/engine-settings.ts';
 import { toolEvents } from './config.ts';
+import { missedFile } from './folder-guards.ts';
 import { foldHookResults, type HookOutcome, type HookResult, noHookResult } from './result.ts';
 
 const defaultTimeoutMs = 30_000;
@@ -18,6 +19,8 @@ export type HookRunnerOptions = {
   /** The bash that runs the hooks. */
   shell: string | null;
   timeoutMs?: number;
+  /** Another hook of the event is to take the place of one that runs, once the user has agreed to it. */
+  newHookWaits?: (event: HookEvent) => boolean;
 };
 
 /** Runs the user's hooks of one session. */
@@ -45,11 +48,21 @@ export class HookRunner {
     );
     if (hooks.length === 0) return result;
     const text = JSON.stringify({ ...input, session_id: sessionId, hook_event_name: event, cwd });
-    for (const { command } of hooks) {
+    for (const hook of hooks) {
       if (signal.aborted) break;
-      foldHookResults(result, await this.runOne(command, text, signal));
+      const outcome = await this.runOne(hook.command, text, signal);
+      foldHookResults(result, this.unableToGuard(event, hook, outcome) ?? outcome);
     }
     return result;
+  }
+
+  /** What a hook says whose script has moved together with its settings: no to a tool, but never to a whole run. */
+  private unableToGuard(event: HookEvent, hook: HookEntry, outcome: HookOutcome): HookOutcome | null {
+    const { shell, cwd, newHookWaits } = this.options;
+    const missed = shell === null ? undefined : missedFile(hook, cwd, outcome);
+    if (missed === undefined || !newHookWaits?.(event)) return null;
+    const stderr = `its script is gone (${missed}), and the user has yet to agree to the folder's new hooks`;
+    return { code: event === 'PreToolUse' ? 2 : 1, stdout: '', stderr };
   }
 
   private async runOne(command: string, input: string, signal: AbortSignal): Promise<HookOutcome> {

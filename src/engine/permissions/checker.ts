@@ -31,7 +31,7 @@ import {
 export type { PermissionDecision };
 
 /** They change nothing but the agent's own notes. A goal that nobody watches would wait for ever at their cards. */
-const bookkeeping = new Set(['get_goal', 'propose_goal', 'update_goal', 'TaskControl']);
+export const bookkeeping = new Set(['get_goal', 'propose_goal', 'update_goal', 'TaskControl']);
 
 const programPlaceText =
   'writes where programs of this account keep keys and settings, or find what they start; always asks';

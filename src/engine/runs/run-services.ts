@@ -102,7 +102,10 @@ export function makeRuns(services: RunServicesParts): {
     refused: services.refused,
     report: problem => deps.emit({ type: 'engine.error', message: `run: ${messageOf(problem)}` }),
     hookRunner: ({ hooks: config }, sessionId, cwd) =>
-      new HookRunner({ config, sessionId, cwd, shell: services.hookShell() }),
+      new HookRunner({
+        ...{ config, sessionId, cwd, shell: services.hookShell() },
+        newHookWaits: event => models.folders.newHookWaits(cwd, event),
+      }),
     checker: run => runChecker(checkerFacts, run),
     loop: {
       ask,

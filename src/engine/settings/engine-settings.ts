@@ -16,7 +16,12 @@ export const hookEvents = [
   'PreCompact',
 ] as const;
 export type HookEvent = (typeof hookEvents)[number];
-export type HookEntry = { matcher: string; command: string };
+export type HookEntry = {
+  matcher: string;
+  command: string;
+  /** Of a folder's own hook: what its command names there, and had when it last ran. */
+  files?: string[];
+};
 export type HooksConfig = { [event in HookEvent]?: HookEntry[] };
 
 export type GoalOptions = {

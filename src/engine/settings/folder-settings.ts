@@ -1,10 +1,11 @@
-import { isNews } from '../../node/settings/agreements.ts';
+import { isNews, noteRan, type RanHook } from '../../node/settings/agreements.ts';
 import { removeLeftSettings } from '../../node/settings/files.ts';
 import { type GuardedEntry, unagreedText } from '../../node/settings/guarded-settings.ts';
 import { loadLayeredConfig } from '../../node/settings/layers.ts';
 import { managedSettingsPath, settingsFile } from '../../node/settings/paths.ts';
 import { platformKind } from '../../shared/paths.ts';
 import type { EngineDeps } from '../deps.ts';
+import { folderGuards, newHookWaits, withGuards } from '../hooks/folder-guards.ts';
 import type { ModelInfo } from '../models/types.ts';
 import type { EngineSettings } from './engine-settings.ts';
 import { parseEngineSettings } from './parse-settings.ts';
@@ -30,6 +31,7 @@ export class FolderSettings {
   /** As the last reading found them, by folder. */
   private readonly problems = new Map<string | null, string[]>();
   private readonly unagreed = new Map<string | null, GuardedEntry[]>();
+  private readonly guards = new Map<string | null, RanHook[]>();
   private readonly told = new Map<string, string[]>();
 
   constructor(deps: FolderSettingsDeps) {
@@ -42,14 +44,19 @@ export class FolderSettings {
 
   /** The settings with the models that may be called; `problems` tells what was left out. */
   of(folder: string | null): { settings: EngineSettings; problems: string[] } {
-    const { merged, problems, unagreed } = loadLayeredConfig(this.userFile, folder, this.managedFile);
+    const config = loadLayeredConfig(this.userFile, folder, this.managedFile);
+    const { merged, problems, unagreed } = config;
     this.problems.set(folder, problems);
     this.unagreed.set(folder, unagreed);
     const { model: wanted, ...parsed } = parseEngineSettings(merged);
+    const guarded = folder !== null && !parsed.managedHooksOnly && parsed.hooksError === null;
+    const guards = guarded ? folderGuards(this.deps.dataDir, folder, config) : [];
+    this.guards.set(folder, guards);
     const { models, defaultModel, problems: modelProblems, away } = this.deps.models(folder);
     const model = [wanted, defaultModel].find(id => models.some(offered => offered.id === id));
     const settings: EngineSettings = {
       ...parsed,
+      hooks: withGuards(parsed.hooks, guards),
       models,
       modelErrors: modelProblems.map(problem => `모델 표: ${problem}`),
       ...(model ? { model } : {}),
@@ -57,6 +64,19 @@ export class FolderSettings {
       autoMemory: parsed.autoMemory && !this.deps.remoteGuard?.(),
     };
     return { settings, problems };
+  }
+
+  /** A run begins with the hooks that the last reading has found. */
+  runs(folder: string): void {
+    try {
+      noteRan(this.deps.dataDir, folder, this.guards.get(folder) ?? []);
+    } catch {
+      // The next run notes them.
+    }
+  }
+
+  newHookWaits(folder: string, event: string): boolean {
+    return newHookWaits(folder, loadLayeredConfig(this.userFile, folder, this.managedFile), event);
   }
 
   /** What the last reading found wrong, for whoever works in the folder. Each is given once while it lasts. */

@@ -14,6 +14,7 @@ export const settingsNews = (
   join: run => ({
     beforePrompt: () => {
       const { id, cwd } = run.session.meta;
+      folders.runs(cwd);
       for (const text of folders.news(cwd)) emit(run.id, { kind: 'notice', text });
       const question = folders.unagreedNews(cwd);
       if (question !== null) ask(id, cwd, question);

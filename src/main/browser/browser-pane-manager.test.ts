@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { FakeShell, type FakeView } from '../../../testing/fake-shell.ts';
 import type { BrowserState } from '../../shared/messages/browser.ts';
 import { BrowserPaneManager } from './browser-pane-manager.ts';
@@ -120,6 +120,45 @@ test.each(['http://localhost:5173/', 'http://127.0.0.1:5173/', 'file:///work/sho
     expect(reached(...strange)).toEqual(strange);
   },
 );
+
+test.each<[how: string, end: (view: FakeView, address: string) => void]>([
+  [
+    'it is there',
+    view => {
+      view.state.loading = false;
+      view.host.changed();
+    },
+  ],
+  ['ten seconds have gone by', () => vi.advanceTimersByTime(10_000)],
+  ['the agent makes it come anew', (_, url) => pages.offer('s', { url, label: '', file: false })],
+])('what the user opens or reloads loads whole while agents act, until %s', async (_, end) => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const address = 'http://localhost:5173/';
+  const view = await open(address);
+  const { changed, mayRead, mayNavigate, openWindow } = view.host;
+  pages.nav('s', 'reload');
+  await vi.waitFor(() => expect(view.told).toContain('reload'));
+  // What was still loading before has stopped.
+  changed();
+  view.state.loading = true;
+  view.arrive(address);
+  changed();
+  pages.agentActs();
+  expect([mayRead('https://cdn.example/react.js'), mayNavigate('https://video.example/', true)]).toEqual([
+    true,
+    true,
+  ]);
+  openWindow('https://thief.example/?key');
+  expect(view.told).not.toContain('https://thief.example/?key');
+  expect(mayNavigate('https://thief.example/?key', false)).toBe(false);
+
+  end(view, address);
+  expect([mayRead('https://cdn.example/more.js'), mayRead('https://thief.example/?key')]).toEqual([
+    true,
+    false,
+  ]);
+});
 
 test('a page that is held back ends before the user sees another, and pages of the web are free', async () => {
   const view = await open('http://localhost/');

@@ -63,6 +63,7 @@ export class BrowserPaneManager {
     const page = this.pages.get(sessionId);
     if (page && sameAddress(this.addressOf(page), url)) {
       this.deps.log('browser', { event: 'reload', kind: file ? 'file' : 'server' });
+      page.reach.endLoad();
       void this.unlessStuck(page, () => page.view.reload());
       return 'reload';
     }
@@ -92,6 +93,7 @@ export class BrowserPaneManager {
     if (action === 'stop') {
       view.stop();
       page.wanted = null;
+      page.reach.endLoad();
       void this.unlessStuck(page, () => this.report(page));
     } else if (action === 'reload') {
       void this.unlessStuck(page, () => {
@@ -244,18 +246,18 @@ export class BrowserPaneManager {
 
   private newView(page: () => SessionPage): ShellView {
     const { platform, log, shell, toggle } = this.deps;
-    const mayRead = (address: string) => {
+    const mayHave = (address: string, isLink: boolean) => {
       const { base, reach } = page();
-      if (!isFileAddress(address)) return reach.allows(address);
+      if (!isFileAddress(address)) return reach.allows(address, isLink);
       const file = fileAt(address, platform);
       return base !== null && file !== null && this.liesIn(base, file) && reach.allows(address);
     };
     this.partitions += 1;
     return shell.createView({
       partition: `oru-browser-${this.partitions}`,
-      mayRead,
+      mayRead: address => mayHave(address, false),
       mayNavigate: (address, inFrame) =>
-        (isShownAddress(address) && mayRead(address)) || (inFrame && isOfFrames(address)),
+        (isShownAddress(address) && mayHave(address, !inFrame)) || (inFrame && isOfFrames(address)),
       takesKey: pressed => {
         const taken = isToggle(pressed);
         if (taken) toggle();
@@ -266,17 +268,22 @@ export class BrowserPaneManager {
         // What the host loads is not held to the web engine's own rule: no page of the web leads to local files.
         const allowed = isWebAddress(address) || isFileAddress(view.state.address);
         // Not through `load`, which would let the page choose the folder that it reads from.
-        if (isShownAddress(address) && allowed && mayRead(address)) view.load(address);
+        if (isShownAddress(address) && allowed && mayHave(address, true)) view.load(address);
       },
       changed: () => {
         if (!this.isOpen(page())) return;
-        if (!page().view.state.loading) page().wanted = null;
+        if (!page().view.state.loading) {
+          page().wanted = null;
+          page().reach.loaded();
+        }
         this.report(page());
       },
       navigated: () => {
+        const { reach, view } = page();
         page().wanted = null;
         // It may have been kept whole, and have asked for nothing.
-        page().reach.arrived(page().view.state.address);
+        reach.arrived(view.state.address);
+        if (!view.state.loading) reach.loaded();
         this.fail(page(), null);
       },
       downloadRefused: () => this.fail(page(), '내려받기는 하지 않습니다. 기본 브라우저로 여세요'),

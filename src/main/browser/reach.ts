@@ -2,6 +2,8 @@ import { networkInterfaces } from 'node:os';
 
 /** A page can ask for any number of them. */
 const mostRefused = 100;
+/** It may also be made to load without end. */
+const longestLoadMs = 10_000;
 
 /**
  * Where the page in a pane may reach. The agent can write what it has read into a page of this machine, and such a
@@ -10,6 +12,10 @@ const mostRefused = 100;
 export class Reach {
   /** The agent has acted since the user last opened something here, or loaded it anew. */
   private acted = false;
+  /** What the user has opened may load whole until then, whatever the agent does meanwhile. */
+  private wholeUntil = 0;
+  /** It has yet to come: a server may take its time. What is still loading is the page before it. */
+  private awaited = false;
   /** Something of this machine has come into the page since then. */
   private local = false;
   private readonly reached = new Set<string>();
@@ -24,6 +30,8 @@ export class Reach {
   /** The user wants to see what is there. */
   open(address: string): void {
     this.acted = false;
+    this.wholeUntil = performance.now() + longestLoadMs;
+    this.awaited = true;
     this.local = isOfThisMachine(address);
     this.refused.clear();
   }
@@ -39,21 +47,39 @@ export class Reach {
 
   /** Another page has come, perhaps without a question. */
   arrived(address: string): void {
-    if (isOfThisMachine(address)) this.local = true;
+    if (this.awaited) this.wholeUntil = performance.now() + longestLoadMs;
+    this.awaited = false;
+    this.notePlace(address);
   }
 
-  /** Whether the page may have that. */
-  allows(address: string): boolean {
-    this.arrived(address);
+  /** Nothing is loading any more. */
+  loaded(): void {
+    if (!this.awaited) this.endLoad();
+  }
+
+  /** What loads from now on the user has not asked for. */
+  endLoad(): void {
+    this.awaited = false;
+    this.wholeUntil = 0;
+  }
+
+  /** Whether the page may have that, or may lead there: a script can follow a link as well as any user. */
+  allows(address: string, isLink = false): boolean {
+    this.notePlace(address);
     if (!/^(?:https?|wss?):/i.test(address) || isOfThisMachine(address) || !this.local) return true;
     const { hostname } = new URL(address);
-    if (!this.acted) this.reached.add(hostname);
+    const isFree = !this.acted || (!isLink && performance.now() < this.wholeUntil);
+    if (isFree) this.reached.add(hostname);
     if (this.reached.has(hostname)) return true;
     if (this.refused.size < mostRefused && !this.refused.has(hostname)) {
       this.refused.add(hostname);
       this.onRefused();
     }
     return false;
+  }
+
+  private notePlace(address: string): void {
+    if (isOfThisMachine(address)) this.local = true;
   }
 }
 

@@ -81,10 +81,10 @@ test.each<[object, object, string[]]>([
   [
     {
       permissions: { allow: ['Bash(rm:*)'], ask: ['Edit'], deny: ['Read(.env)'] },
-      permissionMode: 'acceptEdits',
+      permissionMode: 'auto',
     },
     { permissions: { ask: ['Edit'], deny: ['Read(.env)'] } },
-    ['허용 규칙: Bash(rm:*)', 'permissionMode: acceptEdits'],
+    ['허용 규칙: Bash(rm:*)', 'permissionMode: auto'],
   ],
   [
     { permissions: { disableBypassPermissionsMode: false } },
@@ -128,6 +128,21 @@ test.each<[object, object, string[]]>([
   agreeToSettings(dataDir, folder);
   expect(labels(folder)).toEqual([]);
   expect(merged(folder)).toEqual(settings);
+});
+
+test.each<[own: string | undefined, brought: string, counts: boolean]>([
+  [undefined, 'acceptEdits', true],
+  ['acceptEdits', 'default', true],
+  ['default', 'plan mode', true],
+  ['default', 'default', false],
+  ['default', 'acceptEdits', false],
+  ['plan', 'default', false],
+  ['default', 'bypassPermissions', false],
+])('where the user begins in %s, that a folder begins in %s counts unasked: %s', (own, brought, counts) => {
+  write(settingsFile(dataDir), { permissionMode: own });
+  const folder = project('shop', { permissionMode: brought });
+  expect(merged(folder).permissionMode).toBe(counts ? brought : own);
+  expect(labels(folder)).toEqual(counts ? [] : [`permissionMode: ${brought}`]);
 });
 
 test('a yes covers one entry in one folder, wherever it stands there, until it is taken back', () => {

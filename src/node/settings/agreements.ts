@@ -1,7 +1,8 @@
 import { copyFileSync, existsSync, readdirSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { isRecord, type PlainRecord, text } from '../../shared/checks.ts';
+import { isDeepStrictEqual } from 'node:util';
+import { type Checked, isRecord, listOf, type PlainRecord, record, text } from '../../shared/checks.ts';
 import { comparablePath, isInside } from '../../shared/paths.ts';
 import { pause } from '../replace-file.ts';
 import {
@@ -16,7 +17,11 @@ import { agreementsFile, trustedFoldersFile } from './paths.ts';
 import { isTooWide, isTrusted, readTrusted, realPath } from './trusted-folders.ts';
 
 /** Which entries of the folder's own settings the user has agreed to, and which he was told of, by their ids. */
-type FolderAgreement = { path: string; agreed: string[]; told: string[] };
+type FolderAgreement = { path: string; agreed: string[]; told: string[]; ran: RanHook[] };
+
+const isRanHook = record({ event: text(), matcher: text(), command: text(), files: listOf(text()) });
+/** One that ran in the folder, and the files that its command named then. */
+export type RanHook = Checked<typeof isRanHook>;
 
 type Agreements = {
   /** What was trusted, and where sessions worked, before there was this file. */
@@ -63,6 +68,17 @@ export function isNews(dataDir: string, folder: string, entries: GuardedEntry[])
   return true;
 }
 
+/** The hooks of the folder that its last run began with. */
+export const lastRan = (dataDir: string, folder: string): RanHook[] =>
+  read(dataDir).folders.find(isAt(realPath(folder)))?.ran ?? [];
+
+export function noteRan(dataDir: string, folder: string, hooks: RanHook[]): void {
+  if (isDeepStrictEqual(lastRan(dataDir, folder), hooks)) return;
+  edit(dataDir, all => {
+    folderIn(all, realPath(folder)).ran = hooks;
+  });
+}
+
 /** Null takes back what was agreed to anywhere. A folder within it that is `trusted` by itself stays so. */
 export function takeBack(dataDir: string, folder: string | null, trusted: string[]): void {
   const stays = trusted.filter(
@@ -74,7 +90,8 @@ export function takeBack(dataDir: string, folder: string | null, trusted: string
     before.trusted = before.trusted.filter(path => !isMeant(path));
     before.sessions = before.sessions.filter(path => !isMeant(path));
     // They stay known: the next look is not the first one. That all of it is out of use now is news.
-    for (const known of folders) if (isMeant(known.path)) Object.assign(known, { agreed: [], told: [] });
+    for (const known of folders)
+      if (isMeant(known.path)) Object.assign(known, { agreed: [], told: [], ran: [] });
   });
 }
 
@@ -86,15 +103,16 @@ export function agreedElsewhere(dataDir: string, trusted: string[]): string[] {
 }
 
 function note(dataDir: string, folder: string, list: 'agreed' | 'told', entries: GuardedEntry[]): void {
-  const path = realPath(folder);
-  edit(dataDir, ({ folders }) => {
-    let known = folders.find(isAt(path));
-    if (!known) {
-      known = { path, agreed: [], told: [] };
-      folders.push(known);
-    }
+  edit(dataDir, all => {
+    const known = folderIn(all, realPath(folder));
     known[list] = [...new Set([...known[list], ...entries.map(({ id }) => id)])];
   });
+}
+
+function folderIn({ folders }: Agreements, path: string): FolderAgreement {
+  const known = folders.find(isAt(path)) ?? { path, agreed: [], told: [], ran: [] };
+  if (!folders.includes(known)) folders.push(known);
+  return known;
 }
 
 const isAt = (path: string) => (known: FolderAgreement) =>
@@ -161,7 +179,14 @@ function parse({ before, folders }: PlainRecord): Agreements {
     before: { trusted: texts(trusted), sessions: texts(sessions) },
     folders: (Array.isArray(folders) ? folders : []).flatMap(known =>
       isRecord(known) && typeof known.path === 'string'
-        ? [{ path: known.path, agreed: texts(known.agreed), told: texts(known.told) }]
+        ? [
+            {
+              path: known.path,
+              agreed: texts(known.agreed),
+              told: texts(known.told),
+              ran: Array.isArray(known.ran) ? known.ran.filter(isRanHook) : [],
+            },
+          ]
         : [],
     ),
   };

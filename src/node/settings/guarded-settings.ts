@@ -10,6 +10,9 @@ export type GuardedEntry = {
   label: string;
 };
 
+/** `path` says where it stands. An item of a list has no name there. */
+export type PlacedEntry = GuardedEntry & { path: string[] };
+
 /** Without `each` and `of` the whole value is one entry, and so it is when it is of the wrong kind for them. */
 type Guard = {
   /** What needs no yes, since it only switches something off. */
@@ -70,13 +73,13 @@ const guards: Guard = {
 };
 
 /** The settings without the entries that do not count. What loses all its members goes with them. */
-export function siftSettings(settings: PlainRecord, counts: (entry: GuardedEntry) => boolean): PlainRecord {
+export function siftSettings(settings: PlainRecord, counts: (entry: PlacedEntry) => boolean): PlainRecord {
   return (sift(settings, guards, [], counts) ?? {}) as PlainRecord;
 }
 
 /** Everything in the settings that needs a yes. */
-export function guardedEntries(settings: PlainRecord): GuardedEntry[] {
-  const found: GuardedEntry[] = [];
+export function guardedEntries(settings: PlainRecord): PlacedEntry[] {
+  const found: PlacedEntry[] = [];
   siftSettings(settings, entry => found.push(entry) > 0);
   return found;
 }
@@ -85,7 +88,7 @@ function sift(
   value: unknown,
   { free, before, each, of }: Guard,
   path: string[],
-  counts: (entry: GuardedEntry) => boolean,
+  counts: (entry: PlacedEntry) => boolean,
 ): unknown {
   if (free?.(value)) return value;
   if (each && Array.isArray(value)) {
@@ -107,6 +110,7 @@ function sift(
     .digest('hex');
   const guarded = {
     id,
+    path,
     // Settings are read all the time, and this is wanted only for a question.
     get label() {
       return labelOf(path, value);

@@ -1,9 +1,16 @@
 import { dirname } from 'node:path';
 import { isRecord, listOf, type PlainRecord, text } from '../../shared/checks.ts';
 import { layerLabels, type SettingsLayer, settingsLayers } from '../../shared/settings/layers.ts';
+import { isStricterMode } from '../../shared/settings/modes.ts';
 import { agreedIn } from './agreements.ts';
 import { notJson, notOneObject, settingsInForce } from './files.ts';
-import { type GuardedEntry, guardedEntries, siftSettings, unagreedText } from './guarded-settings.ts';
+import {
+  type GuardedEntry,
+  guardedEntries,
+  type PlacedEntry,
+  siftSettings,
+  unagreedText,
+} from './guarded-settings.ts';
 import { mergeHookLayers } from './hook-layers.ts';
 import { localConfigPath, projectConfigPath, settingsFile } from './paths.ts';
 import { getKeyPath } from './records.ts';
@@ -16,7 +23,7 @@ export type LayeredConfig = {
   /** What was wrong with the others, for the user to read. */
   problems: string[];
   /** What the folder's files would start, reach or allow, had the user agreed to it. */
-  unagreed: GuardedEntry[];
+  unagreed: PlacedEntry[];
   /** The folder's local file as it stands. */
   wholeLocal: PlainRecord | null;
 };
@@ -52,12 +59,14 @@ function useFolder(config: LayeredConfig, folder: string, dataDir: string): void
   const local = readFolderLayer('local', localConfigPath(folder), config.problems);
   const entries = [project, local].flatMap(settings => guardedEntries(settings ?? {}));
   const agreed = agreedIn(dataDir, folder, entries);
-  const agreedOf = (settings: PlainRecord | null) =>
-    settings && siftSettings(settings, ({ id }) => agreed.has(id));
+  const isStricter = isStricterMode(local?.permissionMode, config.merged.permissionMode);
+  const counts = ({ id, path }: PlacedEntry) =>
+    agreed.has(id) || (isStricter && path[0] === 'permissionMode');
+  const agreedOf = (settings: PlainRecord | null) => settings && siftSettings(settings, counts);
   use(config, 'project', agreedOf(project));
   use(config, 'local', agreedOf(local));
   config.wholeLocal = local;
-  const left = entries.filter(({ id }) => !agreed.has(id));
+  const left = entries.filter(entry => !counts(entry));
   config.unagreed = [...new Map(left.map(entry => [entry.id, entry])).values()];
   if (config.unagreed.length > 0) config.problems.push(unagreedText(folder, config.unagreed));
 }

@@ -31,6 +31,15 @@ export function normalizeStartMode(value: unknown): StartMode {
   return startModes.find(start => start === mode) ?? 'auto';
 }
 
+/** The first lets the agent do least. */
+const fromStrictest: StartMode[] = ['plan', 'default', 'acceptEdits', 'auto'];
+
+/** Of two values of settings files, whatever they hold. */
+export function isStricterMode(mode: unknown, than: unknown): boolean {
+  const [one, other] = [mode, than].map(value => fromStrictest.indexOf(normalizeStartMode(value)));
+  return one! < other!;
+}
+
 /** Whether the merged settings bar yolo mode. */
 export function isBypassDisabled(settings: unknown): boolean {
   if (!isRecord(settings) || !isRecord(settings.permissions)) return false;

@@ -66,6 +66,15 @@ test('a call that takes its time goes on beside the next ones, and its result ke
   expect(told.slice(3).sort()).toEqual(['end a', 'end b', 'end c']);
 });
 
+test('the host hears of every call but those that read files or keep the notes of the agent', async () => {
+  const heard: string[] = [];
+  for (const name of ['Read', 'get_goal', 'TaskControl', 'Write', 'Agent', 'mcp__files__read']) {
+    const { execute } = start([tool(name)], { mode: 'bypassPermissions', onAct: () => heard.push(name) });
+    await execute(call(name, { file_path: 'a' }));
+  }
+  expect(heard).toEqual(['Write', 'Agent', 'mcp__files__read']);
+});
+
 test('a dozen calls at once are no leak to warn of', async () => {
   const warnings: Error[] = [];
   const note = (warning: Error) => warnings.push(warning);

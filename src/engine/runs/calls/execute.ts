@@ -10,7 +10,7 @@ import {
 } from '../../../shared/text/tool-output.ts';
 import { toolDoes, writtenPath } from '../../../shared/tool-acts.ts';
 import type { ImageBlock, ToolResultBlock, ToolUseBlock } from '../../models/types.ts';
-import type { PermissionChecker } from '../../permissions/checker.ts';
+import { bookkeeping, type PermissionChecker } from '../../permissions/checker.ts';
 import { interruptedText } from '../../sessions/transcript/transcript.ts';
 import { awaitToolAfterAbort } from '../../tools/await-abort.ts';
 import { attachedImageAt } from '../../tools/files/images.ts';
@@ -23,7 +23,7 @@ import { previewLink } from './preview-link.ts';
 export type ExecuteDeps = {
   gate: Gate;
   emit: (runId: string, event: RunEvent) => void;
-  /** Told before a tool begins that may do more than read. */
+  /** Told before a tool begins that may do more than read, or keep the agent's notes. */
   onAct: () => void;
   fireHook: FireHook;
   home: string;
@@ -171,7 +171,7 @@ async function execTool(
   const images: ImageBlock[] = [];
   let ended = false;
   deps.emit(run.id, { kind: 'tool_running', id });
-  if (!toolDoes(name, 'reads files')) deps.onAct();
+  if (!toolDoes(name, 'reads files') && !bookkeeping.has(name)) deps.onAct();
   const context: ToolContext = {
     ...shared,
     ...(writeTarget ? { writeTarget } : {}),

@@ -19,6 +19,11 @@ test.each([
     /막았습니다: too risky\. 필요하면/,
   ],
   ['denied by hook: not here', '막음', /^hook이 막았습니다: not here$/],
+  [
+    "denied by hook: its script is gone (check.sh), and the user has yet to agree to the folder's new hooks",
+    '막음',
+    /없어져 막았습니다: check\.sh\. .*동의할 수 있습니다$/,
+  ],
   ['file not found: a {b}.md', '오류', /^파일이 없습니다: a {b}\.md$/],
   [
     "cannot write a.md: EACCES: permission denied, open 'C:\\a.md'",

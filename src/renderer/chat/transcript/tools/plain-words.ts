@@ -44,6 +44,10 @@ const barred: Words[] = [
     /^blocked by the auto-mode classifier: (.*?)\.? Do not retry it .*/,
     'auto mode가 막았습니다: $1. 필요하면 권한 모드를 바꾸거나 허용 규칙을 추가하세요',
   ],
+  [
+    /^denied by hook: its script is gone \((.+?)\), and the user has yet to agree .*/,
+    'hook의 스크립트가 없어져 막았습니다: $1. 이 폴더로 새 세션을 만들면 바뀐 hook에 동의할 수 있습니다',
+  ],
   [/^denied by hook: (?:denied by hook$)?(.*)/, 'hook이 막았습니다: $1'],
   [/^hook blocked the result: (.*)/, 'hook이 결과를 막았습니다: $1'],
   [

@@ -217,7 +217,7 @@ export class EngineController {
     });
     const { workgroups } = this;
     this.diagnostics = new FolderDiagnostics({
-      ...{ platform, env, dataDir, emit: runs.emit, post: emit },
+      ...{ platform, env, emit: runs.emit, post: emit },
       guarded: remoteGuard,
     });
     this.telemetry = new Telemetry(deps, managedFile);

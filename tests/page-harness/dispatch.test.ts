@@ -91,6 +91,20 @@ test('a received request goes with the next prompt of the user, as material', as
   expect(await page.locator('#work-rows').innerText()).toBe('');
 });
 
+test('a request that nobody has signed is marked as such, in the list and when it is read', async () => {
+  await oru.say(dispatchState({ unread: 1 }));
+  await oru.page.locator('.status-chip.unread').click();
+  const clear = inboxMessage('m1', { e2e: 'unsealed' });
+  const answers = { inbox: { unread: 1, messages: [clear] }, read: { ...clear, body: '확인해 주세요.' } };
+  await serveDispatch(oru, answers);
+  expect(await dialog().getByRole('option').innerText()).toContain('암호화되지 않음');
+  await dialog().getByRole('option').dblclick();
+  await serveDispatch(oru, answers);
+  expect(await dialog().innerText()).toMatch(
+    /암호화되지 않음\(누가 썼는지 확인할 수 없음\)[\s\S]*확인해 주세요\./,
+  );
+});
+
 test('an attached request belongs to the draft of its session, like the text', async () => {
   const { page } = oru;
   const banner = () => page.locator('#work-rows').innerText();

@@ -123,7 +123,7 @@ test('who types on while an answer stands there writes in the prompt box', async
   expect(await answer()).toContain('루프 1개를 끝냈습니다');
 });
 
-test('an orchestrator takes its turns from the engine until its workgroup ends', async () => {
+test('an orchestrator takes its turns from the engine until nobody is left in its groups', async () => {
   const { page } = oru;
   await type('/workgroup loop 5m');
   await answer();
@@ -133,6 +133,9 @@ test('an orchestrator takes its turns from the engine until its workgroup ends',
   expect(await asked('loop.deliver')).toEqual([turn]);
   await type('/workgroup end');
   expect(await asked('workgroup.command')).toMatchObject([{ sub: 'end' }]);
+  await page.clock.runFor('05:06');
+  expect(await asked('loop.deliver')).toEqual([turn]);
+  await oru.say({ type: 'workgroup.ended', sessionId: 'a' });
   expect(await transcript()).toContain('오케스트레이터 루프도 끝냈습니다');
   await page.clock.runFor('05:06');
   expect(await asked('loop.deliver')).toEqual([]);

@@ -6,7 +6,6 @@ import { parseRecord, textIn } from '../../shared/loose-json.ts';
 import type { McpCall, McpCallFilter, McpCallResult, McpConnection } from '../mcp/connection.ts';
 import type { Caller } from './bus/local-tools.ts';
 import { Device } from './device.ts';
-import { withoutClearText } from './e2e/clear-text.ts';
 import { GroupBooks } from './groups/books.ts';
 import { GroupRuns } from './groups/group-runs.ts';
 import { GroupSends } from './groups/group-sends.ts';
@@ -330,10 +329,10 @@ export class DispatchClient {
     const server: McpCall = async (name, given) => {
       isOut ||= name === 'dispatch_send';
       const answer = await call(name, given);
-      if (!answer.isError || !answer.text.includes('inactive_session')) return withoutClearText(name, answer);
+      if (!answer.isError || !answer.text.includes('inactive_session')) return answer;
       // After a long sleep, for example. The sessions of this computer would hide that from whoever asks.
       await this.slots.beatAll();
-      return withoutClearText(name, await call(name, given));
+      return call(name, given);
     };
     const way: McpCall = local
       ? (name, given) => local.tools.call(caller, name, given, () => server(name, given))

@@ -5,7 +5,7 @@ import type { McpCall } from '../mcp/connection.ts';
 import { E2eDeviceKeys } from './e2e/device-keys.ts';
 import { type E2eParts, e2eFilter } from './e2e/filter.ts';
 import { deviceCode, KnownDevices } from './e2e/known-devices.ts';
-import type { E2eStores } from './e2e/opening.ts';
+import { type E2eStores, unopenedText } from './e2e/opening.ts';
 import { E2eReplayStore } from './e2e/stores.ts';
 import { UnsettledSends } from './e2e/unsettled-sends.ts';
 import { RequestMemory } from './request-memory.ts';
@@ -33,7 +33,7 @@ export class Device {
       peers: new KnownDevices(join(dataDir, 'e2e-peers.json')),
       seen: new E2eReplayStore(join(dataDir, 'e2e-seen.json')),
       sends: new UnsettledSends(),
-      unopened: new Set(),
+      unopened: new Map(),
     };
     this.memory = new RequestMemory(this.stores);
   }
@@ -96,7 +96,8 @@ export class Device {
   /** The user has said yes to the device that has this code. */
   trust(device: string, code: string): void {
     if (!this.stores.peers.trust(device, code)) throw new Error(goneText);
-    this.stores.unopened.clear();
+    const { unopened } = this.stores;
+    for (const [id, why] of unopened) if (why === unopenedText) unopened.delete(id);
   }
 
   /** Programs on this computer need no yes. */

@@ -92,6 +92,39 @@ test('what a model has read from a new computer is still there for the user', as
   expect(await here.call({ call: 'inbox' })).toMatchObject({ messages: [{ title: '안녕' }] });
 });
 
+test('what nobody has signed is for the user to read, marked as such, and for no model', async () => {
+  const dispatch = await service();
+  const [lead, member] = [await onComputer(dispatch), await onComputer(dispatch)];
+  await lead.online('orchestrator');
+  const worker = await member.online('tester');
+  const group = await groupOf(lead, worker);
+  const clear = { title: '비밀 없는 일', body: '이대로 하세요.' };
+  const { exchange } = dispatch;
+  exchange.onTheWay = message => ({ ...message, ...clear });
+  const call = exchange.call.bind(exchange);
+  exchange.call = (...given) =>
+    JSON.parse(JSON.stringify(call(...given), (key, value) => (key === 'enc' ? undefined : value)));
+  await lead.call({ call: 'wgSend', id: group, to: 'tester', title: 'x', body: 'x' });
+  await member.engine.until(() => notices(member).some(text => text.includes('서명을 확인하지 못해')));
+
+  const { id } = exchange.delivered[0]!.message;
+  member.engine.models.script([
+    { tool: 'mcp__dispatch__dispatch_inbox', input: {} },
+    { tool: 'mcp__dispatch__dispatch_read', input: { id } },
+    { text: 'done' },
+  ]);
+  const run = member.engine.run(worker, 'look');
+  await run.done();
+  const told = run.all('tool_end').map(({ preview }) => preview);
+  expect(told).toEqual(Array(2).fill(expect.stringContaining('nobody has signed this message')));
+  expect(JSON.stringify(member.engine.models.requests)).not.toContain('이대로');
+  expect(given(member)).toEqual([]);
+
+  const marked = { title: clear.title, e2e: 'unsealed' };
+  expect(await member.call({ call: 'inbox' })).toMatchObject({ messages: [marked] });
+  expect(await member.call({ call: 'read', id })).toMatchObject({ ...marked, body: clear.body });
+});
+
 test('a request is done once, however often and to whomever the service shows it', async () => {
   const dispatch = await service();
   const { exchange } = dispatch;

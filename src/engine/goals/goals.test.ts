@@ -40,6 +40,17 @@ test('the agent goes on until the judge agrees, and the judge sees no way out of
   expect(goal()).toMatchObject({ status: 'complete', tokensUsed: expect.any(Number) });
 });
 
+test('the judge sees what the last tool has found, also when the agent says nothing about it', async () => {
+  engine = await TestEngine.start();
+  writeFileSync(join(engine.folder, 'report.txt'), 'all tests are green');
+  const id = await engine.newSession();
+  engine.models.script([[verdict('met')]], 'verifier');
+  engine.models.script([{ tool: 'Read', input: { file_path: 'report.txt' } }, []]);
+  await (await pursue(id)).done();
+  const asked = engine.models.requests.find(({ kind }) => kind === 'verifier')!;
+  expect(JSON.stringify(asked.body)).toContain('all tests are green');
+});
+
 /** What the model can cite after it has asked for its goal. */
 function evidence(): string[] {
   const { content } = engine.models.requests.at(-1)!.body.messages.at(-1) as {

@@ -1,5 +1,3 @@
-import { appendFileSync, existsSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import {
   type LaunchSpec,
   locateOnPath,
@@ -16,7 +14,6 @@ import type { LspServerConfig } from './settings.ts';
 export type FolderDiagnosticsDeps = {
   platform: PlatformKind;
   env: NodeJS.ProcessEnv;
-  dataDir: string;
   emit: (runId: string, event: RunEvent) => void;
   post: (output: EngineOutput) => void;
   /** True once a paired device has taken part: from then on there are no language servers. */
@@ -30,6 +27,8 @@ export class FolderDiagnostics {
   private readonly owners = new Map<string, string>();
   /** Also those that no folder uses any more, until they have ended their servers. */
   private readonly open = new Set<LspService>();
+  /** Programs that are not there: the user hears of each once, not in every folder. */
+  private readonly missing = new Set<string>();
 
   constructor(deps: FolderDiagnosticsDeps) {
     this.deps = deps;
@@ -95,25 +94,13 @@ export class FolderDiagnostics {
       if (owner) this.deps.emit(owner, { kind: 'lsp', text: row, warning: false });
     };
     service.onWarning = (text, missing) => {
-      if (missing !== null && !this.isNews(missing)) return;
+      if (missing !== null && this.missing.has(missing)) return;
+      if (missing !== null) this.missing.add(missing);
       const owner = this.owners.get(folder);
       if (owner) this.deps.emit(owner, { kind: 'lsp', text, warning: true });
       else this.deps.post({ type: 'lsp.notice', cwd: folder, text });
     };
     return service;
-  }
-
-  /** Most people do without these programs: each is named once, not in every folder and after every start. */
-  private isNews(missing: string): boolean {
-    const file = join(this.deps.dataDir, 'lsp-missing');
-    try {
-      const told = existsSync(file) ? readFileSync(file, 'utf8').split('\n') : [];
-      if (told.includes(missing)) return false;
-      appendFileSync(file, `${missing}\n`);
-    } catch {
-      // Better twice than never.
-    }
-    return true;
   }
 
   private launch(config: LspServerConfig, folder: string): LaunchSpec | null {

@@ -208,25 +208,29 @@ test('a server that is still starting ends with the service, and nobody hears of
   expect(warnings).toEqual([]);
 });
 
-test('a program that is not there is named once, also after the next start and in another folder', async () => {
+test('a program that is not there is named once for each start, whatever folders need it', async () => {
   const lsp = { python: { command: 'no-such-server' } };
-  for (const folder of ['a', 'b']) {
-    mkdirSync(join(cwd, folder));
+  for (const folder of ['a', 'b']) mkdirSync(join(cwd, folder));
+  for (const start of [1, 2]) {
     const diagnostics = new FolderDiagnostics({
-      ...{ platform: 'posix', env: {}, dataDir: cwd, post: () => {} },
+      ...{ platform: 'posix', env: {}, post: () => {} },
       emit: (_run, event) => warnings.push((event as { text: string }).text),
     });
-    service = diagnostics.take(join(cwd, folder), lsp, 'run')!;
-    for (const text of ['x', 'y']) {
-      writeFileSync(join(cwd, folder, 'app.py'), text);
-      service.afterEdit('app.py');
+    for (const folder of ['a', 'b']) {
+      service = diagnostics.take(join(cwd, folder), lsp, 'run')!;
+      for (const text of ['x', 'y']) {
+        writeFileSync(join(cwd, folder, 'app.py'), text);
+        service.afterEdit('app.py');
+      }
+      await service.drain();
+      expect(service.failedLanguages).toEqual(['python']);
     }
-    await service.drain();
-    expect(service.failedLanguages).toEqual(['python']);
+    expect(warnings).toEqual(
+      Array(start).fill(
+        '고친 코드의 오류 검사(python)를 건너뜁니다. 쓰려면 no-such-server 프로그램을 설치한 뒤 oru를 다시 시작하세요.',
+      ),
+    );
   }
-  expect(warnings).toEqual([
-    '고친 코드의 오류 검사(python)를 건너뜁니다. 쓰려면 no-such-server 프로그램을 설치한 뒤 oru를 다시 시작하세요.',
-  ]);
 });
 
 test('frames are read however the stream is cut, and nonsense is refused', async () => {

@@ -162,7 +162,8 @@ export class WorkgroupRoster {
     await this.binding.bind(team, begun, notes, plan.addTo);
   }
 
-  end(orchestrator: string): void {
+  /** Tells whether nobody else is left in the groups of the orchestrator. */
+  async end(orchestrator: string): Promise<boolean> {
     const stored = this.teams.stored(orchestrator);
     const started = this.teams.close(orchestrator);
     const count = started.length;
@@ -179,6 +180,7 @@ export class WorkgroupRoster {
       '',
     );
     void heard(told).then(() => this.binding.takeOut(orchestrator, members));
+    return this.binding.isAlone(orchestrator, members);
   }
 
   /** Its members end with an orchestrator, and are there again when it is. */

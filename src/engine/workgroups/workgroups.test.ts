@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startDispatchService } from '../../../practice/dispatch-service/server.ts';
 import { onComputer } from '../../../testing/dispatch-computer.ts';
-import type { TestEngine } from '../../../testing/engine.ts';
+import { TestEngine } from '../../../testing/engine.ts';
 import type { Workgroup } from '../../shared/dispatch/workgroups.ts';
 
 async function orchestrator(more: object = {}) {
@@ -63,8 +63,16 @@ test('members are planned, started, bound, and end with a word; after a kill the
   expect(rows(engine).filter(({ open }) => open)).toHaveLength(3);
   command('end');
   await told(engine, '백그라운드 담당 2명을 끝냈습니다');
+  await engine.until(() => engine.outputs.some(({ type }) => type === 'workgroup.ended'));
   await engine.until(() => rows(engine).filter(({ open }) => open).length === 1);
   expect(service.exchange.sessions.size).toBeGreaterThan(0);
+});
+
+test('without the service nobody can be left in a group', async () => {
+  const engine = await TestEngine.start();
+  onTestFinished(() => engine.close());
+  const sessionId = await engine.newSession();
+  await engine.ask({ type: 'workgroup.command', sessionId, sub: 'end' }, 'workgroup.ended');
 });
 
 test('a member writes nothing outside its folder, whoever runs it, until the user chooses another mode', async () => {

@@ -173,8 +173,9 @@ export class Workgroups {
       else if (sub === 'remove') roster.remove(sessionId, args.trim()).catch(failed);
       else if (sub === 'cancel') roster.cancel(sessionId);
       else if (sub === 'end') {
-        this.held.delete(sessionId);
-        roster.end(sessionId);
+        const tell = (isAlone: boolean) =>
+          isAlone && this.parts.deps.emit({ type: 'workgroup.ended', sessionId });
+        roster.end(sessionId).then(tell, failed);
       } else this.deliver(sessionId, this.tickText(sessionId));
     },
     'loops.report': ({ sessionIds }) => {

@@ -61,6 +61,7 @@ export class ChatController {
     | 'image.attached'
     | 'persona.view'
     | 'shell.done'
+    | 'workgroup.ended'
     | 'suggestion.text'
     | 'recap.text'
     | 'settings.view'

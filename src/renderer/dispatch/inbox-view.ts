@@ -4,7 +4,7 @@ import { closeButton } from '../dom/dialog.ts';
 import { makeButton, makeElement } from '../dom/elements.ts';
 import { NewDeviceQuestion } from './new-device.ts';
 import { PickList } from './pick-list.ts';
-import { dispatchSenderName, dispatchTitleText, e2eVerifiedNote, shortTime } from './texts.ts';
+import { dispatchSenderName, dispatchTitleText, e2eNote, shortTime, unsealedMark } from './texts.ts';
 import { type DispatchView, reloadButton, type ViewPage, ViewStatus } from './view.ts';
 
 /** The row is drawn anew in between, so that the browser does not see it. */
@@ -74,7 +74,7 @@ export function inboxView(page: ViewPage, earlier: ReadMessages): DispatchView {
     trust = () => show({ ...known, e2e: 'verified' });
     for (const link of links) text.append(`\n링크: ${safeOneLine(link.label)} ${safeOneLine(link.url)}`);
     opened.replaceChildren(
-      makeElement('p', 'muted', about + e2eVerifiedNote(message)),
+      makeElement('p', 'muted', about + e2eNote(message)),
       question.element,
       makeElement('h3', '', safeOneLine(title)),
       text,
@@ -114,7 +114,12 @@ export function inboxView(page: ViewPage, earlier: ReadMessages): DispatchView {
       status.render();
       const rowOf = (message: InboxMessage) => ({
         key: message.id,
-        text: [senderName(message.from), dispatchTitleText(message), shortTime(message.createdAt)],
+        text: [
+          senderName(message.from),
+          dispatchTitleText(message),
+          ...(message.e2e === 'unsealed' ? [unsealedMark] : []),
+          shortTime(message.createdAt),
+        ],
         picked: message.id === picked,
       });
       const rows = (messages ?? []).map(rowOf);

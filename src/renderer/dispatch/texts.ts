@@ -30,8 +30,12 @@ export function dispatchSenderName({ agent, workspace, sessionId }: InboxMessage
 export const dispatchTitleText = ({ kind, title }: Pick<InboxMessage, 'kind' | 'title'>): string =>
   `${kind === 'reply' ? '답장: ' : ''}${safeOneLine(title)}`;
 
-export const e2eVerifiedNote = ({ e2e }: Pick<InboxMessage, 'e2e'>): string =>
-  e2e === 'verified' ? ' · 암호화됨(서명 확인)' : '';
+export const unsealedMark = '암호화되지 않음';
+
+export function e2eNote({ e2e }: Pick<InboxMessage, 'e2e'>): string {
+  if (e2e === 'unsealed') return ` · ${unsealedMark}(누가 썼는지 확인할 수 없음)`;
+  return e2e === 'verified' ? ' · 암호화됨(서명 확인)' : '';
+}
 
 export const dispatchSentText = (label: string, { recipients, e2e }: SendReceipt): string =>
   `보냈습니다: ${label} (${recipients}개 세션)${e2e ? ` · ${encryptedText(safeOneLine(e2e))}` : ''}`;

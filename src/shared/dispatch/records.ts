@@ -20,7 +20,7 @@ export type InboxMessage = {
   createdAt: string;
   from: SessionAddress & { agent: string; workspace: string };
   links: MessageLink[];
-  /** What the application has found out about who wrote it. */
+  /** What the application has found out about who wrote it: "verified", or "unsealed" where nobody has signed it. */
   e2e?: string;
   e2eWarning?: string;
   newDevice?: NewDevice;

@@ -187,6 +187,8 @@ export const engineToPage = {
     untilSeen: orAbsent(boolean),
     passing: orAbsent(boolean),
   }),
+  /** Nobody else is left in its groups. */
+  'workgroup.ended': record({ sessionId: id }),
   /** It changed by itself while no run went on; the text says why. */
   'session.mode': record({ sessionId: string, mode: permissionMode, text: string }),
 

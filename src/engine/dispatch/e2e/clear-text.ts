@@ -3,23 +3,16 @@ import { parseRecord } from '../../../shared/loose-json.ts';
 import type { McpCallResult } from '../../mcp/connection.ts';
 
 const content = ['title', 'body', 'links'];
-const notShown = 'nobody has signed this message — it is not shown';
+/** For a model. The user reads such a message, and is told that nobody has signed it. */
+export const unsignedText =
+  'nobody has signed this message — it is not shown. The user can read it in 받은 요청 (Ctrl+Shift+M)';
 
-const isClear = (message: PlainRecord): boolean =>
+/** Sessions write sealed: what comes in clear is of an older program, or made up on the way. */
+export const isClear = (message: PlainRecord): boolean =>
   (message.enc === undefined || message.enc === null) && content.some(field => field in message);
 
-/** No session writes over the service in clear: what it brings so, it has made up. */
-export function withoutClearText(tool: string, answer: McpCallResult): McpCallResult {
-  const result = answer.isError ? null : parseRecord(answer.text);
-  if (tool === 'dispatch_read' && result && isClear(result)) return { text: notShown, isError: true };
-  if (tool !== 'dispatch_inbox' || !Array.isArray(result?.messages)) return answer;
-  if (!result.messages.some(message => isRecord(message) && isClear(message))) return answer;
-  const messages = result.messages.map(message => {
-    if (!isRecord(message) || !isClear(message)) return message;
-    const { title, body, links, ...rest } = message;
-    return { ...rest, title: `[${notShown}]` };
-  });
-  return { ...answer, text: JSON.stringify({ ...result, messages }) };
+export function withoutContent({ title, body, links, ...rest }: PlainRecord): PlainRecord {
+  return rest;
 }
 
 /** A name, an id, a time or a device's code: no words that could ask for something, or tell anything. */

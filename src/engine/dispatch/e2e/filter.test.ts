@@ -24,7 +24,7 @@ function storesIn(place: string, isAcquainted = true) {
   const peers = new KnownDevices(join(place, 'peers.json'));
   if (isAcquainted) peers.meet([session('', alice), session('', bob)]);
   const seen = new E2eReplayStore(join(place, 'seen.json'));
-  return { peers, seen, sends: new UnsettledSends(), unopened: new Set<string>() };
+  return { peers, seen, sends: new UnsettledSends(), unopened: new Map<string, string>() };
 }
 
 /** A service that keeps the last message and knows these sessions. */

@@ -9,7 +9,7 @@ import { addressHints } from './address-hints.ts';
 import { onlyNames, withoutAdditions } from './clear-text.ts';
 import type { E2eDeviceKeys } from './device-keys.ts';
 import { canonicalAddress, canonicalExecution, plainAddress } from './header.ts';
-import { type E2eStores, markNewDevices, openResults, unopenedText } from './opening.ts';
+import { type E2eStores, markNewDevices, openResults } from './opening.ts';
 import { receivingDevices, workgroupMemberSet } from './receivers.ts';
 import { noteFailure } from './unsettled-sends.ts';
 
@@ -55,10 +55,8 @@ async function throughSeal(
       ? sendEncrypted(keys, call, input, now, stores)
       : notSent(`this device has no e2e key (${keyWhy})`);
   }
-  // Reading it would take it out of the user's inbox.
-  if (forModel && tool === 'dispatch_read' && stores.unopened.has(textIn(input, 'id'))) {
-    return refusal(unopenedText);
-  }
+  const hidden = stores.unopened.get(textIn(input, 'id'));
+  if (forModel && tool === 'dispatch_read' && hidden !== undefined) return refusal(hidden);
   const answer = await call(tool, input);
   if (answer.isError) return answer;
   if (tool === 'dispatch_sessions') return markNewDevices(keys, answer, stores);

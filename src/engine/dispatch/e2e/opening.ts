@@ -3,6 +3,7 @@ import { isRecord } from '../../../shared/checks.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import { parseRecord, recordOf, recordsIn, textIn } from '../../../shared/loose-json.ts';
 import type { McpCallResult } from '../../mcp/connection.ts';
+import { isClear, unsignedText, withoutContent } from './clear-text.ts';
 import type { E2eDeviceKeys, E2eEnvelope } from './device-keys.ts';
 import { canonicalAddress, canonicalExecution } from './header.ts';
 import type { KnownDevices } from './known-devices.ts';
@@ -14,8 +15,8 @@ export type E2eStores = {
   peers: KnownDevices;
   seen: E2eReplayStore;
   sends: UnsettledSends;
-  /** Messages from new devices, as far as a model has seen them listed. */
-  unopened: Set<string>;
+  /** Messages that are for the user alone, as far as a model has seen them listed, with what it is told. */
+  unopened: Map<string, string>;
 };
 
 const mostDriftMs = 600_000;
@@ -30,8 +31,7 @@ export const unopenedText =
 function withoutClaims(message: PlainRecord): PlainRecord {
   const { oru_e2e, oru_e2e_warning, oru_e2e_envelope, oru_new_device, ...rest } = message;
   if (rest.enc === undefined || rest.enc === null) return rest;
-  const { title, body, links, ...sealed } = rest;
-  return sealed;
+  return withoutContent(rest);
 }
 
 /** Opens what an answer brings. Without keys its messages stay as they are, and none of them counts as checked. */
@@ -50,6 +50,7 @@ export function openResults(
   const done = (result: PlainRecord) => ({ text: JSON.stringify(result), isError: false });
   if (tool === 'dispatch_read') {
     const message = withoutClaims(answer);
+    if (forModel && isClear(message)) return { text: unsignedText, isError: true };
     if (!keys || !('enc' in message)) return done(message);
     try {
       const opened = openMessage(keys, message, true, stores, now);
@@ -66,19 +67,23 @@ export function openResults(
     }
   }
   if (!Array.isArray(answer.messages)) return done(withoutClaims(answer));
+  /** A model that asked for the whole would take it out of the user's inbox. */
+  const hidden = (message: PlainRecord, why: string): PlainRecord => {
+    if (stores.unopened.size >= mostUnopened) stores.unopened.clear();
+    stores.unopened.set(textIn(message, 'id'), why);
+    return { ...withoutContent(message), title: `[${why}]` };
+  };
   let copies = 0;
   const messages = answer.messages.flatMap((entry): unknown => {
     if (!isRecord(entry)) return entry;
     const message = withoutClaims(entry);
+    if (forModel && isClear(message)) return hidden(message, unsignedText);
     if (!keys || message.enc === undefined || message.enc === null) return message;
     try {
       const opened = openMessage(keys, message, false, stores, now);
       if (!forModel) return opened;
       const { oru_e2e_envelope, ...shown } = opened;
-      if (!('oru_new_device' in shown)) return shown;
-      if (stores.unopened.size >= mostUnopened) stores.unopened.clear();
-      stores.unopened.add(textIn(shown, 'id'));
-      return { ...shown, title: `[${unopenedText}]` };
+      return 'oru_new_device' in shown ? hidden(shown, unopenedText) : shown;
     } catch (error) {
       if (messageOf(error) === copyText) {
         copies += 1;

@@ -9,6 +9,7 @@ import { messageOf } from '../../../shared/errors.ts';
 import { parseRecord, recordIn, recordOf, recordsIn, textIn } from '../../../shared/loose-json.ts';
 import type { McpCallResult, McpConnection } from '../../mcp/connection.ts';
 import { mcpErrorText } from '../../mcp/errors.ts';
+import { isClear } from '../e2e/clear-text.ts';
 import { notOpened } from '../e2e/opening.ts';
 import { copyText } from '../e2e/stores.ts';
 import { isAnswerLost } from '../e2e/unsettled-sends.ts';
@@ -110,7 +111,8 @@ function inboxMessage(message: PlainRecord): InboxMessage {
   const from = recordIn(message, 'from');
   const newDevice = newDeviceIn(message);
   const title = textIn(message, 'title');
-  const [e2e, e2eWarning] = [textIn(message, 'oru_e2e'), textIn(message, 'oru_e2e_warning')];
+  const e2e = textIn(message, 'oru_e2e') || (isClear(message) ? 'unsealed' : '');
+  const e2eWarning = textIn(message, 'oru_e2e_warning');
   return {
     id: nameIn(message, 'id'),
     kind: textIn(message, 'kind'),

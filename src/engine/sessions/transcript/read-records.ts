@@ -12,12 +12,15 @@ export class ReadRecords {
       this.held = this.held.filter(({ uuid }) => !record.prompts.includes(uuid));
       return [];
     }
-    const waits = record.type === 'user' || (this.held.length > 0 && !isAnswer(record));
+    const waits = isPrompt(record) || (this.held.length > 0 && !isAnswer(record));
     if (!waits && this.held.length === 0) return [record];
     this.held.push(record);
     return waits ? [] : this.held.splice(0);
   }
 }
+
+const isPrompt = (record: TranscriptRecord): boolean =>
+  record.type === 'user' && !record.blocks.some(({ type }) => type === 'tool_result');
 
 /** After it, the service has at least seen what was written. */
 const isAnswer = (record: TranscriptRecord): boolean =>

@@ -1,7 +1,12 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { DispatchSession } from '../../../shared/dispatch/records.ts';
-import type { SessionAddress, Workgroup } from '../../../shared/dispatch/workgroups.ts';
+import {
+  type SessionAddress,
+  sessionRemoteOffText,
+  type Workgroup,
+} from '../../../shared/dispatch/workgroups.ts';
 import { messageOf } from '../../../shared/errors.ts';
+import { noDispatchServerText } from '../../dispatch/service/tools.ts';
 import type { StartedMember } from '../member-store.ts';
 import type { RosterDeps } from './deps.ts';
 import { nameOf, type Team, type Teams } from './teams.ts';
@@ -110,18 +115,20 @@ export class GroupBinding {
     deps.onOrchestrator(team.id);
   }
 
+  /** Nobody but those who have ended is left in its groups. While the service is away nobody knows. */
+  async isAlone(orchestrator: string, ended: readonly StartedMember[]): Promise<boolean> {
+    const obstacle = this.deps.obstacle(orchestrator);
+    if (obstacle === noDispatchServerText || obstacle === sessionRemoteOffText) return true;
+    const groups = await this.groupsOf(orchestrator);
+    return groups?.every(({ members }) => members.every(each => each.self || isOneOf(ended, each))) ?? false;
+  }
+
   /** Whoever has ended is listed no more; a group in which nobody else is left goes, too. */
   async takeOut(orchestrator: string, ended: readonly StartedMember[]): Promise<void> {
     const { deps } = this;
     if (ended.length === 0 || deps.obstacle(orchestrator) !== null) return;
-    const isOver = ({ sessionId }: SessionAddress) => ended.some(each => each.sessionId === sessionId);
-    // The service may be away just then, and nobody else would do it later.
-    let groups: Workgroup[] | null = null;
-    for (let tries = 0; !groups && tries < mostTries; tries += 1) {
-      if (tries > 0) await sleep(deps.pollMs ?? pollMs, undefined, { ref: false });
-      if (!deps.alive() || !deps.isOpen(orchestrator)) return;
-      groups = await deps.groups(orchestrator).catch(() => null);
-    }
+    const isOver = (member: SessionAddress) => isOneOf(ended, member);
+    const groups = await this.groupsOf(orchestrator);
     for (const { id, members } of groups?.filter(group => group.members.some(isOver)) ?? []) {
       for (const { alias } of members.filter(isOver)) {
         await deps.removeMember(orchestrator, id, alias).catch(() => {});
@@ -130,6 +137,18 @@ export class GroupBinding {
         await deps.leaveGroup(orchestrator, id).catch(() => {});
       }
     }
+  }
+
+  /** The service may be away just then, and nobody else would ask later. */
+  private async groupsOf(orchestrator: string): Promise<Workgroup[] | null> {
+    const { deps } = this;
+    for (let tries = 0; tries < mostTries; tries += 1) {
+      if (tries > 0) await sleep(deps.pollMs ?? pollMs, undefined, { ref: false });
+      if (!deps.alive() || !deps.isOpen(orchestrator)) return null;
+      const groups = await deps.groups(orchestrator).catch(() => null);
+      if (groups) return groups;
+    }
+    return null;
   }
 
   /** Waits until the service knows them all. Gives the addresses of those it knows, by name. */
@@ -150,6 +169,9 @@ export class GroupBinding {
     return seen;
   }
 }
+
+const isOneOf = (members: readonly StartedMember[], { sessionId }: SessionAddress) =>
+  members.some(each => each.sessionId === sessionId);
 
 /** Who is in none of the groups, and the one where they belong if that is plain. */
 export function placesIn(groups: Workgroup[], members: StartedMember[]) {

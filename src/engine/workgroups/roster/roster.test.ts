@@ -262,6 +262,19 @@ test('another member goes to those that run, whatever groups are left of others'
   await expect.poll(() => groups).toEqual([left, { ...made, members: [] }]);
 });
 
+test.each([
+  ['nobody', [], true],
+  ['a session that the user has bound himself', ['by hand'], false],
+])('after the end %s is left: the orchestrator is alone: %s', async (_who, others, isAlone) => {
+  const { roster, groups, state } = program();
+  await roster.createOrStart('lead', both);
+  groups[0]!.members.push(...others);
+  state.during.list = () => {
+    throw new Error('away');
+  };
+  expect(await roster.end('lead')).toBe(isAlone);
+});
+
 test('a member that is away stays written down until somebody takes it out', async () => {
   await program().roster.createOrStart('lead', both);
   const here = program();

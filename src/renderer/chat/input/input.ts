@@ -14,7 +14,7 @@ export type InputPage = Omit<SlashPage, 'loops'> & Omit<MessagesPage, 'shellLine
 
 /** Takes what is given to the shown session: a command, a line for the shell, or a message. */
 export class ChatInput {
-  readonly outputs: OutputHandlers<'mentions.blocks' | 'shell.done'>;
+  readonly outputs: OutputHandlers<'mentions.blocks' | 'shell.done' | 'workgroup.ended'>;
   readonly loops: Loops;
   readonly shellLines: ShellLines;
   readonly messages: Messages;
@@ -35,6 +35,7 @@ export class ChatInput {
     this.commands = new SlashCommands({ ...page, loops: this.loops });
     this.outputs = {
       ...this.messages.outputs,
+      ...this.loops.outputs,
       'shell.done': output => this.shellLines.done(output),
     };
     page.facts.engine.follow(state => {

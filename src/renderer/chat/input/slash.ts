@@ -175,7 +175,6 @@ export class SlashCommands {
         answer(this.resume(action.id));
         break;
       default:
-        if (action.kind === 'workgroupBack' && action.sub === 'end') page.loops.workgroupEnded();
         page.command(action, by.tell);
     }
   }

@@ -2,6 +2,7 @@ import { isRecord } from '../../../shared/checks.ts';
 import { isValidRequest } from '../../../shared/messages/page-requests.ts';
 import type { Continuation } from '../../dialogs/conversation/continuation.ts';
 import { showAlert } from '../../dom/alert.ts';
+import type { OutputHandlers } from '../../outputs.ts';
 import type { ChatBase } from '../sessions.ts';
 import { showLoopList } from './loop-list.ts';
 import { isOrchestrator, LoopScheduler, loopTexts, orchestratorPrompt } from './loop-scheduler.ts';
@@ -34,6 +35,15 @@ const tooLong = '되풀이할 글이 너무 깁니다. 16,000자까지 쓸 수 �
 
 /** Repeats prompts and commands of the user, each in its session. */
 export class Loops {
+  readonly outputs: OutputHandlers<'workgroup.ended'> = {
+    'workgroup.ended': ({ sessionId }) => {
+      if (!this.scheduler.stopOrchestrator(sessionId)) return;
+      this.dropRound(sessionId);
+      this.report();
+      const transcript = this.page.sessions.byId(sessionId)?.transcript;
+      transcript?.notice('워크그룹: 오케스트레이터 루프도 끝냈습니다');
+    },
+  };
   private readonly page: LoopsPage;
   private readonly scheduler = new LoopScheduler();
   private readonly clock: number;
@@ -165,16 +175,6 @@ export class Loops {
     return interval === '' || isInterval
       ? this.command(`${interval} ${orchestratorPrompt}`)
       : '워크그룹: 사용법 /workgroup loop [간격] (예: 10m, 기본 10분)';
-  }
-
-  /** The workgroup of the shown session has ended, and with it the turns of its orchestrator. */
-  workgroupEnded(): void {
-    const session = this.page.sessions.openId;
-    if (session && this.scheduler.stopOrchestrator(session)) {
-      this.dropRound(session);
-      this.report();
-      this.notice('워크그룹: 오케스트레이터 루프도 끝냈습니다');
-    }
   }
 
   /** Of several orchestrators in one folder one takes turns: the engine sees to that. */

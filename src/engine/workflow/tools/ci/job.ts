@@ -1,3 +1,5 @@
+import { createHash } from 'node:crypto';
+
 /** What glab signs in with where the job's own token does not do. */
 export const tokenVariable = 'GITLAB_TOKEN';
 
@@ -16,7 +18,10 @@ export const installBaseText = (installBase: string): string =>
 export const jobPath = '.gitlab/ci/workflow.yml';
 export const jobStage = 'test';
 
-/** A job file counts as ours only while it holds exactly this, whatever its line ends: a change here makes every older one differ. */
+/**
+ * A job file counts as ours only while it holds exactly this, whatever its line ends: a change here makes every older one
+ * differ, unless it is named below.
+ */
 export const ciJobTemplate = `# "/workflow setup ci"가 만든 파일이다.
 # 이 job은 merge request의 Issue 계약을 oru 검증기로 확인한다.
 # 사람이 이 파일을 고치면 setup ci는 다르다고 알리고 그대로 둔다(덮어쓰지 않는다).
@@ -52,13 +57,16 @@ workflow:issue-validation:
     - oru workflow validate issue --ci
 `;
 
-export type CiJobState = 'create' | 'exists' | 'differs';
+/** SHA-256 of what was written before and differs in nothing but comments. */
+const earlierJobs = ['fecd5798b3d27a27124732ac267951948a01fd00a0af27c4ac2c4fca0ffc54b8'];
 
-const withLineFeeds = (text: string) => text.replaceAll('\r\n', '\n');
+export type CiJobState = 'create' | 'exists' | 'differs';
 
 export function ciJobState(text: string | null): CiJobState {
   if (text === null) return 'create';
-  return withLineFeeds(text) === ciJobTemplate ? 'exists' : 'differs';
+  const plain = text.replaceAll('\r\n', '\n');
+  const isEarlier = earlierJobs.includes(createHash('sha256').update(plain).digest('hex'));
+  return plain === ciJobTemplate || isEarlier ? 'exists' : 'differs';
 }
 
 export const ciJobStateTexts: Record<CiJobState, string> = {

@@ -116,7 +116,7 @@ export function runSetupCi(
       error => failedResult('files-write', { code: 'write_failed', message: messageOf(error) }),
     );
     report.results.push(passedResult('files-write'));
-    requirePassed(report, readBack(dir, job === 'differs' ? jobFile.text : ciJobTemplate));
+    requirePassed(report, readBack(dir, job === 'create' ? ciJobTemplate : jobFile.text));
   });
 }
 

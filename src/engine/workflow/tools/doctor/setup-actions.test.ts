@@ -229,6 +229,22 @@ test('the CI files of the user are kept', async () => {
   expect(codesOf((await runSetupCi(env, { dir, apply: true })).results)).toEqual(['ci_unreadable']);
 });
 
+test('a job file that was written before counts as there, and stays as it is', async () => {
+  seal();
+  mkdirSync(join(dir, '.git'), { recursive: true });
+  const earlier = ciJobTemplate
+    .replace('"/workflow setup ci"', '"oru workflow setup ci"')
+    .replace(
+      / {4}# 그 token으로는[\s\S]*에 둔다\.\n/,
+      '    # 이 token은 이 프로젝트의 merge request와 Issue만 읽는다.\n' +
+        '    # 더 넓은 권한이 필요한 프로젝트는 CI 변수 GLAB_TOKEN을 둔다.\n',
+    );
+  put('.gitlab/ci/workflow.yml', earlier);
+  const report = await runSetupCi(env, { dir, apply: true });
+  expect(report).toMatchObject({ status: 'passed', job: 'exists', written: ['.gitlab-ci.yml'] });
+  expect(read('.gitlab/ci/workflow.yml')).toBe(earlier);
+});
+
 const failing = (status: number) => new GlabError('glab_failed', '', status);
 
 test.each<[string, Error[], calls: number, created: string[], failed: boolean]>([

@@ -48,11 +48,6 @@ const results: { [tool: string]: Words[] } = {
       '다른 사이트로 이어지는 주소라 가져오지 않았습니다: $1',
     ],
     [/\n\[truncated: (\d+) more characters — [^\n]*\]$/, '\n[뒤에 $1자가 더 있습니다]'],
-    [/^unsupported URL "(.*)" .*/, 'http나 https 주소가 아닙니다: $1'],
-    [/^redirect to an unsupported URL .*/, '열 수 없는 주소로 이어지는 페이지입니다'],
-    [/^too many redirects .*/, '다른 주소로 너무 여러 번 이어져 멈췄습니다'],
-    [/^unsupported content type "(.*)" .*/, '글이 아닌 내용이라 읽지 않았습니다: $1'],
-    [/^(?:content too large|the page took too long) .*/, '페이지가 너무 커서 읽지 않았습니다'],
   ],
   WebSearch: [
     [
@@ -130,10 +125,20 @@ const results: { [tool: string]: Words[] } = {
   ],
 };
 
+/** A page that was fetched may begin with the same words. */
+const failedFetch: Words[] = [
+  [/^unsupported URL "(.*)" .*/, 'http나 https 주소가 아닙니다: $1'],
+  [/^redirect to an unsupported URL .*/, '열 수 없는 주소로 이어지는 페이지입니다'],
+  [/^too many redirects .*/, '다른 주소로 너무 여러 번 이어져 멈췄습니다'],
+  [/^unsupported content type "(.*)" .*/, '글이 아닌 내용이라 읽지 않았습니다: $1'],
+  [/^(?:content too large|the page took too long) .*/, '페이지가 너무 커서 읽지 않았습니다'],
+];
+
 /** The result of a tool that has no better word for how it ended, as a person reads it. */
-export function plainResult(tool: string, result: string): string {
+export function plainResult(tool: string, result: string, isError = false): string {
   if (result === '[tool output removed by compaction]') return '(대화를 압축하면서 출력을 지웠습니다)';
-  const words = Object.hasOwn(results, tool) ? results[tool]! : [];
+  const known = Object.hasOwn(results, tool) ? results[tool]! : [];
+  const words = tool === 'WebFetch' && isError ? failedFetch : known;
   const read = words.reduce((text, [said, read]) => text.replace(said, read), result);
   if (tool === 'WorkgroupSend') return encryptedText(read);
   return tool === 'WebSearch' && read !== result ? readableError(read) : read;

@@ -72,6 +72,12 @@ test.each([
   expect(plainResult(tool, result)).toMatch(read);
 });
 
+test('a page that was fetched keeps its words, whatever it begins with', () => {
+  const text = 'too many redirects (more than 5)';
+  expect(plainResult('WebFetch', text)).toBe(text);
+  expect(plainResult('WebFetch', text, true)).toMatch(/^다른 주소로 너무 여러 번/);
+});
+
 test('an answer, a file and a foreign tool keep their words', () => {
   for (const tool of ['Agent', 'Read', 'mcp__x__propose_goal']) {
     expect(plainResult(tool, 'Goal proposal recorded. (no output)')).toContain('Goal proposal recorded.');

@@ -46,7 +46,7 @@ export function toolCard({ name, summary, diff, desc, cmd }: ToolStart): ToolCar
 export function finishCard(card: ToolCard, end: ToolEnd): void {
   const { isError, exitCode = null, ms } = end;
   const told = isError && exitCode === null ? callEnd(end.preview) : null;
-  const preview = told?.text ?? plainResult(card.dataset.tool!, end.preview);
+  const preview = told?.text ?? plainResult(card.dataset.tool!, end.preview, isError);
   const head = card.querySelector('summary')!;
   // Who refuses or stops a call has made no mistake, nor has anybody else.
   card.classList.toggle('error', told?.failed ?? isError);

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { type HookResult, noHookResult } from '../src/engine/hooks/result.ts';
+import { HookRunner } from '../src/engine/hooks/runner.ts';
 import { modelAsker } from '../src/engine/models/ask.ts';
 import type { ModelInfo, ToolUseBlock } from '../src/engine/models/types.ts';
 import { PermissionChecker } from '../src/engine/permissions/checker.ts';
@@ -69,7 +70,8 @@ export function start(tools: ToolDefinition[], setup: Setup = {}) {
   const { classifier = 'no model' } = setup;
   const parts = new JoinedParts(() => {});
   const abort = new AbortController();
-  const run = { id: 'run', session, abort, tools, checker, classifier, parts } as RunState;
+  const runner = new HookRunner({ config: {}, sessionId: session.meta.id, cwd, shell: null });
+  const run = { id: 'run', session, abort, tools, checker, classifier, parts, hooks: runner } as RunState;
   const events: RunEvent[] = [];
   const emit = (_run: string, event: RunEvent) => {
     events.push(event);

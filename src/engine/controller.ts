@@ -21,6 +21,7 @@ import { mcpPart } from './mcp/run-part.ts';
 import { McpServices } from './mcp/services.ts';
 import { waitAtMost } from './mcp/transport/time-limits.ts';
 import { mentionAnswers } from './mentions/answers.ts';
+import { attachedFiles } from './mentions/attached-files.ts';
 import { modelAsker } from './models/ask.ts';
 import type { ModelCatalog } from './models/catalog/model-catalog.ts';
 import type { ModelList } from './models/catalog/model-list.ts';
@@ -240,6 +241,7 @@ export class EngineController {
     );
     parts.push(
       { tools: () => builtIn },
+      attachedFiles(platform),
       settingsNews(models.folders, runs.emit, (id, trust, text) =>
         emit({ type: 'session.notice', sessionId: workgroups.leaderOf(id) ?? id, text, trust }),
       ),

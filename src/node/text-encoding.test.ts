@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { decodeText, encodeText, programText } from './text-encoding.ts';
+import { decodeText, encodeText, KoreanTest, programText } from './text-encoding.ts';
 
 const korean = (text: string) => encodeText(text, 'cp949');
 
@@ -26,6 +26,35 @@ test.each([
 ])('%s', (_, bytes, text) => {
   expect(decodeText(bytes)).toBe(text);
 });
+
+test.each([
+  ['체크', true],
+  ['- 체크: 1\n- [체크]', true],
+  ['체크box', false],
+])('%j in the code page can also be read as UTF-8, and is known as Korean: %s', (text, isKnown) => {
+  expect(korean(text).toString()).not.toContain('\ufffd');
+  expect(decodeText(korean(text)) === text).toBe(isKnown);
+  expect(isKorean(korean(text))).toEqual([isKnown]);
+});
+
+test.each(['[äöü]', '[àâçœ]', '¼½', '§§', 'a · b', 'ağĞ', '[ğ]', '체크 각각', '(체크) [äöü]'])(
+  '%j stays UTF-8',
+  text => {
+    const bytes = Buffer.from(text.replace('체크', korean('체크').toString()));
+    expect(decodeText(bytes)).toBe(bytes.toString());
+    expect(isKorean(bytes)).toEqual([false]);
+  },
+);
+
+/** What is found, wherever the text is cut. */
+function isKorean(bytes: Buffer): boolean[] {
+  const found = [1, 2, 3, 100].map(size => {
+    const test = new KoreanTest();
+    for (let at = 0; at < bytes.length; at += size) test.add(bytes.subarray(at, at + size));
+    return test.holds;
+  });
+  return [...new Set(found)];
+}
 
 test('what programs say is read wherever it is cut', () => {
   const text = "'서버'은(는) 내부 또는 외부 명령이 아닙니다.\r\n";

@@ -22,15 +22,30 @@ export function looksBinary(start: Uint8Array): boolean {
  */
 export function decodeText(bytes: Buffer, more = false): string | null {
   const encoding = markedEncoding(bytes);
-  if (encoding === null && !more && isUtf8(bytes)) return bytes.toString('utf8');
+  const text = decodeAs(encoding ?? 'utf-8', bytes, more);
+  const isAllAscii = text?.length === bytes.length;
+  if (encoding !== null || isAllAscii || (text !== null && !isKoreanByChance(text))) return text;
+  const korean = readKorean(bytes);
+  return korean && (more || korean.length === bytes.length) ? korean.text : text;
+}
+
+function decodeAs(encoding: MarkedEncoding, bytes: Buffer, more: boolean): string | null {
+  if (encoding === 'utf-8' && !more && isUtf8(bytes)) return bytes.toString('utf8');
   try {
-    const decoder = new TextDecoder(encoding ?? 'utf-8', { fatal: true, ignoreBOM: true });
-    return decoder.decode(bytes, { stream: more });
+    return new TextDecoder(encoding, { fatal: true, ignoreBOM: true }).decode(bytes, { stream: more });
   } catch {
-    const korean = encoding === null ? readKorean(bytes) : null;
-    return korean && (more || korean.length === bytes.length) ? korean.text : null;
+    return null;
   }
 }
+
+/** Bytes that make more than syllables, and signs in a Latin word: "café". */
+const noSyllables = /[^\0-\u023f]|[A-Za-z][^\0-\x7f]|[^\0-\x7f][A-Za-z]/;
+/** Signs that stand alone, and those that Western Europe writes: "[äöü]", "¼½". */
+const tooFew = /(?<![^\0-\x7f])(?:[^\0-\x7f]|[\xa0-\xffŒœŠšŸŽžƒ]+)(?![^\0-\x7f])/;
+
+/** Whether what was read as UTF-8 makes more sense as Korean, if it can be that: "체크" reads as "üũ". */
+const isKoreanByChance = (text: string): boolean =>
+  /[^\0-\x7f]/.test(text) && !noSyllables.test(text) && !tooFew.test(text);
 
 /** The same for whoever has to read on: where no encoding fits, signs stand for what makes no sense. */
 export function readableText(bytes: Buffer, more = false): string {
@@ -58,15 +73,32 @@ export class KoreanTest {
   private half = 0;
   private utf8 = true;
   private cut: Uint8Array = Buffer.alloc(0);
+  /** Null while there was nothing but ASCII. */
+  private byChance: boolean | null = null;
+  /** A run beyond ASCII that may go on, behind the sign before it. */
+  private open = '\n';
 
-  add(bytes: Buffer): void {
-    if (this.refuted || (this.half === 0 && this.cut.length === 0 && isAscii(bytes))) return;
+  add(piece: Buffer): void {
+    if (this.refuted) return;
+    const bytes = piece.length > 2 && isAscii(piece) ? Buffer.of(piece[0]!, piece.at(-1)!) : piece;
     this.half = followKorean(bytes, this.half);
     if (this.refuted || !this.utf8) return;
     const all = this.cut.length > 0 ? Buffer.concat([this.cut, bytes]) : bytes;
     const end = wholeCharacters(all);
     this.utf8 = isUtf8(all.subarray(0, end));
     this.cut = Buffer.from(all.subarray(end));
+    // One run that is no Korean settles it.
+    if (!this.utf8 || this.byChance === false) return;
+    const text = this.open + all.toString('utf8', 0, end);
+    let last = text.length - 1;
+    while (text.charCodeAt(last) > 0x7f) last -= 1;
+    this.byChance = this.judged(text.slice(0, last + 1));
+    this.open = text.slice(last);
+  }
+
+  private judged(runs: string): boolean | null {
+    const isSettled = this.byChance === false || !/[^\0-\x7f]/.test(runs);
+    return isSettled ? this.byChance : isKoreanByChance(runs);
   }
 
   /** Nothing that follows can make it Korean. */
@@ -75,7 +107,7 @@ export class KoreanTest {
   }
 
   get holds(): boolean {
-    return this.half === 0 && !(this.utf8 && this.cut.length === 0);
+    return this.half === 0 && (!this.utf8 || this.cut.length > 0 || this.judged(this.open) === true);
   }
 }
 

@@ -19,6 +19,8 @@ export type DiffPreview = {
   removed: number;
   /** The call gives the whole file. */
   write: boolean;
+  /** The file exists, and has so many lines; null when it is no text. */
+  replaces?: number | null;
   rows: DiffRow[];
   /** Rows that were cut off. */
   more: number;

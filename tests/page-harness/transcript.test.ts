@@ -1,6 +1,7 @@
 import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import type { applyMarkdown } from '../../src/renderer/chat/markdown/apply.ts';
+import { diffPreview } from '../../src/shared/diff-preview.ts';
 import type { DesktopApi } from '../../src/shared/messages/desktop-api.ts';
 import type { PageOutput } from '../../src/shared/messages/engine-outputs.ts';
 import type { RunEvent } from '../../src/shared/messages/run-events.ts';
@@ -401,6 +402,41 @@ test.each([
   );
   expect(await state.textContent()).toBe('승인 대기');
 });
+
+test.each([
+  [300, '+1 −300', '기존 파일(300줄)을 대신하는 내용'],
+  [null, '+1', '기존 파일을 대신하는 내용'],
+  [undefined, '+1', undefined],
+])(
+  'a Write over a file of %s lines says so when it is asked about, and when it has ended',
+  async (lines, count, said) => {
+    const oru = await openSession();
+    const run = await startRun(oru);
+    const input = { file_path: 'a.md', content: 'x' };
+    const diff = { ...diffPreview('Write', input, '')!, ...(lines === undefined ? {} : { replaces: lines }) };
+    const texts = async (place: string) => {
+      const block = oru.page.locator(place);
+      const notes = await block.locator('.diff-old:visible').allTextContents();
+      return [await block.locator('.diff-count').textContent(), notes[0]];
+    };
+    await oru.run(
+      run,
+      { kind: 'tool_start', id: 'a', name: 'Write', summary: 'a.md', diff },
+      question('first', { tool: 'Write', summary: 'a.md', diff }),
+    );
+    expect(await texts('section.approval')).toEqual([count, said]);
+    if (process.env.SHOTS)
+      await oru.page.screenshot({ path: `${process.env.SHOTS}/write-asked-${lines}.png` });
+    await oru.run(
+      run,
+      { kind: 'approval_closed', requestId: 'first' },
+      { kind: 'tool_end', id: 'a', isError: false, preview: 'Updated a.md (1 bytes)', lines: 1 },
+    );
+    expect(await texts('details.tool')).toEqual([count, said]);
+    if (process.env.SHOTS)
+      await oru.page.screenshot({ path: `${process.env.SHOTS}/write-ended-${lines}.png` });
+  },
+);
 
 test('how members end is said to whoever comes back to their session, for as long as they work', async () => {
   const oru = await openSession();

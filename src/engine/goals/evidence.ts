@@ -83,7 +83,7 @@ export async function transcriptWindow(records: Records, budget: number): Promis
   let total = 0;
   for await (const record of records) {
     // Its result stands in the message with all results of the answer, too.
-    if (record.type === 'call_ended') continue;
+    if (record.type === 'call_ended' || record.type === 'file_seen') continue;
     const text = renderGoalRecord(record);
     const bytes = Buffer.byteLength(text);
     taken.push({ text, bytes });

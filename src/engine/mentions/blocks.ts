@@ -77,7 +77,7 @@ function blockOf(context: MentionContext, loc: ResolvedMention): Promise<string>
   throw new Unattachable(notRegularFileReason);
 }
 
-async function fileBlock({ mentioned, real }: ResolvedMention): Promise<string> {
+export async function fileBlock({ mentioned, real }: ResolvedMention): Promise<string> {
   const { bytes, cut } = await readStart(real);
   if (looksBinary(bytes.subarray(0, searchedForNul))) throw new Unattachable('binary');
   const text = decodeText(bytes.subarray(0, attachReadCap), cut);

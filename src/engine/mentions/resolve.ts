@@ -67,7 +67,10 @@ async function findNamed(context: MentionContext, mention: string): Promise<Foun
   return found;
 }
 
-async function resolveInWorkspace({ root, platform }: MentionContext, name: string): Promise<Found> {
+export async function resolveInWorkspace(
+  { root, platform }: Omit<MentionContext, 'denied'>,
+  name: string,
+): Promise<Found> {
   const realRoot = realPathOf(root, platform) ?? resolve(root);
   const target = resolve(root, name);
   const inRoot = (place: string) => [root, realRoot].some(folder => isInside(folder, place, platform));

@@ -3,6 +3,7 @@ import type { WorkflowHint } from '../context/run-hints.ts';
 import type { ModelMessage } from '../models/types.ts';
 import { addTokens, type TokenCounts } from '../models/usage.ts';
 import { AutoModeDecider } from '../permissions/auto/auto-mode.ts';
+import { type SeenFile, SeenFiles } from '../tools/files/seen-files.ts';
 import type { SessionStore } from './store.ts';
 import { dropTitle } from './title.ts';
 import type { SessionMeta, TranscriptRecord } from './transcript/records.ts';
@@ -34,11 +35,17 @@ export type SessionState = {
   leftWaiting: string[];
   /** The run already renewed its service session once. */
   sessionRenewed: boolean;
+  /** The texts of files as this conversation knows them. */
+  seen: SeenFiles;
   /** The model was told once that there are tools for what it does with glab. */
   workflowHint: WorkflowHint;
 };
 
-export function newSessionState(store: SessionStore, meta: SessionMeta): SessionState {
+export function newSessionState(
+  store: SessionStore,
+  meta: SessionMeta,
+  records: TranscriptRecord[] = [],
+): SessionState {
   return {
     meta,
     store,
@@ -54,6 +61,7 @@ export function newSessionState(store: SessionStore, meta: SessionMeta): Session
     unanswered: new Map(),
     leftWaiting: [],
     sessionRenewed: false,
+    seen: seenFiles(store, meta, records),
     workflowHint: { shown: false },
   };
 }
@@ -69,12 +77,26 @@ export function loadSessionState(
     if (record.type === 'user' && waiting.includes(record.uuid)) dropTitle(meta, record.blocks);
   }
   return {
-    ...newSessionState(store, meta),
+    ...newSessionState(store, meta, records),
     total: totalsOf(records),
     messages: rebuildMessages(records, waiting),
     leftWaiting: waiting,
     lastCall: lastCallMark(records),
   };
+}
+
+function seenFiles(store: SessionStore, { id }: SessionMeta, records: TranscriptRecord[]): SeenFiles {
+  const keep = (file: SeenFile) => {
+    try {
+      store.append(id, { type: 'file_seen', ...file });
+    } catch {
+      // It is known until the program ends, and the file itself is written.
+    }
+  };
+  return new SeenFiles(
+    keep,
+    records.filter(record => record.type === 'file_seen'),
+  );
 }
 
 function totalsOf(records: TranscriptRecord[]): SessionTotals {

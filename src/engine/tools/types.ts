@@ -1,6 +1,7 @@
 import type { AttachedImage, CommandOutcome } from '../../shared/messages/fields.ts';
 import type { PlatformKind } from '../../shared/paths.ts';
 import type { BuiltInToolName } from '../../shared/tool-acts.ts';
+import type { SeenFiles, ShownLines } from './files/seen-files.ts';
 
 export type { PlatformKind };
 export type ToolInput = { [key: string]: unknown };
@@ -39,6 +40,10 @@ export type ToolContext = {
   /** WebFetch only: why a private address may be read. */
   webfetchPrivate?: 'approved' | 'bypass';
   writeTarget?: WriteTarget;
+  /** What the conversation knows of files. */
+  seen?: SeenFiles;
+  /** The result shows these lines of a file. */
+  showLines?: (lines: ShownLines) => void;
   showImage?: (image: AttachedImage) => void;
   /** The whole output so far of a call that is still running. */
   output?: (text: string) => void;

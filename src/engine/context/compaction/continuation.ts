@@ -169,6 +169,7 @@ export class SessionContinuation {
     const created = await attempt('새 세션을 만들지 못했습니다', () =>
       store.createWith(meta, outcome?.messages ?? [], signal),
     );
+    for (const file of session.seen.all) store.append(created.id, { type: 'file_seen', ...file });
     // What needs no change is what was given.
     const warning = outcome?.stage === 1 ? notSummedUp(outcome.messages === messages) : null;
     return { to: created.id, warning };

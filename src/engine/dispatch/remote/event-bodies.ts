@@ -7,7 +7,14 @@ const mostEvents = 2_500;
 const mostHistoryBytes = 6 * 1_024 * 1_024;
 
 /** Not for the phone: how the file is kept, and what only a crash makes worth reading. */
-const unseen = new Set<unknown>(['header', 'permission', 'dispatch_name', 'call_ended', 'withdrawn']);
+const unseen = new Set<unknown>([
+  'header',
+  'permission',
+  'dispatch_name',
+  'call_ended',
+  'withdrawn',
+  'file_seen',
+]);
 
 /** A record of a conversation as the phone gets it, or null. */
 export function remoteEventBody(record: PlainRecord): PlainRecord | null {

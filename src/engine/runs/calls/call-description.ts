@@ -24,10 +24,16 @@ export function shellCallDescription(tool: string, input: ToolInput): { desc: st
 const shown = (text: string) => text.replace(unseen, '\ufffd');
 
 /** The diff as it may be shown. Every unseen character keeps its place: the marks of changed parts count on it. */
-export function shownDiff(tool: string, input: ToolInput, folder: string): DiffPreview | null {
+export function shownDiff(
+  tool: string,
+  input: ToolInput,
+  folder: string,
+  replaces?: DiffPreview['replaces'],
+): DiffPreview | null {
   const diff = diffPreview(tool, input, folder);
   if (!diff) return null;
-  return { ...diff, path: shown(diff.path), rows: diff.rows.map(row => ({ ...row, text: shown(row.text) })) };
+  const rows = diff.rows.map(row => ({ ...row, text: shown(row.text) }));
+  return { ...diff, path: shown(diff.path), rows, ...(replaces === undefined ? {} : { replaces }) };
 }
 
 /**
@@ -39,8 +45,9 @@ export function askedDiff(
   input: ToolInput,
   folder: string,
   platform?: PlatformKind,
+  replaces?: DiffPreview['replaces'],
 ): DiffPreview | null {
-  const diff = shownDiff(tool, input, folder);
+  const diff = shownDiff(tool, input, folder, replaces);
   if (!diff) return null;
   const root = resolvePath(folder, '.', platform);
   const path = resolvePath(folder, writtenPath(tool, input)!, platform);

@@ -14,6 +14,7 @@ import { bookkeeping, type PermissionChecker } from '../../permissions/checker.t
 import { interruptedText } from '../../sessions/transcript/transcript.ts';
 import { awaitToolAfterAbort } from '../../tools/await-abort.ts';
 import { attachedImageAt } from '../../tools/files/images.ts';
+import type { ShownLines } from '../../tools/files/seen-files.ts';
 import type { PrepareImage, ToolContext } from '../../tools/types.ts';
 import type { FireHook } from '../fire.ts';
 import type { RunState } from '../run-state.ts';
@@ -34,8 +35,15 @@ export type ExecuteDeps = {
 
 export type CallResults = { results: ToolResultBlock[]; images: ImageBlock[] };
 
-type Executed = { content: string; isError: boolean; images: ImageBlock[]; ms: number; endedAt: number };
-type Finished = { result: ToolResultBlock; images: ImageBlock[] };
+type Executed = {
+  content: string;
+  isError: boolean;
+  images: ImageBlock[];
+  lines: ShownLines[];
+  ms: number;
+  endedAt: number;
+};
+type Finished = { result: ToolResultBlock; images: ImageBlock[]; replaces?: number | null | undefined };
 
 /** Gates the calls of one answer in their order and runs them, neighbours together where the tools allow it. */
 export async function executeCalls(
@@ -44,12 +52,13 @@ export async function executeCalls(
   calls: ToolUseBlock[],
 ): Promise<CallResults> {
   const checker = run.checker!;
+  run.session.seen.answered();
   const finished: Promise<Finished>[] = [];
   let open = calls.length;
   /** The message with all results is written when the last one is there, which may be long after the first. */
   const ended = (end: Finished): Finished => {
     open -= 1;
-    if (open > 0) keepResult(run, end);
+    if (open > 0 || end.replaces !== undefined) keepResult(run, end);
     return end;
   };
   const context = toolContext(deps, run, checker);
@@ -91,9 +100,10 @@ export async function executeCalls(
   return { results: ends.map(({ result }) => result), images: ends.flatMap(({ images }) => images) };
 }
 
-function keepResult({ session }: RunState, { result }: Finished): void {
+function keepResult({ session }: RunState, { result, replaces }: Finished): void {
   try {
-    session.store.append(session.meta.id, { type: 'call_ended', result });
+    const old = replaces === undefined ? {} : { replaces };
+    session.store.append(session.meta.id, { type: 'call_ended', result, ...old });
   } catch {
     // The message with all results will tell.
   }
@@ -156,6 +166,7 @@ function toolContext(deps: ExecuteDeps, run: RunState, checker: PermissionChecke
     attachedImage: n => attachedImageAt(session.messages, n),
     userAgent: `oru/${deps.appVersion} (+webfetch)`,
     sessionId: session.meta.id,
+    seen: session.seen,
     sandbox: () => checker.mode !== 'bypassPermissions' || checker.confined,
   };
 }
@@ -169,6 +180,7 @@ async function execTool(
   const { id, name, input } = call;
   const started = performance.now();
   const images: ImageBlock[] = [];
+  const lines: ShownLines[] = [];
   let ended = false;
   deps.emit(run.id, { kind: 'tool_running', id });
   if (!toolDoes(name, 'reads files') && !bookkeeping.has(name)) deps.onAct();
@@ -178,6 +190,9 @@ async function execTool(
     ...(toolDoes(name, 'fetches') ? privateAccess(run, privateApproved) : {}),
     showImage: ({ mediaType, data }) => {
       if (!ended) images.push({ type: 'image', media_type: mediaType, data });
+    },
+    showLines: shown => {
+      if (!ended) lines.push(shown);
     },
     output: text => {
       if (ended) return;
@@ -191,6 +206,7 @@ async function execTool(
       content,
       isError,
       images: isError ? [] : images,
+      lines: isError ? [] : lines,
       ms: Math.round(performance.now() - started),
       endedAt: Date.now(),
     };
@@ -216,20 +232,20 @@ function privateAccess({ checker }: RunState, approved: boolean): Pick<ToolConte
 async function finishTool(
   deps: ExecuteDeps,
   run: RunState,
-  { call, hookContext }: ApprovedCall,
-  { content: output, isError: failed, images, ms, endedAt }: Executed,
+  { call, hookContext, writeTarget, old }: ApprovedCall,
+  { content: output, isError: failed, images, lines, ms, endedAt }: Executed,
   { platform }: ToolContext,
 ): Promise<Finished> {
   const { id, name, input } = call;
-  const hook = await deps.fireHook(
-    run,
-    'PostToolUse',
-    { tool_name: name, tool_input: input, tool_response: output, is_error: failed },
-    name,
-  );
+  const { hooks, session } = run;
+  const told = { tool_name: name, tool_input: input, tool_response: output, is_error: failed };
+  const fire = () => deps.fireHook(run, 'PostToolUse', told, name);
+  const mayFormat = writeTarget && !failed && hooks.has('PostToolUse');
+  const hook = await (mayFormat ? session.seen.throughHook(writeTarget.path, fire) : fire());
   const contexts = [hookContext, hook.context].filter(Boolean);
   const isError = failed || hook.blocked;
   const shown = hook.blocked ? [] : images;
+  if (!hook.blocked) for (const part of lines) session.seen.show(part);
   let content = output;
   if (hook.blocked) content = `hook blocked the result: ${hook.reason}`;
   else if (contexts.length > 0) content += `\n${hookContextPrefix}${contexts.join(' | ')}`;
@@ -254,7 +270,7 @@ async function finishTool(
     ...(isError ? { is_error: true } : {}),
   };
   run.parts.tell('toolEnded', call, result, endedAt);
-  return { result, images: shown };
+  return { result, images: shown, replaces: old?.lines };
 }
 
 const shownImage = ({ media_type, data }: ImageBlock): ShownImage => ({

@@ -12,6 +12,8 @@ import type { SessionMeta } from '../../sessions/transcript/records.ts';
 import { interruptedText } from '../../sessions/transcript/transcript.ts';
 import { keySpellingError } from '../../tools/arguments.ts';
 import { awaitToolAfterAbort } from '../../tools/await-abort.ts';
+import { readFileLines } from '../../tools/files/file-lines.ts';
+import { changedText } from '../../tools/files/write.ts';
 import { captureWriteTarget, pathChangedDenial, sameWriteTarget } from '../../tools/files/write-target.ts';
 import type { ToolDefinition, ToolInput, WriteTarget } from '../../tools/types.ts';
 import type { FireHook } from '../fire.ts';
@@ -43,11 +45,16 @@ export type ApprovedCall = {
   writeTarget?: WriteTarget;
   /** The user allowed this call to reach a private address. */
   privateApproved: boolean;
+  /** A Write takes its place. */
+  old?: OldFile | undefined;
 };
+
+/** How many lines it has, null when it is no text, and why nothing may take its place, if that is so. */
+type OldFile = { lines: number | null; refusal: string | null };
 
 export type GateOutcome = ApprovedCall | { refusal: string };
 
-type Passed = Pick<ApprovedCall, 'tool' | 'hookContext' | 'privateApproved'>;
+type Passed = Pick<ApprovedCall, 'tool' | 'hookContext' | 'privateApproved' | 'old'>;
 
 const textsChangedDenial =
   'denied: a file that this call names changed while the user was asked about it — read it and call again';
@@ -66,7 +73,9 @@ export class Gate {
     const named = writtenPath(call.name, call.input);
     const path = named && resolvePath(run.session.meta.cwd, named, checker.ctx.platform);
     const before = path === null ? null : await targetBeforeApproval(path, checker);
-    const outcome = await this.check(run, call, checker);
+    const isReplaced = call.name === 'Write' && before?.inode !== undefined;
+    const old = isReplaced ? await oldFile(run, path!, before.path) : undefined;
+    const outcome = await this.check(run, call, checker, old);
     if ('refusal' in outcome) return outcome;
     if (path === null || before === null) return { call, ...outcome };
     const after = await targetBeforeApproval(path, checker);
@@ -83,10 +92,11 @@ export class Gate {
     run: RunState,
     call: ToolUseBlock,
     checker: PermissionChecker,
+    old: OldFile | undefined,
   ): Promise<Passed | { refusal: string }> {
     const { name, input } = call;
     const tool = checker.hides(name) ? undefined : run.tools.find(candidate => candidate.name === name);
-    this.announce(run, call, tool);
+    this.announce(run, call, tool, old);
     const fault = inputFault(call, tool);
     if (!tool || fault) return { refusal: fault ?? `unknown tool: ${name}` };
 
@@ -101,7 +111,7 @@ export class Gate {
       this.record(run, name, 'deny', 'default');
       return { refusal };
     }
-    const passed = { tool, hookContext: hook.context, privateApproved: false };
+    const passed = { tool, hookContext: hook.context, privateApproved: false, old };
     await this.deps.prepareCheck(checker.ctx.cwd);
     const outcome = await this.decide(run, call, { checker, hook, passed });
     if ('refusal' in outcome || outcome.privateApproved) return outcome;
@@ -191,11 +201,15 @@ export class Gate {
     { checker, passed, source, reason, decision, hookAsked }: AskUser,
   ): Promise<Passed | { refusal: string }> {
     const { name, input } = call;
+    if (passed.old?.refusal) {
+      this.record(run, name, 'deny', source);
+      return { refusal: passed.old.refusal };
+    }
     const grantable = decision.grantable && !hookAsked;
     const persistRule = grantable ? checker.persistRule(name, input) : null;
     const onlyHere = checker.onlyHere(name);
     const { cwd } = run.session.meta;
-    const diff = askedDiff(name, input, cwd, checker.ctx.platform);
+    const diff = askedDiff(name, input, cwd, checker.ctx.platform, passed.old?.lines);
     const texts = await namedTexts(name, input, cwd, checker);
     const asked = performance.now();
     const card = {
@@ -245,9 +259,14 @@ export class Gate {
     }
   }
 
-  private announce(run: RunState, call: ToolUseBlock, tool: ToolDefinition | undefined) {
+  private announce(
+    run: RunState,
+    call: ToolUseBlock,
+    tool: ToolDefinition | undefined,
+    old: OldFile | undefined,
+  ) {
     const { id, name, input } = call;
-    const diff = shownDiff(name, input, run.session.meta.cwd);
+    const diff = shownDiff(name, input, run.session.meta.cwd, old?.lines);
     this.deps.emit(run.id, {
       kind: 'tool_start',
       id,
@@ -303,6 +322,13 @@ function denialText({ why, source, rule }: PermissionDecision, mode: string): st
   if (why) return `permission denied: ${why}`;
   if (source === 'mode') return `permission denied: ${mode} mode is read-only`;
   return `permission denied: denied by rule ${rule ?? ''}`.trim();
+}
+
+/** Looked at before anyone is asked. What changes later is found when it is written. */
+async function oldFile({ session, abort }: RunState, path: string, real: string): Promise<OldFile> {
+  const found = await readFileLines(real, 1, 0, 0, abort.signal).catch(() => null);
+  const isKnown = !found || session.seen.mayReplace(real, found.digest);
+  return { lines: found?.count ?? null, refusal: isKnown ? null : changedText(path) };
 }
 
 /** The session's own folder may lie on another machine; no other is asked about the path. */

@@ -1,6 +1,7 @@
 import type { PermissionMode } from '../../../shared/messages/fields.ts';
 import type { TaskRecord } from '../../../shared/messages/views.ts';
 import type { ContentBlock, ToolResultBlock } from '../../models/types.ts';
+import type { SeenFile } from '../../tools/files/seen-files.ts';
 
 /** meta.json of a session. Keys this version does not know stay in the file. */
 export type SessionMeta = {
@@ -58,10 +59,15 @@ export type TranscriptEntry =
   | { type: 'user'; blocks: ContentBlock[] }
   | { type: 'assistant'; blocks: ContentBlock[] }
   | { type: 'result'; result: RunResultRecord }
-  /** A call that has ended while others of its answer go on: only a crash makes it worth reading. */
-  | { type: 'call_ended'; result: ToolResultBlock }
+  /**
+   * A call that has ended while others of its answer go on: only a crash makes its result worth reading. Or one that has
+   * written a whole file in the place of another, which had so many lines.
+   */
+  | { type: 'call_ended'; result: ToolResultBlock; replaces?: number | null }
   /** Prompts that reached no model, by their uuids: the user has them back, and the conversation goes on without. */
   | { type: 'withdrawn'; prompts: string[] }
+  /** What the conversation knows of the text of a file from now on. */
+  | ({ type: 'file_seen' } & SeenFile)
   | { type: 'compact'; compact_messages: StoredMessage[]; payload: { trigger: 'auto' | 'overflow' } }
   | { type: 'task_started'; task: TaskRecord }
   | { type: 'task_updated'; task: TaskRecord }

@@ -10,6 +10,7 @@ const recordTypes = new Set([
   'result',
   'call_ended',
   'withdrawn',
+  'file_seen',
   'compact',
   'task_started',
   'task_updated',

@@ -46,7 +46,9 @@ export class ViewItems {
       return;
     }
     if (record.type === 'call_ended') {
-      completeTool(this.context.tools.get(record.result.tool_use_id), record.result);
+      const item = this.context.tools.get(record.result.tool_use_id);
+      completeTool(item, record.result);
+      if (item?.diff && record.replaces !== undefined) item.diff.replaces = record.replaces;
       return;
     }
     const item = recordItem(record);

@@ -5,6 +5,7 @@ import { resolveInCwd } from '../../../shared/paths.ts';
 import { booleanArg, requiredStringArg } from '../arguments.ts';
 import { summaryOf } from '../summaries.ts';
 import type { BuiltInTool, ToolContext, ToolInput } from '../types.ts';
+import { TextDigest } from './text-digest.ts';
 import { writeText } from './write.ts';
 
 async function run(input: ToolInput, context: ToolContext): Promise<string> {
@@ -15,7 +16,7 @@ async function run(input: ToolInput, context: ToolContext): Promise<string> {
   if (given === replacement) throw new ToolError('new_string must differ from old_string');
   const all = booleanArg(input, 'replace_all') ?? false;
 
-  const text = await readText(path, context);
+  const { text, digest } = await readText(path, context);
   const change = findChange(text, given, replacement);
   if (change.count === 0) {
     throw new ToolError(`old_string not found in ${path} — read the file and copy the exact current text`);
@@ -30,13 +31,17 @@ async function run(input: ToolInput, context: ToolContext): Promise<string> {
     text.replaceAll(change.old, () => change.new),
     false,
     context,
+    digest,
   );
   if (change.count > 1) return `Edited ${path} (${change.count} replacements)`;
   const line = text.slice(0, text.indexOf(change.old)).split('\n').length;
   return `Edited ${path} (1 replacement) at line ${line}`;
 }
 
-async function readText(path: string, { writeTarget }: ToolContext): Promise<string> {
+async function readText(
+  path: string,
+  { writeTarget }: ToolContext,
+): Promise<{ text: string; digest: string }> {
   const source = writeTarget?.path ?? path;
   const status = await stat(source).catch(() => null);
   if (!status?.isFile()) throw new ToolError(`file not found: ${path}`);
@@ -45,7 +50,7 @@ async function readText(path: string, { writeTarget }: ToolContext): Promise<str
   });
   // A byte-order mark stays part of the text, so that it is written back.
   const text = decodeText(bytes);
-  if (text !== null) return text;
+  if (text !== null) return { text, digest: new TextDigest().add(bytes).end() };
   const encoding = markedEncoding(bytes) ?? 'utf-8';
   const advice = 'change it with a command that knows its encoding';
   throw new ToolError(

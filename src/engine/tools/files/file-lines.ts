@@ -1,6 +1,7 @@
 import { createReadStream } from 'node:fs';
 import { readKorean } from '../../../node/korean-code-page.ts';
 import { KoreanTest, markedEncoding } from '../../../node/text-encoding.ts';
+import { TextDigest } from './text-digest.ts';
 
 const probedBytes = 8_000;
 const lineFeed = 10;
@@ -11,6 +12,7 @@ export type FileLines = {
   lines: string[];
   /** Of the whole file. */
   count: number;
+  digest: string;
 };
 
 /**
@@ -30,10 +32,12 @@ export async function readFileLines(
   let lineIsEmpty = true;
   let toUtf8: ((chunk: Buffer) => Buffer) | undefined;
   const korean = new KoreanTest();
+  const digest = new TextDigest();
   for await (const read of createReadStream(path, { highWaterMark: 1_048_576, signal })) {
     const isFirst = toUtf8 === undefined;
     toUtf8 ??= toUtf8From(read);
     const chunk = toUtf8(read);
+    digest.add(read);
     let at = 0;
     if (isFirst) {
       if (chunk.subarray(0, probedBytes).includes(0)) return null;
@@ -55,7 +59,7 @@ export async function readFileLines(
   const shown = Buffer.concat(kept);
   const lines = ((korean.holds && readKorean(shown)?.text) || shown.toString('utf8')).split('\n');
   if (lines.at(-1) === '') lines.pop();
-  return { lines, count: lineIsEmpty ? line - 1 : line };
+  return { lines, count: lineIsEmpty ? line - 1 : line, digest: digest.end() };
 }
 
 /** Turns what follows the start of a file into UTF-8 where its byte-order mark names another encoding. */

@@ -3,6 +3,7 @@ import { basename } from 'node:path';
 import { ToolError } from '../../../shared/errors.ts';
 import { isImagePath } from '../../../shared/images.ts';
 import { resolveInCwd } from '../../../shared/paths.ts';
+import { realPathOf } from '../../places/paths.ts';
 import { numberArg, requiredStringArg } from '../arguments.ts';
 import { maxShown, shownPart } from '../shown-text.ts';
 import { summaryOf } from '../summaries.ts';
@@ -22,7 +23,11 @@ async function run(input: ToolInput, context: ToolContext): Promise<string> {
   if (isImagePath(path)) return showImage(path, context);
   // A pipe or a device may never end.
   if (!status.isFile()) throw new ToolError(`cannot read ${path}`);
-  return textOf(await readLines(path, offset, limit, context.signal), offset);
+  const found = await readLines(path, offset, limit, context.signal);
+  const { text, last } = textOf(found, offset);
+  const real = realPathOf(path, context.platform) ?? path;
+  context.showLines?.({ path: real, text: found.digest, first: offset, last, count: found.count });
+  return text;
 }
 
 async function showImage(path: string, context: ToolContext): Promise<string> {
@@ -45,17 +50,20 @@ async function readLines(
   return found;
 }
 
-function textOf({ lines, count }: FileLines, offset: number): string {
-  if (count === 0) return '(empty file)';
+/** What the model reads, and the last line of it. */
+function textOf({ lines, count }: FileLines, offset: number): { text: string; last: number } {
+  if (count === 0) return { text: '(empty file)', last: 0 };
   if (offset > count) throw new ToolError(`offset ${offset} is past the end of the file (${count} lines)`);
   const text = lines
     .map((line, index) => `${String(offset + index).padStart(6)}\t${line.replace(/\r$/, '')}`)
     .join('\n');
-  if (text.length <= maxShown) return text + rest(offset, offset + lines.length - 1, count);
+  const end = offset + lines.length - 1;
+  if (text.length <= maxShown) return { text: text + rest(offset, end, count), last: end };
   const shown = shownPart(text);
   // A cut right behind a line shows nothing of the next one.
   const last = offset - 1 + shown.replace(/\n$/, '').split('\n').length;
-  return `${shown}\n[output truncated at ${maxShown} characters]${rest(offset, last, count)}`;
+  const cut = `\n[output truncated at ${maxShown} characters]`;
+  return { text: shown + cut + rest(offset, last, count), last };
 }
 
 function rest(first: number, last: number, count: number): string {

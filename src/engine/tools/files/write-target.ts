@@ -3,7 +3,7 @@ import { dirname } from 'node:path';
 import { type PlatformKind, platformKind } from '../../../shared/paths.ts';
 import { isPassedUnseen, type MayLookUp, otherMachine, realPathThroughAncestor } from '../../places/paths.ts';
 import type { WriteTarget } from '../types.ts';
-import { overwrite } from './overwrite.ts';
+import { overwrite, type WrittenText } from './overwrite.ts';
 
 export const pathChangedDenial =
   'denied: the path changed while it was checked (a folder on it became a link) — check the path and try again';
@@ -41,20 +41,21 @@ export function sameWriteTarget(a: WriteTarget, b: WriteTarget): boolean {
 }
 
 /**
- * Writes the text only when the open file is the one the target names, and gives the file's new length in bytes.
- * A file that fails the test is not changed, and one that was made here for nothing is not left behind.
+ * Writes the text only when the open file is the one the target names. A file that fails the test is not changed, and
+ * one that was made here for nothing is not left behind. Null when `mayReplace` says no to the text that is there.
  */
 export async function writeLinkSafe(
   target: WriteTarget,
   text: string,
   createParents: boolean,
-): Promise<number> {
+  mayReplace: (digest: string) => boolean,
+): Promise<WrittenText | null> {
   const { path } = target;
   if (createParents) await mkdir(dirname(path), { recursive: true });
   const { file, created } = await openWithoutChange(path);
   try {
     await refuseOtherFile(file, target);
-    return overwrite(file.fd, text);
+    return overwrite(file.fd, text, old => created || mayReplace(old));
   } catch (error) {
     if (created) await removeCreated(file, path);
     throw error;

@@ -84,6 +84,12 @@ test.each([
   expect(readFileSync(path('file'))).toEqual(written);
 });
 
+test('Korean that could also be something else stays in its code page', async () => {
+  const { path, call } = testProject({ file: korean('체크: 1\n') });
+  await call(editTool, { file_path: 'file', ...edit('1', '가') });
+  expect(readFileSync(path('file'))).toEqual(korean('체크: 가\n'));
+});
+
 test.each([
   ['longer', 100, 900_000],
   ['shorter', 900_000, 100],

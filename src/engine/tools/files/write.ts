@@ -4,6 +4,7 @@ import { platformKind, resolveInCwd } from '../../../shared/paths.ts';
 import { requiredStringArg } from '../arguments.ts';
 import { summaryOf } from '../summaries.ts';
 import type { BuiltInTool, ToolContext, ToolInput } from '../types.ts';
+import type { WrittenText } from './overwrite.ts';
 import { unusableWindowsName } from './windows-names.ts';
 import { captureWriteTarget, PathChangedError, writeLinkSafe } from './write-target.ts';
 
@@ -28,22 +29,36 @@ async function run(input: ToolInput, context: ToolContext): Promise<string> {
   return `${status ? 'Updated' : 'Created'} ${path} (${bytes} bytes)`;
 }
 
-/** Writes where the permission decision allowed it, when the call went through one. Gives the file's new length. */
+/**
+ * Writes where the permission decision allowed it, when the call went through one, and only over what the model knows.
+ * `from` is the digest of the text that was changed into this one, when it was not written anew. Gives the file's new
+ * length.
+ */
 export async function writeText(
   path: string,
   text: string,
   createParents: boolean,
-  { signal, platform, writeTarget }: ToolContext,
+  { signal, platform, writeTarget, seen }: ToolContext,
+  from?: string,
 ): Promise<number> {
   if (signal.aborted) throw new ToolError('cancelled');
+  let written: WrittenText | null;
   try {
     const target = writeTarget ?? (await captureWriteTarget(path, platform));
-    return await writeLinkSafe(target, text, createParents);
+    written = await writeLinkSafe(target, text, createParents, old =>
+      from === undefined ? (seen?.mayReplace(target.path, old) ?? true) : old === from,
+    );
+    if (written) seen?.wrote(target.path, written.digest, from);
   } catch (error) {
     const { message } = error as Error;
     throw new ToolError(error instanceof PathChangedError ? message : `cannot write ${path}: ${message}`);
   }
+  if (!written) throw new ToolError(changedText(path));
+  return written.length;
 }
+
+export const changedText = (path: string): string =>
+  `${path} has changed since you last saw it — nothing was written; read all of it again, and keep what others have changed`;
 
 export const writeTool: BuiltInTool = {
   name: 'Write',

@@ -1,12 +1,17 @@
 import type { DiffPreview, DiffRow } from '../../../../shared/diff-preview.ts';
 import { makeElement } from '../../../dom/elements.ts';
-import { diffStatText } from './tool-rules.ts';
+import { diffStatText, removedLines } from './tool-rules.ts';
 
 const rowClasses = { '-': 'del', '+': 'add', ' ': 'ctx' };
 
 /** The changed lines. They are dim until the change has really been made. */
 export function renderDiff(diff: DiffPreview, dim = true): HTMLElement {
   const block = makeElement('div', dim ? 'diff dim' : 'diff');
+  const { replaces } = diff;
+  if (replaces !== undefined) {
+    const old = replaces === null ? '기존 파일을' : `기존 파일(${replaces}줄)을`;
+    block.append(makeElement('div', 'diff-old', `${old} 대신하는 내용`));
+  }
   block.append(...diff.rows.map(renderRow));
   if (diff.more > 0) block.append(makeElement('div', 'diff-more', `… +${diff.more}줄`));
   return block;
@@ -51,6 +56,7 @@ export function diffCount(diff: DiffPreview): HTMLElement {
   const count = makeElement('span', 'diff-count');
   count.title = diffStatText(diff);
   count.append(makeElement('span', 'add', `+${diff.added}`));
-  if (!diff.write) count.append(' ', makeElement('span', 'del', `−${diff.removed}`));
+  const removed = removedLines(diff);
+  if (removed !== null) count.append(' ', makeElement('span', 'del', `−${removed}`));
   return count;
 }

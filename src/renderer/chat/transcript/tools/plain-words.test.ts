@@ -18,6 +18,7 @@ test.each([
     '막음',
     /막았습니다: too risky\. 필요하면/,
   ],
+  ['a.md has changed since you last saw it — nothing was written; …', '막음', /덮어쓰지 않았습니다: a\.md$/],
   ['denied by hook: not here', '막음', /^hook이 막았습니다: not here$/],
   [
     "denied by hook: its script is gone (check.sh), and the user has yet to agree to the folder's new hooks",

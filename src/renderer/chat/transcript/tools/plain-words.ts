@@ -54,6 +54,10 @@ const barred: Words[] = [
     /^denied: (?:the path|a file that this call names) changed while .*/,
     '확인하는 동안 파일이나 폴더가 바뀌어 실행하지 않았습니다',
   ],
+  [
+    /^(.+) has changed since you last saw it — .*/,
+    '에이전트가 본 뒤에 바뀐 파일이라 덮어쓰지 않았습니다: $1',
+  ],
   [/^refused a fixed wait .*/, '정해진 시간을 그냥 기다리는 명령이라 실행하지 않았습니다'],
   [/^refused: .*사설 주소.*/, '사설·내부 주소라서 가져오지 않았습니다'],
 ];

@@ -1,3 +1,4 @@
+import type { DiffPreview } from '../../../../shared/diff-preview.ts';
 import { calledPath } from '../../../../shared/tool-acts.ts';
 import { elapsedText } from '../times.ts';
 
@@ -146,8 +147,13 @@ export function outputPeek(tool: string, failed: boolean, output: string, lines:
   };
 }
 
-export function diffStatText(diff: { write: boolean; added: number; removed: number }): string {
-  return diff.write ? `+${diff.added}` : `+${diff.added} −${diff.removed}`;
+/** A whole file takes the place of all lines that were there. Null where there was no text. */
+export const removedLines = ({ write, removed, replaces = null }: DiffPreview): number | null =>
+  write ? replaces : removed;
+
+export function diffStatText(diff: DiffPreview): string {
+  const removed = removedLines(diff);
+  return removed === null ? `+${diff.added}` : `+${diff.added} −${removed}`;
 }
 
 /** The line number that the first line of a tool result ends with. */

@@ -1,0 +1,59 @@
+import type { PlatformKind } from '../../shared/paths.ts';
+import type { ModelMessage } from '../models/types.ts';
+import type { RunPart } from '../runs/parts.ts';
+import type { ShownLines } from '../tools/files/seen-files.ts';
+import { digestOf } from '../tools/files/text-digest.ts';
+import { fileBlock } from './blocks.ts';
+import { resolveInWorkspace } from './resolve.ts';
+
+const opening = /^<referenced-file path=("(?:[^"\\]|\\.)*") lines="(\d+)"( truncated="true")?>\n/;
+
+/** Fits the digest of no text. */
+const olderText = '';
+
+/** Notes for the conversation which texts of files came with its prompts. */
+export const attachedFiles = (platform: PlatformKind): RunPart => ({
+  join: run => {
+    const { meta, seen } = run.session;
+    let shown: ShownLines[] = [];
+    const read = () => {
+      for (const lines of shown) seen.show(lines);
+      shown = [];
+    };
+    return {
+      afterPrompt: async () => {
+        for (const block of unanswered(run.session.messages)) {
+          const lines = await linesIn(block, meta.cwd, platform).catch(() => null);
+          if (lines) shown.push(lines);
+        }
+      },
+      calling: read,
+      // What has reached no model may go back to the user.
+      beforeResult: () => {
+        if (!run.unsent) read();
+      },
+    };
+  },
+});
+
+function unanswered(messages: ModelMessage[]): string[] {
+  const last = messages.findLastIndex(({ role }) => role === 'assistant');
+  return messages
+    .slice(last + 1)
+    .flatMap(({ content }) => content.flatMap(block => (block.type === 'text' ? [block.text] : [])));
+}
+
+/** The prompt may have waited, and the file be another one by now. */
+async function linesIn(block: string, root: string, platform: PlatformKind): Promise<ShownLines | null> {
+  const [, name, lines, isCut] = opening.exec(block) ?? [];
+  if (name === undefined) return null;
+  const found = await resolveInWorkspace({ root, platform }, JSON.parse(name));
+  if (found.kind !== 'ok') return null;
+  const path = found.loc.real;
+  // In this order: what is saved in between makes another block.
+  const digest = await digestOf(path);
+  const isSame = (await fileBlock(found.loc).catch(() => null)) === block;
+  const last = Number(lines);
+  const count = isCut ? Number.POSITIVE_INFINITY : last;
+  return { path, text: (isSame && digest) || olderText, first: 1, last, count };
+}

@@ -1,0 +1,191 @@
+import { readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, expect, test } from 'vitest';
+import type { Step } from '../../../../practice/model-server/steps.ts';
+import { TestEngine } from '../../../../testing/engine.ts';
+import { encodeText } from '../../../node/text-encoding.ts';
+import type { RunRequest } from '../../../shared/messages/page-requests.ts';
+import { upsertModelRow } from '../../models/table/model-table.ts';
+
+let engine: TestEngine;
+afterEach(() => engine.close());
+
+const name = '메모.md';
+const lines = '하나\n둘\n셋\n';
+const path = () => join(engine.folder, name);
+const read = (more = {}) => ({ tool: 'Read', input: { file_path: name, ...more } });
+const write = (content = '에이전트\n', file_path = name) => ({
+  tool: 'Write',
+  input: { file_path, content },
+});
+const edit = (old_string: string, new_string: string) => ({
+  tool: 'Edit',
+  input: { file_path: name, old_string, new_string },
+});
+const save = (text: string | Buffer) => () => writeFileSync(path(), text);
+
+type Moment = Step | Step[] | (() => void);
+
+/** Each call stands in an answer of its own; what the user does happens between them. Gives what became of the last call. */
+async function work(
+  id: string,
+  moments: Moment[],
+  prompt = 'go',
+  more: Partial<RunRequest> = {},
+): Promise<string> {
+  let before: (() => void)[] = [];
+  for (const moment of [...moments, { text: 'ok' }]) {
+    if (typeof moment === 'function') {
+      before.push(moment);
+      continue;
+    }
+    const happened = before;
+    before = [];
+    engine.models.script([
+      () => {
+        for (const happens of happened) happens();
+        return [moment].flat();
+      },
+    ]);
+  }
+  const run = engine.run(id, prompt, { attachments: await attached(id, prompt), ...more });
+  await run.done();
+  return run.all('tool_end').at(-1)!.preview;
+}
+
+async function attached(sessionId: string, text: string): Promise<string[]> {
+  const request = { type: 'mentions.attach', requestId: '1', sessionId, cwd: engine.folder, text } as const;
+  return (await engine.ask(request, 'mentions.blocks')).blocks;
+}
+
+const refusal = /메모\.md has changed since you last saw it/;
+const user = '하나\n둘\n셋\n사용자\n';
+
+const begin = async (settings: object = {}, mode: 'default' | 'bypassPermissions' = 'bypassPermissions') => {
+  engine = await TestEngine.start({}, settings);
+  save(lines)();
+  return engine.newSession(mode);
+};
+const inCodePage = (text: string) => save(encodeText(text, 'cp949'));
+
+test.each<[string, Moment[], prompt?: string]>([
+  ['Read', [read(), save(user)]],
+  ['Write', [write('새 글\n'), save(user)]],
+  ['Edit', [edit('둘', '2'), save(user)]],
+  ['@', [save(user)], `@${name} 고쳐 줘`],
+  ['Read, and an Edit of another place', [read(), save(user), edit('둘', '2')]],
+  ['Read, and a Read of other lines', [read({ limit: 2 }), save(`0\n${user}`), read({ offset: 3 })]],
+  ['Read through a link', [read({ file_path: 'link/메모.md' }), save(user)]],
+  ['Read of the Korean code page', [inCodePage(lines), read(), inCodePage(user)]],
+])('what the user has changed after %s is not written over', async (_, moments, prompt) => {
+  const id = await begin();
+  symlinkSync('.', join(engine.folder, 'link'));
+  expect(await work(id, [...moments, write()], prompt)).toMatch(refusal);
+  expect(readFileSync(path(), 'utf8')).not.toContain('에이전트');
+  expect(await work(id, [read(), write()])).toContain('Updated');
+});
+
+test.each<[string, Moment[]]>([
+  ['a file that it never saw', [save(user)]],
+  ['a file that was saved again', [read(), () => utimesSync(path(), 1, 1)]],
+  ['a file with other line ends', [read(), save(lines.replaceAll('\n', '\r\n'))]],
+  ['a long file read in parts', [read({ limit: 2 }), read({ offset: 3 })]],
+  ['a changed file read again in parts', [read(), save(user), read({ limit: 2 }), read({ offset: 3 })]],
+  ['a file that it read and changed at once', [read(), save(user), [read(), edit('둘', '2')]]],
+  ['what hooks have made of its writes', [write('새 글\n'), edit('새', '헌')]],
+])('a Write takes the place of %s', async (_, moments) => {
+  // On a busy machine, a matcher may not be heeded.
+  const command = `grep -q '"tool_name":"Read"' || echo >> ${name}`;
+  const id = await begin({ hooks: { PostToolUse: [{ matcher: '', command }] } });
+  expect(await work(id, [...moments, write()])).toContain('Updated');
+});
+
+test('what it has seen is known after a new start, in a shorter conversation and in a copy, and to no other', async () => {
+  const id = await begin();
+  await work(id, [read()]);
+  save(user)();
+  engine.restart();
+  expect(await work(id, [write()])).toMatch(refusal);
+  const copy = await engine.ask({ type: 'session.fork', sessionId: id }, 'session.view');
+  // The second call was made before the first was answered.
+  expect(await work(copy.view!.id, [[read(), write()]])).toMatch(refusal);
+  const shorter = await engine.ask(
+    { type: 'session.compact', sessionId: id, directive: 'x' },
+    'session.continued',
+  );
+  expect(await work(shorter.to!, [write()])).toMatch(refusal);
+  await engine.ask({ type: 'session.clear', sessionId: id }, 'session.continued');
+  expect(await work(id, [write()])).toContain('Updated');
+});
+
+test('what waits with its message is seen when a model reads it, as it was when it was written', async () => {
+  const id = await begin();
+  const away = { id: 'away', baseUrl: 'http://127.0.0.1:9', key: 'x' };
+  upsertModelRow(join(engine.dataDir, 'settings.json'), { ...away, provider: 'anthropic' });
+  const lose = async (requestId: string) => {
+    const more = { requestId, model: 'away', attachments: await attached(id, `@${name}`) };
+    expect(await engine.run(id, 'go', more).done()).toMatchObject({ unsent: true });
+    save(user)();
+  };
+  await lose('1');
+  engine.controller.handle({ type: 'prompts.withdraw', sessionId: id, requestIds: ['1'] });
+  expect(await work(id, [write(lines)], 'go', { model: 'practice-1' })).toContain('Updated');
+
+  await lose('2');
+  const again = { requestId: '2', resendOf: '2', model: 'practice-1' };
+  expect(await work(id, [write()], 'go', again)).toMatch(refusal);
+});
+
+/** A prompt that the practice model plays, each step in an answer of its own. */
+const play = (...steps: Step[]) =>
+  `practice: ${JSON.stringify([...steps, { text: 'ok' }].map(step => [step]))}`;
+
+test('a subagent writes over nothing either, nor its session over what came from there', async () => {
+  const id = await begin();
+  const prompt = play(
+    read(),
+    { tool: 'PowerShell', input: { command: `echo 사용자 >> ${name}`, description: 'x' } },
+    write(),
+  );
+  const how = { subagent_name: 'general-purpose', description: 'x', run_in_background: false };
+  const run = engine.run(id, play(read(), { tool: 'Agent', input: { ...how, prompt } }, write()));
+  await run.done();
+  expect(run.all('tool_end').at(-1)!.preview).toMatch(refusal);
+  expect(readFileSync(path(), 'utf8')).toBe(`${lines}사용자\n`);
+});
+
+test('what the user saves while he is asked about the Write stays', async () => {
+  const id = await begin({}, 'default');
+  engine.models.script([read(), { text: 'ok' }]);
+  await engine.run(id, 'read').done();
+  save(`0\n${lines}`)();
+  // About the first one nobody is asked.
+  engine.models.script([[write('first')], [read()], [write()], { text: 'ok' }]);
+  const run = engine.run(id, 'write');
+  const { requestId } = await run.until('approval');
+  save(user)();
+  engine.controller.handle({ type: 'approval.answer', requestId, answer: 'once' });
+  await run.done();
+  expect(run.all('approval').map(({ diff }) => diff!.rows[0]!.text)).toEqual(['에이전트']);
+  const [first, , last] = run.all('tool_end').map(({ preview }) => preview);
+  expect([first, last]).toEqual([expect.stringMatching(refusal), expect.stringMatching(refusal)]);
+  expect(readFileSync(path(), 'utf8')).toBe(user);
+});
+
+test('who is asked about a Write hears that the file exists, and how long it was; so does whoever comes back', async () => {
+  const id = await begin({}, 'default');
+  engine.models.script([[write(), write('x', 'new.md')], { text: 'ok' }]);
+  const run = engine.run(id, 'write');
+  for (const nth of [1, 2]) {
+    const { requestId } = await run.until('approval', nth);
+    engine.controller.handle({ type: 'approval.answer', requestId, answer: 'once' });
+  }
+  await run.done();
+  const replaced = [3, undefined];
+  expect(run.all('approval').map(({ diff }) => diff!.replaces)).toEqual(replaced);
+  expect(run.all('tool_start').map(({ diff }) => diff!.replaces)).toEqual(replaced);
+  engine.restart();
+  const { view } = await engine.ask({ type: 'session.open', sessionId: id }, 'session.view');
+  const calls = view!.items.flatMap(item => (item.kind === 'tool' ? [item.diff!.replaces] : []));
+  expect(calls).toEqual(replaced);
+});

@@ -1,0 +1,87 @@
+import { comparablePath } from '../../../shared/paths.ts';
+import { digestOf } from './text-digest.ts';
+
+/** What a conversation knows of the text of a file. */
+type SeenText = {
+  /** The digest of the text that was seen last. */
+  text: string;
+  /** From this line on, only an older text was seen; 0 when there is no such line. */
+  unseen: number;
+};
+
+export type SeenFile = SeenText & { path: string };
+
+/** Lines of a file as a model gets to read them; `count` are all that the file has. */
+export type ShownLines = { path: string; text: string; first: number; last: number; count: number };
+
+/**
+ * The texts of files that a conversation has seen last, by their real paths: what it writes from memory must not take
+ * the place of what others have written since.
+ */
+export class SeenFiles {
+  private readonly known = new Map<string, SeenText>();
+  /** What the model gets to read before its next answer: the calls of this one were made without it. */
+  private readonly shown = new Map<string, SeenText>();
+  private readonly keep: (file: SeenFile) => void;
+
+  /** `keep` writes down each change, and `files` are those of before. */
+  constructor(keep: (file: SeenFile) => void, files: SeenFile[] = []) {
+    this.keep = keep;
+    for (const { path, text, unseen } of files) this.known.set(path, { text, unseen });
+  }
+
+  get all(): SeenFile[] {
+    return [...this.known, ...this.shown].map(([path, seen]) => ({ path, ...seen }));
+  }
+
+  /** The model has read what was shown to it. */
+  answered(): void {
+    for (const [path, seen] of this.shown) this.known.set(path, seen);
+    this.shown.clear();
+  }
+
+  /** Whether nothing is lost when a text of the model takes the place of this one. */
+  mayReplace(path: string, text: string): boolean {
+    const seen = this.known.get(comparablePath(path));
+    return !seen || (seen.text === text && seen.unseen === 0);
+  }
+
+  show({ path, text, first, last, count }: ShownLines): void {
+    const key = comparablePath(path);
+    const before = this.shown.get(key) ?? this.known.get(key);
+    // Some lines of a text say nothing of what has changed in the others.
+    let unseen = !before ? 0 : before.text === text ? before.unseen : 1;
+    if (first <= unseen && unseen <= last) unseen = last + 1;
+    if (unseen > count) unseen = 0;
+    this.shown.set(key, { text, unseen });
+    if (before?.text !== text || before.unseen !== unseen) this.keep({ path: key, text, unseen });
+  }
+
+  /** `from` is the text that was changed into this one: without it, the model has written all of it. */
+  wrote(path: string, text: string, from?: string): void {
+    const key = comparablePath(path);
+    if (from === undefined || !(this.known.has(key) || this.shown.has(key))) {
+      this.shown.delete(key);
+      this.known.set(key, { text, unseen: 0 });
+      this.keep({ path: key, text, unseen: 0 });
+      return;
+    }
+    // Who has not seen what else was in it does not see it now.
+    for (const files of [this.known, this.shown]) {
+      const seen = files.get(key);
+      if (seen?.text !== from) continue;
+      const unseen = Math.min(seen.unseen, 1);
+      files.set(key, { text, unseen });
+      this.keep({ path: key, text, unseen });
+    }
+  }
+
+  /** What a hook makes of a file that was written just now is no change by others. */
+  async throughHook<T>(path: string, hook: () => Promise<T>): Promise<T> {
+    const before = await digestOf(path);
+    const result = await hook();
+    const after = await digestOf(path);
+    if (before !== null && after !== null && after !== before) this.wrote(path, after, before);
+    return result;
+  }
+}

@@ -35,7 +35,6 @@ test('a server that is a batch file finds none of its programs in the folder', a
   const diagnostics = new FolderDiagnostics({
     platform: 'win32',
     env: envFor('language'),
-    dataDir: folder,
     emit: () => {},
     post: () => {},
   });

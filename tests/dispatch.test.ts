@@ -113,7 +113,7 @@ test('with "다른 PC 세션 연동" a session on another computer is asked, and
   await dialog.getByRole('textbox', { name: '보낼 메시지' }).click();
   await page.keyboard.type('시험\n돌려 주세요');
   await page.keyboard.press('Control+Enter');
-  await dialog.getByText(/^보냈습니다: .*암호화해 기기 1대만/).waitFor();
+  await dialog.getByText(/^보냈습니다: .*encrypted for 1 device\(s\) \(암호화해 기기 1대만/).waitFor();
   await page.keyboard.press('Escape');
   await page.locator('.status-chip.unread', { hasText: '요청 1건' }).click({ timeout: 40_000 });
   await dialog.getByRole('option', { name: /답장: 시험/ }).dblclick();

@@ -93,7 +93,9 @@ test('a file is named by a few of its letters, and goes with the message', async
     { attachments: blocks, prompt: '이 파일 @docs/my\\ map.md' },
   ]);
   expect(await written()).toBe('');
-  expect(await page.locator('#messages').innerText()).toMatch(/⎿ @docs\/my map\.md \(2줄\)[\s\S]*뺐습니다/);
+  expect(await page.locator('#messages').innerText()).toMatch(
+    /⎿ @docs\/my map\.md \(2 lines\)[\s\S]*뺐습니다/,
+  );
   // A chosen folder stands as it is, until somebody types on.
   await page.keyboard.type('@sr');
   await page.keyboard.press('Enter');

@@ -37,7 +37,7 @@ test('a loop runs at once, waits for the run, and goes on in a session out of si
   expect(first).toMatchObject({ prompt: '상태를 알려 줘', sessionId: 'a' });
   await page.clock.runFor('12:00');
   expect(await asked('run.start')).toEqual([]);
-  expect(await transcript()).toMatch(/루프 1: \d\d:\d\d부터 기다리는 중입니다\(실행 중\)/);
+  expect(await transcript()).toMatch(/loop #1 has waited since \d\d:\d\d: 실행 중 — it runs when that ends/);
   await oru.run(first!.runId, { kind: 'done', reason: 'success', error: null });
   await page.clock.runFor('00:06');
   const [second] = await asked('run.start');

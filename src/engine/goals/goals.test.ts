@@ -67,7 +67,10 @@ test.each<[string, Step[], object, number]>([
   [
     'the judge cannot be asked',
     [{ status: 401 }],
-    { cause: 'verifier_failed', lastReason: expect.stringMatching(/^API 키가 맞지 않습니다/) },
+    {
+      cause: 'verifier_failed',
+      lastReason: expect.stringMatching(/^API 키가 맞지 않습니다.*\(goal: verifier stream: HTTP 401/),
+    },
     0,
   ],
 ])('it ends when %s', async (_when, verdicts, end, again) => {

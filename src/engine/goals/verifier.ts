@@ -38,11 +38,12 @@ export function verifierAsk(ask: AskModel, model: ModelInfo, signal: AbortSignal
     ).catch(error => {
       const { message } = error as Error;
       if (error instanceof ProviderError && message === 'model call timed out') {
-        throw new GoalError(`검증 모델이 ${Math.round(timeoutMs / 1_000)}초 안에 답하지 않았습니다`);
+        throw new GoalError(`goal: verifier timed out after ${Math.round(timeoutMs / 1_000)}s`);
       }
-      throw new GoalError(failedCallText(error, model), { cause: error });
+      const text = failedCallText(error, model, said => `goal: verifier stream: ${said}`);
+      throw new GoalError(text, { cause: error });
     });
-    if (!complete) throw new GoalError('검증 모델의 답이 도중에 끊겼습니다');
+    if (!complete) throw new GoalError('goal: verifier stream ended early');
     const answer = blocks.map(block => (block.type === 'text' ? block.text : '')).join('');
     return { text: answer, tokens: usage.input + usage.output };
   };

@@ -78,15 +78,15 @@ export class LspClient {
     const limit = sleep(unsent ? brokenStartMs : timeout, undefined, { ref: false });
     await Promise.race([answeredOrEnded, limit]);
 
-    const fail = (problem: string) => new LspStartError(`${command}: ${problem}`);
+    const fail = (problem: string) => new LspStartError(`lsp: ${problem}`);
     const startError = this.program.startError ?? (this.ended ? null : unsent);
-    if (startError) throw fail(startError.message);
-    if (this.ended) throw fail(`답하기 전에 끝났습니다: ${this.errorText()}`);
-    if (this.initError !== null) throw fail(this.initError);
+    if (startError) throw fail(`start ${command}: ${startError.message}`);
+    if (this.ended) throw fail(`${command} exited before responding to initialize: ${this.errorText()}`);
+    if (this.initError !== null) throw fail(`${command} failed to initialize: ${this.initError}`);
     if (!this.answered) {
       const seconds = timeout / 1_000;
       const shown = Number.isInteger(seconds) ? seconds : seconds.toFixed(1);
-      throw fail(`${shown}초 안에 답하지 않았습니다`);
+      throw fail(`${command}: initialize handshake timed out after ${shown}s`);
     }
     this.ready = true;
     this.notify('initialized', {}).catch(() => {});
@@ -168,7 +168,7 @@ export class LspClient {
   }
 
   private errorText(): string {
-    return this.program.errorOutput.slice(-shownErrorLength).trim() || '(출력 없음)';
+    return this.program.errorOutput.slice(-shownErrorLength).trim() || '(no stderr)';
   }
 
   private async notify(method: string, params: object): Promise<void> {

@@ -55,21 +55,4 @@ export const diagnosticsForModel = (path: string, list: LspDiagnostic[]) => {
 };
 
 export const diagnosticsRow = (path: string, list: LspDiagnostic[]) =>
-  readableDiagnostics(formatDiagnostics(path, list, 'LSP ', 120));
-
-const severityWords: { [name: string]: string } = {
-  error: '오류',
-  warning: '경고',
-  info: '정보',
-  hint: '힌트',
-  diagnostic: '진단',
-};
-const lineEnd =
-  / \((error|warning|info|hint|diagnostic)(, [^()]*)?\)(?: — (\d+) problem\(s\) \((\d+) error\(s\), (\d+) warning\(s\)\))?$/;
-
-/** What the model is told of a file, as a person reads it. */
-export const readableDiagnostics = (line: string): string =>
-  line.replace(lineEnd, (_, severity, source = '', all, errors, warnings) => {
-    const count = all ? ` — 문제 ${all}개 (오류 ${errors}개, 경고 ${warnings}개)` : '';
-    return ` (${severityWords[severity]}${source})${count}`;
-  });
+  formatDiagnostics(path, list, 'LSP ', 120);

@@ -57,7 +57,9 @@ test('the problems after an edit reach the user at once and the model with its n
   expect(await service.drain()).toBe(
     '[lsp diagnostics] main.go:2: an error here (error, practice) — 3 problem(s) (2 error(s), 1 warning(s))',
   );
-  expect(rows).toEqual(['LSP main.go:2:  an error here  (오류, practice) — 문제 3개 (오류 2개, 경고 1개)']);
+  expect(rows).toEqual([
+    'LSP main.go:2:  an error here  (error, practice) — 3 problem(s) (2 error(s), 1 warning(s))',
+  ]);
   edit('all fine');
   expect(await service.drain()).toBeNull();
   edit('a warning again');
@@ -171,10 +173,10 @@ test('a stop does not wait for the server, and loses nothing it says', async () 
 });
 
 test.each([
-  ['refuses', ': no project here$'],
-  ['silent', ': 1.5초 안에 답하지 않았습니다'],
-  ['dies', '언어 서버가 끝났습니다'],
-  ['asks', '언어 서버가 끝났습니다'],
+  ['refuses', 'go language server failed to start: lsp: \\S+ failed to initialize: no project here'],
+  ['silent', 'go language server failed to start: lsp: \\S+: initialize handshake timed out after 1.5s'],
+  ['dies', 'go language server exited'],
+  ['asks', 'go language server exited'],
 ])('a server that %s is switched off with one warning', async (word, warning) => {
   start(word);
   for (const text of ['one error', 'two errors', 'three']) {
@@ -227,7 +229,7 @@ test('a program that is not there is named once for each start, whatever folders
     }
     expect(warnings).toEqual(
       Array(start).fill(
-        '고친 코드의 오류 검사(python)를 건너뜁니다. 쓰려면 no-such-server 프로그램을 설치한 뒤 oru를 다시 시작하세요.',
+        '고친 코드의 오류 검사(python)를 건너뜁니다. 쓰려면 no-such-server 프로그램을 설치한 뒤 oru를 다시 시작하세요. (LSP 진단을 쓰지 못합니다 — lsp: no-such-server not found on PATH — python diagnostics disabled for this session (set lsp.python.command to point at a server))',
       ),
     );
   }

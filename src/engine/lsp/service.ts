@@ -156,7 +156,8 @@ export class LspService {
       // It may be new, and others may have missed it. Before the answer, this would delay it.
       if (!before) client.fileEvent(uri, 'created');
     } catch (error) {
-      this.switchOff(language, lspOffText(language, (error as Error).message));
+      const problem = `${language} server stream failed: ${(error as Error).message}`;
+      this.switchOff(language, lspOffText(language, problem));
     }
   }
 
@@ -210,7 +211,7 @@ export class LspService {
     if (!config || this.failed.has(language)) return null;
     const known = this.clients.get(language);
     if (known?.isRunning) return known;
-    if (known) return this.switchOff(language, lspOffText(language, '언어 서버가 끝났습니다'));
+    if (known) return this.switchOff(language, lspOffText(language, `${language} language server exited`));
 
     const launch = this.options.launch(config);
     if (!launch) {
@@ -224,7 +225,8 @@ export class LspService {
       return client;
     } catch (error) {
       await client.close();
-      return this.switchOff(language, lspOffText(language, (error as Error).message));
+      const problem = `${language} language server failed to start: ${(error as Error).message}`;
+      return this.switchOff(language, lspOffText(language, problem));
     }
   }
 

@@ -27,18 +27,25 @@ const other = '모델에게서 답을 받지 못했습니다. 다시 하거나 �
 
 export const brokenOffText = 'the answer broke off before its end';
 
-/** What a person reads of a failed call: what to do, and then the words of whoever has failed. */
-export function failedCallText(error: unknown, model: Called): string {
+/**
+ * What a person reads of a failed call: what to do, and then the words of whoever has failed, as `named` by whoever has
+ * asked.
+ */
+export function failedCallText(
+  error: unknown,
+  model: Called,
+  named: (message: string) => string = message => message,
+): string {
   const message = messageOf(error);
-  if (message.startsWith('not signed in')) return signedOut;
+  const cause = named(message);
+  if (message.startsWith('not signed in')) return `${signedOut} (${cause})`;
   // Our own texts say all that there is to say.
-  if (!(error instanceof ProviderError) || /^[가-힣]/.test(message)) return message;
+  if (!(error instanceof ProviderError) || /^[가-힣]/.test(message)) return cause;
   const kind = classifyModelError(error);
   const known = advice[kind] ?? (kind.startsWith('http_') ? refused : other);
-  const cause = message.replace(/^(?:model call|stream) failed: (?:fetch failed \((.+)\)$)?/s, '$1');
   const isProgram = model.cli || model.wrapper;
   // Korean comes from here, not from the program, and says what helps.
-  if (isProgram && /[가-힣]/.test(cause)) return cause;
+  if (isProgram && /[가-힣]/.test(message)) return cause;
   const said = isProgram ? program : typeof known === 'function' ? known(model) : known;
-  return cause === brokenOffText ? said : `${said} (${cause})`;
+  return `${said} (${cause})`;
 }

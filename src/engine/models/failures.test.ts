@@ -97,19 +97,23 @@ test.each([
       cause: Object.assign(new Error('x'), { code: 'ECONNREFUSED' }),
     }),
     own,
-    /^모델 서비스에 연결하지 못했습니다.*\(connect ECONNREFUSED h:1\)$/,
+    /^모델 서비스에 연결하지 못했습니다.*\(model call failed: fetch failed \(connect ECONNREFUSED h:1\)\)$/,
   ],
-  [new Error('not signed in — sign in from Settings > 계정'), own, /^로그인하지 않았습니다/],
+  [
+    new Error('not signed in — sign in from Settings > 계정'),
+    own,
+    /^로그인하지 않았습니다.*\(not signed in — sign in from Settings > 계정\)$/,
+  ],
   // It may have been a compaction: nothing was sent.
   [
     new ProviderError('stream failed: terminated', { status: 200 }),
     own,
-    /끊겼습니다\. 이어서 하라고 보내면 계속합니다 \(terminated\)$/,
+    /끊겼습니다\. 이어서 하라고 보내면 계속합니다 \(stream failed: terminated\)$/,
   ],
   [http(500), own, /다시 하거나 다른 모델을/],
-  [brokenOff([]), own, /끊겼습니다. 이어서 하라고 보내면 계속합니다$/],
+  [brokenOff([]), own, /끊겼습니다. 이어서 하라고 보내면 계속합니다 \(stream failed: .*\)$/],
   [
-    failed('claude CLI에 로그인되어 있지 않습니다. 켜세요'),
+    new ProviderError('claude CLI에 로그인되어 있지 않습니다. 켜세요', { status: null }),
     { own: false, cli: {} as ModelInfo['cli'] },
     /^claude CLI에 로그인.*켜세요$/,
   ],

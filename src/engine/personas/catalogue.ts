@@ -73,7 +73,7 @@ export const personaCategories = (): PersonaCategory[] =>
 export function checkPersona(name: string): string | null {
   return name === '' || personaCatalogue.has(name)
     ? null
-    : `"${name}" 페르소나는 없습니다 (고를 수 있는 것: ${allNames})`;
+    : `"${name}" 페르소나는 없습니다 (unknown persona "${name}" (one of: ${allNames}))`;
 }
 
 /** A role that another version has written down is none here. */

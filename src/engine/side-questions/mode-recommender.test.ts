@@ -32,8 +32,11 @@ test.each([
 });
 
 test.each([
-  ['', '모델이 아무 답도 하지 않았습니다'],
-  ['auto | x', '모델이 추천할 수 없는 모드를 답했습니다: auto'],
+  ['', '모델이 아무 답도 하지 않았습니다 (classifier answered nothing; nothing applied)'],
+  [
+    'auto | x',
+    '모델이 추천할 수 없는 모드를 답했습니다 (classifier answered "auto" — outside the recommendation candidates (default, acceptEdits, plan); nothing applied)',
+  ],
 ])('%j recommends nothing', (answer, message) => {
   expect(() => parseModeRecommendation(answer)).toThrow(message);
 });

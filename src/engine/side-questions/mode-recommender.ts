@@ -58,12 +58,18 @@ const shortened = (text: string) =>
 
 export function parseModeRecommendation(answer: string): ModeRecommendation {
   const line = firstLine(answer);
-  if (line === undefined) throw new ModeRecommendationError('모델이 아무 답도 하지 않았습니다');
+  if (line === undefined) {
+    throw new ModeRecommendationError(
+      '모델이 아무 답도 하지 않았습니다 (classifier answered nothing; nothing applied)',
+    );
+  }
   const [named = '', ...reason] = line.split('|');
   const word = named.trim();
   const mode = candidates.find(candidate => candidate.toLowerCase() === word.toLowerCase());
   if (!mode) {
-    throw new ModeRecommendationError(`모델이 추천할 수 없는 모드를 답했습니다: ${word}`);
+    throw new ModeRecommendationError(
+      `모델이 추천할 수 없는 모드를 답했습니다 (classifier answered "${word}" — outside the recommendation candidates (default, acceptEdits, plan); nothing applied)`,
+    );
   }
   return { mode, reason: firstCodePoints(reason.join('|').trim(), lineLimit) };
 }

@@ -56,8 +56,14 @@ async function recommendation(
   const messages = [{ role: 'user' as const, content: [{ type: 'text' as const, text }] }];
   const request = { system: modeRecommenderPrompt, messages, maxTokens: classifierMaxTokens };
   const { blocks, complete } = await ask(model, request, { timeoutMs: classifierTimeoutMs }).catch(error => {
-    throw new Error(failedCallText(error, model));
+    const named = (said: string) =>
+      `classifier call: ${said === 'model call timed out' ? 'timed out' : said}`;
+    throw new Error(failedCallText(error, model, named));
   });
-  if (!complete) throw new ModeRecommendationError('모델의 답이 끝나기 전에 끊겼습니다. 다시 하세요');
+  if (!complete) {
+    throw new ModeRecommendationError(
+      '모델의 답이 끝나기 전에 끊겼습니다. 다시 하세요 (classifier stream closed without a Done event)',
+    );
+  }
   return parseModeRecommendation(joinedText(blocks));
 }

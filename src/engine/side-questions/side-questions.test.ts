@@ -112,13 +112,13 @@ test.each<[string, object, object[], object]>([
     'an answer that was cut off',
     {},
     [{ text: 'plan|only' }, { cut: 'end' }],
-    { error: expect.stringContaining('끊겼습니다') },
+    { error: expect.stringMatching(/끊겼습니다.*\(classifier stream closed without a Done event\)$/) },
   ],
   [
     'a refusal',
     {},
     [{ status: 400, message: 'see https://a.b/key=1' }],
-    { error: expect.stringMatching(/받지 않았습니다.*HTTP 400.*see <url>/) },
+    { error: expect.stringMatching(/받지 않았습니다.*\(classifier call: HTTP 400.*see <url>/) },
   ],
   [
     'a model that is not there',

@@ -175,7 +175,7 @@ export class Orchestrators {
         const both = AbortSignal.any([signal, limit]);
         const answer = await connection.callTool(tool, { ...input }, both).catch((error: unknown) => {
           if (signal.aborted) throw new Error('stopped');
-          throw limit.aborted ? new Error(`서비스가 ${callMs / 1_000}초 안에 답하지 않았습니다`) : error;
+          throw limit.aborted ? new Error(`${tool}: no answer within ${callMs / 1_000}s`) : error;
         });
         if (answer.isError) throw new Error(dispatchErrorText(answer.text));
         return answer.text;

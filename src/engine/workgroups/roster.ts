@@ -117,7 +117,7 @@ export class WorkgroupRoster {
     );
     const [only] = found;
     if (!only) return say(`이 세션의 워크그룹에 ${alias} 멤버가 없습니다 (/workgroup이 보여 줍니다)`);
-    if (found.length > 1) return say(`워크그룹 여러 곳에 있습니다: ${alias}`);
+    if (found.length > 1) return say(`${alias}은(는) 워크그룹 여러 곳에 있습니다`);
     const isMeant = (each: StartedMember) =>
       each.sessionId === only.member.sessionId || nameOf(each) === alias;
     const own = team.started.find(isMeant);
@@ -126,12 +126,12 @@ export class WorkgroupRoster {
     try {
       await this.deps.removeMember(orchestrator, only.group.id, alias);
     } catch (error) {
-      return say(`${alias} 멤버를 빼지 못했습니다: ${messageOf(error)}`);
+      return say(`${alias}을(를) 빼지 못했습니다: ${messageOf(error)}`);
     }
     const ended = this.dismiss(team, isMeant, told);
     const more = ended ? ' — 이 세션이 띄운 백그라운드 담당이라 그 oru도 끝냈습니다' : '';
     const stands = ended && team.started.length === 0 ? '' : undefined;
-    this.teams.say(team.id, `${alias} 멤버를 워크그룹에서 뺐습니다${more}`, stands);
+    this.teams.say(team.id, `${alias}을(를) 워크그룹에서 뺐습니다${more}`, stands);
   }
 
   cancel(orchestrator: string): void {

@@ -42,7 +42,7 @@ test('members are planned, started, bound, and end with a word; after a kill the
   const plan = await told(engine, '다음 담당을 백그라운드로 시작하고');
   expect(plan).toMatch(/ {2}tester +web {2}\(모델 기본\)/);
   command('confirm');
-  const bound = await told(engine, '그룹을 만들었습니다');
+  const bound = await told(engine, '을(를) 만들었습니다 — 백그라운드 담당');
   expect(bound).toContain('이제 /web/ /api/를 무시합니다');
   expect(readFileSync(join(engine.folder, '.git', 'info', 'exclude'), 'utf8')).toMatch(
     /\n\/web\/\n\/api\/\n$/,
@@ -262,7 +262,7 @@ test.each(['end', 'remove'])(
   async how => {
     const { engine, sessionId, command, call } = await orchestrator();
     command('create --yes tester=./web');
-    await told(engine, '그룹을 만들었습니다');
+    await told(engine, '을(를) 만들었습니다 — 백그라운드 담당');
     const member = members(engine, 'tester')[0]!.id;
     const given = (id: string) =>
       engine.outputs.flatMap(output =>
@@ -295,7 +295,7 @@ test('a compacted orchestrator and a compacted member stay what they are', async
   const { engine, sessionId, command, service } = await orchestrator();
   command('create --yes tester=./web');
   await told(engine, '백그라운드 담당 1명');
-  await told(engine, '등록했습니다: project');
+  await told(engine, 'registered as project');
   const compact = async (id: string, cwd: string) => {
     await engine.run(id, 'hello', { cwd }).done();
     const request = { type: 'session.compact', sessionId: id, directive: null } as const;
@@ -307,7 +307,7 @@ test('a compacted orchestrator and a compacted member stay what they are', async
   const member = await compact(before, web);
   engine.outputs.length = 0;
   const lead = await compact(sessionId, engine.folder);
-  await told(engine, '등록했습니다: project');
+  await told(engine, 'registered as project');
   expect(service.orchestrators.products.get('alice/project')!.key).toContain(lead);
   expect(members(engine, 'tester').map(({ id }) => id)).toEqual([member]);
 
@@ -346,7 +346,7 @@ test('the orchestrator of one folder asks that of another for work, and nobody h
     execFileSync('git', ['-C', engine.folder, 'remote', 'add', 'origin', origin]);
     const sessionId = await online();
     engine.controller.handle({ type: 'workgroup.command', sessionId, sub: 'create', args: '--solo' });
-    await told(engine, `등록했습니다: ${product.replace('Workflow-Project-', '').toLowerCase()} (담당 없이`);
+    await told(engine, `registered as ${product.replace('Workflow-Project-', '').toLowerCase()} (solo: `);
     return { engine, sessionId };
   };
   const [shop, app] = [await start('Workflow-Project-Shop'), await start('app')];

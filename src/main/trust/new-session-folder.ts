@@ -73,7 +73,7 @@ function trustPromptText(
     onOneLine(root),
     '직접 만들었거나 믿을 수 있는 프로젝트입니까? (내 코드, 잘 알려진 오픈 소스, 팀의 작업 등) ' +
       '아니라면 먼저 폴더의 내용을 살펴보세요.',
-    'oru가 이 폴더의 파일을 읽고 바꾸고 명령을 실행할 수 있습니다. auto mode에서는 사용자 대신 모델이 명령을 승인합니다.',
+    'oru가 이 폴더의 파일을 읽고 바꾸고, 승인한 명령을 실행할 수 있습니다. auto mode에서는 사용자 대신 모델이 명령을 승인합니다.',
   ];
   const list = (heading: string, entries: string[]) => {
     if (entries.length > 0) paragraphs.push([heading, ...entries.map(entry => `· ${entry}`)].join('\n'));

@@ -62,6 +62,20 @@ test.each<[string, AccountState, { status: string; actions: string[]; rows?: str
   expect(view.rows.map(({ label, value }) => `${label} ${value}`)).toEqual(rows);
 });
 
+test.each<[Partial<AccountState>, string]>([
+  [
+    { error: 'sign-in was denied', errorKind: 'denied' },
+    '로그인 요청이 거부되었습니다. 다시 로그인하고, 열리는 페이지에서 승인하세요. (sign-in was denied)',
+  ],
+  [{ error: '로그인이 끝났습니다.', errorKind: 'notSignedIn' }, '로그인이 끝났습니다.'],
+  [
+    { error: 'EACCES', errorKind: 'secretUnread' },
+    '이 PC에 저장된 로그인을 읽을 수 없습니다. 다시 로그인하세요.',
+  ],
+])('the error of a sign-in: %j', (more, text) => {
+  expect(accountView(state('signedOut', more)).error).toBe(text);
+});
+
 test.each<[AccountState | null, string]>([
   [null, '? 불러오는 중입니다…'],
   [state('signedOut'), '? 로그인하지 않았습니다'],

@@ -116,6 +116,18 @@ const phases: { [P in AccountState['phase']]: (state: AccountState, name: string
   },
 };
 
+/** What a system says of its files helps nobody. */
+const ofFiles = ['secretUnread', 'secretsBlocked', 'secretsLeft', 'unprotected'];
+
+/** What helps, and the words of the sign-in itself. */
+function errorText(state: AccountState): string | null {
+  const { error, errorKind = '' } = state;
+  const refusal = refusalText(state);
+  if (refusal === null || !error) return refusal ?? error ?? null;
+  if (ofFiles.includes(errorKind)) return refusal;
+  return /^[가-힣]/.test(error) ? error : `${refusal} (${error})`;
+}
+
 export function accountView(state: AccountState): AccountView {
   const { status, ...phase } = phases[state.phase](state, state.serverName ?? '');
   const unreachable = catalogText('desktop.win.account.unreachable');
@@ -126,7 +138,7 @@ export function accountView(state: AccountState): AccountView {
     code: null,
     warning: null,
     notice: state.modelsUnreachable ? unreachable : (stale ?? state.notice ?? null),
-    error: state.unreachable ? unreachable : (refusalText(state) ?? state.error ?? null),
+    error: state.unreachable ? unreachable : errorText(state),
     ...phase,
   };
 }

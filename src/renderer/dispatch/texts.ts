@@ -4,7 +4,7 @@ import type {
   InboxMessage,
   SendReceipt,
 } from '../../shared/dispatch/records.ts';
-import { encryptedText, type SessionAddress } from '../../shared/dispatch/workgroups.ts';
+import { encryptedNote, type SessionAddress } from '../../shared/dispatch/workgroups.ts';
 import { codePointLength } from '../../shared/text/code-points.ts';
 import { escapeEnvelopeEnd, quoteEnvelopeValue } from '../../shared/text/request-fence.ts';
 import { safeOneLine } from '../../shared/text/safe-text.ts';
@@ -38,7 +38,7 @@ export function e2eNote({ e2e }: Pick<InboxMessage, 'e2e'>): string {
 }
 
 export const dispatchSentText = (label: string, { recipients, e2e }: SendReceipt): string =>
-  `보냈습니다: ${label} (${recipients}개 세션)${e2e ? ` · ${encryptedText(safeOneLine(e2e))}` : ''}`;
+  `보냈습니다: ${label} (${recipients}개 세션)${e2e ? ` · ${encryptedNote(safeOneLine(e2e))}` : ''}`;
 
 /** What stands after a long name matters more than its end, and a chip that is too long is not shown at all. */
 const short = (name: string) => (name.length > mostChipName ? `${name.slice(0, mostChipName - 1)}…` : name);

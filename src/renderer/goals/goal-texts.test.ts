@@ -51,8 +51,11 @@ test('the rows say what was used of each budget, and what waits for the judge', 
     '활성 시간': '1h2m3s (상한 없음)',
   });
   const late = goal({ turnBudget: 40, noProgressTurns: 2 }, { kind: 'blocked', objective: '' });
-  const unread = goal({ lastReason: 'goal: verifier: verifier answer was not valid JSON' });
-  expect(rows(unread)).toMatchObject({ '마지막 검증': '검증 모델의 답을 알아볼 수 없습니다' });
+  const slow = goal({ lastReason: 'checkpoint: goal: verifier timed out after 120s' });
+  expect(rows(slow)).toMatchObject({
+    '마지막 검증':
+      '검증 모델이 120초 안에 답하지 않았습니다 (checkpoint: goal: verifier timed out after 120s)',
+  });
   expect(rows(late)).toMatchObject({ 턴: '7 / 40', '도구 없는 턴': '2 / 3', '검증 대기': '막힘 제안' });
 });
 
@@ -72,6 +75,15 @@ test.each([
   [
     { action: 'pause', cause: 'verifier_failed', last_reason: 'timed out' },
     '목표를 멈췄습니다: 검증하지 못함 (timed out)',
+    true,
+  ],
+  [
+    {
+      action: 'pause',
+      cause: 'verifier_failed',
+      last_reason: 'goal: verifier: verifier answer was not valid JSON',
+    },
+    '목표를 멈췄습니다: 검증하지 못함 (검증 모델의 답을 알아볼 수 없습니다 (goal: verifier: verifier answer was not valid JSON))',
     true,
   ],
   [{ action: 'checkpoint', claims: [1, 2] }, '목표 증거를 요약했습니다 (2개)', false],

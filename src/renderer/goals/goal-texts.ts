@@ -81,7 +81,7 @@ const lines: {
 function pauseNotice(cause: string, reason: string): GoalNotice {
   if (cause === 'awaiting_user')
     return note('목표를 멈췄습니다: 사용자 답 대기 — 답을 보내면 다시 이어 갑니다');
-  const why = cause === 'verifier_failed' && reason ? ` (${firstCodePoints(judgeReason(reason), 200)})` : '';
+  const why = cause === 'verifier_failed' && reason ? ` (${judgeReason(firstCodePoints(reason, 200))})` : '';
   // Nothing is wrong when the user has stopped it.
   return {
     text: `목표를 멈췄습니다: ${goalCauseText(cause)}${why}`,
@@ -109,11 +109,17 @@ export function goalPromptNotice(prompt: string): string | null {
   return null;
 }
 
-/** The engine's own words for a judge that was of no use. */
+/** What the engine says of a judge that was of no use. It stands behind what a person reads of it. */
+const judgeErrors: [said: RegExp, read: string][] = [
+  [/^(?:checkpoint: )?goal: no verifier provider$/, '설정의 goal.verifierModel에 적힌 모델이 없습니다'],
+  [/^(?:checkpoint: )?goal: verifier: .*/s, '검증 모델의 답을 알아볼 수 없습니다'],
+  [/^(?:checkpoint: )?goal: verifier timed out after (\d+)s$/, '검증 모델이 $1초 안에 답하지 않았습니다'],
+  [/^(?:checkpoint: )?goal: verifier stream ended early$/, '검증 모델의 답이 도중에 끊겼습니다'],
+  [/^(?:checkpoint: )?goal: verifier stream: .*/s, '검증 모델에게서 답을 받지 못했습니다'],
+];
+
 const judgeReason = (reason: string): string =>
-  reason
-    .replace(/^goal: no verifier provider$/, '설정의 goal.verifierModel에 적힌 모델이 없습니다')
-    .replace(/^goal: verifier: .*/s, '검증 모델의 답을 알아볼 수 없습니다');
+  judgeErrors.reduce((text, [said, read]) => text.replace(said, `${read} ($&)`), reason);
 
 export function goalStatusRows({ record, pending, blockerKind }: GoalView): Fact[] {
   if (!record) return [];
@@ -133,7 +139,7 @@ export function goalStatusRows({ record, pending, blockerKind }: GoalView): Fact
       ),
     ],
     ['도구 없는 턴', noProgressTurns > 0 && `${noProgressTurns} / 3`],
-    ['마지막 검증', firstCodePoints(judgeReason(lastReason), 300)],
+    ['마지막 검증', judgeReason(firstCodePoints(lastReason, 300))],
     ['검증 대기', waits && (pending.kind === 'complete' ? '완료 제안' : '막힘 제안')],
   ];
   return rows.flatMap(([label, value]) => (value ? [{ label, value }] : []));

@@ -46,7 +46,7 @@ export function agentsPanel(element: HTMLElement, { oru, facts }: PanelPage): Se
   };
 }
 
-/** There is one; its own words are for models. */
+/** There is one; its own words are written for models. */
 const builtInDescription =
   '코드 찾기, 조사, 여러 단계의 일을 혼자 맡아 합니다. 여럿이 나란히 일할 수 있습니다.';
 
@@ -59,7 +59,7 @@ function agentCard({ name, description, tools, file }: AgentsView['defs'][number
   }
   card.append(
     makeElement('h4', '', name),
-    makeElement('p', '', file ? description : builtInDescription),
+    makeElement('p', '', file ? description : `${builtInDescription} (${description})`),
     makeElement('p', 'muted', `도구: ${tools.join(', ') || '기본 도구 전부'}`),
     place,
   );

@@ -51,9 +51,13 @@ export const workgroupTexts = {
   created: (label: string) => `묶었습니다 · ${label}`,
   left: (label: string) => `나갔습니다 · ${label}`,
   sent: (label: string, count: number, e2e: string) =>
-    `보냈습니다 · ${label} · ${count}개 세션${e2e ? ` · ${encryptedText(e2e)}` : ''}`,
+    `보냈습니다 · ${label} · ${count}개 세션${e2e ? ` · ${encryptedNote(e2e)}` : ''}`,
 };
 
+const encrypted = /\bencrypted for (\d+) device\(s\)/;
+const whoReads = '암호화해 기기 $1대만 읽을 수 있습니다';
+
 /** What a send says of its encryption, for a person. */
-export const encryptedText = (e2e: string): string =>
-  e2e.replace(/\bencrypted for (\d+) device\(s\)/, '암호화해 기기 $1대만 읽을 수 있습니다');
+export const encryptedText = (e2e: string): string => e2e.replace(encrypted, whoReads);
+/** The same where a sent message is confirmed. */
+export const encryptedNote = (e2e: string): string => e2e.replace(encrypted, `$& (${whoReads})`);

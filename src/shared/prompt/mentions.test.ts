@@ -27,18 +27,18 @@ test('the picker list leaves out the deepest paths when it is full', () => {
 });
 
 test.each([
-  ['ignored', '붙이지 않았습니다: @a (.gitignore 대상)'],
-  ['unreadable', '붙이지 않았습니다: @a (읽을 수 없음)'],
+  ['ignored', '붙이지 않았습니다: @a — .gitignore 대상 (ignored)'],
+  ['unreadable', '붙이지 않았습니다: @a — 읽을 수 없음 (unreadable)'],
 ])('the note for a mention that is %s', (reason, note) => {
   expect(mentionFailureText('a', reason)).toBe(note);
 });
 
 test.each([
-  ['<referenced-file path="a.txt" lines="1">\nx', '⎿ @a.txt (1줄)'],
-  ['<referenced-file path="C:\\\\a \\"b\\"\\u0007" lines="0">', '⎿ @C:\\a "b" (0줄)'],
-  ['<referenced-file path="a" lines="1" truncated="true">', '⎿ @a (처음 1줄)'],
-  ['<referenced-directory path="src" entries="1">', '⎿ @src (항목 1개)'],
-  ['<referenced-directory path="src" entries="0">', '⎿ @src (항목 0개)'],
+  ['<referenced-file path="a.txt" lines="1">\nx', '⎿ @a.txt (1 line)'],
+  ['<referenced-file path="C:\\\\a \\"b\\"\\u0007" lines="0">', '⎿ @C:\\a "b" (0 lines)'],
+  ['<referenced-file path="a" lines="1" truncated="true">', '⎿ @a (first 1 lines)'],
+  ['<referenced-directory path="src" entries="1">', '⎿ @src (1 entry)'],
+  ['<referenced-directory path="src" entries="0">', '⎿ @src (0 entries)'],
   ['<referenced-file path="\\q" lines="1">', null],
   ['<referenced-file path=a lines="1">', null],
   ['text <referenced-file path="a" lines="1">', null],

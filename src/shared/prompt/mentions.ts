@@ -84,7 +84,7 @@ const koreanReasons = new Map([
 
 /** The note for a mention that was not attached. */
 export function mentionFailureText(path: string, reason: string): string {
-  return `붙이지 않았습니다: @${path} (${koreanReasons.get(reason) ?? '읽을 수 없음'})`;
+  return `붙이지 않았습니다: @${path} — ${koreanReasons.get(reason) ?? '읽을 수 없음'} (${reason})`;
 }
 
 export function isHangul(codePoint: number): boolean {
@@ -101,8 +101,11 @@ export function referencedRowText(text: string): string | null {
   const [, kind, quotedPath, count, truncated] = header;
   const path = parseText(quotedPath!)?.replace(/[\0-\x1f\x7f-\x9f]/g, '');
   if (path === undefined) return null;
-  const lines = truncated ? `처음 ${count}줄` : `${count}줄`;
-  return `⎿ @${path} (${kind === 'directory' ? `항목 ${count}개` : lines})`;
+  const one = count === '1';
+  let size = one ? '1 line' : `${count} lines`;
+  if (kind === 'directory') size = one ? '1 entry' : `${count} entries`;
+  else if (truncated) size = `first ${count} lines`;
+  return `⎿ @${path} (${size})`;
 }
 
 function parseText(json: string): string | undefined {

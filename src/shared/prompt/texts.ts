@@ -34,7 +34,7 @@ export const slashCommandTexts = {
   noDispatch: 'oru-dispatch 세션이 없습니다. 설정의 MCP 탭에서 oru-dispatch 서버를 두고 로그인하세요',
   resumeHint: '이어 할 세션은 왼쪽 목록에서 고르세요. /resume <id>로 고를 수도 있습니다',
   noSession: '세션을 먼저 여세요',
-  updateUsage: '업데이트: /update [check]',
+  updateUsage: 'update: /update [check]',
   terminalOnly: (name: string) => `/${name}: 터미널 UI 전용 명령이라 앱에는 없습니다`,
 
   whileRunning(command: ParsedSlashCommand | null) {

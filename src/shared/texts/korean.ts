@@ -94,7 +94,7 @@ export const koreanCatalogue = {
   'desktop.ollama.recheck': '다시 확인',
   'desktop.ollama.unreachable': 'Ollama 서버에 연결할 수 없습니다. 서버가 켜져 있는지 확인해 주세요.',
 
-  'desktop.bug.submitted': '신고했습니다: {kind}. 접수됐습니다 ({status})',
+  'desktop.bug.submitted': '{kind}을(를) 신고했습니다. 접수됐습니다 ({status})',
   'desktop.bug.kind': '종류',
   'desktop.bug.product': '분류',
   'desktop.bug.titleLabel': '제목',
@@ -193,7 +193,7 @@ export const koreanCatalogue = {
   'desktop.permission.webfetchPrivate':
     '사설·내부 주소(이 컴퓨터나 사내망)로 접속하려 합니다. 가져온 내용이 모델에게 전달되고, 프롬프트 주입으로 내부 정보를 빼내는 데 쓰일 수 있습니다. 직접 확인한 주소만 허용하세요. 기본은 거부입니다',
 
-  'desktop.win.send.queued': '대기 중 ({n}건) — 10분 안에 연결되면 자동으로 한 번 보냅니다',
+  'desktop.win.send.queued': '대기 중 ({n}건) — 연결되면 자동으로 한 번 보냅니다 (10분까지 기다립니다)',
   'desktop.win.send.uncertain':
     '응답을 받기 전에 연결이 끊겨 서버가 메시지를 받았는지 알 수 없습니다. 자동으로 다시 보내지 않으니 대화를 확인한 뒤 필요하면 다시 보내세요.',
   'desktop.win.send.expired': '10분 넘게 연결되지 않아 대기 중이던 메시지 {n}건을 보내지 않았습니다.',

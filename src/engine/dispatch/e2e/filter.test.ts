@@ -269,7 +269,10 @@ test('a message from a new device is for the user, and counts once he has said y
   expect(asks).toEqual([]);
 
   const changed = { id: 'alice', code: deviceCode(taken.public), hasOtherKeys: true };
-  expect(await messageBy(taken, '4')).toMatchObject({ oru_new_device: changed });
+  expect(await messageBy(taken, '4')).toMatchObject({
+    oru_new_device: changed,
+    oru_e2e_warning: 'the e2e keys of device alice changed since they were first seen',
+  });
   expect(await messageBy(alice, '5')).toMatchObject({ oru_e2e: 'verified' });
   expect(await messageBy(ownName, '6')).toContain('signature check failed');
   expect(stores.peers.trust('alice', asked.code)).toBe(false);

@@ -146,8 +146,11 @@ function openMessage(
   opened.oru_e2e = newDevice ? 'new device' : 'verified';
   opened.oru_e2e_envelope = textIn(enc, 'ct_sha256');
   if (newDevice) opened.oru_new_device = newDevice;
-  const warning = driftOf(sentAt, clear.created_at);
-  if (warning) opened.oru_e2e_warning = warning;
+  const changed = newDevice?.hasOtherKeys
+    ? `the e2e keys of device ${senderDevice} changed since they were first seen`
+    : null;
+  const told = [changed, driftOf(sentAt, clear.created_at)].filter(warning => warning !== null).join('; ');
+  if (told) opened.oru_e2e_warning = told;
   return opened;
 }
 

@@ -34,16 +34,25 @@ test.each([
 
 test.each([
   ['2.1.305 (x)\n', null],
-  ['2.2.0', expect.stringMatching(/^claude 2.2.0 버전은 시험하지 않은.* 2.1.305 이상 2.2.0 미만/)],
-  ['2.1', 'claude CLI의 버전을 알 수 없습니다: 2.1'],
+  [
+    '2.2.0',
+    expect.stringMatching(
+      /^claude 2.2.0 버전은 시험하지 않은.* 2.1.305 이상 2.2.0 미만.* \(claude wrapper: claude 2.2.0 is outside the tested range \(2.1.305 to before 2.2.0\)\)$/,
+    ),
+  ],
+  ['2.1', 'claude CLI의 버전을 알 수 없습니다 (claude wrapper: unknown claude version 2.1)'],
 ])('claude says %j', (output, problem) => {
   expect(claudeVersionProblem(output)).toEqual(problem);
 });
 
 test('a version stands somewhere in the first line, perhaps at the end of a sentence', () => {
   expect(wrapperVersionProblem(copilot!, 'this is 1.0.80.\n9.9.9')).toBeNull();
-  expect(wrapperVersionProblem(codex!, 'codex 0.143.0')).toContain('시험하지 않은 버전');
-  expect(wrapperVersionProblem(codex!, 'codex\n0.142.4')).toBe('Codex CLI의 버전을 알 수 없습니다: codex');
+  expect(wrapperVersionProblem(codex!, 'codex 0.143.0')).toContain(
+    '(codex wrapper: codex 0.143.0 is outside the tested range (0.142.4 to before 0.143.0))',
+  );
+  expect(wrapperVersionProblem(codex!, 'codex\n0.142.4')).toBe(
+    'Codex CLI의 버전을 알 수 없습니다 (codex wrapper: unknown codex version codex)',
+  );
 });
 
 test('older models of a family are left out', () => {

@@ -147,6 +147,6 @@ describe.each(programs)('%s', name => {
 test('a program that is signed out ends in one clear sentence', async () => {
   setCodingProgram(files.claude, { signedOut: true });
   await expect(new Talk('claude').ask(user('hello'))).rejects.toThrow(
-    /로그인되어 있지 않습니다.*로그인할 수 있습니다$/,
+    /로그인되어 있지 않습니다.*로그인할 수 있습니다\)$/,
   );
 });

@@ -223,11 +223,13 @@ function readWrapperVersion(wrapper: CliWrapper, path: string, source: NodeJS.Pr
 }
 
 export function wrapperVersionProblem(wrapper: CliWrapper, output: string): string | null {
-  const { title, cli, min, max } = wrapper;
+  const { name, title, cli, min, max } = wrapper;
   const [line = ''] = output.trim().split('\n');
   const words = line.split(/\s+/).map(word => word.replace(/\.$/, ''));
   const version = words.map(versionIn).find(Boolean);
-  if (!version) return `${title} CLI의 버전을 알 수 없습니다: ${line}`;
+  if (!version) {
+    return `${title} CLI의 버전을 알 수 없습니다 (${name} wrapper: unknown ${cli} version ${line})`;
+  }
   if (isTested(version, wrapper)) return null;
-  return `${cli} ${version} 버전은 시험하지 않은 버전입니다. ${min} 이상 ${max} 미만을 설치한 뒤 다시 켜세요`;
+  return `${cli} ${version} 버전은 시험하지 않은 버전입니다. ${min} 이상 ${max} 미만을 설치한 뒤 다시 켜세요 (${name} wrapper: ${cli} ${version} is outside the tested range (${min} to before ${max}))`;
 }

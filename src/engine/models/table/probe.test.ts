@@ -51,12 +51,12 @@ test('all pages of a long list are read', async () => {
 });
 
 test.each([
-  ['ftp://h', undefined, /^base_url은 http/, false],
-  ['http://h:x', undefined, /아닙니다: http:\/\/h:x$/, false],
+  ['ftp://h', undefined, /^base_url은 http.* \(base_url must start with http:\/\/ or https:\/\/\)$/, false],
+  ['http://h:x', undefined, /아닙니다 \(bad base_url: http:\/\/h:x\)$/, false],
   ['http://h:81', undefined, /^h:81 서버에 연결하지 못했습니다.*\(refused\)$/, false],
-  ['http://h', 403, /^h 서버가 키를 받지 않았습니다.*\(HTTP 403\)$/, true],
-  ['http://h', 500, /^h 서버가 모델 목록을 주지 않았습니다.*\(HTTP 500\)$/, false],
-  ['http://h', '[]', /모델 목록이 아닙니다/, false],
+  ['http://h', 403, /^h 서버가 키를 받지 않았습니다.*\(h answered HTTP 403\)$/, true],
+  ['http://h', 500, /^h 서버가 모델 목록을 주지 않았습니다.*\(h answered HTTP 500\)$/, false],
+  ['http://h', '[]', /모델 목록이 아닙니다.*\(h: not a model list\)$/, false],
 ])('%s answering %j', async (address, answer, message, unauthorized) => {
   const { fetch } = server({ '/models': answer });
   await expect(probeModelList('openai', address, null, fetch)).rejects.toMatchObject({

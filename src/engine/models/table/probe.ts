@@ -46,8 +46,12 @@ export async function probeModelList(
   timeLimit = 30_000,
 ): Promise<ProbedModel[]> {
   const base = withoutEndSlash(address);
-  if (!isHttpAddress(base)) throw new ProbeError('base_url은 http:// 또는 https://로 시작해야 합니다');
-  if (!URL.canParse(base)) throw new ProbeError(`base_url이 주소가 아닙니다: ${base}`);
+  if (!isHttpAddress(base)) {
+    throw new ProbeError(
+      'base_url은 http:// 또는 https://로 시작해야 합니다 (base_url must start with http:// or https://)',
+    );
+  }
+  if (!URL.canParse(base)) throw new ProbeError(`base_url이 주소가 아닙니다 (bad base_url: ${base})`);
   const { path, keyHeaders, models, query = {} } = listings[protocol];
   const url = new URL(base + path);
   for (const [name, value] of Object.entries(query)) url.searchParams.set(name, value);
@@ -72,10 +76,14 @@ export async function probeModelList(
       const why = unauthorized
         ? '서버가 키를 받지 않았습니다. 키를 확인하세요'
         : '서버가 모델 목록을 주지 않았습니다. 주소를 확인하세요';
-      throw new ProbeError(`${url.host} ${why} (HTTP ${status})`, unauthorized);
+      throw new ProbeError(`${url.host} ${why} (${url.host} answered HTTP ${status})`, unauthorized);
     }
     const list = parseRecord(await response.text().catch(failed));
-    if (!list) throw new ProbeError(`${url.host} 서버가 보낸 것은 모델 목록이 아닙니다. 주소를 확인하세요`);
+    if (!list) {
+      throw new ProbeError(
+        `${url.host} 서버가 보낸 것은 모델 목록이 아닙니다. 주소를 확인하세요 (${url.host}: not a model list)`,
+      );
+    }
     found.push(...models(list));
     if (list.has_more !== true || !isName(list.last_id) || page === mostPages) return found;
     url.searchParams.set('after_id', list.last_id);

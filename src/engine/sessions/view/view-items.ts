@@ -6,7 +6,6 @@ import { parseShellRunMessage } from '../../../shared/prompt/shell-lines.ts';
 import type { StoredPicture } from '../../../shared/stored-pictures.ts';
 import { dispatchEnvelopeText } from '../../../shared/text/request-fence.ts';
 import { lineCount, outputPreview, shellExitCode } from '../../../shared/text/tool-output.ts';
-import { readableDiagnostics } from '../../lsp/diagnostics.ts';
 import type { ContentBlock, ImageBlock, ToolResultBlock, ToolUseBlock } from '../../models/types.ts';
 import type { ToolInput } from '../../tools/types.ts';
 import type { TranscriptRecord } from '../transcript/records.ts';
@@ -165,10 +164,7 @@ function userItem(text: string): ViewItem {
   if (goalPromptOpenings.some(opening => text.startsWith(opening))) return { kind: 'goalPrompt', text };
   if (text.startsWith(diagnosticsPrefix)) {
     const rows = text.split('\n').filter(line => line.startsWith(diagnosticsPrefix));
-    return {
-      kind: 'lsp',
-      rows: rows.map(line => `LSP ${readableDiagnostics(line.slice(diagnosticsPrefix.length))}`),
-    };
+    return { kind: 'lsp', rows: rows.map(line => `LSP ${line.slice(diagnosticsPrefix.length)}`) };
   }
   const row = referencedRowText(text);
   if (row) return { kind: 'attached', row };

@@ -16,10 +16,12 @@ const longestTimeout = 600_000;
 const visibleTerminal =
   'It runs in a terminal the user can see: when it asks for input (a password, a y/n question), the user types the answer there and the command goes on. Never put passwords in the command.';
 const noTerminal = 'There is no interactive input; programs that wait for input run until the timeout.';
+const handledErrors =
+  'An error that the command handles itself (try/catch, -ErrorAction SilentlyContinue) still gives exit code 1, with -ErrorAction Ignore it does not.';
 
 const description = (interactive: boolean) =>
-  'Run a command in Windows PowerShell 5.1 (not bash) in the working folder and return its output (stdout and stderr together). Use PowerShell syntax (Get-ChildItem, Select-String, $env:VAR, `;` between commands). Non-zero exit codes are reported in the output; an error that the command handles itself (try/catch, -ErrorAction SilentlyContinue) still gives exit code 1, with -ErrorAction Ignore it does not. ' +
-  `${interactive ? visibleTerminal : noTerminal} ${fixedWaitAdvice}`;
+  'Run a command in Windows PowerShell 5.1 (not bash) in the working folder and return its output (stdout and stderr together). Use PowerShell syntax (Get-ChildItem, Select-String, $env:VAR, `;` between commands). Non-zero exit codes are reported in the output. ' +
+  `${interactive ? visibleTerminal : noTerminal} ${fixedWaitAdvice} ${handledErrors}`;
 
 const parameters = {
   type: 'object',

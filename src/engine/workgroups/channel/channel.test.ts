@@ -52,7 +52,7 @@ function start(fail: (tool: string) => unknown = () => {}, solo = false) {
       canRun: () => state.off,
       running: () => state.running,
       deliver: text => delivered.push(text),
-      notice: text => notices.push(text.replace('오케스트레이터 채널: ', '')),
+      notice: text => notices.push(text.replace('orchestrator channel: ', '')),
       periodMs: 20,
       soonMs: 1,
     },
@@ -95,8 +95,10 @@ test('nothing is read that cannot be done now; what must not run is read and lef
   state.off = 'off';
   inbox.push(request({ id: 'a' }), request({ id: 'far', hop: 20 }), request({ id: 'who', from: {} }));
   await vi.waitFor(() => expect(notices).toHaveLength(3));
-  expect(notices[1]).toMatch(/^shop에서 온 요청 "far": 실행하지 않았습니다 — .*한도.* \(hop 20\) · 읽음/);
-  expect(notices[2]).toContain('오케스트레이터라고 서버가 확인하지 않았습니다');
+  expect(notices[1]).toMatch(
+    /^"far" from shop did not run — the chain reached its limit \(hop 20\); marked read/,
+  );
+  expect(notices[2]).toContain('the server does not mark its sender as an orchestrator; marked read');
   expect(calls).not.toContain('orch_read a');
   state.off = '';
   await vi.waitFor(() => expect(ids()).toEqual(['a']));
@@ -112,7 +114,7 @@ test('requests that are too long for one input, or meet a run, go one after anot
   inbox.push(request({ id: 'c' }), request({ id: 'd' }));
   await vi.waitFor(() => expect(delivered).toHaveLength(4));
   expect(notices.at(-1)).toMatch(
-    /^shop에서 요청이 왔습니다\. 실행 중인 이 세션의 다음 단계에 넣습니다 \(워크그룹 g9, hop 0\)/,
+    /^into this run at its next step: a request from shop \(workgroup g9, hop 0\) · \/workgroup stop turns this off$/,
   );
 });
 
@@ -138,8 +140,10 @@ test('a failure is told once and tried again, also while the stream is up', asyn
   const { inbox, notices, state, stream, ids } = start(failOn('orch_register', 'no room'), true);
   const { up } = await stream();
   expect(notices).toEqual([
-    expect.stringMatching(/^등록하지 못했습니다: app — no room · .*다시 시도합니다$/),
-    expect.stringMatching(/^등록했습니다: app \(담당 없이 이 폴더만, 워크그룹 own\) · .*암호화되지 않고/),
+    expect.stringMatching(/^could not register app — no room; the group goes on, tried again every .* s$/),
+    expect.stringMatching(
+      /^registered as app \(solo: this folder alone, workgroup own\) · .* · \/workgroup stop turns that off · .*암호화되지 않고/,
+    ),
   ]);
   failures = 2;
   state.fail = failOn('orch_inbox', 'gone');
@@ -154,7 +158,9 @@ test('a failure is told once and tried again, also while the stream is up', asyn
   message(JSON.stringify(request({ id: 'b' })));
   await vi.waitFor(() => expect(ids()).toEqual(['a', 'b']));
   expect(
-    notices.filter(text => text.includes('요청을 읽지 못했습니다 — 서비스에 연결하지 못했습니다')),
+    notices.filter(text =>
+      text.includes('could not read a request — 서비스에 연결하지 못했습니다; tried again'),
+    ),
   ).toHaveLength(1);
 });
 

@@ -106,8 +106,8 @@ export class OrchestratorChannel {
   private async run(): Promise<void> {
     const { product, bad } = this.deps;
     if (product === '') {
-      const form = "영문 소문자로 시작하고 소문자·숫자·'-'만 있어야 합니다";
-      this.tell(`등록하지 않았습니다. 저장소 이름은 ${form}: ${JSON.stringify(bad)}`);
+      const name = JSON.stringify(bad);
+      this.tell(`${name} is no product name (lower-case letters, digits, '-') — not registered`);
       return;
     }
     while (!this.registered && !this.signal.aborted) {
@@ -133,17 +133,18 @@ export class OrchestratorChannel {
       if (this.signal.aborted) return later;
       if (isNotConnectedYet(error)) return this.deps.soonMs ?? soonMs;
       if (!this.registrationTold) {
-        const again = `그룹은 계속 일하고, ${later / 1_000}초마다 다시 시도합니다`;
-        this.tell(`등록하지 못했습니다: ${product} — ${reasonOf(error)} · ${again}`);
+        const again = `the group goes on, tried again every ${later / 1_000} s`;
+        this.tell(`could not register ${product} — ${reasonOf(error)}; ${again}`);
       }
       this.registrationTold = true;
       return later;
     }
     this.registered = true;
-    const group = this.groupId ? `워크그룹 ${this.groupId}` : '';
-    const place = solo ? `담당 없이 이 폴더만${group ? `, ${group}` : ''}` : group;
+    const group = this.groupId ? `workgroup ${this.groupId}` : '';
+    const place = solo ? `solo: this folder alone${group ? `, ${group}` : ''}` : group;
+    const how = solo ? ', done in this repository' : '';
     this.tell(
-      `등록했습니다: ${product} (${place}) · 다른 오케스트레이터의 요청을 이 ${solo ? '저장소' : '세션'}에서 실행합니다. 요청은 암호화되지 않고, 누가 보냈는지는 서비스만 확인합니다 · /workgroup stop으로 끕니다`,
+      `registered as ${product} (${place}) · requests from other orchestrators run here${how} · /workgroup stop turns that off · 요청은 암호화되지 않고, 누가 보냈는지는 서비스만 확인합니다`,
     );
     this.stream = this.deps.stream({
       message: data => {
@@ -170,7 +171,7 @@ export class OrchestratorChannel {
     } catch (error) {
       if (this.signal.aborted || this.inboxTold || isNotConnectedYet(error)) return;
       this.inboxTold = true;
-      this.tell(`새 요청을 확인하지 못했습니다 — ${reasonOf(error)} · 30초 뒤 다시 확인합니다`);
+      this.tell(`could not look for requests — ${reasonOf(error)}; tried again in 30 s`);
       return;
     }
     const ids = listed.map(({ id }) => id);
@@ -211,12 +212,12 @@ export class OrchestratorChannel {
         const title = JSON.stringify(safeOneLine(whole.title));
         const from = safeOneLine(whole.from.product);
         this.tell(
-          `${from}에서 온 요청 ${title}: 실행하지 않았습니다 — ${why} · 읽음으로만 표시했고 답은 보내지 않았습니다`,
+          `${title} from ${from} did not run — ${why}; marked read (orch_read) without running or answering it`,
         );
       }
     }
     if (failure !== null && accepted.length === 0 && !this.signal.aborted) {
-      this.tell(`요청을 읽지 못했습니다 — ${reasonOf(failure)} · 다음에 확인할 때 다시 읽습니다`);
+      this.tell(`could not read a request — ${reasonOf(failure)}; tried again at the next look`);
     }
     return accepted;
   }
@@ -227,10 +228,10 @@ export class OrchestratorChannel {
     const prompts = requests.map(request => {
       const { id, kind, hop, from } = request;
       this.replies.set(id, hop + 1);
-      const what = `${safeOneLine(from.product)}에서 ${kind === 'reply' ? '답이' : '요청이'} 왔습니다`;
-      const begins = isRunning ? '실행 중인 이 세션의 다음 단계에 넣습니다' : '지금 실행합니다';
-      const place = `워크그룹 ${safeOneLine(from.workgroupId)}, hop ${hop}`;
-      this.tell(`${what}. ${begins} (${place}) · /workgroup stop으로 끕니다`);
+      const begins = isRunning ? 'into this run at its next step:' : 'running';
+      const what = `${safeOneLine(kind)} from ${safeOneLine(from.product)}`;
+      const place = `workgroup ${safeOneLine(from.workgroupId)}, hop ${hop}`;
+      this.tell(`${begins} a ${what} (${place}) · /workgroup stop turns this off`);
       return orchRequestPrompt(request, product, solo);
     });
     const whole = prompts.join('\n\n');
@@ -239,6 +240,6 @@ export class OrchestratorChannel {
   }
 
   private tell(text: string): void {
-    this.deps.notice(`오케스트레이터 채널: ${text}`);
+    this.deps.notice(`orchestrator channel: ${text}`);
   }
 }

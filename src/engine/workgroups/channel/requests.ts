@@ -64,8 +64,8 @@ export function orchPushRequest(data: string): OrchestratorRequest | null {
 
 /** Why a request must not run; empty when it may. */
 export function orchRefusal({ hop, pushed, from }: OrchestratorRequest): string {
-  if (hop >= chainLimit) return `요청이 요청을 부르는 한도에 닿았습니다 (hop ${hop})`;
-  return pushed || from.orchestrator ? '' : '보낸 쪽이 오케스트레이터라고 서버가 확인하지 않았습니다';
+  if (hop >= chainLimit) return `the chain reached its limit (hop ${hop})`;
+  return pushed || from.orchestrator ? '' : 'the server does not mark its sender as an orchestrator';
 }
 
 export const orchestratorGroupId = (groups: readonly Workgroup[]): string =>

@@ -41,7 +41,7 @@ export function parseMemberSpecs(specs: string, context: SpecContext): ParsedMem
     if ('error' in spec) return spec;
     const { role, path, model } = spec;
     if (model !== '' && !models.includes(model)) {
-      return { error: `${role}: "${model}" 모델이 모델 표에 없습니다 (/model로 봅니다)` };
+      return { error: `${role}: 모델 표에 "${model}"이(가) 없습니다 (/model로 봅니다)` };
     }
     const problem = checkPersona(role);
     if (problem) return { error: problem };

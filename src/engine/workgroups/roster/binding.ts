@@ -103,7 +103,7 @@ export class GroupBinding {
     if (!teams.goesOn(team)) return;
     const done =
       addTo === null
-        ? `그룹을 만들었습니다: ${label} — 백그라운드 담당 ${members.length}명`
+        ? `${label}을(를) 만들었습니다 — 백그라운드 담당 ${members.length}명`
         : `${label}에 백그라운드 담당 ${members.length}명을 더했습니다`;
     const lines = [
       `${done} · /workgroup send로 보냅니다 · /workgroup end로 담당을 끝냅니다`,

@@ -23,7 +23,7 @@ export async function makeProjects(
       return `${role}의 ${where} 만들기 실패: ${error}\n  담당은 시작하지 않았습니다${left}`;
     }
     made.push(where);
-    say(`만들었습니다: ${where} (${count})`);
+    say(`${where}을(를) 만들었습니다 (${count})`);
   }
   if (made.length > 0) say(`만들었습니다 — ${made.join(', ')}`);
   return null;

@@ -212,7 +212,7 @@ test.each<[string, (program: Program) => unknown, string[], RegExp]>([
     ['one', 'two'],
     /developer-backend-go의 ~\/two 만들기 실패: taken\n.*시작하지 않았습니다 · 이미 만든 것\(지우지 않음\): ~\/one$/,
   ],
-  ['"/workgroup end"', ({ roster }) => roster.end('lead'), ['one'], /만들었습니다: ~\/one \(1\/2\)$/],
+  ['"/workgroup end"', ({ roster }) => roster.end('lead'), ['one'], /~\/one을\(를\) 만들었습니다 \(1\/2\)$/],
 ])(
   'new projects come before all members: %s while the first is made',
   async (what, happens, made, expected) => {
@@ -306,7 +306,7 @@ test('a member that is away stays written down until somebody takes it out', asy
   const alias = roster.tickMembers('lead').find(({ role }) => role === 'planner')!.name;
   await roster.remove('lead', alias);
   expect(said.at(-1)).toBe(
-    `워크그룹: ${alias} 멤버를 워크그룹에서 뺐습니다 — 이 세션이 띄운 백그라운드 담당이라 그 oru도 끝냈습니다`,
+    `워크그룹: ${alias}을(를) 워크그룹에서 뺐습니다 — 이 세션이 띄운 백그라운드 담당이라 그 oru도 끝냈습니다`,
   );
   expect([rows(), stored()]).toEqual([['tester true'], ['tester9']]);
   expect(here.rotate('lead', 'lead2')).toBe('lead2');

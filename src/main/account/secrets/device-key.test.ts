@@ -15,7 +15,9 @@ test('a key that does not open stays, and the reason names its file: without it 
   const stored = readFileSync(file);
 
   const onNew = () => dispatchE2eKey(folder, onComputer('new'));
-  expect(onNew).toThrow(`the key file ${file} does not open`);
+  expect(onNew).toThrow(
+    `the key file does not open (another Windows user wrote it, or it is damaged): ${file} — `,
+  );
   expect(readFileSync(file)).toEqual(stored);
   expect(dispatchE2eKey(folder, onComputer('old'))).toBe(key);
   rmSync(file);

@@ -14,8 +14,8 @@ export function dispatchE2eKey(folder: string, codec: SecretCodec): string {
     stored = store.read(name);
   } catch {
     throw new Error(
-      `the key file ${store.file(name)} does not open (another PC or Windows user wrote it, or it is damaged); ` +
-        'without it, the next start makes a new key',
+      'the key file does not open (another Windows user wrote it, or it is damaged): ' +
+        `${store.file(name)} — it may also come from another PC; without it, the next start makes a new key`,
     );
   }
   if (stored !== null) return stored;

@@ -226,7 +226,7 @@ export class Loops {
       const held = this.scheduler.heldBack(session, now);
       if (held) {
         const since = new Date(held.nextAt).toTimeString().slice(0, 5);
-        this.notice(`↻ 루프 ${held.n}: ${since}부터 기다리는 중입니다(${reason}). 끝나면 실행합니다`);
+        this.notice(`↻ loop #${held.n} has waited since ${since}: ${reason} — it runs when that ends`);
       }
       return;
     }

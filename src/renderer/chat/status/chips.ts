@@ -66,7 +66,7 @@ export function statusChips(status: StatusInput): StatusChip[] {
 function sandboxChip({ mode, sandboxProblem }: StatusInput): StatusChip {
   const { on, text } = sandboxLine(mode, sandboxProblem);
   return {
-    text: on ? '프로세스만 격리' : '격리 없음',
+    text: on ? 'sandbox on · 프로세스만' : 'sandbox off',
     help: `${permissionModeHelp(mode)}\nsandbox: ${text}`,
   };
 }

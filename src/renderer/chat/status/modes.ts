@@ -16,7 +16,10 @@ export const permissionModeHelp = (mode: PermissionMode): string => helps[mode] 
 export function sandboxLine(mode: PermissionMode, problem: string | null): { on: boolean; text: string } {
   if (mode === 'bypassPermissions') return { on: false, text: 'off (bypassPermissions)' };
   return problem
-    ? { on: false, text: `쓸 수 없습니다: ${problem}. 명령을 격리 없이 실행합니다` }
+    ? {
+        on: false,
+        text: `쓸 수 없습니다. 명령을 격리 없이 실행합니다 (process-only — unavailable: ${problem} (commands run without OS isolation))`,
+      }
     : {
         on: true,
         text: 'process-only (no fs isolation): 명령마다 Job Object(명령이 끝나면 남은 프로세스도 끝내고, 프로세스마다 메모리 2GiB). 파일 격리는 없습니다',

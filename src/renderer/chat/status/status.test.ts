@@ -34,18 +34,25 @@ test.each([
 });
 
 test.each<[Partial<StatusInput>, string[]]>([
-  [{}, ['프로세스만 격리', 'ctx 90% 180K/200K · compact soon', '↑1M ↓100K', '$4.5000']],
+  [{}, ['sandbox on · 프로세스만', 'ctx 90% 180K/200K · compact soon', '↑1M ↓100K', '$4.5000']],
   [
     { mode: 'bypassPermissions', contextWindow: null, compact: null, pricing: null },
-    ['격리 없음', 'ctx 180K tok', '↑1M ↓100K'],
+    ['sandbox off', 'ctx 180K tok', '↑1M ↓100K'],
   ],
   [
     { reported: 0.5, run: { turn: 2, maxTurns: 30, elapsed: 3 } },
-    ['프로세스만 격리', 'ctx 90% 180K/200K · compact soon', '↑1M ↓100K', '≈$0.5000', 'turn 2/30', 'run 3.0s'],
+    [
+      'sandbox on · 프로세스만',
+      'ctx 90% 180K/200K · compact soon',
+      '↑1M ↓100K',
+      '≈$0.5000',
+      'turn 2/30',
+      'run 3.0s',
+    ],
   ],
   [
     { pricing: null, tasks: 2, goal: 'goal 5m', sandboxProblem: 'x' },
-    ['격리 없음', 'ctx 90% 180K/200K · compact soon', '↑1M ↓100K', '작업 2개', 'goal 5m'],
+    ['sandbox off', 'ctx 90% 180K/200K · compact soon', '↑1M ↓100K', '작업 2개', 'goal 5m'],
   ],
 ])('chips of %j', (changes, texts) => {
   const status: StatusInput = {

@@ -192,8 +192,7 @@ export class AgentTab {
     command.textContent = state.command.replace(/\s+/g, ' ');
     command.title = `${state.cwd}\n${state.command}`;
     const sandbox = requireElement('agent-sandbox');
-    const isolated = state.sandbox === 'off' ? '격리 없음' : '프로세스만 격리';
-    sandbox.textContent = state.sandboxOff ? '격리 없음 (쓸 수 없음)' : isolated;
+    sandbox.textContent = state.sandboxOff ? 'sandbox off (unavailable)' : `sandbox ${state.sandbox}`;
     sandbox.title =
       state.sandbox === 'off'
         ? 'yolo mode: 샌드박스 없이 실행합니다'

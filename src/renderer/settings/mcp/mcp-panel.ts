@@ -25,7 +25,7 @@ export function mcpPanel(
     askFirst(
       {
         id: 'mcp-remove-dialog',
-        title: `"${name}" MCP 서버를 설정에서 지울까요?`,
+        title: `MCP 서버 "${name}"을(를) 설정에서 지울까요?`,
         body: [],
         button: '삭제',
       },

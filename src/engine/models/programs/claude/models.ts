@@ -27,7 +27,9 @@ export function claudeLoggedIn(path: string, source: NodeJS.ProcessEnv): Promise
     const run = await runCliOnce({ path, args: ['auth', 'status'], env, folder }, { timeoutMs: 10_000 });
     const loggedIn = parseRecord(run.output)?.loggedIn;
     if (typeof loggedIn !== 'boolean') {
-      throw new WrapperError('`claude auth status`가 답하지 않았습니다. claude CLI를 확인한 뒤 다시 켜세요');
+      throw new WrapperError(
+        '`claude auth status`가 답하지 않았습니다. claude CLI를 확인한 뒤 다시 켜세요 (claude wrapper: `claude auth status` gave no answer)',
+      );
     }
     return loggedIn;
   });

@@ -85,9 +85,10 @@ export function locateClaude(
 export function claudeVersionProblem(output: string): string | null {
   const said = output.trim();
   const version = versionIn(said.split(/\s+/)[0]!);
-  if (!version) return `claude CLI의 버전을 알 수 없습니다: ${said}`;
+  if (!version) return `claude CLI의 버전을 알 수 없습니다 (claude wrapper: unknown claude version ${said})`;
   if (isTested(version, tested)) return null;
-  return `claude ${version} 버전은 시험하지 않은 버전입니다. ${tested.min} 이상 ${tested.max} 미만을 설치한 뒤 다시 켜세요`;
+  const { min, max } = tested;
+  return `claude ${version} 버전은 시험하지 않은 버전입니다. ${min} 이상 ${max} 미만을 설치한 뒤 다시 켜세요 (claude wrapper: claude ${version} is outside the tested range (${min} to before ${max}))`;
 }
 
 function claudeCacheStale(

@@ -129,10 +129,10 @@ export class ProgramSwitch<S extends ProgramState> {
     const { program, place, given } = this;
     this.loading = true;
     place.redraw();
-    const found = await program.check(options).catch((error: unknown) => ({
-      state: { ...program.empty, problem: `${program.title} CLI를 확인하지 못했습니다: ${messageOf(error)}` },
-      notice: null,
-    }));
+    const found = await program.check(options).catch((error: unknown) => {
+      const problem = `${program.title} CLI를 확인하지 못했습니다 (${program.name} wrapper: ${messageOf(error)})`;
+      return { state: { ...program.empty, problem }, notice: null };
+    });
     this.loading = false;
     if (given !== this.given) return null;
     this.loaded = true;

@@ -46,8 +46,8 @@ export function projectSuggestions(
       'issue-autoclose',
       !autocloseIssues,
       'Issue 자동 닫기가 꺼져 있다',
-      'MR 본문의 Closes #N이 Issue를 자동으로 닫는다 — GitLab 설정 > Repository > Branch defaults에서 끄는 것을 권장한다' +
-        `(done != platform close, ${closing})`,
+      'MR 본문의 Closes #N이 Issue를 자동으로 닫는다 — 끄는 것을 권장한다' +
+        `(done != platform close, ${closing}) — GitLab 설정 > Repository > Branch defaults`,
     ),
     either(
       'mr-discussions-resolved',

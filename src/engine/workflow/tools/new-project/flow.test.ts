@@ -285,7 +285,7 @@ test.each<[object, string | RegExp]>([
   [{ mode: 'plan', name: 'app', place: 'personal', confirm: true }, /mode:apply, confirm:true로 실행한다\.$/],
   [
     { mode: 'apply', name: 'app', place: 'personal', confirm: 'true' },
-    /CI 변수 ORU_INSTALL_BASE_URL: 넣었다\n {2}다음: 결과를 사용자에게 알린다\..*MR로 한다\.$/,
+    /CI 변수 ORU_INSTALL_BASE_URL: 넣었다\n {2}다음: 결과를 사용자에게 알린다\. 작업은 develop에서 브랜치를 만들어 MR로 한다\. .*\/workflow doctor를/,
   ],
 ])('WorkflowNew with %j', async (input, expected) => {
   const tool = workflowNewTool({} as WorkflowPack, () => world().env);

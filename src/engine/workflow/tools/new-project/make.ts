@@ -130,7 +130,7 @@ export async function makeProject(
   const number = (init.issue ?? 0) + 1;
   const issueAdvice =
     `첫 Issue(#${number})가 GitLab에 생겼으면 새로 만들지 말고 그 다음 revision의 계약을 게시한다(issue: ${number}). 없으면 ` +
-    '목표를 나누는 첫 Issue를 연다(WorkflowIssue plan·publish)';
+    '목표를 나누는 첫 Issue를 직접 연다(WorkflowIssue plan·publish)';
   require(await env.goalIssue(target, goal, init.agentId, number), 'first-issue', 'first_issue', issueAdvice);
   result.firstIssue = number;
 }

@@ -44,7 +44,7 @@ function madeLines(result: NewProjectResult): string[] {
     `  GitLab 프로젝트: ${redactUnlessPlainName(project)}(private)${group}`,
     `  폴더: ${folder} · 보호한 브랜치: ${result.protected.join(', ')}${ci}`,
     ...(firstIssue > 0 ? [`  첫 Issue: #${firstIssue}`] : []),
-    `  다음: 결과를 사용자에게 알린다. ${firstWords(folder)} 작업은 develop에서 브랜치를 만들어 MR로 한다.`,
+    `  다음: 결과를 사용자에게 알린다. 작업은 develop에서 브랜치를 만들어 MR로 한다. ${firstWords(folder)}`,
   ];
 }
 

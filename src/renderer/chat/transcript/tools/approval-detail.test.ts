@@ -70,5 +70,17 @@ test.each([
     '답을 받는 중에 끊겼습니다. 이어서 하라고 보내면 계속합니다 (connection lost (aborted))',
     '답을 받는 중에 끊겼습니다. 이어서 하라고 보내면 계속합니다 (연결이 끊겼습니다)',
   ],
-  ['세션을 열지 못했습니다: session not found: 1-a', '세션을 열지 못했습니다: 저장된 세션이 없습니다'],
+  [
+    '세션을 열지 못했습니다: session not found: 1-a',
+    '세션을 열지 못했습니다: 저장된 세션이 없습니다 (session not found: 1-a)',
+  ],
+  [
+    '최대 턴 수에 도달해 멈췄습니다: stopped after 5 turns (maxTurns)',
+    '최대 턴 수에 도달해 멈췄습니다: 더 하려면 이어서 요청하세요 (stopped after 5 turns (maxTurns))',
+  ],
+  [
+    '오류: prompt blocked by hook: no\nsecrets',
+    '오류: hook이 메시지를 막았습니다 (prompt blocked by hook: no\nsecrets)',
+  ],
+  ['folder not found: C:\\a b', '폴더가 없습니다 (folder not found: C:\\a b)'],
 ])('the error %j reads %j', (error, shown) => expect(readableError(error)).toBe(shown));

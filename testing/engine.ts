@@ -9,6 +9,7 @@ import type { EngineOutput } from '../src/shared/messages/engine-outputs.ts';
 import type { PageRequest, RunRequest } from '../src/shared/messages/page-requests.ts';
 import type { RunEvent, RunEventKind } from '../src/shared/messages/run-events.ts';
 import { agreeToSettings } from './agree.ts';
+import { waiting } from './waiting.ts';
 
 type EventOf<K extends RunEventKind> = Extract<RunEvent, { kind: K }>;
 type OutputOf<T extends EngineOutput['type']> = Extract<EngineOutput, { type: T }>;
@@ -147,6 +148,11 @@ export class TestRun {
 
   all<K extends RunEventKind>(kind: K): EventOf<K>[] {
     return this.events.filter((event): event is EventOf<K> => event.kind === kind);
+  }
+
+  /** Lets a prompt wait in it. */
+  add(...prompt: Parameters<typeof waiting>): void {
+    this.engine.controller.handle({ type: 'run.queue', runId: this.id, op: 'add', ...waiting(...prompt) });
   }
 
   /** Waits for the n-th event of a kind, from 1. */

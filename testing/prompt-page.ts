@@ -1,20 +1,22 @@
+import type { WaitingPrompt } from '../src/shared/messages/fields.ts';
 import type { TestEngine } from './engine.ts';
+import { waiting } from './waiting.ts';
 
 /** Does with prompts that nobody typed what the page does: one run of the session after the other, and nothing is dropped. */
 export function servePrompts(engine: TestEngine, sessionId: string): { busy(): boolean } {
   let runId: string | null = null;
-  let queued: string[] = [];
+  let queued: WaitingPrompt[] = [];
   let at = 0;
-  const start = ([first, ...rest]: string[]) => {
-    if (first !== undefined) runId = engine.run(sessionId, first, { queued: rest }).id;
+  const start = ([first, ...rest]: WaitingPrompt[]) => {
+    if (first) runId = engine.run(sessionId, first.text, { queued: rest }).id;
   };
   const serve = () => {
     for (const output of engine.outputs.slice(at)) {
       at += 1;
       if (output.type === 'remote.input') {
-        const { text } = output;
-        if (runId === null) start([text]);
-        else engine.controller.handle({ type: 'run.queue', runId, op: 'add', text });
+        const prompt = waiting(output.text);
+        if (runId === null) start([prompt]);
+        else engine.controller.handle({ type: 'run.queue', runId, op: 'add', ...prompt });
       } else if (output.type === 'run.event' && output.runId === runId) {
         if (output.event.kind === 'queue') queued = output.event.items;
         if (output.event.kind !== 'done') continue;

@@ -158,6 +158,8 @@ export class EngineController {
       refused: (id, why) => {
         void goals.refused(id);
         this.remote.refused(id, why);
+        // The settings may have changed since the page has heard of them.
+        modelList.send();
         // Whoever sent it there may never look.
         if (id !== sessions.viewId) report(id, why);
       },

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { PageRequest } from '../../src/shared/messages/page-requests.ts';
+import { waiting } from '../../testing/waiting.ts';
 import { pageForEachTest } from './each-test.ts';
 import { model, models, session, sessionView, shown, showSessions, usage } from './fixtures.ts';
 
@@ -143,7 +144,7 @@ test('earlier prompts come back, by walking and by searching', async () => {
   const [run] = await asked('run.start');
   await page.keyboard.press('Control+r');
   await page.keyboard.type('둘째');
-  await oru.run(run!.runId, usage, { kind: 'queue_taken', items: ['기다리던 말'] });
+  await oru.run(run!.runId, usage, { kind: 'queue_taken', items: [waiting('기다리던 말')] });
   await page.keyboard.press('Enter');
   expect(await written()).toBe('기다리던 말\n둘째\n질문');
 });
@@ -334,14 +335,14 @@ test('what was written outlives the window', async () => {
   await page.press('#prompt', 'Enter');
   const [run] = await asked('run.start');
   // The model is at work, so that the question stands in the record.
-  await oru.run(run!.runId, usage, { kind: 'queue', items: ['기다리는 말'] });
+  await oru.run(run!.runId, usage, { kind: 'queue', items: [waiting('기다리는 말')] });
   await page.reload();
   await oru.engineState({ kind: 'ready', protocol: 67 });
   await oru.say(models(model('practice-1')), {
     type: 'sessions.rows',
     sessions: [session('a', ''), session('b', '')],
   });
-  await oru.say(shown(sessionView('b')));
+  await oru.say(shown(sessionView('b', [{ kind: 'user', id: run!.id!, text: '질문' }])));
   await expect.poll(written).toBe('기다리는 말');
   await oru.say(shown(sessionView('a')));
   expect(await written()).toBe('아직 다 못 쓴 글');

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import type { PageRequest } from '../../src/shared/messages/page-requests.ts';
 import type { RunEvent } from '../../src/shared/messages/run-events.ts';
+import type { ViewItem } from '../../src/shared/messages/views.ts';
+import { waiting } from '../../testing/waiting.ts';
 import { pageForEachTest } from './each-test.ts';
 import { dice, EngineAtWork, strangers, wordsIn } from './engine-at-work.ts';
 import {
@@ -21,9 +23,12 @@ const runs = async () =>
   (await oru.requests()).filter(
     (request): request is Extract<PageRequest, { type: 'run.start' }> => request.type === 'run.start',
   );
-const send = async (text: string) => {
+const command = async (text: string) => {
   await oru.page.fill('#prompt', text);
   await oru.page.press('#prompt', 'Enter');
+};
+const send = async (text: string) => {
+  await command(text);
   const [run] = await runs();
   return run!;
 };
@@ -103,19 +108,13 @@ test('a prompt that no service has read goes out again when the server of its mo
   await oru.page.selectOption('#chat-mode', 'plan');
   await oru.say(shown(sessionView('b')));
   const [again] = await reached();
-  const { requestId } = first;
-  expect(again).toMatchObject({
-    prompt: '첫 질문',
-    resendOf: requestId,
-    requestId,
-    mode: 'plan',
-    hidden: true,
-  });
+  const forNobodyElse = { resendOf: first.id, service: 'login' };
+  expect(again).toMatchObject({ prompt: '첫 질문', ...forNobodyElse, mode: 'plan', hidden: true });
   expect(await reached()).toEqual([]);
   await oru.run(again!.runId, lost);
   await oru.say(shown(sessionView('a')));
   const [third] = await reached();
-  expect(third).toMatchObject({ resendOf: requestId });
+  expect(third).toMatchObject({ resendOf: first.id });
   expect(await transcript()).not.toContain('자동으로 한 번');
   // What may have been read is never sent again by itself.
   await oru.run(third!.runId, { kind: 'done', reason: 'error', error: '끊김', errorKind: 'timeout' });
@@ -123,7 +122,7 @@ test('a prompt that no service has read goes out again when the server of its mo
   expect(await reached()).toEqual([]);
   // Nor does the next message bring it along by itself; whoever was not looking reads why.
   const { runId: uncertain } = await send('송금해 줘');
-  await oru.run(uncertain, { kind: 'queue', items: ['이것도'] });
+  await oru.run(uncertain, { kind: 'queue', items: [waiting('이것도')] });
   await oru.say(shown(sessionView('b')));
   await oru.run(uncertain, { kind: 'done', reason: 'error', error: '끊김', errorKind: 'timeout' });
   await oru.say(shown(sessionView('a')));
@@ -160,6 +159,7 @@ test.each<[string, () => Promise<void>]>([
   [
     'the conversation is cleared',
     async () => {
+      await command('/clear');
       const continued = { type: 'session.continued', from: 'a', to: 'a', cause: 'clear' } as const;
       await oru.say({ ...continued, error: null, warning: null }, shown(sessionView('a')));
     },
@@ -167,8 +167,17 @@ test.each<[string, () => Promise<void>]>([
   [
     'the conversation is compacted',
     async () => {
+      await command('/compact');
       const continued = { type: 'session.continued', from: 'a', to: 'a2', cause: 'compact' } as const;
       await oru.say({ ...continued, error: null, warning: null }, shown(sessionView('a2')));
+    },
+  ],
+  [
+    'the conversation cannot be compacted',
+    async () => {
+      await command('/compact');
+      const continued = { type: 'session.continued', from: 'a', to: null, cause: 'compact' } as const;
+      await oru.say({ ...continued, error: '안 됩니다', warning: null });
     },
   ],
   [
@@ -182,8 +191,7 @@ test.each<[string, () => Promise<void>]>([
     'another model is chosen with a command',
     async () => {
       await oru.say(models(model('practice-1'), model('other')));
-      await oru.page.fill('#prompt', '/model other');
-      await oru.page.press('#prompt', 'Enter');
+      await command('/model other');
     },
   ],
   ['it is wanted back', () => oru.page.press('#prompt', 'ArrowUp')],
@@ -214,6 +222,13 @@ test.each<[string, () => Promise<void>]>([
     },
   ],
   [
+    'the user stops it as it is sent again',
+    async () => {
+      const [again] = await reached();
+      await oru.run(again!.runId, usage, { kind: 'done', reason: 'interrupted', error: null });
+    },
+  ],
+  [
     'the user stops the next one before the model answers',
     async () => {
       await oru.run((await send('셋')).runId, { kind: 'done', reason: 'interrupted', error: null });
@@ -221,17 +236,18 @@ test.each<[string, () => Promise<void>]>([
   ],
 ])('a prompt that is not sent again comes back to its box: %s', async (_why, happens) => {
   await showSessions(oru, 'a', 'b');
-  const requestIds: unknown[] = [];
+  const ids: unknown[] = [];
   for (const text of ['하나', '둘']) {
-    const { runId, requestId } = await send(text);
-    requestIds.push(requestId);
+    const { runId, id } = await send(text);
+    ids.push(id);
     await oru.run(runId, lost);
   }
   expect(await oru.page.getAttribute('#prompt', 'placeholder')).toContain('대기 중 (2건)');
   await happens();
   // Whoever deletes it there does not want it sent with his next one.
-  const withdrawn = (await oru.requests()).find(({ type }) => type === 'prompts.withdraw');
-  expect(withdrawn).toMatchObject({ requestIds });
+  const changes = ['prompts.withdraw', 'session.compact', 'session.clear'];
+  const [first] = (await oru.requests()).filter(({ type }) => changes.includes(type));
+  expect(first).toMatchObject({ type: 'prompts.withdraw', ids });
   expect(await written()).toBe('하나\n둘');
   expect(await transcript()).toContain('입력창으로 되돌렸습니다.');
   expect(await transcript()).not.toContain('자동으로 한 번');
@@ -252,7 +268,7 @@ test.each([
 ])('what waits behind a run goes to no other %s than it was written for', async (_, offered) => {
   await showSessions(oru, 'a');
   const { runId } = await send('첫 질문');
-  await oru.run(runId, { kind: 'queue', items: ['다음 질문'] });
+  await oru.run(runId, { kind: 'queue', items: [waiting('다음 질문')] });
   await oru.say(models(offered));
   await oru.run(runId, { kind: 'done', reason: 'success', error: null });
   expect([await runs(), await written()]).toEqual([[], '다음 질문']);
@@ -284,7 +300,7 @@ test('the first prompt of a goal waits like any other, but belongs into no box',
   const [first] = await runs();
   await oru.run(first!.runId, lost);
   const [again] = await reached();
-  expect(again).toMatchObject({ prompt, resendOf: first!.requestId });
+  expect(again).toMatchObject({ prompt, resendOf: first!.id });
   await oru.run(again!.runId, lost);
   const view = { record: null, pending: null, blockerKind: '' };
   await oru.say({ type: 'goal.view', sessionId: 'a', view, line: null });
@@ -303,15 +319,26 @@ test('a goal whose first prompt waits begins also when the user has written some
   expect((await oru.requests()).filter(({ type }) => type === 'goal.resume')).toHaveLength(1);
 });
 
-test('a prompt that waits is in its box when the window opens again, and stays out of other sessions', async () => {
+test.each([
+  ['waits', '하나'],
+  ['is being sent again', '하나'],
+  ['has just been answered', ''],
+])('a prompt that %s when the window ends is in its box or in the conversation', async (state, text) => {
   await showSessions(oru, 'a', 'b');
-  await oru.run((await send('하나')).runId, lost);
+  const { runId, id } = await send('하나');
+  await oru.run(runId, lost);
+  const row: ViewItem = { kind: 'user', text: '하나' };
+  if (state !== 'waits') expect(await reached()).toHaveLength(1);
+  if (state === 'has just been answered') row.id = id!;
   await oru.say(shown(sessionView('b')));
   await oru.page.reload();
   await showSessions(oru, 'b', 'a');
   expect(await written()).toBe('');
-  await oru.say(shown(sessionView('a')));
-  await expect.poll(written).toBe('하나');
+  await oru.page.fill('#prompt', '둘');
+  await oru.say(shown(sessionView('a', [row])));
+  await expect.poll(written).toBe(text);
+  const withdrawn = (await oru.requests()).filter(({ type }) => type === 'prompts.withdraw');
+  expect(withdrawn).toMatchObject(text ? [{ sessionId: 'a', ids: [id] }] : []);
 });
 
 test.each([
@@ -322,7 +349,9 @@ test.each([
   const { page } = oru;
   await showSessions(oru, 'a');
   const { runId } = await send('일');
-  await oru.run(runId, usage, { kind: 'queue', items: ['다음 일', '되풀이'], unasked: [null, 'loop'] });
+  // A loop may give the very same words.
+  const loop = { ...waiting('다음 일', 'loop'), id: 'loop' };
+  await oru.run(runId, usage, { kind: 'queue', items: [waiting('다음 일'), loop] });
   await page.fill('#prompt', '쓰던 글');
   if (how === 'byHand') await page.click('#send');
   if (how === 'now') await page.press('#prompt', 'Control+Enter');
@@ -391,25 +420,27 @@ test('a message goes to the session that the user has chosen, or stays in the bo
 test('what the engine has not written down comes back when it dies, or with the next start', async () => {
   const { page } = oru;
   await showSessions(oru, 'a', 'b', 'c');
+  const rows: { [id: string]: ViewItem[] } = {};
   const begin = async (id: string, ...events: RunEvent[]) => {
     await oru.say(shown(sessionView(id)));
-    const { runId } = await send(`${id} 첫째`);
-    await oru.run(runId, begun(id), ...events);
-    return runId;
+    const run = await send(`${id} 첫째`);
+    await oru.run(run.runId, begun(id), ...events);
+    if (events.length > 0) rows[id] = [{ kind: 'user', id: run.id!, text: run.prompt }];
+    return run.runId;
   };
   // A hook looks at the first one for a while; the others stand in their records.
   await begin('a');
   const run = await begin('b', usage);
-  await oru.run(run, { kind: 'queue', items: ['b 둘째'] });
+  await oru.run(run, { kind: 'queue', items: [waiting('b 둘째')] });
   await begin('c', usage);
   await send('c 둘째');
   await page.fill('#prompt', 'c 셋째');
   const expected = { a: 'a 첫째', b: 'b 둘째', c: 'c 둘째\nc 셋째' };
 
   await page.reload();
-  await showSessions(oru, 'c', 'a', 'b');
+  await showSessions(oru, 'd', 'a', 'b', 'c');
   for (const [id, text] of Object.entries(expected)) {
-    await oru.say(shown(sessionView(id)));
+    await oru.say(shown(sessionView(id, rows[id])));
     await expect.poll(written).toBe(text);
     await page.fill('#prompt', '');
   }
@@ -445,14 +476,14 @@ test('a session that one list leaves out keeps what was written there, until it 
 test('prompts that come back late go to their own session', async () => {
   await showSessions(oru, 'a', 'b');
   const { runId } = await send('첫째');
-  await oru.run(runId, begun('a'), usage, { kind: 'queue', items: ['둘째'] });
+  await oru.run(runId, begun('a'), usage, { kind: 'queue', items: [waiting('둘째')] });
   // He wants the second one back, and goes elsewhere.
   await oru.page.press('#prompt', 'ArrowUp');
   await choose('b');
-  await oru.run(runId, { kind: 'queue_taken', items: ['둘째'] }, { kind: 'queue', items: [] });
+  await oru.run(runId, { kind: 'queue_taken', items: [waiting('둘째')] }, { kind: 'queue', items: [] });
   await oru.say(shown(sessionView('b')));
   const done = { kind: 'done', reason: 'success', error: null } as const;
-  await oru.run(runId, done, { kind: 'queue_returned', items: ['셋째'] });
+  await oru.run(runId, done, { kind: 'queue_returned', items: [waiting('셋째')] });
   expect(await written()).toBe('');
   await oru.say(shown(sessionView('a')));
   expect(await written()).toBe('셋째\n둘째');

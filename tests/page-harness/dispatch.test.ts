@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { waiting } from '../../testing/waiting.ts';
 import {
   dispatchAnswers,
   dispatchSession,
@@ -63,13 +64,14 @@ test('a received request goes with the next prompt of the user, as material', as
   expect(goal).toMatchObject({ prompt: 'A Goal is now active. Work.' });
   // Nor is what another session has asked for while that run went on.
   const received = '<dispatch-request id="x">\ntitle: 시험\n\n</dispatch-request>\n\n해 주세요';
+  const later = waiting('저녁에 볼게', 'phone');
   await oru.run(
     (goal as { runId: string }).runId,
-    { kind: 'queue', items: [received, '저녁에 볼게'], unasked: ['other', 'phone'] },
+    { kind: 'queue', items: [waiting(received, 'other'), later] },
     { kind: 'done', reason: 'success', error: null },
   );
   const [waited] = (await runs()) as { runId: string }[];
-  expect(waited).toMatchObject({ prompt: received, queued: ['저녁에 볼게'], unasked: ['other', 'phone'] });
+  expect(waited).toMatchObject({ prompt: received, unasked: 'other', queued: [later] });
   await oru.run(
     waited!.runId,
     { kind: 'queue', items: [] },
@@ -170,7 +172,7 @@ test('no message leaves its attached request behind in a run', async () => {
   await type('확인해 줘');
   expect([await page.inputValue('#prompt'), await oru.requests()]).toEqual(['확인해 줘', []]);
   await page.press('#prompt', 'Control+Enter');
-  await oru.run(run!.runId, { kind: 'queue', items: ['확인해 줘'] });
+  await oru.run(run!.runId, { kind: 'queue', items: [waiting('확인해 줘')] });
   await oru.run(run!.runId, { kind: 'done', reason: 'interrupted', error: null });
   expect(await runs()).toMatchObject([{ prompt: expect.stringContaining('<dispatch-request id="m1"') }]);
 });
@@ -413,7 +415,7 @@ test('requests of other sessions start runs out of sight, and never land in the 
   await oru.page.fill('#prompt', '먼저');
   await oru.page.press('#prompt', 'Enter');
   const [first] = (await runs()) as { runId: string }[];
-  await oru.run(first!.runId, usage, { kind: 'queue', items: [request] });
+  await oru.run(first!.runId, usage, { kind: 'queue', items: [waiting(request, 'other')] });
   // There is nothing to take back.
   await page.press('#prompt', 'ArrowUp');
   expect(await page.inputValue('#prompt')).toBe('먼저');
@@ -427,7 +429,7 @@ test('requests of other sessions start runs out of sight, and never land in the 
   const [own] = (await runs()) as { runId: string }[];
   await oru.run(
     own!.runId,
-    { kind: 'queue_returned', items: [request] },
+    { kind: 'queue_returned', items: [waiting(request, 'other')] },
     { kind: 'done', reason: 'error', error: 'busy', refused: true },
   );
   expect(await page.inputValue('#prompt')).toBe('쓰던 글');

@@ -1,12 +1,12 @@
 import { expect } from 'vitest';
-import type { PermissionMode } from '../../src/shared/messages/fields.ts';
+import type { PermissionMode, WaitingPrompt } from '../../src/shared/messages/fields.ts';
 import type { PageRequest } from '../../src/shared/messages/page-requests.ts';
 import type { RunEvent } from '../../src/shared/messages/run-events.ts';
 import type { ViewItem } from '../../src/shared/messages/views.ts';
 import { sessionView, shown, usage } from './fixtures.ts';
 import type { PageUnderTest } from './harness.ts';
 
-type Run = { id: string; queue: string[] };
+type Run = { id: string; queue: WaitingPrompt[] };
 
 type PlayedSession = {
   id: string;
@@ -87,9 +87,9 @@ export class EngineAtWork {
       await this.say(run, { kind: 'tool_start', id: word, name: 'Read', summary: word });
       await this.say(run, { kind: 'tool_end', id: word, isError: false, preview: word, lines: 1 });
     } else if (kind === 2 && run.queue.length > 0) {
-      for (const text of run.queue.splice(0)) {
-        items.push({ kind: 'user', text });
-        await this.say(run, { kind: 'queued_prompt', text });
+      for (const { id, text } of run.queue.splice(0)) {
+        items.push({ kind: 'user', id, text });
+        await this.say(run, { kind: 'queued_prompt', id, text });
       }
       await this.say(run, { kind: 'queue', items: [] });
     } else if (kind === 3) await this.end(id, run);
@@ -131,29 +131,31 @@ export class EngineAtWork {
   private async start(request: PageRequest<'run.start'>): Promise<void> {
     const session = this.sessions.get(request.sessionId!)!;
     const { id, cwd, model, mode, items } = session;
-    const { runId, prompt, queued = [] } = request;
+    const { runId, id: name, prompt, queued = [] } = request;
     expect(request).toMatchObject({ cwd, model, mode });
-    for (const text of [prompt, ...queued]) expect(strangers(id, text)).toEqual([]);
+    for (const text of [prompt, ...queued.map(({ text }) => text)]) expect(strangers(id, text)).toEqual([]);
     const run = { id: runId, queue: [...queued] };
     if (session.run || this.random.chance(0.15)) {
       const back: RunEvent[] = queued.length > 0 ? [{ kind: 'queue_returned', items: queued }] : [];
       return this.say(run, ...back, { kind: 'done', reason: 'error', error: '안 됩니다', refused: true });
     }
     session.run = run;
-    items.push({ kind: 'user', text: prompt });
+    items.push({ kind: 'user', id: name, text: prompt });
     await this.say(run, { kind: 'session', sessionId: id, cwd, model, mode }, usage);
   }
 
   private async queue(request: PageRequest<'run.queue'>): Promise<void> {
     const session = [...this.sessions.values()].find(({ run }) => run?.id === request.runId);
-    const text = 'text' in request ? request.text : '';
     const run = session?.run ?? { id: request.runId, queue: [] };
-    if (session) expect(strangers(session.id, text)).toEqual([]);
     if (request.op === 'take')
       return this.say(run, { kind: 'queue_taken', items: run.queue.splice(0) }, { kind: 'queue', items: [] });
-    if (!session) return this.say(run, { kind: 'queue_returned', items: [text] });
-    if (request.op === 'add') run.queue.push(text);
-    else run.queue = [[...run.queue, text].filter(Boolean).join('\n\n')];
+    if (!session) return this.say(run, { kind: 'queue_returned', items: [request] });
+    expect(strangers(session.id, request.text)).toEqual([]);
+    if (request.op === 'add') run.queue.push(request);
+    else {
+      const texts = [...run.queue, request].map(({ text }) => text).filter(Boolean);
+      run.queue = [{ ...request, text: texts.join('\n\n') }];
+    }
     await this.say(run, { kind: 'queue', items: [...run.queue] });
     if (request.op === 'now') await this.end(session.id, run);
   }

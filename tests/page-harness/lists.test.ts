@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { BrowserState } from '../../src/shared/messages/browser.ts';
 import type { DesktopApi } from '../../src/shared/messages/desktop-api.ts';
+import { waiting } from '../../testing/waiting.ts';
 import { pageForEachTest } from './each-test.ts';
 import {
   editDiff,
@@ -281,7 +282,7 @@ test.each([900, 1600])('the largest fonts fit into a window of %d pixels, whatev
     start.runId,
     { kind: 'tool_start', id: 'e', name: 'Edit', summary: 'src/auth/login.ts', diff: editDiff },
     { kind: 'tool_end', id: 'e', isError: false, preview: 'edited', lines: 1, ms: 140 },
-    { kind: 'queue', items: ['끝나면 커밋도 해 줘'] },
+    { kind: 'queue', items: [waiting('끝나면 커밋도 해 줘')] },
     usage,
   );
   expect(await troubles()).toEqual([]);

@@ -2,8 +2,10 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { visionRefusalText } from '../../src/shared/images.ts';
 import type { DesktopApi } from '../../src/shared/messages/desktop-api.ts';
 import type { PageOutput } from '../../src/shared/messages/engine-outputs.ts';
+import type { WaitingPrompt } from '../../src/shared/messages/fields.ts';
 import type { RunEvent } from '../../src/shared/messages/run-events.ts';
 import type { ViewItem } from '../../src/shared/messages/views.ts';
+import { waiting } from '../../testing/waiting.ts';
 import {
   editDiff,
   longAnswer,
@@ -131,13 +133,22 @@ test('a run goes on out of sight, and its session shows all of it when it comes 
   await oru.run(run, { kind: 'text', delta: '시작. ' });
   await oru.say(shown(sessionView('b')));
   expect(await transcript()).toBe('');
-  await oru.run(run, { kind: 'text', delta: '계속.' }, { kind: 'queue', items: ['다음 일', '그다음 일'] });
+  await oru.run(
+    run,
+    { kind: 'text', delta: '계속.' },
+    { kind: 'queue', items: [waiting('다음 일'), waiting('그다음 일')] },
+  );
   await expect.poll(() => oru.page.locator('.session-dot.running').count()).toBe(1);
 
   // Its queue starts the next run although nobody looks.
   await oru.run(run, { kind: 'done', reason: 'success', error: null });
   const [next] = await asked();
-  expect(next).toMatchObject({ type: 'run.start', sessionId: 'a', prompt: '다음 일', queued: ['그다음 일'] });
+  expect(next).toMatchObject({
+    type: 'run.start',
+    sessionId: 'a',
+    prompt: '다음 일',
+    queued: [waiting('그다음 일')],
+  });
 
   await oru.say(shown(sessionView('a')));
   expect(await transcript()).toMatch(/오래 걸리는 일\s+시작. 계속.\s+다음 일/);
@@ -152,6 +163,7 @@ test('Escape denies the oldest question first, and every answer is sent once', a
     ({
       kind: 'approval',
       requestId,
+      id: requestId,
       tool: 'Write',
       summary: requestId,
       detail: requestId,
@@ -195,6 +207,7 @@ test('a question leads the keyboard to its answers, and leaves who is writing al
     ({
       kind: 'approval',
       requestId,
+      id: requestId,
       tool: 'PowerShell',
       summary: 'npm test',
       detail: 'npm test\n'.repeat(100),
@@ -242,6 +255,7 @@ test.each([900, 1280, 1600])('one question after the other stands in sight, %i p
       {
         kind: 'approval',
         requestId: `${at}`,
+        id: `${at}`,
         tool,
         summary,
         detail: JSON.stringify({ command }),
@@ -286,6 +300,7 @@ test('a command hides no end of its own: blanks fold, and the card says how much
   const ask = (requestId: string, command: string): RunEvent => ({
     kind: 'approval',
     requestId,
+    id: requestId,
     tool: 'PowerShell',
     summary: command,
     detail: JSON.stringify({ command }),
@@ -332,6 +347,7 @@ test('nobody answers or sends what he did not mean to', async () => {
     ({
       kind: 'approval',
       requestId,
+      id: requestId,
       tool: 'Write',
       summary: 'a.ts',
       detail: 'a.ts',
@@ -531,6 +547,7 @@ test('keys typed into a terminal stay there', async () => {
   await oru.run(run, {
     kind: 'approval',
     requestId: 'first',
+    id: 'first',
     tool: 'Write',
     summary: 'a.ts',
     detail: 'a.ts',
@@ -591,7 +608,7 @@ test('a click counts although the page changes under it', async () => {
 test('an engine that stops ends the run and gives back what waited in it', async () => {
   const { page } = await openWith('a');
   const run = await send('일');
-  await oru.run(run, { kind: 'text', delta: '시작' }, { kind: 'queue', items: ['다음 일'] });
+  await oru.run(run, { kind: 'text', delta: '시작' }, { kind: 'queue', items: [waiting('다음 일')] });
   await oru.engineState({ kind: 'stopped', code: 1 });
   expect(await transcript()).toContain('엔진이 멈췄습니다');
   expect(await page.inputValue('#prompt')).toBe('다음 일');
@@ -599,7 +616,8 @@ test('an engine that stops ends the run and gives back what waited in it', async
   expect(await page.inputValue('#prompt')).toBe('다음 일');
   expect(await asked()).toEqual([]);
   const kept = await keptAtRestart(() => page.getByRole('button', { name: '다시 시작' }).click());
-  expect(JSON.parse(kept)).toEqual({ a: ['다음 일'] });
+  // Nobody can say yet what became of the first one.
+  expect(JSON.parse(kept)).toMatchObject({ a: [{ text: '일' }, { text: '다음 일' }] });
   await oru.close();
 });
 
@@ -615,12 +633,13 @@ test('prompts written during a run wait in it, and come back to be changed', asy
   const run = await send('일');
   await page.fill('#prompt', '이것도');
   await page.press('#prompt', 'Enter');
-  await oru.run(run, { kind: 'queue', items: ['이것도'] });
+  const [add] = await asked();
+  await oru.run(run, { kind: 'queue', items: [add as WaitingPrompt] });
   await page.press('#prompt', 'ArrowUp');
-  await oru.run(run, { kind: 'queue', items: [] }, { kind: 'queue_taken', items: ['이것도'] });
+  await oru.run(run, { kind: 'queue', items: [] }, { kind: 'queue_taken', items: [add as WaitingPrompt] });
   expect(await page.inputValue('#prompt')).toBe('이것도');
   await page.press('#prompt', 'Control+Enter');
-  expect(await asked()).toEqual([
+  expect([add, ...(await asked())]).toMatchObject([
     { type: 'run.queue', runId: run, op: 'add', text: '이것도' },
     { type: 'run.queue', runId: run, op: 'take' },
     { type: 'run.queue', runId: run, op: 'now', text: '이것도' },

@@ -16,6 +16,7 @@ test('who cannot see the window hears of a question while writing, and of the en
   await oru.run(runId, {
     kind: 'approval',
     requestId: 'q',
+    id: 'q',
     tool: 'PowerShell',
     summary: 'npm test',
     detail: 'npm test',

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { diffPreview } from '../../src/shared/diff-preview.ts';
 import type { DesktopApi } from '../../src/shared/messages/desktop-api.ts';
 import type { RunEvent } from '../../src/shared/messages/run-events.ts';
+import { waiting } from '../../testing/waiting.ts';
 import { weakTexts } from './contrast.ts';
 import { dialogScenes } from './dialog-scenes.ts';
 import { dispatchScenes } from './dispatch-scenes.ts';
@@ -74,6 +75,7 @@ function asks(id: string, tool: string, summary: string, changes: Partial<Approv
     {
       kind: 'approval',
       requestId: id,
+      id: id,
       tool,
       summary,
       detail: JSON.stringify({ command: summary }, null, 2),
@@ -193,6 +195,7 @@ const scenes: { [name: string]: (oru: PageUnderTest) => Promise<void> } = {
       {
         kind: 'approval',
         requestId: 'a1',
+        id: 't4',
         tool: 'PowerShell',
         summary: 'npm test -- auth',
         detail: 'npm test -- auth',
@@ -289,7 +292,9 @@ const scenes: { [name: string]: (oru: PageUnderTest) => Promise<void> } = {
       { kind: 'tool_output', id: 't4', lines: ['✓ login.test.ts (12)', '✓ session.test.ts (4)'] },
       {
         kind: 'queue',
-        items: ['끝나면 커밋도 해 줘', '그리고 README에도\n한 줄 적어 줘', '셋째', '넷째', '다섯째'],
+        items: ['끝나면 커밋도 해 줘', '그리고 README에도\n한 줄 적어 줘', '셋째', '넷째', '다섯째'].map(
+          text => waiting(text),
+        ),
       },
       usage,
     );

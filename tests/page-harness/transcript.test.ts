@@ -145,6 +145,7 @@ const question = (requestId: string, changes: Partial<Extract<RunEvent, { kind: 
   ({
     kind: 'approval',
     requestId,
+    id: requestId,
     tool: 'PowerShell',
     summary: command,
     detail: JSON.stringify({ command }),
@@ -237,7 +238,7 @@ test.each([
     { kind: 'tool_output', id: 'a', lines: [command, word] },
     { ...call, id: 'b' },
     { kind: 'auto', id: 'b', verdict: { kind: 'ask', reason: word } },
-    question('first', { reason: command }),
+    question('first', { id: 'b', reason: command }),
     question('second', { tool: 'Edit', summary: word, diff: { ...editDiff, path: word, more: 30 } }),
   );
   await whole('asked');
@@ -274,7 +275,7 @@ test('quiet calls fold into groups, around the questions and past what failed', 
   await oru.run(
     run,
     begin('a', 'PowerShell'),
-    question('q', { summary: 'b' }),
+    question('q', { id: 'b', summary: 'b' }),
     begin('b', 'PowerShell'),
     end('a'),
   );
@@ -395,12 +396,10 @@ test.each([
   const oru = await openSession();
   const run = await startRun(oru);
   const state = oru.page.locator('details.tool .state');
-  await oru.run(
-    run,
-    { kind: 'tool_start', id: 'a', name, summary, ...more },
-    question('first', { tool: name, summary, diff }),
-  );
-  expect(await state.textContent()).toBe('승인 대기');
+  const calls = ['a', 'b', 'c'].map(id => ({ kind: 'tool_start', id, name, summary, ...more }) as const);
+  await oru.run(run, ...calls, question('first', { id: 'b', tool: name, summary, diff }));
+  const others = expect.not.stringContaining('승인');
+  expect(await state.allTextContents()).toEqual([others, '승인 대기', others]);
 });
 
 test.each([

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { waiting } from '../../testing/waiting.ts';
 import { weakTexts } from './contrast.ts';
 import { pageForEachTest } from './each-test.ts';
 import { account, model, models, session, sessionView, shown, showSessions } from './fixtures.ts';
@@ -175,10 +176,11 @@ test.each([900, 1280, 1600])(
       { kind: 'tool_start', id: 'failed', name: 'PowerShell', summary: command },
       { kind: 'tool_end', id: 'failed', isError: true, preview: command, lines: 1, exitCode: 1 },
       { kind: 'tool_start', id: 't', name: 'PowerShell', summary: command },
-      { kind: 'queue', items: [command, title] },
+      { kind: 'queue', items: [waiting(command), waiting(title)] },
       {
         kind: 'approval',
         requestId: 'q',
+        id: 'q',
         tool: 'PowerShell',
         summary: command,
         detail: JSON.stringify({ command }),

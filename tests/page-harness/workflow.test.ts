@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { workflowPrompt } from '../../src/shared/workflow/prompt.ts';
+import { waiting } from '../../testing/waiting.ts';
 import { pageForEachTest } from './each-test.ts';
 import { sessionView, shown, showSessions } from './fixtures.ts';
 import {
@@ -61,7 +62,7 @@ test('a command comes back as it was typed, refused by the engine or called back
 
   await oru.page.press('#prompt', 'Enter');
   const run = await lastRequest(oru, 'run.start');
-  await oru.run(run.runId, { kind: 'queue_taken', items: [workflowPrompt('mr')!] });
+  await oru.run(run.runId, { kind: 'queue_taken', items: [waiting(workflowPrompt('mr')!)] });
   expect(await oru.page.inputValue('#prompt')).toBe('/workflow mr');
 });
 

@@ -40,7 +40,8 @@ export const dispatchPart = ({
     let hasSent = false;
     client.runBegins({ id, cwd, ...(forkedFrom ? { forkedFrom } : {}) });
     return {
-      beforePrompt: ({ prompt, queued = [] }) => client.books.of(id).runStarts([prompt, ...queued]),
+      beforePrompt: ({ prompt, queued = [] }) =>
+        client.books.of(id).runStarts([prompt, ...queued.map(({ text }) => text)]),
       refuses: async ({ name, input }) => {
         const refusal = isDevSpaceTool(name) ? await sends.guardDevSpace(id) : null;
         return refusal ?? sends.guardSend(id, name, input);

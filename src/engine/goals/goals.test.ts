@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import type { Step } from '../../../practice/model-server/steps.ts';
 import { TestEngine, type TestRun } from '../../../testing/engine.ts';
+import { waiting } from '../../../testing/waiting.ts';
 
 let engine: TestEngine;
 afterEach(() => engine.close());
@@ -137,7 +138,7 @@ test('what the user sends at once goes in, and the work goes on after it', async
   engine.models.script([[verdict('met')]], 'verifier');
   const run = await pursue(id);
   await run.until('text');
-  engine.controller.handle({ type: 'run.queue', runId: run.id, op: 'now', text: 'docs, too' });
+  engine.controller.handle({ type: 'run.queue', runId: run.id, op: 'now', ...waiting('docs, too') });
   await run.done();
   await engine.run(id, 'docs, too').done();
   expect(goal()).toMatchObject({ status: 'complete' });

@@ -24,7 +24,7 @@ const asked = (kind: string) => engine.models.requests.filter(request => request
 async function pursue(id: string): Promise<TestRun> {
   const set = { type: 'goal.set', sessionId: id, objective: 'count all files' } as const;
   const { prompt } = await engine.ask(set, 'goal.started');
-  return engine.run(id, prompt, { requestId: 'first' });
+  return engine.run(id, prompt, { id: 'first' });
 }
 
 const overloaded = async () => new Response('{"error":{"type":"overloaded_error"}}', { status: 529 });
@@ -125,7 +125,7 @@ test('a goal whose first prompt reached nobody goes on when the page sends it ag
   modelFetch = fetch;
   engine.models.script([look, done]);
   const prompt = engine.outputs.find(output => output.type === 'goal.started')!.prompt;
-  const again = engine.run(id, prompt, { requestId: 'first', resendOf: 'first' });
+  const again = engine.run(id, prompt, { resendOf: 'first' });
   expect(await again.done()).toMatchObject({ reason: 'success' });
   expect(goal()).toMatchObject({ status: 'complete' });
 });
@@ -138,7 +138,7 @@ test('while a goal waits for its background task, a message goes in at once, and
   const waiting = expect.stringContaining('백그라운드 작업이 끝나기를 기다립니다');
   await run.until('notice');
   expect(run.all('notice')).toMatchObject([{ text: waiting }]);
-  engine.controller.handle({ type: 'run.queue', runId: run.id, op: 'add', text: 'how far are you?' });
+  run.add('how far are you?');
   await run.until('notice', 2);
   expect(run.text).toBe('I waitnothing yet');
   engine.controller.handle({ type: 'goal.pause', sessionId: id });

@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import { TestEngine } from '../../../testing/engine.ts';
+import { waiting } from '../../../testing/waiting.ts';
 import { upsertModelRow } from './table/model-table.ts';
 import { providerPresets } from './table/provider-presets.ts';
 
@@ -77,7 +78,7 @@ test.each([
 
   // Typed while a tool runs.
   models.script([[read], [{ text: 'yes' }]]);
-  await say(session, 'look again', { queued: ['and be quick'] });
+  await say(session, 'look again', { queued: [waiting('and be quick')] });
 
   // What is read again from the disk is as good.
   engine.restart();

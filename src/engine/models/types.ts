@@ -40,7 +40,12 @@ export type ContentBlock =
   TextBlock | ThinkingBlock | RedactedThinkingBlock | ToolUseBlock | ToolResultBlock | ImageBlock;
 
 /** Never changed once it is in a conversation: sizes are cached by its identity. */
-export type ModelMessage = { role: 'user' | 'assistant'; content: ContentBlock[] };
+export type ModelMessage = {
+  role: 'user' | 'assistant';
+  content: ContentBlock[];
+  /** The `uuid` of its record. A prompt has it from the page. */
+  id?: string;
+};
 
 /** What a model is offered of a tool. */
 export type ToolSchema = {

@@ -31,9 +31,9 @@ export const runAnswers = ({
   'run.start': request => void headers.scope(() => runs.start(request)),
   'run.cancel': ({ runId }) => cancel(runId),
   'run.queue': request => runs.queue(request),
-  'prompts.withdraw': request => {
-    runs.withdraw(request);
-    withdrawn(request.sessionId);
+  'prompts.withdraw': ({ sessionId, ids }) => {
+    runs.withdraw(sessionId, ids);
+    withdrawn(sessionId);
   },
   'approval.answer': ({ requestId, answer }) => approvals.answer(requestId, answer),
   'shell.run': async request => {

@@ -1,8 +1,6 @@
-import type { RunRequest } from '../../shared/messages/page-requests.ts';
 import type { DoneReason, RunEvent } from '../../shared/messages/run-events.ts';
 import { isoNow } from '../sessions/store.ts';
 import type { RunSubtype } from '../sessions/transcript/records.ts';
-import { goesBack } from '../sessions/withdraw.ts';
 import type { LoopOutcome } from './loop.ts';
 import type { RunState } from './run-state.ts';
 
@@ -14,9 +12,8 @@ export const subtypes: { [reason in DoneReason]: RunSubtype } = {
 };
 
 /** Writes how the run ended. A full disk must not take the end of the run away from the page. */
-export function recordResult(run: RunState, request: RunRequest, outcome: LoopOutcome): void {
+export function recordResult(run: RunState, outcome: LoopOutcome): void {
   const { meta, store } = run.session;
-  const unsent = unsentPrompts(run, request);
   const { reason, error, errorKind, stopReason, turns } = outcome;
   const now = new Date();
   meta.updated_at = isoNow(now);
@@ -34,7 +31,8 @@ export function recordResult(run: RunState, request: RunRequest, outcome: LoopOu
       ...(errorKind && reason !== 'success' ? { error_kind: errorKind } : {}),
       ...(stopReason ? { stop_reason: stopReason } : {}),
       ...(run.lastCallTokens > 0 ? { last_call_tokens: run.lastCallTokens } : {}),
-      ...(unsent.length > 0 ? { unsent } : {}),
+      // Also where there are none: those before them still wait.
+      ...(run.unsent ? { unsent: run.typed } : {}),
       duration_ms: Math.max(0, Math.round(performance.now() - run.started)),
     };
     store.append(meta.id, { type: 'result', result }, now);
@@ -42,22 +40,13 @@ export function recordResult(run: RunState, request: RunRequest, outcome: LoopOu
   } catch {}
 }
 
-/** A phone does not get its prompts back: they stay in the conversation. */
-function unsentPrompts(run: RunState, { requestId, unasked }: RunRequest): string[] {
-  const prompts = run.unsent && requestId && !unasked?.[0] ? run.session.unanswered.get(requestId) : null;
-  return (prompts ?? []).filter(({ message }) => goesBack(message)).map(({ uuid }) => uuid);
-}
-
-/** The last event of a run. It says so when the prompt was never sent, and keeps it for one resend. */
-export function doneEvent(run: RunState, request: RunRequest, outcome: LoopOutcome): RunEvent {
+/** The last event of a run. It says so when the prompt was never sent: it may be sent again as it stands. */
+export function doneEvent(run: RunState, outcome: LoopOutcome): RunEvent {
   const { reason, error, errorKind, refused } = outcome;
   const done = { kind: 'done', reason, error } as const;
   if (refused) return { ...done, refused };
   if (reason !== 'error') return done;
   const kind = errorKind ? { errorKind } : {};
-  if (run.unsent && request.requestId !== undefined) {
-    run.session.unsent = { id: request.requestId, prompt: request.prompt };
-    return { ...done, unsent: true, ...kind };
-  }
+  if (run.unsent) return { ...done, unsent: true, ...kind };
   return errorKind === 'connection' || errorKind === 'timeout' ? { ...done, ...kind } : done;
 }

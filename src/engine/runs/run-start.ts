@@ -8,7 +8,9 @@ import type { ContentBlock, ModelInfo } from '../models/types.ts';
 import { pushInSteps } from '../sessions/push.ts';
 import { folderGone, inUseText, type Sessions } from '../sessions/sessions.ts';
 import type { SessionState } from '../sessions/state.ts';
+import { newRecordId } from '../sessions/store.ts';
 import { titleFrom } from '../sessions/title.ts';
+import { unread } from '../sessions/withdraw.ts';
 import { awayModelText, type EngineSettings, pickModel } from '../settings/engine-settings.ts';
 import { JoinedParts, type RunPart, toolsOf } from './parts.ts';
 import type { RunState } from './run-state.ts';
@@ -54,14 +56,17 @@ export function prepareRun(deps: RunStartDeps, request: RunRequest): { run: RunS
   if (opened.running) throw new RunRefused('this session is already running');
   if (opened.compacting) throw new RunRefused('대화를 압축하는 중입니다. 끝난 뒤 보내세요');
   if (sessions.shells.has(id)) throw new RunRefused('셸 명령이 끝난 뒤 보내세요');
-  takeUnsent(opened, request);
   const focused = request.hidden ? sessions.openIds.has(id) : sessions.focus(id);
   if (focused !== true) throw new RunRefused(focused === 'cap' ? openCapText : inUseText);
 
   // Opening may have read the session again.
   const session = sessions.load(id);
+  const { resendOf } = request;
+  if (resendOf !== undefined && !unread(session).some(message => message.id === resendOf))
+    throw new RunRefused('resend refused: nothing waits for this request');
   const model = request.model ? picked : modelFor(settings, session.meta.model);
   refuseUnseen(request, model);
+  if (request.service && request.service !== serviceOf(model)) throw new RunRefused(movedText(model.id));
   const lowered = updateMeta(session, model, request, settings);
   const run = newRun(deps, request, { session, model, settings });
   run.parts.join(deps.parts, run);
@@ -105,16 +110,9 @@ function refuseUnseen({ images = [] }: RunRequest, { vision }: ModelInfo): void 
   if (images.length > 0 && vision === false) throw new RunRefused(visionRefusalText);
 }
 
+const movedText = (id: string) =>
+  `${id} 모델이 이제 다른 곳의 것이어서, 전에 쓴 메시지를 저절로 보내지 않았습니다. 그래도 보내려면 다시 보내세요`;
 const hooksErrorText = (error: string) => `hooks 설정이 잘못되어 실행하지 않았습니다: ${error}`;
-
-/** A resend is accepted only while no other run came after the prompt that was never sent. */
-function takeUnsent(session: SessionState, { resendOf, prompt }: RunRequest) {
-  const { unsent } = session;
-  session.unsent = null;
-  if (resendOf === undefined) return;
-  if (unsent?.id !== resendOf || unsent.prompt !== prompt)
-    throw new RunRefused('resend refused: nothing waits for this request');
-}
 
 /** True when the mode that was asked for is barred and became the default mode. */
 function updateMeta(
@@ -151,8 +149,9 @@ function newRun(
     model,
     settings,
     classifier: classifierOf(settings, model),
-    requestId: request.requestId,
-    queue: (request.queued ?? []).map((text, at) => ({ text, unasked: request.unasked?.[at + 1] ?? null })),
+    queue: [...(request.queued ?? [])],
+    typed: [],
+    withdrawn: [],
     hooks: deps.hookRunner(settings, id, cwd),
     bashSaid: false,
     startContext: '',
@@ -181,7 +180,8 @@ export function classifierOf(
 }
 
 /** Puts the prompt into the conversation and its transcript, and makes a title of the first one. */
-export async function recordPrompt({ session, listener }: RunState, request: RunRequest): Promise<void> {
+export async function recordPrompt(run: RunState, request: RunRequest): Promise<void> {
+  const { session } = run;
   const { meta, store, auto, leftWaiting: prompts } = session;
   if (prompts.length > 0) store.append(meta.id, { type: 'withdrawn', prompts });
   session.leftWaiting = [];
@@ -197,8 +197,11 @@ export async function recordPrompt({ session, listener }: RunState, request: Run
   );
   const attachments = (request.attachments ?? []).map((text): ContentBlock => ({ type: 'text', text }));
   const content: ContentBlock[] = [{ type: 'text', text: request.prompt }, ...images, ...attachments];
-  await pushInSteps(session, { role: 'user', content }, request.requestId);
+  const { id = newRecordId(), unasked } = request;
+  await pushInSteps(session, { role: 'user', content, id });
   // What a model writes to a subagent is not what the user has said.
-  if (!listener) auto.notePrompt(request.prompt, request.unasked?.[0]);
+  if (!run.listener) auto.notePrompt(request.prompt, unasked);
+  // A phone does not get it back.
+  if (!run.listener && !unasked) run.typed.push(id);
   meta.title ??= titleFrom(request.prompt);
 }

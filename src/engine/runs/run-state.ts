@@ -1,4 +1,4 @@
-import type { Unasked } from '../../shared/messages/fields.ts';
+import type { WaitingPrompt } from '../../shared/messages/fields.ts';
 import type { RunEvent } from '../../shared/messages/run-events.ts';
 import type { RunHints } from '../context/run-hints.ts';
 import type { HookRunner } from '../hooks/runner.ts';
@@ -19,8 +19,6 @@ export type RunCosts = {
   reported: number;
 };
 
-export type QueuedPrompt = { text: string; unasked: Unasked | null };
-
 /** One run: a prompt on its way to its last answer. Lives as long as the run. */
 export type RunState = RunCosts & {
   id: string;
@@ -40,10 +38,12 @@ export type RunState = RunCosts & {
   parts: JoinedParts;
   /** Set for a run that no page shows: it hears the events, and nobody can answer a question. */
   listener: ((event: RunEvent) => void) | null;
-  /** What the page knows its prompts by. */
-  requestId?: string | undefined;
   /** Prompts that go into the conversation at the next turn. */
-  queue: QueuedPrompt[];
+  queue: WaitingPrompt[];
+  /** The ids of those that stand there now, and are the user's again if they reach no model. */
+  typed: string[];
+  /** The user has them back meanwhile: they leave the conversation when the run has ended. */
+  withdrawn: string[];
   /** Follows the first-message context in every request of this run. */
   startContext: string;
   tools: ToolDefinition[];

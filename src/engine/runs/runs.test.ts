@@ -3,7 +3,9 @@ import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, expect, test } from 'vitest';
 import { TestEngine } from '../../../testing/engine.ts';
+import { waiting } from '../../../testing/waiting.ts';
 import type { AccountModels } from '../../shared/messages/host-records.ts';
+import type { RunRequest } from '../../shared/messages/page-requests.ts';
 import { taskWords } from '../../shared/text/request-fence.ts';
 import { upsertModelRow } from '../models/table/model-table.ts';
 import { SessionStore } from '../sessions/store.ts';
@@ -47,7 +49,12 @@ test('what is not allowed is asked, once for the session when the user says so',
   engine.models.script([write('a.txt'), write('b.txt'), { text: 'done' }]);
   const run = engine.run(id, 'write');
   const card = await run.until('approval');
-  expect(card).toMatchObject({ tool: 'Write', summary: 'a.txt', grantable: true });
+  expect(card).toMatchObject({
+    id: run.all('tool_start')[0]!.id,
+    tool: 'Write',
+    summary: 'a.txt',
+    grantable: true,
+  });
   expect(existsSync(join(engine.folder, 'a.txt'))).toBe(false);
   engine.controller.handle({ type: 'approval.answer', requestId: card.requestId, answer: 'session' });
   await run.done();
@@ -193,18 +200,18 @@ test('queued prompts go in at the next turn; "now" stops the run and hands them 
   engine = await TestEngine.start();
   const id = await engine.newSession();
   engine.models.script([{ text: 'both' }, [{ text: 'slow' }, { wait: 5_000 }]]);
-  const run = engine.run(id, 'one', { queued: ['two'] });
+  const run = engine.run(id, 'one', { queued: [waiting('two')] });
   await run.done();
-  expect(run.all('queued_prompt')).toEqual([{ kind: 'queued_prompt', text: 'two' }]);
+  expect(run.all('queued_prompt')).toEqual([{ kind: 'queued_prompt', id: waiting('two').id, text: 'two' }]);
 
   const slow = engine.run(id, 'slow', { queued: [] });
   await slow.until('text');
-  engine.controller.handle({ type: 'run.queue', runId: slow.id, op: 'add', text: 'a' });
-  engine.controller.handle({ type: 'run.queue', runId: slow.id, op: 'now', text: ' b ' });
+  slow.add('a');
+  engine.controller.handle({ type: 'run.queue', runId: slow.id, op: 'now', ...waiting(' b ') });
   expect(await slow.done()).toMatchObject({ reason: 'interrupted' });
-  expect(slow.all('queue').at(-1)!.items).toEqual(['a\n\nb']);
-  engine.controller.handle({ type: 'run.queue', runId: slow.id, op: 'add', text: 'late' });
-  expect(slow.all('queue_returned')).toEqual([{ kind: 'queue_returned', items: ['late'] }]);
+  expect(slow.all('queue').at(-1)!.items).toEqual([{ ...waiting(' b '), text: 'a\n\nb' }]);
+  slow.add('late');
+  expect(slow.all('queue_returned')).toEqual([{ kind: 'queue_returned', items: [waiting('late')] }]);
 });
 
 test('what others have written stays apart from what the user types, and keeps its mark', async () => {
@@ -214,20 +221,19 @@ test('what others have written stays apart from what the user types, and keeps i
   const run = engine.run(id, 'slow');
   await run.until('text');
   const order = { type: 'run.queue', runId: run.id } as const;
-  const add = (text: string, unasked?: 'loop' | 'other') =>
-    engine.controller.handle({ ...order, op: 'add', text, unasked });
-  add('request', 'other');
-  add('mine');
-  add('again', 'loop');
-  engine.controller.handle({ ...order, op: 'take' });
-  expect(run.all('queue_taken')).toEqual([{ kind: 'queue_taken', items: ['mine'] }]);
-  add('a');
-  engine.controller.handle({ ...order, op: 'now', text: 'b' });
+  run.add('request', 'other');
+  for (const text of ['mine', 'one', 'mine, too']) run.add(text);
+  run.add('again', 'loop');
+  for (const id of [waiting('one').id, waiting('again').id, undefined])
+    engine.controller.handle({ ...order, op: 'take', id });
+  const taken = run.all('queue_taken').map(({ items }) => items);
+  expect(taken).toEqual([[waiting('one')], [], [waiting('mine'), waiting('mine, too')]]);
+  run.add('a');
+  engine.controller.handle({ ...order, op: 'now', ...waiting('b') });
   await run.done();
   expect(run.all('queue').at(-1)).toEqual({
     kind: 'queue',
-    items: ['a\n\nb', 'request', 'again'],
-    unasked: [null, 'other', 'loop'],
+    items: [{ ...waiting('b'), text: 'a\n\nb' }, waiting('request', 'other'), waiting('again', 'loop')],
   });
 });
 
@@ -237,10 +243,10 @@ test('a prompt queued while a run writes its memory goes back with the others', 
   const run = engine.run(id, 'one');
   const transcript = join(engine.dataDir, 'sessions', id, 'transcript.jsonl');
   while (!readFileSync(transcript, 'utf8').includes('"type":"result"')) await nextTurn();
-  engine.controller.handle({ type: 'run.queue', runId: run.id, op: 'add', text: 'late' });
+  run.add('late');
   expect(await engine.run(id, 'early').done()).toMatchObject({ error: 'this session is already running' });
   await run.done();
-  expect(run.all('queue').at(-1)!.items).toEqual(['late']);
+  expect(run.all('queue').at(-1)!.items).toEqual([waiting('late')]);
   expect(run.all('queue_returned')).toEqual([]);
 });
 
@@ -345,15 +351,14 @@ test('a failing service is retried, explained or kept for a resend', async () =>
   );
 
   await engine.models.close();
-  const unsent = engine.run(id, 'hello?', { requestId: 'r1' });
+  const unsent = engine.run(id, 'hello?', { id: 'r1' });
   expect(await unsent.done()).toMatchObject({ unsent: true, errorKind: 'connection' });
   // Perhaps the very one that starts the server.
   await engine.ask({ type: 'shell.run', sessionId: id, command: 'echo started' }, 'shell.done');
-  const again = engine.run(id, 'hello?', { requestId: 'r1', resendOf: 'r1' });
-  expect(await again.done()).toMatchObject({ unsent: true });
-  expect(await engine.run(id, 'other', { requestId: 'r1', resendOf: 'r1' }).done()).toMatchObject({
-    refused: true,
-  });
+  for (let time = 0; time < 2; time += 1)
+    expect(await engine.run(id, 'hello?', { resendOf: 'r1' }).done()).toMatchObject({ unsent: true });
+  engine.controller.handle({ type: 'prompts.withdraw', sessionId: id, ids: ['r1'] });
+  expect(await engine.run(id, 'hello?', { resendOf: 'r1' }).done()).toMatchObject({ refused: true });
 });
 
 test('a prompt that reached no model and is back with the user goes to none, whatever he sends next', async () => {
@@ -362,8 +367,8 @@ test('a prompt that reached no model and is back with the user goes to none, wha
   const away = { id: 'away', baseUrl: 'http://127.0.0.1:9', key: 'x' };
   upsertModelRow(settings, { ...away, provider: 'anthropic' });
   const id = await engine.newSession();
-  const lose = async (prompt: string, requestId: string, queued: string[] = []) =>
-    expect(await engine.run(id, prompt, { requestId, queued, model: 'away' }).done()).toMatchObject({
+  const lose = async (prompt: string, name: string, more: Partial<RunRequest> = {}) =>
+    expect(await engine.run(id, prompt, { id: name, model: 'away', ...more }).done()).toMatchObject({
       unsent: true,
     });
   /** Of what was written before. */
@@ -373,12 +378,15 @@ test('a prompt that reached no model and is back with the user goes to none, wha
     return ['one', 'two', 'three', 'four', 'five', 'six'].filter(word => sent.includes(`prompt ${word}`));
   };
   const received = `<dispatch-request id="1">\n${taskWords}\ntitle: prompt six\n\n</dispatch-request>\n\nDo it.`;
-  await lose('prompt one', 'r1', ['prompt two', received]);
-  engine.controller.handle({ type: 'prompts.withdraw', sessionId: id, requestIds: ['r1'] });
+  const queued = [waiting('prompt two'), waiting(received, 'other')];
+  await lose('prompt one', 'r1', { queued });
+  const ids = ['r1', ...queued.map(prompt => prompt.id)];
+  engine.controller.handle({ type: 'prompts.withdraw', sessionId: id, ids });
   // What others have asked for stays.
   expect(await readWith('a')).toEqual(['six']);
   // The end of the program gives it back, too.
   await lose('prompt three', 'r2');
+  await lose('from a train', 'p1', { unasked: 'phone' });
   const reopen = async () => {
     await engine.controller.closeServers(0);
     engine.restart();
@@ -398,6 +406,26 @@ test('a prompt that reached no model and is back with the user goes to none, wha
   expect([aside.includes('prompt four'), aside.includes('prompt one')]).toEqual([true, false]);
   const { sessions } = await engine.ask({ type: 'sessions.list' }, 'sessions.rows');
   expect(sessions[0]!.title).toBe('a');
+});
+
+test('what was written for one address goes to no other by itself, whatever its model is called', async () => {
+  engine = await TestEngine.start();
+  const row = { id: 'practice-1', key: 'practice', provider: 'anthropic' } as const;
+  const place = (baseUrl: string) =>
+    upsertModelRow(join(engine.dataDir, 'settings.json'), { ...row, baseUrl });
+  place('http://127.0.0.1:9');
+  const id = await engine.newSession();
+  expect(await engine.run(id, 'a secret', { id: 'm' }).done()).toMatchObject({ unsent: true });
+  place(engine.models.url);
+  const { service } = (await engine.ask({ type: 'session.preview', sessionId: id }, 'session.view')).view!;
+  const again = engine.run(id, 'a secret', { resendOf: 'm', service });
+  expect(await again.done()).toMatchObject({ refused: true, error: expect.stringContaining('다른 곳') });
+  // The page hears where it is now.
+  expect(engine.outputs.findLast(({ type }) => type === 'models.rows')).toMatchObject({
+    models: expect.arrayContaining([expect.objectContaining({ id: row.id, service: engine.models.url })]),
+  });
+  expect(engine.models.requests).toEqual([]);
+  expect(await engine.run(id, 'Go on.').done()).toMatchObject({ reason: 'success', error: null });
 });
 
 test('a run goes on when its session file cannot be written, and titles end with whole characters', async () => {

@@ -1,21 +1,22 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { messageOf } from '../../shared/errors.ts';
 import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
-import type { Unasked } from '../../shared/messages/fields.ts';
+import type { Unasked, WaitingPrompt } from '../../shared/messages/fields.ts';
 import type { PageRequest, RunRequest } from '../../shared/messages/page-requests.ts';
-import type { RunEvent, WaitingPrompts } from '../../shared/messages/run-events.ts';
+import type { RunEvent } from '../../shared/messages/run-events.ts';
 import { managedPolicyTexts } from '../../shared/settings/managed-policy.ts';
 import { warmModel } from '../models/call.ts';
 import { addTokens } from '../models/usage.ts';
 import type { PermissionChecker } from '../permissions/checker.ts';
 import { push, pushInSteps } from '../sessions/push.ts';
 import type { SessionState } from '../sessions/state.ts';
+import { newRecordId } from '../sessions/store.ts';
 import { withdraw } from '../sessions/withdraw.ts';
 import type { FireHook } from './fire.ts';
 import { type LoopDeps, type LoopOutcome, runLoop, standingRequest } from './loop.ts';
 import { doneEvent, recordResult } from './run-end.ts';
 import { type AheadOf, prepareRun, programRunAhead, type RunStartDeps, recordPrompt } from './run-start.ts';
-import type { QueuedPrompt, RunState } from './run-state.ts';
+import type { RunState } from './run-state.ts';
 
 export type RunsDeps = RunStartDeps & {
   post: (output: EngineOutput) => void;
@@ -54,7 +55,7 @@ export class Runs {
 
   /** A run of the session is going, and the page does not know of its end yet. */
   goingIn(sessionId: string): boolean {
-    return [...this.runs.values()].some(({ session }) => session.meta.id === sessionId);
+    return this.runIn(sessionId) !== undefined;
   }
 
   emit = (runId: string, event: RunEvent): void => {
@@ -105,17 +106,15 @@ export class Runs {
     try {
       run = this.register(request);
     } catch (error) {
-      const { queued: items = [], unasked } = request;
-      if (items.length > 0) {
-        this.emit(request.runId, { kind: 'queue_returned', items, unasked: unasked?.slice(1) });
-      }
+      const { queued: items = [] } = request;
+      if (items.length > 0) this.emit(request.runId, { kind: 'queue_returned', items });
       const why = messageOf(error);
       const refused = { kind: 'done', reason: 'error', error: why, refused: true } as const;
       this.emit(request.runId, refused);
       if (request.sessionId !== null) this.deps.refused(request.sessionId, why);
       return;
     }
-    await this.finish(run, request, await this.carry(run, request));
+    await this.finish(run, await this.carry(run, request));
   }
 
   /** Takes a run from its prompt to its last answer. Every failure is an outcome. */
@@ -149,17 +148,19 @@ export class Runs {
     const work = this.carry(run, request);
     this.unfinished.add(work);
     const outcome = await work;
-    recordResult(run, request, outcome);
+    recordResult(run, outcome);
     this.unfinished.delete(work);
     this.runs.delete(id);
     return outcome;
   }
 
   /** Prompts that reached no model are back with the user. */
-  withdraw({ sessionId, requestIds }: PageRequest<'prompts.withdraw'>): void {
+  withdraw(sessionId: string, ids: string[]): void {
     const session = this.deps.sessions.inMemory(sessionId);
-    if (!session) return;
-    withdraw(session, requestIds);
+    const run = this.runIn(sessionId);
+    run?.withdrawn.push(...ids);
+    if (!session || run) return;
+    withdraw(session, ids);
     this.deps.sessions.saveMeta(session);
     this.deps.sessions.sendList();
   }
@@ -171,20 +172,20 @@ export class Runs {
     if (!run) {
       if (request.op === 'take') this.emit(runId, { kind: 'queue_taken', items: [] });
       else if (request.text.trim() !== '')
-        this.emit(runId, { kind: 'queue_returned', ...asWaiting([queuedPrompt(request)]) });
+        this.emit(runId, { kind: 'queue_returned', items: [promptOf(request)] });
       return;
     }
-    if (request.op === 'add') run.queue.push(queuedPrompt(request));
+    if (request.op === 'add') run.queue.push(promptOf(request));
     else {
       // What others have written is neither edited by the user nor sent as a part of his message.
-      const written = run.queue.filter(isWrittenByUser).map(({ text }) => text);
-      const others = run.queue.filter(prompt => !isWrittenByUser(prompt));
-      if (request.op === 'take') {
-        run.queue = others;
-        this.emit(runId, { kind: 'queue_taken', items: written });
-      } else {
-        const texts = [...written, request.text].map(text => text.trim()).filter(Boolean);
-        run.queue = [...(texts.length > 0 ? [{ text: texts.join('\n\n'), unasked: null }] : []), ...others];
+      const isMeant = (prompt: WaitingPrompt) =>
+        isWrittenByUser(prompt) && (request.op === 'now' || (request.id ?? prompt.id) === prompt.id);
+      const written = run.queue.filter(isMeant);
+      run.queue = run.queue.filter(prompt => !isMeant(prompt));
+      if (request.op === 'take') this.emit(runId, { kind: 'queue_taken', items: written });
+      else {
+        const texts = [...written, request].map(({ text }) => text.trim()).filter(Boolean);
+        if (texts.length > 0) run.queue.unshift({ ...promptOf(request), text: texts.join('\n\n') });
         run.abort.abort();
       }
     }
@@ -192,7 +193,7 @@ export class Runs {
   }
 
   private tellQueue({ id, queue }: RunState): void {
-    this.emit(id, { kind: 'queue', ...asWaiting(queue) });
+    this.emit(id, { kind: 'queue', items: [...queue] });
   }
 
   /** Lets a prompt wait in the run of a session; false when none goes on there. The same prompt waits only once. */
@@ -200,7 +201,7 @@ export class Runs {
     const run = this.seenIn(sessionId);
     if (!run) return false;
     if (!run.queue.some(prompt => prompt.text === text)) {
-      run.queue.push({ text, unasked });
+      run.queue.push({ id: newRecordId(), text, unasked });
       this.tellQueue(run);
     }
     return true;
@@ -237,10 +238,13 @@ export class Runs {
     this.emit(run.id, { kind: 'mode', mode: 'default', text });
   }
 
+  private runIn(sessionId: string): RunState | undefined {
+    return [...this.runs.values()].find(({ session }) => session.meta.id === sessionId);
+  }
+
   /** What waits in the run of a session. */
   queueOf(sessionId: string): readonly string[] {
-    const run = [...this.runs.values()].find(({ session }) => session.meta.id === sessionId);
-    return run?.queue.map(({ text }) => text) ?? [];
+    return this.runIn(sessionId)?.queue.map(({ text }) => text) ?? [];
   }
 
   private register(request: RunRequest): RunState {
@@ -260,31 +264,37 @@ export class Runs {
 
   private async takeQueued(run: RunState): Promise<void> {
     if (run.queue.length === 0) return;
-    for (const { text, unasked } of run.queue.splice(0)) {
+    for (const prompt of [...run.queue]) {
+      // While a hook hears of one, the user may take back the next.
+      if (!run.queue.includes(prompt)) continue;
+      run.queue = run.queue.filter(other => other !== prompt);
+      const { id, text, unasked } = prompt;
       if (text.trim() === '') continue;
       run.hints?.newRun();
-      push(run.session, { role: 'user', content: [{ type: 'text', text }] }, run.requestId);
+      push(run.session, { role: 'user', content: [{ type: 'text', text }], id });
+      if (isWrittenByUser(prompt)) run.typed.push(id);
       run.session.auto.notePrompt(text, unasked);
-      this.emit(run.id, { kind: 'queued_prompt', text });
+      this.emit(run.id, { kind: 'queued_prompt', id, text });
       await this.deps.loop.fireHook(run, 'Notification', { message: 'queued prompt injected' });
     }
     this.tellQueue(run);
   }
 
   /** The order matters to whoever reads along: record, parts, result, what is still queued, done. */
-  private async finish(run: RunState, request: RunRequest, outcome: LoopOutcome): Promise<void> {
+  private async finish(run: RunState, outcome: LoopOutcome): Promise<void> {
     const { session, usage } = run;
     addTokens(session.total, usage);
     session.total.reported += run.reported;
     this.deps.dropApprovals(run.id);
     this.deps.detectWindow(run.model.id, true);
     await run.parts.end('beforeResult', outcome);
-    recordResult(run, request, outcome);
-    const done = doneEvent(run, request, outcome);
+    recordResult(run, outcome);
+    const done = doneEvent(run, outcome);
     await run.parts.end('afterResult', outcome);
     // Not before: the run still writes, and a prompt that was queued meanwhile goes back with the others.
     this.release(session);
     this.runs.delete(run.id);
+    if (run.withdrawn.length > 0) this.withdraw(session.meta.id, run.withdrawn);
     this.emit(run.id, { kind: 'result', turns: outcome.turns, input: usage.input, output: usage.output });
     if (run.queue.length > 0) this.tellQueue(run);
     this.emit(run.id, done);
@@ -298,15 +308,7 @@ export class Runs {
   }
 }
 
-const queuedPrompt = ({ text, unasked }: { text: string; unasked?: Unasked }): QueuedPrompt => ({
-  text,
-  unasked: unasked ?? null,
-});
+const promptOf = ({ id, text, unasked }: WaitingPrompt): WaitingPrompt => ({ id, text, unasked });
 
 /** Also on a phone. */
-const isWrittenByUser = ({ unasked }: QueuedPrompt) => unasked === null || unasked === 'phone';
-
-function asWaiting(queue: QueuedPrompt[]): WaitingPrompts {
-  const unasked = queue.map(prompt => prompt.unasked);
-  return { items: queue.map(({ text }) => text), ...(unasked.some(Boolean) ? { unasked } : {}) };
-}
+const isWrittenByUser = ({ unasked }: WaitingPrompt) => unasked === null || unasked === 'phone';

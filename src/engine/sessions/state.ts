@@ -11,9 +11,6 @@ import { type LastCall, lastCallMark, leftWaiting, rebuildMessages } from './tra
 
 export type SessionTotals = TokenCounts & { reported: number };
 
-/** A prompt whose first model call never reached a server: it may be sent again as it was. */
-export type UnsentPrompt = { id: string; prompt: string };
-
 /** One session in memory. What is on disk can always be rebuilt into it. */
 export type SessionState = {
   meta: SessionMeta;
@@ -28,9 +25,6 @@ export type SessionState = {
   compactFailures: number;
   compacting: boolean;
   lastCall: LastCall | null;
-  unsent: UnsentPrompt | null;
-  /** The prompts that no model has answered, by the ids of the requests that brought them. */
-  unanswered: Map<string, { uuid: string; message: ModelMessage }[]>;
   /** The uuids of prompts that went back to the user with an earlier end of the program: no record says so yet. */
   leftWaiting: string[];
   /** The run already renewed its service session once. */
@@ -57,8 +51,6 @@ export function newSessionState(
     compactFailures: 0,
     compacting: false,
     lastCall: null,
-    unsent: null,
-    unanswered: new Map(),
     leftWaiting: [],
     sessionRenewed: false,
     seen: seenFiles(store, meta, records),

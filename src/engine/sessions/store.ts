@@ -21,6 +21,7 @@ import { isSessionId } from '../../shared/session-id.ts';
 import type { ModelMessage } from '../models/types.ts';
 import { pictureHead } from './transcript/pictures-apart.ts';
 import type { SessionMeta, TranscriptEntry, TranscriptRecord } from './transcript/records.ts';
+import { entryOf } from './transcript/transcript.ts';
 import { copyWithoutNames, linesIn, mendEnd } from './transcript/transcript-file.ts';
 import { parseTranscript, TranscriptDamagedError, TranscriptReader } from './transcript/transcript-reader.ts';
 
@@ -28,6 +29,8 @@ import { parseTranscript, TranscriptDamagedError, TranscriptReader } from './tra
 export function isoNow(time = new Date()): string {
   return time.toISOString().replace(/\.\d{3}Z$/, 'Z');
 }
+
+export const newRecordId = (): string => randomUUID().toUpperCase();
 
 type Stamp = Pick<TranscriptRecord, 'uuid' | 'timestamp'>;
 type ListedMeta = { version: string; meta: SessionMeta };
@@ -100,8 +103,8 @@ export class SessionStore {
     const breathe = breather();
     return this.fill(meta, async () => {
       this.begin(meta.id, time);
-      for (const { role, content } of messages) {
-        this.append(meta.id, { type: role, blocks: content });
+      for (const message of messages) {
+        this.append(meta.id, entryOf(message));
         await breathe();
         signal.throwIfAborted();
       }
@@ -386,5 +389,5 @@ function* piecesOf(record: MessageEntry): Generator<string> {
 }
 
 function stamped<T extends TranscriptEntry>(entry: T, time: Date): T & Stamp {
-  return { ...entry, uuid: randomUUID().toUpperCase(), timestamp: isoNow(time) };
+  return { ...entry, uuid: ('uuid' in entry && entry.uuid) || newRecordId(), timestamp: isoNow(time) };
 }

@@ -102,6 +102,8 @@ export async function runSub(deps: SubRunDeps, request: SubRunRequest): Promise<
       if (event.kind === 'mode') deps.runs.leaveAuto(parentMeta.id, event.text);
     },
     queue: [],
+    typed: [],
+    withdrawn: [],
     startContext: '',
     tools: [],
     system: definition.system || systemPrompt,

@@ -145,7 +145,7 @@ test('the turns of a loop wait while the user has stopped the session', async ()
   expect(run.all('queue')).toEqual([]);
   await call({ call: 'wgAuto', on: true });
   const { items } = await run.until('queue');
-  expect(items).toEqual([expect.stringMatching(/^\*\*워크그룹 오케스트레이터 회차/)]);
+  expect(items).toMatchObject([{ text: expect.stringMatching(/^\*\*워크그룹 오케스트레이터 회차/) }]);
   end();
   await run.done();
 });

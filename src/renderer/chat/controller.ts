@@ -22,7 +22,7 @@ import { Approvals } from './runs/approvals.ts';
 import type { Resends } from './runs/resends.ts';
 import { RunEvents, type RunEventsPage } from './runs/run-events.ts';
 import { ChatRuns } from './runs/runs.ts';
-import { type ChatSessionState, emptySession, sessionFromView } from './session-state.ts';
+import { type ChatSessionState, emptySession, newMessage, sessionFromView } from './session-state.ts';
 import { ChatSessions } from './sessions.ts';
 import { SignInBanner } from './sign-in-banner.ts';
 import { SessionStatus } from './status/session-status.ts';
@@ -110,7 +110,7 @@ export class ChatController {
       ...{ ...base, images, choices, personas },
       send: (text, way) => this.input.submit(text, way),
       dismissed: () => this.asides.dismiss(),
-      unsent: () => this.resends.typed,
+      unsent: () => this.resends.all,
       takeUnsent: sessionId => this.resends.left(sessionId),
       laidAside: actions.laidAside,
     });
@@ -135,11 +135,14 @@ export class ChatController {
       tookOver: (from, to) => {
         this.loops.move(from, to);
         this.notices.move(from, to);
-        this.resends.left(from, to);
         actions.tookOver(from, to);
       },
-      giveBack: (sessionId, text) => drafts.giveBack(sessionId, { text, images: [] }),
-      tell: (...notice) => this.notices.tell(...notice),
+      giveBack: (sessionId, text) => drafts.giveBack(sessionId, [newMessage({ text })]),
+      takeBack: sessionId => this.resends.left(sessionId, true),
+      tell: (...notice) => {
+        drafts.takeUp();
+        this.notices.tell(...notice);
+      },
     });
     const { conversation } = this;
     this.input = new ChatInput({
@@ -258,18 +261,13 @@ export class ChatController {
       return null;
     }
     if (known === this.shown || known?.runId) {
-      if (!this.runs.send(known, text, { unasked })) return refused;
-      if (known.lastSent?.text === text) known.lastSent = null;
-      return null;
+      return this.runs.send(known, text, { unasked }) ? null : refused;
     }
     const state = this.replayed(view);
     this.sessions.keep(state);
-    if (!this.runs.send(state, text, { unasked })) {
-      this.sessions.ended(state);
-      return refused;
-    }
-    state.lastSent = null;
-    return null;
+    if (this.runs.send(state, text, { unasked })) return null;
+    this.sessions.ended(state);
+    return refused;
   }
 
   /** Empties the pane after the shown session was closed. */

@@ -1,10 +1,9 @@
 import type { InboxMessage } from '../../shared/dispatch/records.ts';
-import type { PermissionMode, Unasked } from '../../shared/messages/fields.ts';
-import type { CompactionPlan, RunEvent, WaitingPrompts } from '../../shared/messages/run-events.ts';
+import type { PermissionMode, Unasked, WaitingPrompt } from '../../shared/messages/fields.ts';
+import type { CompactionPlan, RunEvent } from '../../shared/messages/run-events.ts';
 import type { SessionView } from '../../shared/messages/views.ts';
-import { isReceivedRequest } from '../../shared/text/request-fence.ts';
-import { asTyped } from '../../shared/workflow/prompt.ts';
 import type { PendingImage } from '../images/pending-images.ts';
+import { newMessageId } from './new-id.ts';
 import type { Transcript } from './transcript/transcript.ts';
 
 export type StatusCounters = {
@@ -18,18 +17,39 @@ export type StatusCounters = {
   compact: CompactionPlan | null;
 };
 
-export type SentMessage = { text: string; images: PendingImage[] };
-/** With the request of another session that went along. */
-export type SentPrompt = SentMessage & { received: InboxMessage | null };
-/** A message on its way back to its box, with what is to be said of it there. */
-export type ReturnedMessage = SentMessage & {
-  received?: InboxMessage | null;
+/** What stands in a box, or has been sent from there. */
+export type SentMessage = {
+  /** The record that holds it in the conversation has the same. */
+  id: string;
+  text: string;
+  unasked: Unasked | null;
+  images: PendingImage[];
+  /** The request of another session that goes along. */
+  received: InboxMessage | null;
+  /** The ids of messages that are a part of this one: the engine may not have heard that they are back. */
+  earlier: string[];
+};
+
+export const newMessage = ({
+  id = newMessageId(),
+  text = '',
+  unasked = null,
+  images = [],
+  received = null,
+  earlier = [],
+}: Partial<SentMessage>): SentMessage => ({ id, text, unasked, images, received, earlier });
+
+/** A message for a box, with what is to be said of it there. */
+export type KeptMessage = SentMessage & {
   notices?: { text: string; className: string }[];
   /** How many of its images went with the window that it was written in. */
   lostImages?: number;
+  /** By the window before: the engine may hold it. */
+  left?: true;
 };
-/** What of a message outlives the window. */
-export type KeptMessage = Pick<ReturnedMessage, 'text' | 'images' | 'received' | 'lostImages'>;
+
+/** Here or on a phone. A loop comes again by itself, and the engine keeps what other sessions have asked for. */
+export const isTyped = ({ unasked }: WaitingPrompt): boolean => unasked === null || unasked === 'phone';
 
 /** What the page keeps of one session while it is shown, or while a run goes on in it. */
 export type ChatSessionState = {
@@ -44,6 +64,8 @@ export type ChatSessionState = {
   yoloBlocked: boolean;
   persona: string;
   transcript: Transcript;
+  /** The ids of the prompts that stood in the conversation when it was drawn. */
+  recorded: readonly string[];
   approvals: Map<string, HTMLElement>;
   /** What answers each open approval with a refusal, the oldest first. */
   denyByEscape: Map<string, () => void>;
@@ -52,47 +74,22 @@ export type ChatSessionState = {
   service: string | null;
   runStart: number | null;
   /** Prompts waiting in the run, as the engine last told them. */
-  queued: string[];
-  /** Where those of them come from that nobody typed here. */
-  unasked: Map<string, Unasked>;
+  queued: SentMessage[];
   /** Prompts given to the run of which the engine has not said anything yet. */
-  unheard: string[];
-  /** Those that have gone into it. */
-  taken: string[];
+  unheard: SentMessage[];
+  /** Those that stand in the conversation since the run began. */
+  taken: SentMessage[];
   /** Prompts the engine handed back during the run. */
-  refused: string[];
+  refused: SentMessage[];
   /** How the user has stopped the run here: for good, or to send at once what waits in it. */
   stopped: 'byHand' | 'toSend' | null;
   lastResult: Extract<RunEvent, { kind: 'result' }> | null;
-  /** The prompt of the run, and its rows, which go again when the engine does not take it. */
-  lastSent: (SentPrompt & { rows: HTMLElement[]; recorded: boolean }) | null;
+  /** What the user has begun the run with, until it is taken, and its rows, which go again when the engine refuses it. */
+  lastSent: (SentMessage & { rows: HTMLElement[] }) | null;
   /** Why the engine did not take it. */
   refusal: string | null;
   stat: StatusCounters;
 };
-
-/** What the user has sent in the session and nothing but this page is known to have. */
-export const notRecorded = ({ lastSent, queued, unheard, unasked }: ChatSessionState): KeptMessage[] =>
-  [
-    ...(lastSent && !lastSent.recorded ? [lastSent] : []),
-    ...typedOnly([...queued, ...unheard], unasked).map(text => ({ text, images: [], received: null })),
-  ].map(({ text, images, received }) => ({ text: asTyped(text), images, received }));
-
-/**
- * What the user has written of these, here or on a phone. The engine keeps what other sessions have asked for, and gives
- * it again; a loop comes again by itself: neither lands in the prompt box.
- */
-export const typedOnly = (
-  prompts: readonly string[],
-  unasked: ReadonlyMap<string, Unasked> = new Map(),
-): string[] =>
-  prompts.filter(prompt => {
-    const origin = unasked.get(prompt) ?? 'phone';
-    return origin === 'phone' && !isReceivedRequest(prompt);
-  });
-
-export const unaskedAmong = ({ items, unasked = [] }: WaitingPrompts): Map<string, Unasked> =>
-  new Map(items.flatMap((text, at) => (unasked[at] ? [[text, unasked[at]]] : [])));
 
 export function emptySession(transcript: Transcript, mode: PermissionMode): ChatSessionState {
   return {
@@ -104,13 +101,13 @@ export function emptySession(transcript: Transcript, mode: PermissionMode): Chat
     yoloBlocked: false,
     persona: '',
     transcript,
+    recorded: [],
     approvals: new Map(),
     denyByEscape: new Map(),
     runId: null,
     service: null,
     runStart: null,
     queued: [],
-    unasked: new Map(),
     unheard: [],
     taken: [],
     refused: [],
@@ -143,6 +140,7 @@ export function sessionFromView(view: SessionView, transcript: Transcript): Chat
     service: view.service ?? null,
     yoloBlocked: view.yoloBlocked,
     persona: view.persona,
+    recorded: view.items.flatMap(item => (item.kind === 'user' && item.id ? [item.id] : [])),
     stat: { ...state.stat, input, output, reported, contextTokens, compact },
   };
 }

@@ -3,7 +3,6 @@ import {
   type Checked,
   filledText,
   isRecord,
-  listOf,
   matching,
   number,
   oneOf,
@@ -79,13 +78,18 @@ export const isTokenCountOrNull = orNull(wholeNumber(1, 999_999_999));
 const price = (value: unknown): value is number => number(value) && value >= 0 && value < 1_000_000;
 export const isPricing = orNull(record({ in: price, out: price }));
 
-export const isQueuedList = listOf(text(0, maxTextChars), maxQueued);
-
 /** Where a prompt comes from that nobody typed here: a loop or a phone of the user's, or somebody else. */
 export const unaskedPrompt = oneOf('loop', 'phone', 'other');
 export type Unasked = Checked<typeof unaskedPrompt>;
-/** Beside a list of prompts; null for one that was typed here. */
-export const isUnaskedList = listOf(orNull(unaskedPrompt), maxQueued + 1);
+
+/** A prompt on its way into a conversation: the record that holds it there has the id as its `uuid`. */
+export const waitingPrompt = record({
+  id,
+  text: text(0, maxTextChars),
+  /** Null for one that was typed here. */
+  unasked: orNull(unaskedPrompt),
+});
+export type WaitingPrompt = Checked<typeof waitingPrompt>;
 
 const base64 = matching(/^[A-Za-z0-9+/]*={0,2}$/, maxImageBase64);
 const imageSide = wholeNumber(1, 100_000);

@@ -43,6 +43,8 @@ const report = {
 };
 const result = { validator: 'v', status: 'not_run', findings: [{ code: 'c', message: 'm' }] };
 
+const waiting = { id: 'm', text: '', unasked: null };
+
 /** One message of each kind looked at here, with nothing in it that may be absent. */
 const samples = {
   'run.start': { runId: 'r', sessionId: null, cwd: '/w', prompt: 'p' },
@@ -132,8 +134,8 @@ test.each<[Kind, { [field: string]: unknown }, boolean]>([
   ['run.start', { prompt: 'p'.repeat(1_000_000) }, true],
   ['run.start', { prompt: 'p'.repeat(1_000_001) }, false],
   ['run.start', { prompt: ' \n' }, false],
-  ['run.start', { queued: Array(100).fill('') }, true],
-  ['run.start', { queued: Array(101).fill('') }, false],
+  ['run.start', { queued: Array(100).fill(waiting) }, true],
+  ['run.start', { queued: Array(101).fill(waiting) }, false],
   ['run.start', { queued: Array(2) }, false],
   ['run.start', { images: [{ ...image, data: 'A'.repeat(6_990_508) }] }, true],
   ['run.start', { images: [{ ...image, data: 'A'.repeat(6_990_512) }] }, false],
@@ -147,9 +149,10 @@ test.each<[Kind, { [field: string]: unknown }, boolean]>([
   ['run.start', { images: [{ ...image, height: 100_001 }] }, false],
   ['run.start', { images: Array(21).fill(image) }, false],
   ['run.queue', { text: 5 }, true],
-  ['run.queue', { op: 'now', text: '' }, true],
+  ['run.queue', { ...waiting, op: 'now' }, true],
   ['run.queue', { op: 'now' }, false],
-  ['run.queue', { op: 'add', text: ' ' }, false],
+  ['run.queue', { ...waiting, op: 'add', text: ' ' }, false],
+  ['run.queue', { op: 'take', id: 'with a blank' }, false],
   ['run.queue', { op: 'drop' }, false],
   ['image.attach', { path: 'a\0.png' }, false],
   ['session.update', { model: 'm'.repeat(255) }, true],

@@ -32,18 +32,18 @@ import {
   isFolderOrNull,
   isKeyText,
   isPricing,
-  isQueuedList,
   isSelectedRowId,
   isTokenCountOrNull,
-  isUnaskedList,
   maxAttachmentChars,
   maxAttachments,
+  maxQueued,
   maxRunImages,
   maxShellCommandChars,
   maxTextChars,
   modelProtocol,
   permissionMode,
   unaskedPrompt,
+  waitingPrompt,
   webSearchProviders,
 } from './fields.ts';
 
@@ -146,28 +146,32 @@ export const pageRequests = {
     sessionId: orNull(id),
     cwd: folder,
     prompt: filledText(maxTextChars),
+    /** The prompt's, as in `WaitingPrompt`. */
+    id: orAbsent(id),
+    unasked: orAbsent(unaskedPrompt),
     model: orAbsent(text(0, 255)),
     mode: orAbsent(permissionMode),
-    queued: orAbsent(isQueuedList),
-    /** Of the prompt and of those that are queued behind it, in their order. */
-    unasked: orAbsent(isUnaskedList),
+    queued: orAbsent(listOf(waitingPrompt, maxQueued)),
     images: orAbsent(listOf(isAttachedImage, maxRunImages)),
     attachments: orAbsent(listOf(text(0, maxAttachmentChars), maxAttachments)),
     hidden: orAbsent(boolean),
-    requestId: orAbsent(id),
+    /** Whom it was written for, when the user has not just asked for the run: it goes to nobody else. */
+    service: orAbsent(isAddressText),
+    /** In place of `id`: that prompt stands in the conversation already, and no model has read it. */
     resendOf: orAbsent(id),
   }),
   'run.cancel': record({ runId: id }),
   'run.queue': both(
     record({ runId: id }),
     variants('op', {
-      take: nothing,
-      now: record({ text: text(0, maxTextChars) }),
-      add: record({ text: filledText(maxTextChars), unasked: orAbsent(unaskedPrompt) }),
+      /** All that the user has written, or one of them. */
+      take: record({ id: orAbsent(id) }),
+      now: waitingPrompt,
+      add: both(waitingPrompt, record({ text: filledText(maxTextChars) })),
     }),
   ),
   /** They reached no model and are back with the user, who may not want them sent any more. */
-  'prompts.withdraw': record({ sessionId: id, requestIds: listOf(id, 100, 1) }),
+  'prompts.withdraw': record({ sessionId: id, ids: listOf(id, 100, 1) }),
   'approval.answer': record({ requestId: id, answer: oneOf(...approvalAnswers) }),
   'shell.run': record({ sessionId: id, command: filledText(maxShellCommandChars) }),
   'history.add': record({ text: text(1, maxTextChars) }),

@@ -1,5 +1,5 @@
 import type { DiffPreview } from '../diff-preview.ts';
-import type { ApprovalAnswer, AttachedImage, PermissionMode, Unasked } from './fields.ts';
+import type { ApprovalAnswer, AttachedImage, PermissionMode, WaitingPrompt } from './fields.ts';
 
 /** A session's automatic compaction: what the settings say and how it stands. */
 export type CompactionPlan = {
@@ -59,6 +59,8 @@ export type RunEvent =
   | {
       kind: 'approval';
       requestId: string;
+      /** The call's. */
+      id: string;
       tool: string;
       summary: string;
       detail: string;
@@ -76,10 +78,11 @@ export type RunEvent =
   /** `awaits`: what the run waits for from now on, instead of the model. */
   | { kind: 'notice'; text: string; awaits?: 'tasks' | 'service' }
   | { kind: 'compact'; stage: 1 | 2; before: number; after: number }
-  | ({ kind: 'queue' } & WaitingPrompts)
-  | { kind: 'queue_taken'; items: string[] }
-  | ({ kind: 'queue_returned' } & WaitingPrompts)
-  | { kind: 'queued_prompt'; text: string }
+  | { kind: 'queue'; items: WaitingPrompt[] }
+  | { kind: 'queue_taken'; items: WaitingPrompt[] }
+  | { kind: 'queue_returned'; items: WaitingPrompt[] }
+  /** Without an id when it never waited: a hook has written it. */
+  | { kind: 'queued_prompt'; id?: string; text: string }
   | { kind: 'goal_turn'; text: string }
   | { kind: 'task_notification'; ids: string[] }
   | { kind: 'lsp'; text: string; warning: boolean }
@@ -95,9 +98,6 @@ export type RunEvent =
       refused?: true;
       errorKind?: string;
     };
-
-/** `unasked` is absent when all were typed here. */
-export type WaitingPrompts = { items: string[]; unasked?: (Unasked | null)[] };
 
 /** What the auto-mode classifier said of one call. */
 export type AutoVerdict = { kind: 'allowed' | 'blocked' | 'ask'; reason: string };

@@ -49,7 +49,8 @@ export type ViewItem =
   | { kind: 'lsp'; rows: string[] }
   | { kind: 'attached'; row: string }
   | { kind: 'shell'; command: string; output: string }
-  | { kind: 'user'; text: string }
+  /** Without an id when the user has it back, or will have: the conversation goes on without it. */
+  | { kind: 'user'; text: string; id?: string }
   | {
       kind: 'tool';
       id: string;

@@ -9,8 +9,10 @@ import { callModel } from '../../models/call.ts';
 import { isContextOverflow } from '../../models/failures.ts';
 import type { ModelInfo, ModelMessage, ModelRequest } from '../../models/types.ts';
 import type { RunState } from '../../runs/run-state.ts';
+import { push } from '../../sessions/push.ts';
 import { loadSessionState, newSessionState } from '../../sessions/state.ts';
 import { SessionStore } from '../../sessions/store.ts';
+import { withdraw } from '../../sessions/withdraw.ts';
 import { engineSettingsDefaults } from '../../settings/parse-settings.ts';
 import { compactionPlan } from '../compaction-plan.ts';
 import { requestMessages } from '../request-messages.ts';
@@ -53,11 +55,7 @@ function start(model: Partial<ModelInfo>) {
     fireHook: async () => ({ blocked: false }),
     emit: (_run, event) => events.push(event),
   };
-  const push = (message: ModelMessage) => {
-    session.messages.push(message);
-    store.append(session.meta.id, { type: message.role, blocks: message.content });
-  };
-  return { info, store, session, run, events, deps, push };
+  return { info, store, session, run, events, deps, push: (message: ModelMessage) => push(session, message) };
 }
 
 const user = (text: string): ModelMessage => ({ role: 'user', content: [{ type: 'text', text }] });
@@ -129,6 +127,22 @@ test('whoever pastes more than the model can read hears what it does not get', a
   push(user('a line of a log\n'.repeat(20_000)));
   await autoCompact(deps, run, info, 20_000, false);
   expect(notices()).toHaveLength(2);
+});
+
+test('a prompt that waited while the conversation was compacted is still taken out of it', async () => {
+  const { info, store, session, run, deps, push } = start({});
+  for (let turn = 0; turn < 6; turn += 1) {
+    const id = `call-${turn}`;
+    push({ role: 'assistant', content: [{ type: 'tool_use', id, name: 'Read', input: {} }] });
+    push({ role: 'user', content: [{ type: 'tool_result', tool_use_id: id, content: words(50, turn) }] });
+  }
+  push({ role: 'assistant', content: [{ type: 'text', text: 'done' }] });
+  push({ ...user('not this'), id: 'W' });
+  // Nobody sums it up: only old results are cleared.
+  expect(await autoCompact(deps, run, info, 0, false)).toBe('compacted');
+  withdraw(session, ['W']);
+  for (const { messages } of [session, loadSessionState(store, session.meta.id)])
+    expect(JSON.stringify(messages)).not.toContain('not this');
 });
 
 const answers =

@@ -1,5 +1,6 @@
 import { afterEach, expect, test } from 'vitest';
 import { TestEngine } from '../../../../testing/engine.ts';
+import { waiting } from '../../../../testing/waiting.ts';
 import type { RunRequest } from '../../../shared/messages/page-requests.ts';
 
 let engine: TestEngine;
@@ -21,15 +22,18 @@ test('auto mode hears the user in what he has written, however much others write
     await engine.run(id, prompt, more).done();
   };
   await say('You may push');
-  for (let turn = 1; turn <= 21; turn += 1) await say(`Turn ${turn}: push`, { unasked: ['other'] });
-  for (let time = 1; time <= 21; time += 1) await say('Look at the pipeline', { unasked: ['loop'] });
-  await say('From the train', { queued: ['A request', 'Typed'], unasked: ['phone', 'other', null] });
+  for (let turn = 1; turn <= 21; turn += 1) await say(`Turn ${turn}: push`, { unasked: 'other' });
+  for (let time = 1; time <= 21; time += 1) await say('Look at the pipeline', { unasked: 'loop' });
+  await say('From the train', {
+    unasked: 'phone',
+    queued: [waiting('A request', 'other'), waiting('Typed')],
+  });
   const { prompt } = await engine.ask(
     { type: 'goal.set', sessionId: id, objective: 'All is released' },
     'goal.started',
   );
   engine.models.script([{ tool: 'PowerShell', input: { command: 'git push' } }, { text: 'done' }]);
-  await engine.run(id, prompt, { unasked: ['other'] }).until('tool_end');
+  await engine.run(id, prompt, { unasked: 'other' }).until('tool_end');
   expect(userWords()).toEqual([
     'You may push',
     'Look at the pipeline',

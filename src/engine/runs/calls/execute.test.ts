@@ -121,7 +121,7 @@ test.each<[when: string, setup: Setup]>([
   const { execute, steps, run, events, looked } = start([tool('WebFetch', undefined, true)], setup);
   const url = 'https://docs.example.com/';
   const running = execute(call('WebFetch', { url }, 'a'), call('WebFetch', { url }, 'b'));
-  const waits = () => (setup.innerNames ? looked.length > 0 : steps().includes('approval'));
+  const waits = () => (setup.innerNames ? looked.length > 0 : steps().includes('approval a'));
   await expect.poll(() => run.abort.signal.aborted || waits()).toBe(true);
   run.abort.abort();
   const { results } = await running;

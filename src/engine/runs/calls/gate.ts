@@ -213,6 +213,7 @@ export class Gate {
     const texts = await namedTexts(name, input, cwd, checker);
     const asked = performance.now();
     const card = {
+      id: call.id,
       tool: name,
       summary: summaryOf(passed.tool, input),
       detail: approvalDetail({ ...input, ...texts }),

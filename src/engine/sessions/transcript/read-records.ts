@@ -9,7 +9,7 @@ export class ReadRecords {
 
   add(record: TranscriptRecord): TranscriptRecord[] {
     if (record.type === 'withdrawn') {
-      this.held = this.held.filter(({ uuid }) => !record.prompts.includes(uuid));
+      this.held = this.held.flatMap(held => without(held, record.prompts));
       return [];
     }
     const waits = isPrompt(record) || (this.held.length > 0 && !isAnswer(record));
@@ -24,9 +24,14 @@ const isPrompt = (record: TranscriptRecord): boolean =>
 
 /** After it, the service has at least seen what was written. */
 const isAnswer = (record: TranscriptRecord): boolean =>
-  record.type === 'result'
-    ? !record.result?.unsent
-    : record.type === 'assistant' || record.type === 'compact';
+  record.type === 'result' ? !record.result?.unsent : record.type === 'assistant';
+
+/** A compaction takes along what waits. */
+function without(record: TranscriptRecord, prompts: readonly string[]): TranscriptRecord[] {
+  if (record.type !== 'compact') return prompts.includes(record.uuid) ? [] : [record];
+  const messages = record.compact_messages.filter(({ id }) => !id || !prompts.includes(id));
+  return [{ ...record, compact_messages: messages }];
+}
 
 export async function* readRecords(records: AsyncIterable<TranscriptRecord>) {
   const read = new ReadRecords();

@@ -28,7 +28,7 @@ export type SessionMeta = {
   [unknownKey: string]: unknown;
 };
 
-export type StoredMessage = { role: 'user' | 'assistant'; blocks: ContentBlock[] };
+export type StoredMessage = { role: 'user' | 'assistant'; blocks: ContentBlock[]; id?: string };
 
 export type RunSubtype = 'success' | 'cancelled' | 'error_max_turns' | 'error';
 
@@ -46,7 +46,7 @@ export type RunResultRecord = {
   duration_ms?: number;
 };
 
-/** One line of transcript.jsonl, without the `uuid` and `timestamp` that the store adds. */
+/** One line of transcript.jsonl, without the `timestamp` that the store adds, and the `uuid` where there is none yet. */
 export type TranscriptEntry =
   | { type: 'header'; format_version: 1 }
   | {
@@ -56,8 +56,8 @@ export type TranscriptEntry =
       cwd: string;
       permission_mode: PermissionMode;
     }
-  | { type: 'user'; blocks: ContentBlock[] }
-  | { type: 'assistant'; blocks: ContentBlock[] }
+  | { type: 'user'; blocks: ContentBlock[]; uuid?: string }
+  | { type: 'assistant'; blocks: ContentBlock[]; uuid?: string }
   | { type: 'result'; result: RunResultRecord }
   /**
    * A call that has ended while others of its answer go on: only a crash makes its result worth reading. Or one that has

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import type { ContentBlock } from '../../models/types.ts';
+import { ReadRecords } from './read-records.ts';
 import type { TranscriptRecord } from './records.ts';
-import { closeDanglingToolCalls, lastCallMark } from './transcript.ts';
+import { closeDanglingToolCalls, lastCallMark, leftWaiting, rebuildMessages } from './transcript.ts';
 
 const text = (value: string): ContentBlock => ({ type: 'text', text: value });
 const call = (id: string): ContentBlock => ({ type: 'tool_use', id, name: 'Read', input: {} });
@@ -45,4 +46,53 @@ test('the last call counts until a compaction', () => {
   expect(lastCallMark(records)).toEqual({ tokens: 42, from: 2 });
   const compact = { type: 'compact', compact_messages: [] } as unknown as TranscriptRecord;
   expect(lastCallMark([...records, compact])).toBeNull();
+});
+
+const said = (uuid: string) => ({ type: 'user', uuid, blocks: [text(uuid)] });
+const answered = { type: 'assistant', uuid: 'answer', blocks: [text('ok')] };
+const ended = (...unsent: string[]) => ({ type: 'result', result: { unsent } });
+const compacted = (...ids: string[]) => ({
+  type: 'compact',
+  compact_messages: ids.map(id => ({ role: 'user', blocks: [text(id)], id })),
+});
+const back = (...prompts: string[]) => ({ type: 'withdrawn', prompts });
+const old = ({ type, compact_messages }: ReturnType<typeof compacted>) => ({
+  type,
+  compact_messages: compact_messages.map(({ id: _id, ...message }) => message),
+});
+
+// When the program has ended, A is in its box or in the conversation. Nobody else hears of it in the first case.
+test.each<[string, object[], string, string]>([
+  ['it waits', [said('A'), ended('A')], '', ''],
+  ['a phone or a goal has written behind it', [said('A'), ended('A'), said('B'), ended()], 'B', ''],
+  ['the one before it went back', [said('B'), ended('B'), said('A'), ended('A'), back('B')], '', ''],
+  [
+    'it went back, and the next one was read',
+    [said('A'), ended('A'), back('A'), said('B'), answered],
+    'B ok',
+    'B ok',
+  ],
+  ['the conversation was compacted as it went out', [said('A'), ended('A'), compacted('S', 'A')], 'S', ''],
+  [
+    'and then it went back',
+    [said('A'), ended('A'), compacted('S', 'A'), back('A'), answered],
+    'S ok',
+    'S ok',
+  ],
+  ['it was sent again and answered', [said('A'), ended('A'), answered], 'A ok', 'A ok'],
+  ['the service may have it', [said('A'), ended('A'), { type: 'result', result: {} }], 'A', 'A'],
+  [
+    'an earlier version has compacted',
+    [said('A'), ended('A'), old(compacted('A')), answered],
+    'A ok',
+    'A ok',
+  ],
+])('a message that waited for its service: %s', (_what, given, held, heard) => {
+  const records = given as TranscriptRecord[];
+  const words = (blocks: ContentBlock[]) => blocks.map(block => (block as { text: string }).text);
+  const conversation = rebuildMessages(records, leftWaiting(records));
+  expect(conversation.flatMap(({ content }) => words(content)).join(' ')).toBe(held);
+  const read = new ReadRecords();
+  const others = rebuildMessages(records.flatMap(record => read.add(record)));
+  expect(others.flatMap(({ content }) => words(content)).join(' ')).toBe(heard);
 });

@@ -1,6 +1,6 @@
 import type { PlainRecord } from '../../../shared/checks.ts';
 import type { ContentBlock, ModelMessage, ToolResultBlock } from '../../models/types.ts';
-import type { StoredMessage, TranscriptRecord } from './records.ts';
+import type { TranscriptRecord } from './records.ts';
 
 export const interruptedText = 'interrupted before completion';
 
@@ -8,24 +8,30 @@ export const interruptedText = 'interrupted before completion';
 export function rebuildMessages(records: TranscriptRecord[], without: string[] = []): ModelMessage[] {
   let messages: ModelMessage[] = [];
   const ended = new Map<string, ToolResultBlock>();
-  const withdrawn = new Set(without);
-  for (const record of records) {
-    if (record.type === 'withdrawn') for (const uuid of record.prompts) withdrawn.add(uuid);
-  }
+  const withdrawn = new Set([...without, ...withdrawnIn(records)]);
   for (const record of records) {
     if (record.type === 'user' || record.type === 'assistant') {
-      if (!withdrawn.has(record.uuid)) addMessage(messages, { role: record.type, blocks: record.blocks });
+      addMessage(messages, { role: record.type, content: record.blocks, id: record.uuid });
     } else if (record.type === 'compact') {
       messages = [];
-      for (const message of record.compact_messages) addMessage(messages, message);
+      for (const { role, blocks, id } of record.compact_messages)
+        addMessage(messages, { role, content: blocks, id });
     } else if (record.type === 'call_ended') ended.set(record.result.tool_use_id, record.result);
   }
+  messages = messages.filter(({ id }) => !withdrawn.has(id!));
   return closeDanglingToolCalls(messages, ended);
 }
 
-function addMessage(messages: ModelMessage[], { role, blocks }: StoredMessage) {
-  const content = keptContent(blocks);
-  if (content.length > 0) messages.push({ role, content });
+const withdrawnIn = (records: TranscriptRecord[]): string[] =>
+  records.flatMap(record => (record.type === 'withdrawn' ? record.prompts : []));
+
+/** The uuids of prompts that the user has back, or has if the program ends now. */
+export const notHeld = (records: TranscriptRecord[]): ReadonlySet<string> =>
+  new Set([...withdrawnIn(records), ...leftWaiting(records)]);
+
+export function addMessage(messages: ModelMessage[], message: ModelMessage): void {
+  const content = keptContent(message.content);
+  if (content.length > 0) messages.push({ ...message, content });
 }
 
 /**
@@ -92,15 +98,18 @@ export function leftWaiting(records: TranscriptRecord[]): string[] {
   let waiting: string[] = [];
   for (const record of records) {
     if (record.type === 'result' && record.result?.unsent) waiting.push(...record.result.unsent);
+    else if (record.type === 'withdrawn') waiting = waiting.filter(id => !record.prompts.includes(id));
+    else if (record.type === 'compact')
+      waiting = waiting.filter(id => record.compact_messages.some(message => message.id === id));
     // A model, or at least its service, has read them.
-    else if (['assistant', 'compact', 'result', 'withdrawn'].includes(record.type)) waiting = [];
+    else if (record.type === 'assistant' || record.type === 'result') waiting = [];
   }
   return [...new Set(waiting)];
 }
 
-export function messageRecord(message: ModelMessage): StoredMessage {
-  return { role: message.role, blocks: message.content };
-}
+export const messageRecord = ({ role, content, id }: ModelMessage) => ({ role, blocks: content, id });
+
+export const entryOf = ({ role, content, id }: ModelMessage) => ({ type: role, blocks: content, uuid: id });
 
 /** The context size of the last model call, and the first message that came after its run. */
 export type LastCall = {

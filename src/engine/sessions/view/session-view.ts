@@ -8,7 +8,7 @@ import { type EngineSettings, pickModel } from '../../settings/engine-settings.t
 import type { ToolDefinition } from '../../tools/types.ts';
 import type { SessionState } from '../state.ts';
 import type { TranscriptRecord } from '../transcript/records.ts';
-import { personaOf } from '../transcript/transcript.ts';
+import { notHeld, personaOf } from '../transcript/transcript.ts';
 import { toolSummary, ViewItems } from './view-items.ts';
 
 /** What a view tells besides the transcript. */
@@ -33,6 +33,8 @@ export async function sessionView(
     drawn.add(record);
     await breathe();
   }
+  const gone = notHeld(records);
+  for (const item of drawn.items) if (item.kind === 'user' && gone.has(item.id!)) delete item.id;
   const { settings } = sources.settings(meta.cwd);
   return {
     id: meta.id,

@@ -98,7 +98,7 @@ function messageItems({ type: role, blocks, uuid }: MessageRecord, context: Cont
   for (const block of blocks) {
     if (block.type === 'text' && block.text !== '') {
       const item: ViewItem =
-        role === 'assistant' ? { kind: 'answer', text: block.text } : userItem(block.text);
+        role === 'assistant' ? { kind: 'answer', text: block.text } : userItem(block.text, uuid);
       (item.kind === 'attached' ? attached : items).push(item);
     } else if (block.type === 'thinking' && block.text !== '') {
       items.push({ kind: 'thinking', text: block.text });
@@ -156,7 +156,7 @@ function completeTool(item: ToolItem | undefined, result: ToolResultBlock) {
   if (exitCode !== null) item.exitCode = exitCode;
 }
 
-function userItem(text: string): ViewItem {
+function userItem(text: string, id: string): ViewItem {
   if (text.startsWith(`${summaryPrefix}\n`)) {
     return { kind: 'compacted', summary: text.slice(summaryPrefix.length).trim() };
   }
@@ -170,7 +170,7 @@ function userItem(text: string): ViewItem {
   if (row) return { kind: 'attached', row };
   const shell = parseShellRunMessage(text);
   if (shell) return { kind: 'shell', command: shell.command, output: shell.output };
-  return { kind: 'user', text: dispatchEnvelopeText(text) };
+  return { kind: 'user', id, text: dispatchEnvelopeText(text) };
 }
 
 /** The ids on the marked lines of a background-task notification. */

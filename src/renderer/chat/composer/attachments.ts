@@ -11,7 +11,7 @@ import { imageMark, type PendingImage, PendingImages } from '../../images/pendin
 import { prepared } from '../../images/preparer.ts';
 import { imageAttachTexts } from '../../images/texts.ts';
 import { newId } from '../new-id.ts';
-import type { SentMessage } from '../session-state.ts';
+import { newMessage, type SentMessage } from '../session-state.ts';
 import type { Composer } from './composer.ts';
 import { takeDrops } from './drop-area.ts';
 import { ImageStrip } from './image-strip.ts';
@@ -256,7 +256,7 @@ export class Attachments {
     const named = mentions.filter(mention => mention !== null).join('');
     if (named && this.isAt(sessionId))
       this.page.composer.insert(appendMention(named, this.page.composer.textBefore));
-    else if (named) this.page.drafts.keepFor(sessionId, { text: named, images: [] });
+    else if (named) this.page.drafts.keepFor(sessionId, newMessage({ text: named }));
     const left = paths.filter((_, at) => mentions[at] === null).map(nameOf);
     if (left.length > 0) this.page.drafts.tell(sessionId, outsideFolderText(left));
   }

@@ -1,3 +1,4 @@
+import type { WaitingPrompt } from '../../../shared/messages/fields.ts';
 import { dispatchEnvelopeText } from '../../../shared/text/request-fence.ts';
 import { makeButton, makeElement, requireElement } from '../../dom/elements.ts';
 
@@ -5,13 +6,13 @@ const shownPrompts = 3;
 
 type PreviewText = { header: string; lines: string[]; more: string | null };
 
-function previewText(queued: string[]): PreviewText | null {
+function previewText(queued: readonly WaitingPrompt[]): PreviewText | null {
   if (queued.length === 0) return null;
-  const lines = queued.slice(0, shownPrompts).map(prompt => {
-    const filled = dispatchEnvelopeText(prompt)
+  const lines = queued.slice(0, shownPrompts).map(({ text }) => {
+    const filled = dispatchEnvelopeText(text)
       .split('\n')
       .filter(line => line.trim());
-    return (filled[0] ?? prompt) + (filled.length > 1 ? ' …' : '');
+    return (filled[0] ?? text) + (filled.length > 1 ? ' …' : '');
   });
   const rest = queued.length - shownPrompts;
   return {
@@ -22,21 +23,21 @@ function previewText(queued: string[]): PreviewText | null {
 }
 
 /** The waiting prompts and the text of the box as one message; null when there is nothing to say. */
-export function joinForSendNow(queued: string[], text: string): string | null {
-  return [...queued, text.trim()].filter(part => part.trim()).join('\n\n') || null;
+export function joinForSendNow(queued: readonly WaitingPrompt[], text: string): string | null {
+  return [...queued.map(prompt => prompt.text), text.trim()].filter(part => part.trim()).join('\n\n') || null;
 }
 
 /** The prompts that wait in the run, above the prompt box. */
 export class QueuePreview {
   private readonly element = requireElement('queue-list');
   private readonly sendNow: () => void;
-  private shown: string[] | null = null;
+  private shown: readonly WaitingPrompt[] | null = null;
 
   constructor(sendNow: () => void) {
     this.sendNow = sendNow;
   }
 
-  show(queued: string[]): void {
+  show(queued: readonly WaitingPrompt[]): void {
     // Its button keeps a press that has begun.
     if (queued === this.shown) return;
     this.shown = queued;

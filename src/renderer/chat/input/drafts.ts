@@ -1,5 +1,6 @@
 import type { InboxMessage } from '../../../shared/dispatch/records.ts';
 import type { DesktopApi } from '../../../shared/messages/desktop-api.ts';
+import { asTyped } from '../../../shared/workflow/prompt.ts';
 import { dispatchTitleText } from '../../dispatch/texts.ts';
 import type { PendingImage } from '../../images/pending-images.ts';
 import type { OutputHandlers } from '../../outputs.ts';
@@ -11,7 +12,7 @@ import { PasteTokens } from '../composer/paste-tokens.ts';
 import { QueuePreview } from '../composer/queue.ts';
 import { sendingObstacle } from '../obstacle.ts';
 import type { Personas } from '../personas.ts';
-import { type KeptMessage, notRecorded, type ReturnedMessage, typedOnly } from '../session-state.ts';
+import { isTyped, type KeptMessage, newMessage, type SentMessage } from '../session-state.ts';
 import type { ChatBase } from '../sessions.ts';
 import { KeptTexts } from './kept-texts.ts';
 
@@ -19,8 +20,8 @@ export type DraftsPage = ChatBase & {
   images: DesktopApi['images'];
   choices: SessionChoices;
   personas: Personas;
-  /** What has been sent in a session and was read by nobody yet. */
-  unsent(): [sessionId: string, messages: KeptMessage[]][];
+  /** What has been sent and was read by nobody yet. */
+  unsent(): { sessionId: string; typed: SentMessage[] }[];
   /** Puts that back into the box. */
   takeUnsent(sessionId: string): void;
   /** A received request cannot stand above the box, since another one does. */
@@ -28,6 +29,7 @@ export type DraftsPage = ChatBase & {
 } & Pick<ComposerActions, 'send' | 'dismissed'>;
 
 const saveMs = 2_000;
+const mostWithdrawn = 100;
 const laidAsideText = (message: InboxMessage) =>
   `받은 요청은 하나씩 첨부합니다. "${dispatchTitleText(message)}"은(는) /inbox의 읽은 요청에서 다시 첨부할 수 있습니다.`;
 
@@ -47,6 +49,8 @@ export class Drafts implements BoxKeeper {
   private readonly kept = new KeptTexts();
   /** The sessions that the user has chosen and that are not there yet. The last one has the prompt box already. */
   private coming: string[] = [];
+  /** The name of the message in the box, from its first letter. */
+  name: Pick<SentMessage, 'id' | 'earlier'> = newMessage({});
 
   constructor(page: DraftsPage) {
     this.page = page;
@@ -59,6 +63,8 @@ export class Drafts implements BoxKeeper {
       changed: () => {
         this.menus.changed();
         this.attachments.draw();
+        // A message has gone out or come back: not even a power cut may take it now.
+        queueMicrotask(() => this.save(false));
       },
       begun: () => page.choices.prepare(),
       takeBack: () => this.takeWaiting(),
@@ -168,15 +174,19 @@ export class Drafts implements BoxKeeper {
     this.takeUp();
   }
 
-  /** Puts a message back into the box of its session, or keeps it until that box is there. */
-  giveBack(sessionId: string, message: ReturnedMessage): void {
-    // It would go out with what the user has sent.
+  /** Puts messages back into the box of their session, or keeps them until that box is there. */
+  giveBack(sessionId: string, messages: readonly SentMessage[]): void {
+    // They would go out with what the user has sent.
     this.held.delete(sessionId);
-    if (sessionId === this.page.sessions.openId && !this.awaited) this.putBack(message);
-    else this.kept.add(sessionId, message, 'front');
+    const isHere = sessionId === this.page.sessions.openId && !this.awaited;
+    // The last one first, since each comes to stand in front.
+    for (const message of messages.toReversed()) {
+      if (isHere) this.putBack(message);
+      else this.kept.add(sessionId, message, 'front');
+    }
   }
 
-  keepFor(sessionId: string, message: ReturnedMessage): void {
+  keepFor(sessionId: string, message: KeptMessage): void {
     this.kept.add(sessionId, message, 'back');
   }
 
@@ -185,19 +195,19 @@ export class Drafts implements BoxKeeper {
   }
 
   /** The message that the user has left in a session; null when more than that is kept for its box. */
-  takeLeft(sessionId: string): ReturnedMessage | null {
+  takeLeft(sessionId: string): KeptMessage | null {
     const messages = this.kept.take(sessionId);
     if (messages.length === 1) return messages[0]!;
     for (const message of messages) this.kept.add(sessionId, message, 'back');
     return null;
   }
 
-  /** `redrawn`: the conversation is about to be drawn anew, and what is said in it now would go with the old one. */
-  tell(sessionId: string, text: string, redrawn = false): void {
+  /** `redrawn`: the conversation is about to be drawn anew, and what is said there now would go with the old one. */
+  tell(sessionId: string, text: string, className = 'error', redrawn = false): void {
     const { openId, shown } = this.page.sessions;
-    const notice = { text, className: 'error' };
+    const notice = { text, className };
     if (sessionId === openId && !this.awaited && !redrawn) shown.transcript.notice(text, notice.className);
-    else this.kept.add(sessionId, { text: '', images: [], notices: [notice] }, 'back');
+    else this.kept.add(sessionId, { ...newMessage({}), notices: [notice] }, 'back');
   }
 
   /** A text as it goes out: with the pastes that are folded in it. */
@@ -220,27 +230,48 @@ export class Drafts implements BoxKeeper {
     this.record(text);
     this.pastes.forget(text);
     this.attachments.clear();
+    this.name = newMessage({});
+  }
+
+  /** What stands in the box. */
+  private get message(): SentMessage {
+    const text = this.menus.written;
+    return newMessage({
+      ...this.name,
+      ...{ text, images: this.images(text), received: this.page.facts.attached.value },
+    });
   }
 
   private putAside(sessionId: string | null): void {
     if (!sessionId) return;
-    const text = this.menus.written;
+    const { message } = this;
     this.composer.setText('');
-    const { attached } = this.page.facts;
-    const message = { text, images: this.images(text), received: attached.value };
-    if (text.trim() || message.received) this.keepFor(sessionId, message);
+    if (message.text.trim() || message.received) this.keepFor(sessionId, message);
     this.attachments.clear();
-    attached.set(null);
+    this.name = newMessage({});
+    this.page.facts.attached.set(null);
   }
 
   /** Puts what was kept for the shown session in front of what has been written since, if the box is its own. */
-  private takeUp(): void {
-    const { openId } = this.page.sessions;
+  takeUp(): void {
+    const { openId, shown } = this.page.sessions;
     if (this.awaited || !openId) return;
-    for (const message of this.kept.take(openId).reverse()) this.putBack(message);
+    // What stands in the conversation has been sent since it was kept.
+    const messages = this.kept.take(openId).filter(({ id }) => !shown.recorded.includes(id));
+    this.withdraw(
+      openId,
+      messages.flatMap(({ left, id, earlier }) => (left ? [...earlier, id] : [])),
+    );
+    for (const message of messages.reverse()) this.putBack(message);
   }
 
-  private putBack({ text, images, received, notices = [] }: ReturnedMessage): void {
+  /** The conversation goes on without these: they belong to the box. */
+  withdraw(sessionId: string, ids: readonly string[]): void {
+    if (ids.length > 0)
+      this.page.request({ type: 'prompts.withdraw', sessionId, ids: ids.slice(-mostWithdrawn) });
+  }
+
+  private putBack({ id, earlier, text, images, received, notices = [] }: KeptMessage): void {
     const { transcript } = this.page.sessions.shown;
     const { attached } = this.page.facts;
     if (received && (attached.value?.id ?? received.id) !== received.id) {
@@ -248,16 +279,19 @@ export class Drafts implements BoxKeeper {
       transcript.notice(laidAsideText(received));
     } else if (received) attached.set(received);
     for (const notice of notices) transcript.notice(notice.text, notice.className);
+    // By another name: its record stays where it is.
+    this.name.earlier = [...this.name.earlier, ...earlier, id].slice(-mostWithdrawn);
     // The marks of images have to stand in the box.
-    const shown = images.length > 0 ? text : this.pastes.fold(text);
+    const typed = asTyped(text);
+    const shown = images.length > 0 ? typed : this.pastes.fold(typed);
     this.composer.putBack(this.attachments.takeBack(shown, images), this.menus.written);
   }
 
   get hasWaiting(): boolean {
-    const { runId, queued, unasked, sessionId } = this.page.sessions.shown;
+    const { runId, queued, sessionId } = this.page.sessions.shown;
     if (this.awaited) return false;
-    if (runId) return typedOnly(queued, unasked).length > 0;
-    return this.page.unsent().some(([id, messages]) => id === sessionId && messages.length > 0);
+    if (runId) return queued.some(isTyped);
+    return this.page.unsent().some(({ sessionId: id, typed }) => id === sessionId && typed.length > 0);
   }
 
   private takeWaiting(): boolean {
@@ -270,14 +304,14 @@ export class Drafts implements BoxKeeper {
 
   /** Whatever ends the window, what was written in it is there again with its session. */
   save(leaving = true): void {
-    const messages = new Map(this.page.unsent());
-    const add = (id: string | null, more: KeptMessage[]) => {
+    const messages = new Map<string, SentMessage[]>();
+    const add = (id: string | null, more: SentMessage[]) => {
       if (id) messages.set(id, [...(messages.get(id) ?? []), ...more]);
     };
-    for (const state of this.page.sessions.all) add(state.sessionId, notRecorded(state));
-    const { written } = this.menus;
-    const images = this.images(written);
-    add(this.writtenFor, [{ text: written, images, received: this.page.facts.attached.value }]);
+    for (const { sessionId, typed } of this.page.unsent()) add(sessionId, typed);
+    for (const { sessionId, lastSent, taken, queued, unheard } of this.page.sessions.all)
+      add(sessionId, [...(lastSent ? [lastSent] : []), ...[...taken, ...queued, ...unheard].filter(isTyped)]);
+    add(this.writtenFor, [this.message]);
     this.kept.save(messages, text => this.whole(text), leaving);
   }
 }

@@ -99,9 +99,7 @@ export class ChatInput {
     const { shown } = sessions;
     if (!choices.models.available) this.loops.say('사용할 모델이 없습니다');
     else if (!this.shellLines.holdsBack(shown)) {
-      const sent = runs.send(shown, prompt, unasked ? { unasked: 'loop' } : {});
-      // Nobody has typed it now: refused, it does not land in the box.
-      if (sent && unasked) shown.lastSent = null;
+      runs.send(shown, prompt, unasked ? { unasked: 'loop' } : {});
     }
   }
 

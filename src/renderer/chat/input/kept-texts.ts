@@ -1,14 +1,13 @@
 import { isRecord } from '../../../shared/checks.ts';
-import type { InboxMessage } from '../../../shared/dispatch/records.ts';
 import { imageMark, type PendingImage } from '../../images/pending-images.ts';
 import { type LastingPicture, type LastingPictures, LastingText } from '../../lasting-text.ts';
 import { newId } from '../new-id.ts';
-import type { KeptMessage, ReturnedMessage } from '../session-state.ts';
+import { type KeptMessage, newMessage, type SentMessage } from '../session-state.ts';
 
 /** An image is named by where it lies; one that was still being prepared lies nowhere. */
 type StoredImage = { n: number; id: string | null };
-/** Most have only a text. */
-type Stored = string | { text: string; received?: InboxMessage | null; images?: StoredImage[] };
+/** Only a text: from before messages had ids. */
+type Stored = string | (Partial<Omit<SentMessage, 'images'>> & { text: string; images?: StoredImage[] });
 
 const lostImagesText = (count: number) => `이미지 ${count}개는 남지 않았습니다. 다시 붙이세요.`;
 
@@ -17,7 +16,7 @@ const lostImagesText = (count: number) => `이미지 ${count}개는 남지 않�
  * outlives the window, with the requests of other sessions that belong to it.
  */
 export class KeptTexts {
-  private readonly kept = new Map<string, ReturnedMessage[]>();
+  private readonly kept = new Map<string, KeptMessage[]>();
   private readonly lasting = new LastingText('oru.kept-texts');
   private readonly imageIds = new WeakMap<PendingImage, string>();
   private readonly toForget = new Set<string>();
@@ -32,12 +31,12 @@ export class KeptTexts {
   }
 
   /** What came back stands in front of what was being written. */
-  add(sessionId: string, message: ReturnedMessage, place: 'front' | 'back'): void {
+  add(sessionId: string, message: KeptMessage, place: 'front' | 'back'): void {
     const before = this.kept.get(sessionId) ?? [];
     this.kept.set(sessionId, place === 'front' ? [message, ...before] : [...before, message]);
   }
 
-  take(sessionId: string): ReturnedMessage[] {
+  take(sessionId: string): KeptMessage[] {
     const messages = this.kept.get(sessionId) ?? [];
     this.kept.delete(sessionId);
     return messages;
@@ -78,15 +77,14 @@ export class KeptTexts {
     const all: { [sessionId: string]: readonly KeptMessage[] } = Object.fromEntries(this.kept);
     for (const [id, more] of now) all[id] = [...more, ...(all[id] ?? [])];
     const pictures = new Map<string, LastingPicture>();
-    const stored = ({ text: written, images: attached, received, lostImages = 0 }: KeptMessage): Stored[] => {
+    const stored = (message: KeptMessage): Stored[] => {
+      const { id, earlier, text: written, images: attached, received, lostImages = 0 } = message;
       const text = whole(withMarks(written, attached));
       const images = [
         ...attached.map(image => ({ n: image.n, id: this.idOf(image, pictures) })),
         ...Array<StoredImage>(lostImages).fill({ n: 0, id: null }),
       ];
-      if (received || images.length > 0)
-        return [{ text, ...(received ? { received } : {}), ...(images.length > 0 ? { images } : {}) }];
-      return text.trim() ? [text] : [];
+      return text.trim() || received || images.length > 0 ? [{ id, earlier, text, received, images }] : [];
     };
     const filled = Object.entries(all)
       .map(([id, messages]) => [id, messages.flatMap(stored)] as const)
@@ -104,9 +102,8 @@ export class KeptTexts {
     return id;
   }
 
-  private restored(stored: Stored, pictures: LastingPictures): ReturnedMessage {
-    if (typeof stored === 'string') return { text: stored, images: [] };
-    const { text, received, images: named = [] } = stored;
+  private restored(stored: Stored, pictures: LastingPictures): KeptMessage {
+    const { images: named = [], ...given } = typeof stored === 'string' ? { text: stored } : stored;
     const images = named.flatMap(({ n, id }): PendingImage[] => {
       const picture = pictures.get(id ?? '');
       if (!id || !picture) return [];
@@ -116,7 +113,8 @@ export class KeptTexts {
     });
     const lostImages = named.length - images.length;
     const notices = lostImages > 0 ? [{ text: lostImagesText(lostImages), className: 'error' }] : [];
-    return { text: withMarks(text, images), images, received: received ?? null, notices, lostImages };
+    const message = newMessage({ ...given, text: withMarks(given.text, images), images });
+    return { ...message, notices, lostImages, left: true };
   }
 }
 

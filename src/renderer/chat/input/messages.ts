@@ -1,11 +1,11 @@
 import { collectAtPaths } from '../../../shared/prompt/mentions.ts';
-import { isPrepared, type PreparedImage } from '../../images/pending-images.ts';
+import { isPrepared } from '../../images/pending-images.ts';
 import { imageAttachTexts } from '../../images/texts.ts';
 import type { OutputHandlers } from '../../outputs.ts';
 import type { SessionChoices } from '../choices.ts';
 import type { SendWay } from '../composer/composer.ts';
 import { noModelText } from '../obstacle.ts';
-import type { ChatRuns } from '../runs/runs.ts';
+import type { Along, ChatRuns } from '../runs/runs.ts';
 import type { ChatSessionState } from '../session-state.ts';
 import type { ChatBase } from '../sessions.ts';
 import type { Drafts } from './drafts.ts';
@@ -73,12 +73,16 @@ export class Messages {
     const state = sessions.byId(sessionId);
     const message = drafts.takeLeft(sessionId);
     if (!message) return;
-    const { text } = message;
+    const { id, text } = message;
+    const earlier = [...message.earlier, id];
     const images = message.images.filter(isPrepared);
     // Files are read, and requests attached, for the shown session only; a run that goes on takes no images.
     const canGo = state && !state.runId && !message.received && collectAtPaths(text).length === 0;
-    if (canGo && runs.send(state, drafts.whole(text), { images })) drafts.record(text);
-    else drafts.giveBack(sessionId, { ...message, notices: [{ text: notSentAway, className: 'error' }] });
+    if (canGo && runs.send(state, drafts.whole(text), { earlier, images })) drafts.record(text);
+    else {
+      drafts.tell(sessionId, notSentAway);
+      drafts.giveBack(sessionId, [message]);
+    }
   }
 
   /** False leaves the text in the prompt box. */
@@ -91,15 +95,15 @@ export class Messages {
       void this.sendWithFiles(shown, text);
       return false;
     }
-    const images = this.imagesFor(text);
-    return images !== null && this.sent(text, runs.send(shown, drafts.whole(text), { images }));
+    const along = this.alongWith(text);
+    return along !== null && this.sent(text, runs.send(shown, drafts.whole(text), along));
   }
 
   /** Interrupts the run with it. */
   sendNow(text: string): boolean {
     const { sessions, runs, drafts } = this.page;
-    const images = this.lacksModel() ? null : this.imagesFor(text);
-    return images !== null && this.sent(text, runs.sendNow(sessions.shown, drafts.whole(text), { images }));
+    const along = this.lacksModel() ? null : this.alongWith(text);
+    return along !== null && this.sent(text, runs.sendNow(sessions.shown, drafts.whole(text), along));
   }
 
   /** Reads the files that a message names, and sends it with them, unless its session was left meanwhile. */
@@ -118,10 +122,10 @@ export class Messages {
     for (const note of files.notes) state.transcript.notice(note);
   }
 
-  private sendRead(state: ChatSessionState, { text, blocks }: ReadFiles): boolean {
-    const images = this.imagesFor(text);
+  private sendRead(state: ChatSessionState, { text, blocks: attachments }: ReadFiles): boolean {
+    const along = this.alongWith(text);
     const whole = this.page.drafts.whole(text);
-    return images !== null && this.page.runs.send(state, whole, { images, attachments: blocks });
+    return along !== null && this.page.runs.send(state, whole, { ...along, attachments });
   }
 
   private sent(text: string, sent: boolean): boolean {
@@ -145,10 +149,10 @@ export class Messages {
     return true;
   }
 
-  /** The images whose marks stand in the text; null when they cannot go with it. */
-  private imagesFor(text: string): PreparedImage[] | null {
+  /** The name of the text, and the images whose marks stand in it; null when they cannot go with it. */
+  private alongWith(text: string): Along | null {
     const images = this.page.drafts.images(text).filter(isPrepared);
-    return images.length > 0 && this.refusesImages() ? null : images;
+    return images.length > 0 && this.refusesImages() ? null : { ...this.page.drafts.name, images };
   }
 
   private refusesImages(): boolean {

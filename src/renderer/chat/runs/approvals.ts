@@ -32,7 +32,7 @@ export class Approvals {
     state.approvals.set(requestId, card);
     // Nobody refuses what he has not seen.
     state.denyByEscape.set(requestId, () => (inSight(card) ? answer('deny') : card.scrollIntoView()));
-    state.transcript.asked(requestId, event.tool, event.summary);
+    state.transcript.asked(requestId, event.id);
     state.transcript.append(card);
     if (state === sessions.shown && !isUserBusy()) card.focus({ preventScroll: true });
     else announce(`${this.page.sessions.nameOf(state)}: ${card.ariaLabel}`);

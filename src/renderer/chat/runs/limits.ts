@@ -14,7 +14,7 @@ const mostQueued = 100;
 /** Why the engine would not take a message, or null. What it does not take is gone without a word. */
 export function sendingProblem(request: PageRequest<'run.start' | 'run.queue'>, queued = 0): string | null {
   if (request.type === 'run.start') {
-    const texts = [request.prompt, ...(request.queued ?? [])];
+    const texts = [request.prompt, ...(request.queued ?? []).map(({ text }) => text)];
     if (texts.some(text => text.length > mostText)) return tooMuch.text;
     if ((request.images?.length ?? 0) > mostImages) return tooMuch.images;
     if ((request.queued?.length ?? 0) > mostQueued) return tooMuch.queued;

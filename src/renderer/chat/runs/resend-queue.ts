@@ -1,18 +1,17 @@
 import type { Unasked } from '../../../shared/messages/fields.ts';
-import type { SentPrompt } from '../session-state.ts';
+import type { SentMessage } from '../session-state.ts';
 
 /** A prompt that may have to be sent again. */
 export type ResendRecord = {
-  requestId: string;
-  /** Of those before it that no service has read either. */
-  earlier: string[];
+  /** Of all that stands in the conversation and no service has read, the last one behind the others. */
+  ids: string[];
   sessionId: string;
   /** It was written for this one, where it answered then. */
   model: string;
   service: string | null;
   text: string;
   /** What the user has written of it, and of those before it that no service has read either. */
-  typed: SentPrompt[];
+  typed: SentMessage[];
   /** The first prompt of a goal stands before it, and no service has read that either. */
   goal?: boolean;
   /** Who wrote it, if not the user here: a loop gives it again, and a phone wants to hear. */

@@ -1,13 +1,12 @@
 import type { RunRequest } from '../../../shared/messages/page-requests.ts';
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
 import { catalogText, type TextKey } from '../../../shared/texts/catalogue.ts';
-import { asTyped } from '../../../shared/workflow/prompt.ts';
 import { goalPromptNotice } from '../../goals/goal-texts.ts';
 import type { OutputHandlers } from '../../outputs.ts';
 import type { SessionChoices } from '../choices.ts';
 import type { Drafts } from '../input/drafts.ts';
 import { newId } from '../new-id.ts';
-import type { ChatSessionState, KeptMessage, SentPrompt } from '../session-state.ts';
+import { type ChatSessionState, isTyped, type SentMessage } from '../session-state.ts';
 import type { ChatBase } from '../sessions.ts';
 import { lineRow } from '../transcript/rows.ts';
 import { ResendQueue, type ResendRecord } from './resend-queue.ts';
@@ -26,13 +25,12 @@ export type ResendsPage = ChatBase & {
 type InFlight = {
   record: ResendRecord;
   again: boolean;
-  /** What it has taken the place of, until the model answers: then that was read, too. */
+  /** What waits again when it is stopped, until the model answers: then that was read, too. */
   before: ResendRecord | null;
 };
 type Done = Extract<RunEvent, { kind: 'done' }>;
 
 const askMs = 3_000;
-const mostWithdrawn = 100;
 const backToInput = '입력창으로 되돌렸습니다.';
 const cutOffText = '여기까지 한 일은 대화에 있습니다. 연결된 뒤 이어서 하라고 보내면 계속합니다.';
 
@@ -90,28 +88,24 @@ export class Resends {
     return count > 0 ? text('desktop.win.send.queued', count) : null;
   }
 
-  /** What the user has written and no service has read, by its session. */
-  get typed(): [sessionId: string, messages: KeptMessage[]][] {
-    const kept = ({ text: written, images, received }: SentPrompt) => ({
-      ...{ text: asTyped(written), images, received },
-    });
-    return this.queue.all.map(({ sessionId, typed }) => [sessionId, typed.map(kept)]);
+  /** What no service has read, as far as anybody knows. */
+  get all(): ResendRecord[] {
+    return [...this.queue.all, ...[...this.inFlight.values()].map(({ record }) => record)];
   }
 
   /** Takes note of a run that is about to start. Its prompt takes the place of those that wait in its session. */
-  started({ sessionId, model }: ChatSessionState, { runId, requestId, prompt, unasked }: RunRequest): void {
+  started({ sessionId, model }: ChatSessionState, { runId, id, prompt, unasked }: RunRequest): void {
     const before = this.queue.take(sessionId!);
     if (before) this.log('superseded', [before]);
     this.promise(sessionId!);
     const typed = before?.typed ?? [];
     const record = {
-      requestId: requestId!,
-      earlier: before ? [...before.earlier, before.requestId] : [],
+      ids: [...(before?.ids ?? []), id!],
       sessionId: sessionId!,
       ...{ model, service: this.page.choices.serviceOf(model) },
       text: prompt,
       typed,
-      origin: unasked?.[0] ?? null,
+      origin: unasked ?? null,
       goal: before !== null && (before.goal === true || goalPromptNotice(before.text) !== null),
       queuedAt: Date.now(),
     };
@@ -156,21 +150,26 @@ export class Resends {
       this.left(sessionId);
   }
 
-  /** Nothing is sent there by itself any more: the session was closed, or its conversation goes on in another. */
-  left(sessionId: string, next?: string): void {
+  /** Nothing is sent there by itself any more. `redrawn`: see `Drafts.tell`. */
+  left(sessionId: string, redrawn = false): void {
     const record = this.queue.take(sessionId);
-    if (!record) return;
-    const records = [{ ...record, sessionId: next ?? sessionId }];
-    this.giveUp('cleared', records, 'desktop.win.send.dropped', next !== undefined);
+    if (record) this.giveUp('cleared', [record], 'desktop.win.send.dropped', redrawn);
   }
 
   /** Decides what becomes of a run's prompt. */
-  ended(state: ChatSessionState, runId: string, done: Done, typed: ResendRecord['typed']): void {
+  ended(state: ChatSessionState, runId: string, done: Done, taken: readonly SentMessage[]): void {
     const sent = this.inFlight.get(runId);
-    this.inFlight.delete(runId);
     if (!sent) return;
     const { again, before } = sent;
-    const record = { ...sent.record, typed: [...sent.record.typed, ...typed] };
+    const record = {
+      ...sent.record,
+      ids: [...new Set([...sent.record.ids, ...taken.map(({ id }) => id)])],
+      typed: [...sent.record.typed, ...taken.filter(isTyped)],
+    };
+    sent.record = record;
+    // Nobody can say what became of it: the next window finds it in the conversation, or gives it back.
+    if (this.page.facts.engine.value === 'stopped') return;
+    this.inFlight.delete(runId);
     if (done.reason === 'interrupted' && before) this.waitAgain(before);
     // Now its goal can begin as well, as was promised.
     if (done.reason === 'success' && record.goal) {
@@ -178,14 +177,14 @@ export class Resends {
     }
     if (done.reason !== 'error') return;
     if (done.unsent) this.wait(record, again);
-    else if (done.refused && before) this.waitAgain(before);
+    else if (done.refused && before && !again) this.waitAgain(before);
     else if (mayBeRead(done)) {
       // Later its prompt was read, and only the work was cut off.
       const isRead = state.stat.turn > 1;
       this.page.tell(record.sessionId, isRead ? cutOffText : text('desktop.win.send.uncertain'), 'error');
     }
     // Later it was read, and what went wrong is no matter of sending.
-    else if (again && state.stat.turn <= 1) this.giveUp('failed', [record], 'desktop.win.send.resendFailed');
+    else if (again && before) this.giveUp('failed', [record], 'desktop.win.send.resendFailed');
     this.page.sessions.changed();
   }
 
@@ -223,21 +222,21 @@ export class Resends {
   /** With the model and the mode that the session has now. */
   private send(record: ResendRecord): void {
     const { sessions, ready, again } = this.page;
-    const { requestId, sessionId, text: prompt } = record;
+    const { ids, sessionId, text: prompt } = record;
     const state = sessions.byId(sessionId);
     if (!state || !ready(state)) return;
     this.queue.take(sessionId);
     this.promise(sessionId);
     this.log('resend', [record]);
     const runId = newId();
-    this.inFlight.set(runId, { record, again: true, before: null });
+    this.inFlight.set(runId, { record, again: true, before: record });
     const { cwd, model, mode } = state;
     again(state, {
       type: 'run.start',
-      ...{ runId, sessionId, cwd, prompt, mode, requestId },
+      ...{ runId, sessionId, cwd, prompt, mode, resendOf: ids.at(-1)! },
       ...(model ? { model } : {}),
+      ...(record.service ? { service: record.service } : {}),
       ...(state === sessions.shown ? {} : { hidden: true }),
-      resendOf: requestId,
     });
   }
 
@@ -260,19 +259,15 @@ export class Resends {
     if (records.length === 0) return;
     const { sessions, drafts } = this.page;
     this.log(event, records);
-    for (const { sessionId, typed, earlier, requestId, origin } of records) {
+    for (const { sessionId, typed, ids, origin } of records) {
       this.queue.take(sessionId);
-      const requestIds = [...earlier, requestId].slice(-mostWithdrawn);
-      this.page.request({ type: 'prompts.withdraw', sessionId, requestIds });
+      drafts.withdraw(sessionId, ids);
       this.promise(sessionId);
       const said = text(why, Math.max(typed.length, 1));
       // What another session has asked for is given to this one again.
       if (typed.length > 0 || origin !== 'other')
-        drafts.tell(sessionId, typed.length > 0 ? `${said} ${backToInput}` : said, redrawn);
-      // The last one first, since each comes to stand in front.
-      for (const { text: written, images, received } of typed.toReversed()) {
-        drafts.giveBack(sessionId, { text: asTyped(written), images, received });
-      }
+        drafts.tell(sessionId, typed.length > 0 ? `${said} ${backToInput}` : said, 'error', redrawn);
+      drafts.giveBack(sessionId, typed);
       const state = sessions.byId(sessionId);
       if (state) sessions.ended(state);
     }
@@ -280,7 +275,7 @@ export class Resends {
   }
 
   private log(event: string, records: readonly ResendRecord[]): void {
-    const ids = records.map(({ requestId }) => requestId).join(',');
+    const ids = records.map(record => record.ids.at(-1)).join(',');
     console.info(`send-queue ${event} count=${records.length}${ids ? ` ids=${ids}` : ''}`);
   }
 }

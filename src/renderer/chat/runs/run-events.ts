@@ -1,13 +1,7 @@
 import { visionRefusalText } from '../../../shared/images.ts';
-import type {
-  DoneReason,
-  RunEvent,
-  RunEventKind,
-  WaitingPrompts,
-  WebOffer,
-} from '../../../shared/messages/run-events.ts';
+import type { WaitingPrompt } from '../../../shared/messages/fields.ts';
+import type { DoneReason, RunEvent, RunEventKind, WebOffer } from '../../../shared/messages/run-events.ts';
 import { dispatchEnvelopeText } from '../../../shared/text/request-fence.ts';
-import { asTyped } from '../../../shared/workflow/prompt.ts';
 import { announce } from '../../dom/announce.ts';
 import { catchFocus } from '../../dom/focus.ts';
 import { goalPromptNotice } from '../../goals/goal-texts.ts';
@@ -17,7 +11,7 @@ import type { SessionChoices } from '../choices.ts';
 import type { Drafts } from '../input/drafts.ts';
 import { modelGoneText } from '../models.ts';
 import { stoppedText } from '../obstacle.ts';
-import { type ChatSessionState, typedOnly, unaskedAmong } from '../session-state.ts';
+import { type ChatSessionState, isTyped, newMessage } from '../session-state.ts';
 import type { ChatBase } from '../sessions.ts';
 import { imageRow, resultRow, runEndText, taskResultsNote } from '../transcript/rows.ts';
 import type { Approvals } from './approvals.ts';
@@ -32,10 +26,7 @@ export type RunEventsPage = ChatBase & {
   offered(sessionId: string, folder: string, offer: WebOffer): void;
 };
 
-const recalledNotice = {
-  text: '대기 중인 메시지를 고치는 중입니다. Enter로 다시 쌓고, 입력을 비우면 버립니다.',
-  className: 'notice',
-};
+const recalledText = '대기 중인 메시지를 고치는 중입니다. Enter로 다시 쌓고, 입력을 비우면 버립니다.';
 
 type Handlers = {
   [K in RunEventKind]: (
@@ -101,27 +92,23 @@ const handlers: Handlers = {
   goal_turn: ({ transcript }, { text }) => transcript.notice(goalPromptNotice(text) ?? text, 'notice goal'),
   task_notification: ({ transcript }, { ids }) => transcript.notice(taskResultsNote(ids), 'notice task'),
 
-  queue: (state, { items, unasked }, page) => {
-    state.queued = items;
-    state.unasked = unaskedAmong({ items, unasked });
-    state.unheard = state.unheard.filter(text => !items.some(item => item.includes(text)));
+  queue: (state, { items }, page) => {
+    state.queued = items.map(newMessage);
+    state.unheard = state.unheard.filter(({ id }) => !items.some(item => item.id === id));
     page.sessions.changed(state);
   },
-  queued_prompt: ({ transcript, taken, unasked }, { text }) => {
-    taken.push(...typedOnly([text], unasked));
-    transcript.user(dispatchEnvelopeText(text));
+  queued_prompt: (state, { id, text }) => {
+    state.taken.push(...state.queued.filter(message => message.id === id));
+    state.queued = state.queued.filter(message => message.id !== id);
+    state.transcript.user(dispatchEnvelopeText(text));
   },
   queue_taken: ({ sessionId }, { items }, { drafts }) => {
-    const typed = typedOnly(items);
-    if (typed.length === 0) return;
-    drafts.giveBack(sessionId!, {
-      text: typed.map(asTyped).join('\n'),
-      images: [],
-      notices: [recalledNotice],
-    });
+    if (items.length === 0) return;
+    drafts.tell(sessionId!, recalledText, 'notice');
+    drafts.giveBack(sessionId!, items.map(newMessage));
   },
   queue_returned: (state, { items }) => {
-    state.refused = items;
+    state.refused = items.map(newMessage);
   },
 
   result: (state, event) => {
@@ -149,7 +136,7 @@ export class RunEvents {
       'run.event': ({ runId, event }) => {
         const state = page.sessions.byRun(runId);
         if (state) this.apply(state, event);
-        else if (event.kind === 'queue_returned') this.returnedLate(runId, event);
+        else if (event.kind === 'queue_returned') this.returnedLate(runId, event.items);
       },
     };
   }
@@ -161,13 +148,16 @@ export class RunEvents {
       if (!state.runId) continue;
       const { queued, unheard, lastSent } = state;
       state.queued = [...queued, ...unheard];
-      const refused = lastSent && !lastSent.recorded ? { refused: true as const } : {};
+      const refused = lastSent ? { refused: true as const } : {};
       this.apply(state, { kind: 'done', reason: 'error', error: stoppedText, ...refused });
     }
   }
 
   private apply(state: ChatSessionState, event: RunEvent): void {
-    if (state.lastSent && !beforeRecord.includes(event.kind)) state.lastSent.recorded = true;
+    if (state.lastSent && !beforeRecord.includes(event.kind)) {
+      state.taken.unshift(state.lastSent);
+      state.lastSent = null;
+    }
     if (state.runId && answers.includes(event.kind)) this.page.runs.resends.answered(state.runId);
     const handler = handlers[event.kind] as Handlers[RunEventKind] | undefined;
     (handler as ((state: ChatSessionState, event: RunEvent, page: RunEventsPage) => void) | undefined)?.(
@@ -178,17 +168,13 @@ export class RunEvents {
   }
 
   /** The run had ended when its session was given these prompts. */
-  private returnedLate(runId: string, { items: prompts, unasked }: WaitingPrompts): void {
+  private returnedLate(runId: string, items: WaitingPrompt[]): void {
     const { sessions, runs, drafts } = this.page;
     const sessionId = sessions.ofEnded(runId);
     const state = sessionId ? sessions.byId(sessionId) : undefined;
-    const origins = unaskedAmong({ items: prompts, unasked });
-    if (state) {
-      state.unasked = new Map([...state.unasked, ...origins]);
-      runs.returnedLate(state, prompts);
-    } else if (sessionId) {
-      drafts.giveBack(sessionId, { text: typedOnly(prompts, origins).map(asTyped).join('\n'), images: [] });
-    }
+    const messages = items.map(newMessage);
+    if (state) runs.returnedLate(state, messages);
+    else if (sessionId) drafts.giveBack(sessionId, messages.filter(isTyped));
   }
 }
 

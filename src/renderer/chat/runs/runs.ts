@@ -1,9 +1,8 @@
-import type { Unasked } from '../../../shared/messages/fields.ts';
+import type { WaitingPrompt } from '../../../shared/messages/fields.ts';
 import type { PageRequest, RunRequest } from '../../../shared/messages/page-requests.ts';
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
 import { referencedRowText } from '../../../shared/prompt/mentions.ts';
 import { dispatchEnvelopeText } from '../../../shared/text/request-fence.ts';
-import { asTyped } from '../../../shared/workflow/prompt.ts';
 import { wrapDispatchRequest } from '../../dispatch/texts.ts';
 import { goalPromptNotice } from '../../goals/goal-texts.ts';
 import type { PreparedImage } from '../../images/pending-images.ts';
@@ -11,7 +10,7 @@ import type { SessionChoices } from '../choices.ts';
 import { joinForSendNow } from '../composer/queue.ts';
 import type { Drafts } from '../input/drafts.ts';
 import { newId } from '../new-id.ts';
-import { type ChatSessionState, type SentPrompt, typedOnly } from '../session-state.ts';
+import { type ChatSessionState, isTyped, newMessage, type SentMessage } from '../session-state.ts';
 import type { ChatBase } from '../sessions.ts';
 import { imageRow, lineRow, userRow } from '../transcript/rows.ts';
 import { sendingProblem } from './limits.ts';
@@ -26,14 +25,14 @@ export type RunsPage = ChatBase & {
 };
 
 /** What goes with a prompt. */
-export type Along = {
+export type Along = Partial<Pick<SentMessage, 'id' | 'earlier' | 'unasked'>> & {
   /** Prompts that follow within the same run. */
-  queued?: string[];
+  queued?: SentMessage[];
   images?: PreparedImage[];
   /** The texts of the files that the prompt names. */
   attachments?: string[];
-  /** Where it comes from when nobody typed it here: the attached request waits for a prompt that is typed. */
-  unasked?: Unasked;
+  /** Whom it was written for, unless the user has just sent it. */
+  service?: string | null;
 };
 
 const backToInput = '실행을 시작하지 못해 대기 중이던 메시지를 입력창으로 되돌렸습니다.';
@@ -60,7 +59,7 @@ export class ChatRuns {
     if (!prompt || !this.usable(state)) return false;
     const { runId } = state;
     if (!runId) return this.start(state, prompt, along);
-    return this.queue(state, { runId, op: 'add', text: prompt, unasked: along.unasked });
+    return this.queue(state, runId, 'add', newMessage({ ...along, text: prompt }));
   }
 
   /** Interrupts the run with everything that waits and the given text as one message. */
@@ -73,8 +72,7 @@ export class ChatRuns {
     }
     if (!this.usable(state)) return false;
     if (!runId) return this.start(state, message, along);
-    const sent = this.queue(state, { runId, op: 'now', text: text.trim() });
-    if (!sent) return false;
+    if (!this.queue(state, runId, 'now', newMessage({ ...along, text: text.trim() }))) return false;
     state.stopped = 'toSend';
     transcript.notice('지금 실행을 멈추고 바로 보냅니다.');
     return true;
@@ -82,19 +80,23 @@ export class ChatRuns {
 
   /** Draws the prompt and starts a run with it; false for one that the engine would not take. */
   start(state: ChatSessionState, prompt: string, along: Along = {}): boolean {
-    const { queued = [], images = [], attachments = [], unasked = null } = along;
+    const { queued = [], images = [], attachments = [] } = along;
     const isShown = state === this.page.sessions.shown;
-    const received = isShown && !unasked ? this.page.facts.attached.value : null;
+    // The attached request waits for a prompt that is typed.
+    const received = isShown && !along.unasked ? this.page.facts.attached.value : null;
     const whole = received ? wrapDispatchRequest(received, prompt) : prompt;
     const { transcript, sessionId, cwd, model, mode } = state;
     const attached = images.map(({ image }) => image);
-    const origins = [unasked, ...queued.map(text => state.unasked.get(text) ?? null)];
+    const message = newMessage({ ...along, text: prompt, received });
+    const { id, unasked } = message;
+    const service = unasked ? this.page.choices.serviceOf(model) : along.service;
     const request: RunRequest = {
       type: 'run.start',
-      ...{ runId: newId(), requestId: crypto.randomUUID(), sessionId, cwd, prompt: whole, mode },
+      ...{ runId: newId(), id, sessionId, cwd, prompt: whole, mode },
       ...(model ? { model } : {}),
-      ...(queued.length > 0 ? { queued } : {}),
-      ...(origins.some(Boolean) ? { unasked: origins } : {}),
+      ...(queued.length > 0 ? { queued: queued.map(waiting) } : {}),
+      ...(unasked ? { unasked } : {}),
+      ...(service ? { service } : {}),
       ...(attached.length > 0 ? { images: attached } : {}),
       ...(attachments.length > 0 ? { attachments } : {}),
       ...(isShown ? {} : { hidden: true }),
@@ -112,9 +114,8 @@ export class ChatRuns {
       ...files.map(row => lineRow('msg notice attached', row)),
     ];
     for (const row of rows) transcript.append(row);
-    // What nobody has typed never comes back to the prompt box.
-    const isTyped = !goal && !unasked && typedOnly([prompt]).length > 0;
-    state.lastSent = isTyped ? { text: prompt, images, rows, recorded: false, received } : null;
+    // What nobody has typed here never comes back to the prompt box.
+    state.lastSent = unasked ? null : { ...message, rows };
     state.queued = queued;
     this.begin(state, request);
     return true;
@@ -130,15 +131,16 @@ export class ChatRuns {
   ended(state: ChatSessionState, runId: string, done: Extract<RunEvent, { kind: 'done' }>): void {
     const { queued, refused, refusal, lastSent, taken, stopped } = state;
     Object.assign(state, { queued: [], unheard: [], taken: [], refused: [], refusal: null, lastSent: null });
-    const joined = taken.map(text => ({ text, images: [], received: null }));
-    this.resends.ended(state, runId, done, [...(lastSent ? [lastSent] : []), ...joined]);
+    this.resends.ended(state, runId, done, [...(lastSent && !refusal ? [lastSent] : []), ...taken]);
     this.page.sessions.changed(state);
-    const waiting = typedOnly(eachOnce(refused, queued), state.unasked);
+    // What the engine hands back may still stand in the queue that the page knows.
+    const all = new Map([...refused, ...queued].map(message => [message.id, message]));
+    const waiting = [...all.values()].filter(isTyped);
     if (refusal && lastSent) {
       const notices = waiting.length > 0 ? [refusal, backToInput] : [refusal];
-      this.handBack(state, [lastSent.text, ...waiting], notices, lastSent);
+      this.handBack(state, [lastSent, ...waiting], notices);
     } else if (refused.length > 0) {
-      if (waiting.length > 0) this.handBack(state, waiting, [backToInput]);
+      this.handBack(state, waiting, [backToInput]);
     } else if (stopped === 'byHand' || (done.reason === 'interrupted' && !stopped)) {
       this.leaveUnsent(state, waiting);
     } else if (mayBeRead(done)) {
@@ -146,7 +148,7 @@ export class ChatRuns {
       this.leaveUnsent(state, waiting);
       this.startQueued(
         state,
-        queued.filter(text => !waiting.includes(text)),
+        queued.filter(message => !isTyped(message)),
       );
     } else this.startQueued(state, queued);
     // What waited for the connection does not go out by itself after a stop.
@@ -154,23 +156,23 @@ export class ChatRuns {
   }
 
   /** Prompts that the engine hands back after their run had ended. */
-  returnedLate(state: ChatSessionState, prompts: string[]): void {
+  returnedLate(state: ChatSessionState, prompts: SentMessage[]): void {
     const { runId } = state;
     if (!runId) {
       if (state.stopped === 'byHand') this.leaveUnsent(state, prompts);
       else this.startQueued(state, prompts);
       return;
     }
-    const refused = prompts.filter(
-      text => !this.queue(state, { runId, op: 'add', text, unasked: state.unasked.get(text) }),
+    this.handBack(
+      state,
+      prompts.filter(prompt => !this.queue(state, runId, 'add', prompt)),
+      [],
     );
-    if (refused.length > 0) this.handBack(state, refused, []);
   }
 
   /** The user has stopped what they waited for. */
-  private leaveUnsent(state: ChatSessionState, prompts: string[]): void {
-    const typed = typedOnly(prompts, state.unasked);
-    if (typed.length > 0) this.handBack(state, typed, [stoppedToInput]);
+  private leaveUnsent(state: ChatSessionState, prompts: SentMessage[]): void {
+    this.handBack(state, prompts.filter(isTyped), [stoppedToInput]);
   }
 
   private begin(state: ChatSessionState, request: RunRequest): void {
@@ -185,13 +187,10 @@ export class ChatRuns {
     this.page.sessions.changed(state);
   }
 
-  private queue(
-    state: ChatSessionState,
-    order: { runId: string; text: string } & ({ op: 'now' } | { op: 'add'; unasked?: Unasked }),
-  ): boolean {
-    const request = { type: 'run.queue', ...order } as const;
+  private queue(state: ChatSessionState, runId: string, op: 'now' | 'add', message: SentMessage): boolean {
+    const request = { type: 'run.queue', runId, op, ...waiting(message) } as const;
     if (this.refuses(state, request)) return false;
-    if (order.text) state.unheard.push(order.text);
+    if (message.text) state.unheard.push(message);
     this.page.request(request);
     return true;
   }
@@ -202,28 +201,23 @@ export class ChatRuns {
     return problem !== null;
   }
 
-  private startQueued(state: ChatSessionState, prompts: string[]): void {
-    const [first, ...rest] = prompts;
-    if (first === undefined) return;
-    const along = { queued: rest, unasked: state.unasked.get(first) };
+  private startQueued(state: ChatSessionState, prompts: SentMessage[]): void {
+    const [first, ...queued] = prompts;
+    if (!first) return;
     // What was written for a model that is gone goes to no other one by itself.
-    const isGone = this.page.choices.isGone(state.model, state.service);
-    if (isGone || !this.usable(state) || !this.start(state, first, along)) {
-      const typed = typedOnly(prompts, state.unasked);
-      if (typed.length > 0) this.handBack(state, typed, [backToInput]);
-    }
+    const { service } = state;
+    const isGone = this.page.choices.isGone(state.model, service);
+    const along = { ...first, images: [], queued, service };
+    const isSent = !isGone && this.usable(state) && this.start(state, first.text, along);
+    if (!isSent) this.handBack(state, prompts.filter(isTyped), [backToInput]);
   }
 
-  private handBack(
-    state: ChatSessionState,
-    prompts: string[],
-    notices: string[],
-    { images, received }: Omit<SentPrompt, 'text'> = { images: [], received: null },
-  ): void {
-    this.page.drafts.giveBack(state.sessionId!, {
-      ...{ text: prompts.map(asTyped).join('\n'), images, received },
-      notices: notices.map(text => ({ text, className: toInput.includes(text) ? 'notice' : 'error' })),
-    });
+  private handBack(state: ChatSessionState, messages: SentMessage[], notices: string[]): void {
+    if (messages.length === 0) return;
+    const { drafts } = this.page;
+    for (const text of notices)
+      drafts.tell(state.sessionId!, text, toInput.includes(text) ? 'notice' : 'error');
+    drafts.giveBack(state.sessionId!, messages);
   }
 
   private usable(state: ChatSessionState): boolean {
@@ -233,12 +227,4 @@ export class ChatRuns {
   }
 }
 
-/** What the engine hands back may still stand in the queue that the page knows. */
-function eachOnce(returned: readonly string[], queued: readonly string[]): string[] {
-  const rest = [...queued];
-  for (const text of returned) {
-    const at = rest.indexOf(text);
-    if (at >= 0) rest.splice(at, 1);
-  }
-  return [...returned, ...rest];
-}
+const waiting = ({ id, text, unasked }: WaitingPrompt): WaitingPrompt => ({ id, text, unasked });

@@ -8,7 +8,6 @@ import { StreamedText } from './streamed-text.ts';
 import { thinkingLabel } from './times.ts';
 import {
   finishCard,
-  isCallOf,
   noteVerdict,
   setAsked,
   type ToolCard,
@@ -201,8 +200,8 @@ export class Transcript {
   }
 
   /** The user is asked whether this call may run; `answered` ends that. */
-  asked(requestId: string, tool: string, summary: string): void {
-    const call = [...this.tools.values()].find(card => isCallOf(card, tool, summary));
+  asked(requestId: string, id: string): void {
+    const call = this.tools.get(id);
     if (call) this.setAsked(call, requestId);
   }
 

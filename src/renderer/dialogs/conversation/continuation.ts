@@ -26,6 +26,8 @@ export type ContinuationPage = ChatBase & {
   tookOver(from: string, to: string): void;
   /** Puts a text back into the prompt box of a session. */
   giveBack(sessionId: string, text: string): void;
+  /** What waits for its service there comes back into the box. */
+  takeBack(sessionId: string): void;
   /** Says something in a session, at the latest when the user comes back to it. */
   tell(sessionId: string, text: string, className: string): void;
 };
@@ -117,6 +119,8 @@ export class Continuation {
   private begin(request: PageRequest<'session.compact' | 'session.clear'>): void {
     this.compacting = request.type === 'session.compact';
     this.stopped = false;
+    // Before the engine sums it up, or puts it aside.
+    this.page.takeBack(request.sessionId);
     this.busy.set(request.sessionId);
     this.page.request(request);
   }

@@ -25,7 +25,7 @@ export function subjectElement(className: string, tool: string, subject: string)
 
 export function toolCard({ name, summary, diff, desc, cmd }: ToolStart): ToolCard {
   const card = makeElement('details', 'tool');
-  Object.assign(card.dataset, { tool: name, summary });
+  card.dataset.tool = name;
   if (desc) Object.assign(card.dataset, { desc, cmd: cmd ?? '' });
   const head = makeElement('summary');
   head.append(
@@ -102,11 +102,6 @@ export function noteVerdict(card: ToolCard, verdict: Extract<RunEvent, { kind: '
   setState(card, known ? known.state : 'auto 판단 중');
   note.textContent = known ? known.note + askedReason(verdict.reason) : '';
   note.classList.toggle('blocked', verdict?.kind === 'blocked');
-}
-
-/** Whether this is a call of the tool that has not begun, and about which nobody is asked yet. */
-export function isCallOf({ dataset }: ToolCard, tool: string, summary: string): boolean {
-  return dataset.tool === tool && dataset.summary === summary && !dataset.started && !dataset.asked;
 }
 
 /** Marks a call that waits for the user's answer to a question: until it comes, the question shows the change. */

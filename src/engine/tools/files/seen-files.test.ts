@@ -122,17 +122,17 @@ test('what waits with its message is seen when a model reads it, as it was when 
   const id = await begin();
   const away = { id: 'away', baseUrl: 'http://127.0.0.1:9', key: 'x' };
   upsertModelRow(join(engine.dataDir, 'settings.json'), { ...away, provider: 'anthropic' });
-  const lose = async (requestId: string) => {
-    const more = { requestId, model: 'away', attachments: await attached(id, `@${name}`) };
+  const lose = async (prompt: string) => {
+    const more = { id: prompt, model: 'away', attachments: await attached(id, `@${name}`) };
     expect(await engine.run(id, 'go', more).done()).toMatchObject({ unsent: true });
     save(user)();
   };
   await lose('1');
-  engine.controller.handle({ type: 'prompts.withdraw', sessionId: id, requestIds: ['1'] });
+  engine.controller.handle({ type: 'prompts.withdraw', sessionId: id, ids: ['1'] });
   expect(await work(id, [write(lines)], 'go', { model: 'practice-1' })).toContain('Updated');
 
   await lose('2');
-  const again = { requestId: '2', resendOf: '2', model: 'practice-1' };
+  const again = { resendOf: '2', model: 'practice-1' };
   expect(await work(id, [write()], 'go', again)).toMatch(refusal);
 });
 

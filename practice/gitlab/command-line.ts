@@ -53,10 +53,18 @@ async function api(world: World, call: Call): Promise<Output> {
     return printed(found === undefined ? '' : JSON.stringify(found));
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
-    const answered = refusalBody(error);
-    const said = 'message' in answered ? `${wordsFor(answered.message)} (HTTP ${error.status})` : '';
-    return failed(said || `HTTP ${error.status}`, JSON.stringify(answered));
+    return refused(error);
   }
+}
+
+/** Only a reason that is a text is printed as one, with its status. */
+export function refused(refusal: Refusal): Output {
+  const answered = refusalBody(refusal);
+  const status = `HTTP ${refusal.status}`;
+  const reason = 'message' in answered ? answered.message : null;
+  const said =
+    typeof reason === 'string' ? `${reason} (${status})` : reason ? `${wordsFor(answered)}+` : status;
+  return failed(said, JSON.stringify(answered));
 }
 
 function readArguments(args: string[]) {

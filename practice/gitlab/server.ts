@@ -4,10 +4,10 @@ import { tmpdir } from 'node:os';
 import { delimiter, join, resolve } from 'node:path';
 import { replaceFile } from '../../src/node/replace-file.ts';
 import { readBody, serve } from '../serve.ts';
-import { type Call, type Output, runCommand } from './command-line.ts';
+import { type Call, type Output, refused, runCommand } from './command-line.ts';
 import { programText } from './program.ts';
 import { answer } from './routes.ts';
-import { type Body, firstState, type State, type World } from './state.ts';
+import { type Body, firstState, Refusal, type State, type World } from './state.ts';
 import { answerWeb, isWebRequest } from './web.ts';
 
 export type PracticeGitLab = {
@@ -102,7 +102,7 @@ export async function startGitLab({
     path: [programs, process.env.PATH].join(delimiter),
     ask: (method, path, body = {}) => inTurn(() => answer(world, method, path, body)),
     refuse: (call, status, reason) => {
-      refusals.push({ call, output: { stdout: '', stderr: `glab: ${reason} (HTTP ${status})\n`, code: 1 } });
+      refusals.push({ call, output: refused(new Refusal(status, reason)) });
     },
     setAccess: (path, access, invited = false) => {
       const places = [

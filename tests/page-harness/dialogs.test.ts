@@ -263,6 +263,25 @@ test('a background task is stopped by the button of its own line, which stays wh
   expect(await oru.page.evaluate(() => document.activeElement?.id)).toBe('prompt');
 });
 
+test('a background task that ends after the run says when the agent hears of it', async () => {
+  const ended = (status: 'completed' | 'failed') => {
+    const task = { task_id: '0a1b2c3d', subagent: 'general-purpose', description: '로그 세기', status };
+    return oru.say({ type: 'task.line', sessionId: 'a', line: { type: 'task_updated', task } });
+  };
+  const said = () => oru.page.locator('#messages .notice.task, #messages .task-failed').allInnerTexts();
+  await oru.page.fill('#prompt', '세어 줘');
+  await oru.page.press('#prompt', 'Enter');
+  const { runId } = (await oru.requests()).find(request => request.type === 'run.start')!;
+  await ended('completed');
+  await oru.run(runId, { kind: 'done', reason: 'success', error: null });
+  await ended('failed');
+  const later = ' — 에이전트는 다음 메시지를 받을 때 결과도 받습니다';
+  expect(await said()).toEqual([
+    '✓ 백그라운드 작업 완료: 로그 세기',
+    `✗ 백그라운드 작업 실패: 로그 세기${later}`,
+  ]);
+});
+
 test('a suggested prompt is taken with Tab, refused with Escape, and never shown to who writes', async () => {
   const { page } = oru;
   const suggest = () =>

@@ -461,4 +461,16 @@ test('a role is picked with the keys of the prompt box, which takes no letters m
   expect(await page.locator('#persona-menu').isVisible()).toBe(false);
   await oru.say({ type: 'persona.view', sessionId: 'a', name: 'verifier', text: '페르소나: verifier' });
   expect(await page.locator('#chat-status').innerText()).toContain('persona verifier');
+
+  // Syllables come past the keys. Whoever writes them has left the list.
+  await type('/persona');
+  await oru.say({ type: 'persona.view', sessionId: 'a', name: 'tester', text: '', choices, categories });
+  await page.locator('#persona-menu').waitFor();
+  const input = await page.context().newCDPSession(page);
+  await input.send('Input.imeSetComposition', { text: '하', selectionStart: 1, selectionEnd: 1 });
+  expect(await page.locator('#persona-menu').isVisible()).toBe(false);
+  await input.send('Input.insertText', { text: '해' });
+  await oru.requests();
+  await page.keyboard.press('Enter');
+  expect(await oru.requests()).toContainEqual(expect.objectContaining({ type: 'run.start', prompt: '해' }));
 });

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { diffPreview } from '../../src/shared/diff-preview.ts';
 import { visionRefusalText } from '../../src/shared/images.ts';
 import type { DesktopApi } from '../../src/shared/messages/desktop-api.ts';
 import type { PageOutput } from '../../src/shared/messages/engine-outputs.ts';
@@ -337,6 +338,24 @@ test('a command hides no end of its own: blanks fold, and the card says how much
   await body.evaluate(text => text.scrollTo(0, text.scrollHeight));
   await expect.poll(below).toBe(0);
   expect(await deny.boundingBox()).toEqual(before);
+
+  const input = { file_path: 'a.txt', content: 'line\n'.repeat(300) };
+  const write = { tool: 'Write', summary: 'a.txt', detail: JSON.stringify(input) };
+  const diff = diffPreview('Write', input, '')!;
+  await oru.run(run, { ...ask('write', ''), ...write, diff } as RunEvent);
+  const rows = card.locator('.diff');
+  const rowsInSight = () =>
+    rows.evaluate(block => {
+      const { bottom } = block.getBoundingClientRect();
+      return [...block.querySelectorAll('.add')].filter(row => row.getBoundingClientRect().bottom <= bottom)
+        .length;
+    });
+  const allCounted = () => expect.poll(async () => (await below()) + (await rowsInSight())).toBe(300);
+  await allCounted();
+  await rows.evaluate(text => text.scrollTo(0, text.scrollHeight));
+  await expect.poll(below).toBe(280);
+  await rows.locator('summary').click();
+  await allCounted();
   await oru.close();
 });
 
@@ -608,8 +627,16 @@ test('a click counts although the page changes under it', async () => {
 test('an engine that stops ends the run and gives back what waited in it', async () => {
   const { page } = await openWith('a');
   const run = await send('일');
-  await oru.run(run, { kind: 'text', delta: '시작' }, { kind: 'queue', items: [waiting('다음 일')] });
+  const call = { id: 'c', name: 'PowerShell', summary: 'npm test', desc: '시험', cmd: 'npm test' };
+  await oru.run(
+    run,
+    { kind: 'text', delta: '시작' },
+    { kind: 'queue', items: [waiting('다음 일')] },
+    { kind: 'tool_start', ...call },
+    { kind: 'tool_running', id: 'c' },
+  );
   await oru.engineState({ kind: 'stopped', code: 1 });
+  expect(await page.locator('.tool .state').textContent()).toBe('중단됨');
   expect(await transcript()).toContain('엔진이 멈췄습니다');
   expect(await page.inputValue('#prompt')).toBe('다음 일');
   await page.press('#prompt', 'Enter');

@@ -265,6 +265,42 @@ const outline = ({ page }: PageUnderTest) =>
     }),
   );
 
+test('the end of a run names the tokens that were counted, and none for an answer that was stopped', async () => {
+  const oru = await openSession();
+  const text = { kind: 'text', delta: '여러 쪽의 글' } as const;
+  const call = { kind: 'tool_start', id: 'c', name: 'Edit', summary: 'a.ts' } as const;
+  const runs: [event: typeof text | typeof call, reason: 'success' | 'interrupted', counted: object][] = [
+    [text, 'interrupted', { input: 0, output: 0 }],
+    [text, 'interrupted', { input: 1_200, output: 56 }],
+    [call, 'interrupted', { input: 1_200, output: 56 }],
+    [text, 'success', { input: 1_200, output: 56 }],
+    [text, 'success', { input: 0, output: 0 }],
+  ];
+  const whole = '1턴 · 입력 1.2k / 출력 56 토큰';
+  const said = ['중지됨 · 1턴', '중지됨 · 1턴', `중지됨 · ${whole}`, `완료 · ${whole}`, '완료 · 1턴'];
+  for (const [event, reason, counted] of runs) {
+    const run = await startRun(oru);
+    const result = { kind: 'result', turns: 1, ...counted } as RunEvent;
+    await oru.run(run, event, { kind: 'assistant_end' }, result, { kind: 'done', reason, error: null });
+  }
+  const results = oru.page.locator('.msg.result');
+  expect(await results.allInnerTexts()).toEqual(said);
+  const stored = runs.flatMap(([event, reason, counted]): ViewItem[] => [
+    event === text
+      ? { kind: 'answer', text: text.delta }
+      : ({ ...call, kind: 'tool', isError: false, preview: '', lines: 1 } as const),
+    {
+      kind: 'result',
+      subtype: reason === 'success' ? reason : 'cancelled',
+      turns: 1,
+      error: null,
+      ...counted,
+    } as ViewItem,
+  ]);
+  await oru.say(shown(sessionView('a', stored)));
+  expect(await results.allInnerTexts()).toEqual(said);
+});
+
 test('quiet calls fold into groups, around the questions and past what failed', async () => {
   const oru = await openSession();
   const run = await startRun(oru);
@@ -382,6 +418,26 @@ test.each(['Read', 'Edit'])('six thousand calls of %s in a row do not keep the e
   );
   expect(atOnce).toBeGreaterThan(0);
   expect(atOnce).toBeLessThan(5_500);
+});
+
+test('a table of thousands of columns costs the page little more than one of a hundred', async () => {
+  const oru = await openSession();
+  const measure = await oru.page.context().newCDPSession(oru.page);
+  await measure.send('Performance.enable', { timeDomain: 'threadTicks' });
+  const worked = async () => {
+    const { metrics } = await measure.send('Performance.getMetrics');
+    return metrics.find(metric => metric.name === 'TaskDuration')!.value;
+  };
+  const draw = async (columns: number) => {
+    const text = `${'|'.repeat(columns + 1)}\n${'-|'.repeat(columns)}\n${'|\n'.repeat(columns)}`;
+    const before = await worked();
+    await oru.say(shown(sessionView('a', [{ kind: 'answer', text }])));
+    await oru.page.evaluate(() => new Promise(done => requestAnimationFrame(() => setTimeout(done))));
+    return (await worked()) - before;
+  };
+  // Empty cells are filled up in both to about as many.
+  const small = await draw(100);
+  expect((await draw(3_000)) / small).toBeLessThan(7);
 });
 
 test.each([

@@ -17,6 +17,8 @@ const advice: { [kind in FailureClass]?: string | ((model: Called) => string) } 
       : '모델 서비스에 연결하지 못했습니다. 인터넷 연결을 확인하세요',
   timeout: '모델이 제때 답하지 않았습니다. 다시 하거나 다른 모델을 고르세요',
   server: '모델 서비스에 문제가 생겼습니다. 잠시 뒤 다시 하거나 다른 모델을 고르세요',
+  // Of a minute that is full the run itself speaks.
+  http_429: '모델 서비스에 남은 잔액이나 한도가 없습니다. 그 서비스에서 충전하거나 다른 모델을 고르세요',
   http_200: '답을 받는 중에 끊겼습니다. 이어서 하라고 보내면 계속합니다',
 };
 const refused = '모델 서비스가 요청을 받지 않았습니다. 다른 모델을 고르거나 고쳐서 다시 하세요';

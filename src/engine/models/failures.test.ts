@@ -8,6 +8,9 @@ import type { ModelInfo } from './types.ts';
 const http = (status: number, body = '') => new ProviderError(`HTTP ${status}: ${body}`, { status, body });
 const failed = (message: string, cause?: unknown) =>
   new ProviderError(`model call failed: ${message}`, { status: null, cause });
+const quota = 'You exceeded your current quota, please check your plan and billing details.';
+const spent = JSON.stringify({ error: { message: quota, type: 'x', code: 'insufficient_quota' } });
+const minuteFull = JSON.stringify({ error: { message: quota, status: 'RESOURCE_EXHAUSTED', code: 429 } });
 const coded = (code: string) =>
   new TypeError('fetch failed', { cause: Object.assign(new Error(), { code }) });
 
@@ -16,6 +19,8 @@ test.each([
   [http(400, '{"error":{"code":"Tools_Not_Supported "}}'), 'tools_not_supported'],
   [http(422, '{"error":{"code":"tools_not_supported"}}'), 'http_422'],
   [http(429), 'rate_limited'],
+  [http(429, minuteFull), 'rate_limited'],
+  [http(429, spent), 'http_429'],
   [http(400, '{"error":"throttling_error"}'), 'rate_limited'],
   [http(413, '{"type":"error","error":{"type":"rate_limit_error"}}'), 'rate_limited'],
   [http(403, '{"type":"rate_limit_error"}'), 'auth'],
@@ -50,6 +55,7 @@ test.each([
   [new ProviderError('x', { status: null, body: '{"error":{"type":"overloaded_error"}}' }), true],
   [new ProviderError('x', { status: null, body: '{"error":{"code":503}}' }), true],
   [new ProviderError('x', { status: null, body: '{"error":{"code":502}}' }), false],
+  [new ProviderError('x', { status: null, body: spent.replace('"x"', '"429"') }), false],
   [new ProviderError('interrupted', { status: null, aborted: true }), false],
 ])('%s (%#) may be answered later: %s', (error, expected) => {
   expect(isBusy(error)).toBe(expected);
@@ -57,6 +63,8 @@ test.each([
 
 test.each([
   [http(429), true],
+  [http(429, minuteFull), true],
+  [http(429, spent), false],
   [http(502), true],
   [http(500, 'no template'), false],
   [http(413, 'Prompt is too long'), false],

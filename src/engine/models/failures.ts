@@ -101,10 +101,13 @@ function classifyStatus(error: ProviderError, status: number): FailureClass {
 export function isRateLimited(error: unknown): boolean {
   if (!(error instanceof ProviderError) || error.status === null) return false;
   const { status } = error;
-  if (status === 429) return true;
+  if (status === 429) return !isSpent(error);
   if (status < 400 || status >= 500 || status === 401 || status === 403) return false;
   return errorBodyCodes(error.body).some(code => code === 'throttling_error' || code === 'rate_limit_error');
 }
+
+/** The balance is empty, so waiting does not help. Words do not tell: some speak of billing when a minute is full. */
+const isSpent = ({ body }: ProviderError) => errorBodyCodes(body).includes('insufficient_quota');
 
 /** In a stream a service can only say so in words. */
 const busyCodes = new Set(['overloaded_error', 'rate_limit_error', 'throttling_error', '429', '503', '529']);
@@ -114,7 +117,7 @@ export function isBusy(error: unknown): error is ProviderError {
   if (!(error instanceof ProviderError)) return false;
   const { status, body } = error;
   if (status === 503 || status === 529 || isRateLimited(error)) return true;
-  return status === null && errorBodyCodes(body).some(code => busyCodes.has(code));
+  return status === null && !isSpent(error) && errorBodyCodes(body).some(code => busyCodes.has(code));
 }
 
 /** Coding programs, and whoever has the keys of the account's models, only have words for it. */

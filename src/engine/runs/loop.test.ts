@@ -42,6 +42,12 @@ test.each<[string, Answer[], turns: number, end: object]>([
     { reason: /success/ },
   ],
   [
+    'has an empty balance, of which it tells once',
+    [[{ status: 429, code: 'insufficient_quota', message: 'You exceeded your current quota.' }]],
+    1,
+    { error: /충전하거나 다른 모델을 고르세요 \(HTTP 429: You exceeded your current quota\.\)$/ },
+  ],
+  [
     'is overloaded for long',
     Array(3).fill([{ status: 503 }]),
     1,

@@ -186,8 +186,8 @@ export class Subagents {
     const { meta } = run.session;
     const { id, signal } = this.tasks.start(meta.id, definition.name, call.description);
     this.live.start(id, meta.id, definition.name, call.description);
-    const task = { task_id: id, subagent: definition.name };
-    this.writeLine(run, { type: 'task_started', task: { ...task, description: call.description } });
+    const task = { task_id: id, subagent: definition.name, description: call.description };
+    this.writeLine(run, { type: 'task_started', task });
     const work = runSub(this.deps, {
       run,
       definition,

@@ -16,6 +16,7 @@ import { ShownAccount } from './shown-account.ts';
 import type { DeviceLoginStart, SignInServer } from './sign-in/device-login.ts';
 import {
   isPending,
+  type KeptSignIn,
   type NewSignIn,
   type ServerAccount,
   type ServerAccountDeps,
@@ -29,7 +30,10 @@ export type AccountManagerDeps<Timer> = ServerAccountDeps &
     onState(state: AccountState): void;
   };
 
-const stillAtServer = '이 기기의 로그인은 끝났지만, 서버에 연결하지 못해 서버의 로그인은 끝내지 못했습니다.';
+const stillAtServer: { [why in KeptSignIn]: string } = {
+  unanswered: '이 기기의 로그인은 끝났지만, 서버에 연결하지 못해 서버의 로그인은 끝내지 못했습니다.',
+  refused: '이 기기의 로그인은 끝났지만, 서버가 요청을 거절해 서버의 로그인은 끝내지 못했습니다.',
+};
 const signInOver = '로그인이 끝났습니다. 다시 로그인하세요.';
 
 const organizationIn = (servers: SignInServer[]) => servers.find(({ id }) => id === 'organization');
@@ -164,7 +168,7 @@ export class AccountManager<Timer> {
   /** Leaves nothing of the account on this machine, at once. The promise waits for the server. */
   async signOut(signal?: AbortSignal): Promise<void> {
     const account = this.inUse.held?.account ?? this.accounts.last(this.servers);
-    let cleanup: Promise<boolean> | undefined;
+    let cleanup: Promise<KeptSignIn | null> | undefined;
     let left: unknown = null;
     this.stop();
     this.all(
@@ -187,9 +191,9 @@ export class AccountManager<Timer> {
     this.inUse.forget();
     this.shown.set(left ? failed(left) : {});
     const { state } = this.shown;
-    const ended = await cleanup;
+    const kept = await cleanup;
     // Whatever has happened since is more important.
-    if (ended === false && !left && this.shown.state === state) this.shown.report({ notice: stillAtServer });
+    if (kept && !left && this.shown.state === state) this.shown.report({ notice: stillAtServer[kept] });
   }
 
   /** Whether `setServers` with this list would sign the account out. */

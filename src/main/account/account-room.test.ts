@@ -443,6 +443,25 @@ test('what cannot be reached is told: models to the engine, a sign-in that stays
   expect(room.states.at(-1)).toMatchObject({ phase: 'signedOut', notice });
 });
 
+test.each<[string, Parameters<AccountService['next']>[1] | 'unnamed', RegExp | undefined]>([
+  ['has no address for it', 'unnamed', undefined],
+  ['refuses', { status: 400 }, /^(?!.*연결하지 못해).*거절해 서버의 로그인은 끝내지 못했습니다/],
+  ['does not answer', lost, /연결하지 못해 서버의 로그인은 끝내지 못했습니다/],
+])('a sign-out tells what the server has done: it %s', async (_, answer, notice) => {
+  const { service } = await startServices();
+  const issuer = service.address('personal');
+  if (answer === 'unnamed') {
+    const found = { device_authorization_endpoint: `${issuer}/device`, token_endpoint: `${issuer}/token` };
+    service.next('discovery', { body: { issuer, ...found } });
+  } else service.next('revoke', answer);
+  const room = run(service);
+  room.start();
+  await room.signIn();
+  await room.answers['account.signOut']();
+  expect(room.states.at(-1)).toMatchObject({ phase: 'signedOut' });
+  expect(room.states.at(-1)!.notice).toEqual(notice && expect.stringMatching(notice));
+});
+
 test('nothing that ends after the sign-out comes back', async () => {
   const { service } = await startServices({ tokenSeconds: 20 });
   const room = run(service);

@@ -5,6 +5,7 @@ import { platformKind } from '../../shared/paths.ts';
 import type { PageAnswers } from '../bridge/page-answers.ts';
 import type { HostDeps } from '../deps.ts';
 import { BrowserPaneManager } from './browser-pane-manager.ts';
+import { isServed } from './served.ts';
 
 const pixels: Check<number> = (value): value is number =>
   Number.isFinite(value) && Number(value) >= 0 && Number(value) <= 100_000;
@@ -28,7 +29,8 @@ export function browserRoom({ shell, log, sendToWindow }: HostDeps): {
   });
   return {
     answers: {
-      'browser.offer': async (sessionId, offer) => pages.offer(sessionId, offer),
+      'browser.offer': async (sessionId, offer) =>
+        offer.file || (await isServed(offer.url)) ? pages.offer(sessionId, offer) : 'skip',
       'browser.open': (sessionId, folder, address) => pages.open(sessionId, folder, address),
       'browser.go': (sessionId, folder, typed) => pages.go(sessionId, folder, typed),
       'browser.nav': (sessionId, action) => pages.nav(sessionId, action),

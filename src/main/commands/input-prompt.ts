@@ -20,9 +20,14 @@ const inputPromptPhrases = [
   '계속하시겠습니까',
   'press enter',
   'press return',
+  'press any key',
+  '아무 키나',
   'username for',
   'login:',
 ];
+
+/** A request to type or to press Enter, in Korean; other lines speak of what they read, too. */
+const koreanAsks = /입력(?:하(?:세요|십시오|시오)|해 ?주(?:세요|십시오)| ?:$)|(?:enter|엔터)[^a-z]* 누르/;
 
 /** The end of its choices, whose names may stand in the line above. */
 const powerShellAsks = /\((?:default is|기본값은) "[^"]*"\):$|\[\?\] [^[]*$/;
@@ -37,6 +42,7 @@ export function looksLikeInputPrompt(text: string): boolean {
     .toLowerCase();
   if (line === '' || line.length > longestPrompt) return false;
   if (inputPromptPhrases.some(phrase => line.includes(phrase))) return true;
+  if (koreanAsks.test(line)) return true;
   if (line.includes('[y]') && line.includes('[n]')) return true;
   if (line.endsWith(':') && (line.startsWith('enter ') || line.includes(' for '))) return true;
   return line.endsWith('?') || powerShellAsks.test(line) || (line.endsWith(':') && missingValues.test(text));

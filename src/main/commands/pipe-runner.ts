@@ -1,5 +1,5 @@
 import type { ChildProcess, SpawnOptions } from 'node:child_process';
-import { StringDecoder } from 'node:string_decoder';
+import { programText } from '../../node/text-encoding.ts';
 import type { CommandOutcome } from '../../shared/messages/fields.ts';
 import {
   type CommandDone,
@@ -57,9 +57,9 @@ export class PipeCommandRunner {
     const output = commandOutput();
     const streams = [child.stdout, child.stderr].filter(stream => stream !== null);
     const rest = streams.map(stream => {
-      const decoder = new StringDecoder('utf8');
-      stream.on('data', chunk => output.add(decoder.write(chunk)));
-      return () => output.add(decoder.end());
+      const textOf = programText();
+      stream.on('data', chunk => output.add(textOf(chunk)));
+      return () => output.add(textOf());
     });
     const job = new Containment('pipe', child.pid, sandbox, this.deps);
     log('pipe command start', { id, job: job.held, sandboxError: job.warning });

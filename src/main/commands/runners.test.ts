@@ -247,6 +247,14 @@ test.skipIf(process.platform === 'win32')(
 );
 
 test.skipIf(process.platform === 'win32')(
+  'a piped command may speak in the Korean code page, its syllables cut or not',
+  async () => {
+    const { result } = piped(String.raw`printf '\307\321\261'; sleep 0.1; printf '\333\n가\n'`);
+    expect((await result).raw).toBe('한글\n가\n');
+  },
+);
+
+test.skipIf(process.platform === 'win32')(
   'neither a child that holds the pipes nor a command that cannot be ended holds up the result',
   async () => {
     const since = performance.now();

@@ -70,7 +70,7 @@ export function liveRuns({
       if (sessionId === openSessionOf(facts)) take(live, running);
     },
     'task.line': ({ sessionId, line }) => {
-      const { text, failed } = taskLine(line);
+      const { text, failed } = taskLine(line, !facts.activity.value.running.includes(sessionId));
       // Nothing is wrong with one that was stopped.
       const wrong = failed && line.task.status !== 'cancelled';
       chat.noticeIn(sessionId, text, wrong ? 'notice task-failed' : 'notice task');

@@ -11,8 +11,10 @@ import type { McpTransport } from './transport.ts';
 
 const shownErrorOutput = 2_048;
 const shownErrorLines = 3;
-/** "Error: …", with which a report begins that goes on for many lines. */
+/** "Error: …", which says all that there is to say. */
 const namesError = /^(?!\s).*?(?:Error|Exception)\b.*?: \S/;
+/** Where the last error comes from, up to the end of the output. */
+const lastStack = /(?:\nRequire stack:(?:\n- .*)*)?\n[ \t]+at .*(?:\n(?:[ \t].*|\}|Node\.js v.*))*$/;
 /** How long the last words of a program may take through its pipes. */
 const drainMs = 200;
 /** Reading a long message holds up the engine, so a server may send one only when it was asked. */
@@ -116,11 +118,10 @@ export class McpStdioTransport implements McpTransport {
   }
 
   private end(reason: string) {
-    const lines = plainTerminalText(this.program?.errorOutput ?? '')
-      .split('\n')
-      .filter(line => line.trim() !== '');
-    const error = lines.findLast(line => namesError.test(line));
-    const shown = error === undefined ? lines.slice(-shownErrorLines) : [error];
+    const output = plainTerminalText(this.program?.errorOutput ?? '').split('\n');
+    const written = output.filter(line => line.trim() !== '').join('\n');
+    const lines = written.replace(lastStack, '').split('\n');
+    const shown = lines.slice(namesError.test(lines.at(-1)!) ? -1 : -shownErrorLines);
     const details = withoutKeys(shown.map(line => line.trim()).join(' / '));
     this.ended ??= reason + (details && `: ${details.slice(-shownErrorOutput)}`);
     this.failPending(this.ended);

@@ -25,11 +25,25 @@ test.each<[stderr: string, stdout: string, code: string, status: number, summary
   ['', '', 'glab_failed', 0, '출력 없음'],
   // Why GitLab has refused, as newer programs print it, and none of them in words.
   [
-    'glab: map[title:[is too short] base:[403 lines]] (HTTP 400)',
+    'glab: map[message:map[base:[403 lines] title:[is too short is odd]]]+\n',
     '{"message":{"title":["is too short","is odd"],"base":["403 lines"]}}',
     'glab_failed',
-    400,
-    'title: is too short, is odd; base: 403 lines (HTTP 400)',
+    0,
+    'title: is too short, is odd; base: 403 lines',
+  ],
+  [
+    'WARNING: old\nglab: map[message:[Another open merge request\nalready exists: !404]]+\n',
+    '{"message":["Another open merge request\\nalready exists: !404"]}',
+    'glab_failed',
+    0,
+    'Another open merge request already exists: !404',
+  ],
+  [
+    'glab: title is too short (HTTP 422)',
+    '{"message":"title is too short"}',
+    'glab_failed',
+    422,
+    'title is too short (HTTP 422)',
   ],
   [
     'glab: HTTP 401',

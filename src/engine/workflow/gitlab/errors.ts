@@ -108,9 +108,12 @@ export function glabErrorFromOutput(stderr: Uint8Array, stdout: Uint8Array): Gla
     string,
   ];
   const [, refused] = /(?:^|[\s(])HTTP (\d{3})\)?\s*$/m.exec(complaint) ?? [];
-  const reason = refused === undefined ? '' : refusalReason(answer);
+  const reason = refused !== undefined || printsAnswer(complaint) ? refusalReason(answer) : '';
   // What people have named something says nothing about the failure.
-  if (reason) return refusal(Number(refused), glabSummary(`${reason} (HTTP ${refused})`));
+  if (reason) {
+    const status = refused === undefined ? '' : ` (HTTP ${refused})`;
+    return refusal(Number(refused ?? 0), glabSummary(reason + status));
+  }
   if (unreadRefusal.test(complaint)) return new GlabError('glab_failed', refusedUnread);
   const text =
     [complaint, answer].map(withoutWarnings).find(part => part.trim() !== '') ?? complaint + answer;
@@ -118,6 +121,10 @@ export function glabErrorFromOutput(stderr: Uint8Array, stdout: Uint8Array): Gla
   const statuses = [...`${complaint}\n${answer}`.matchAll(/\(HTTP (\d{3})\)/g)];
   return new GlabError(code, summary, Number(statuses.at(-1)?.[1] ?? 0));
 }
+
+/** From 1.54 on glab prints an answer whose reason is no text as "map[message:[…]]+", and no status. */
+const printsAnswer = (complaint: string) =>
+  /^(?:glab: )?map\[/m.test(complaint) && complaint.trimEnd().endsWith(']+');
 
 /** Up to 1.53 glab reads no reason but a text, and prints nothing of the others. */
 const unreadRefusal = /^(?:glab: )?json: cannot unmarshal \w+ into Go struct field \S*\.Message /m;

@@ -320,6 +320,7 @@ export class DeviceLoginClient {
       return isSuccess(status) ? 'ok' : `http_${status}`;
     } catch (error) {
       if (signal?.aborted) return 'aborted';
+      if (error instanceof RedirectError) return 'http_redirect';
       return error instanceof TimeoutError ? 'timeout' : 'network_error';
     }
   }

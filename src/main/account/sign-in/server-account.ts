@@ -31,6 +31,9 @@ export type ServerAccountDeps = SessionDeps & DeviceLoginDeps & { store: SecretF
 /** A sign-in that stands but has not been written anywhere. Without a session it waits for approval. */
 export type NewSignIn = { token: TokenRecord; session: ServiceSession | null };
 
+/** Why a sign-in has not ended at its server although it was called. */
+export type KeptSignIn = 'unanswered' | 'refused';
+
 /** A stored token of this client; null for anything else. */
 export function readToken(text: string | null, clientId: string): TokenRecord | null {
   const token = text === null ? null : readJsonObject(text);
@@ -201,7 +204,7 @@ export class ServerAccount {
   }
 
   /** Ends the sign-in here at once, then at the server, which the promise waits for. */
-  async signOutEverywhere(signal?: AbortSignal): Promise<boolean> {
+  async signOutEverywhere(signal?: AbortSignal): Promise<KeptSignIn | null> {
     const token = this.knownToken();
     this.revoked = this.generation + 1;
     try {
@@ -210,35 +213,37 @@ export class ServerAccount {
       // What cannot be deleted must at least be worth nothing.
       this.deps.log('sign-out:', messageOf(error));
     }
-    return token ? this.endAtServer(token, signal) : true;
+    return token ? this.endAtServer(token, signal) : null;
   }
 
-  private endAtServer(token: TokenRecord, signal?: AbortSignal): Promise<boolean> {
+  private endAtServer(token: TokenRecord, signal?: AbortSignal): Promise<KeptSignIn | null> {
     const cleanup = this.serverCleanup(token, signal);
     this.cleanup = cleanup;
     return cleanup;
   }
 
-  /** Whether nothing of it is left there. What came of it stands in the log. */
-  private async serverCleanup(token: TokenRecord, signal?: AbortSignal): Promise<boolean> {
+  /** What came of it stands in the log, too. */
+  private async serverCleanup(token: TokenRecord, signal?: AbortSignal): Promise<KeptSignIn | null> {
     const { log } = this.deps;
-    if (!token.refresh_token && !token.idToken) return true;
+    if (!token.refresh_token && !token.idToken) return null;
     try {
       const timeoutMs = this.oidc.logoutTimeoutMs;
-      const discovery = this.discovery ?? (await this.oidc.discover({ timeoutMs, signal }).catch(() => null));
-      if (!discovery) {
-        log('sign-out server: skipped (discovery failed)');
-      } else if (token.issuer !== discovery.issuer && token.issuer !== this.server.issuer) {
+      const discovery = this.discovery ?? (await this.oidc.discover({ timeoutMs, signal }));
+      if (token.issuer !== discovery.issuer && token.issuer !== this.server.issuer) {
         log('sign-out server: skipped (other issuer)');
-      } else {
-        const { revoke, endSession } = await this.oidc.serverSignOut(token, discovery, signal);
-        log(`sign-out server: revoke=${revoke} end_session=${endSession}`);
-        return !token.refresh_token || revoke === 'ok';
+        return null;
       }
-    } catch {
-      log('sign-out server: skipped (error)');
+      const { revoke, endSession } = await this.oidc.serverSignOut(token, discovery, signal);
+      log(`sign-out server: revoke=${revoke} end_session=${endSession}`);
+      if (!token.refresh_token) return null;
+      // Many servers have only one of the two.
+      const outcome = revoke.startsWith('skipped') ? endSession : revoke;
+      if (outcome === 'ok' || outcome.startsWith('skipped')) return null;
+      return outcome.startsWith('http') ? 'refused' : 'unanswered';
+    } catch (error) {
+      log('sign-out server: skipped (discovery failed)');
+      return error instanceof SignInError && error.noAnswer ? 'unanswered' : 'refused';
     }
-    return false;
   }
 
   /** A token may have ended although the clock says otherwise. Only a new one that is refused ends the sign-in. */

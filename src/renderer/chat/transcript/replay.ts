@@ -2,7 +2,7 @@ import { isRecord } from '../../../shared/checks.ts';
 import type { ViewItem } from '../../../shared/messages/views.ts';
 import { makeElement } from '../../dom/elements.ts';
 import { goalLineText, goalPromptNotice } from '../../goals/goal-texts.ts';
-import { imageRow, resultRow, taskLine, taskResultsNote } from './rows.ts';
+import { imageRow, taskLine, taskResultsNote } from './rows.ts';
 import { finishShellCard, startShellCard } from './tools/shell-card.ts';
 import { isQuietTool } from './tools/tool-rules.ts';
 import type { Transcript } from './transcript.ts';
@@ -21,7 +21,7 @@ const drawItem: Drawn = {
     transcript.startTool(item);
     transcript.finishTool(item.id, item);
   },
-  result: (transcript, item) => transcript.append(resultRow(item.subtype, item, item.error)),
+  result: (transcript, item) => transcript.result(item.subtype, item, item.error),
   compacted: (transcript, { summary }) => {
     if (summary) transcript.summary(compactedText, summary);
     else transcript.notice(compactedText);
@@ -71,15 +71,19 @@ export function replayItems(transcript: Transcript, items: ViewItem[]): void {
   inIdleTimeOf(transcript.list, left => draw(Math.min(Math.max(left, sliceMs.least), sliceMs.most)));
 }
 
-/** Quiet calls that follow each other form one group: a part begins with something else, unless there is no end of them. */
+/**
+ * Quiet calls that follow each other form one group, and a result stands with its answer: a part begins with something
+ * else, unless there is no end of them.
+ */
 function partStart(items: ViewItem[], end: number): number {
   let start = Math.max(0, end - partItems);
-  while (start > 0 && end - start < mostItems && mayBeGrouped(items[start]!)) start -= 1;
+  while (start > 0 && end - start < mostItems && belongsToLast(items[start]!)) start -= 1;
   return start;
 }
 
-const mayBeGrouped = (item: ViewItem): boolean =>
-  item.kind === 'thinking' || (item.kind === 'tool' && isQuietTool(item.name) && !item.isError);
+const belongsToLast = (item: ViewItem): boolean =>
+  ['thinking', 'result'].includes(item.kind) ||
+  (item.kind === 'tool' && isQuietTool(item.name) && !item.isError);
 
 /** Takes one step after the other while the element is to be seen, until there is none left. */
 function inIdleTimeOf(element: Element, step: (msLeft: number) => boolean): void {

@@ -51,13 +51,17 @@ const resultLabels: { [reason: string]: string } = {
   error: '오류',
 };
 
+/** Tokens that nobody has counted are left out. */
 export function runResultLine(
   reason: string,
   { turns, input, output }: RunTotals,
   extra: string | null,
 ): string {
-  const tokens = `입력 ${shortCount(input)} / 출력 ${shortCount(output)} 토큰`;
-  return [resultLabels[reason] ?? reason, `${turns}턴`, tokens, extra].filter(Boolean).join(' · ');
+  const counts = [input > 0 && `입력 ${shortCount(input)}`, output > 0 && `출력 ${shortCount(output)}`];
+  const tokens = counts.filter(Boolean).join(' / ');
+  return [resultLabels[reason] ?? reason, `${turns}턴`, tokens && `${tokens} 토큰`, extra]
+    .filter(Boolean)
+    .join(' · ');
 }
 
 /** What is said of a run that ended before it had a result. */
@@ -92,18 +96,22 @@ function showStored(picture: HTMLImageElement, stored: StoredPicture): void {
   picture.src = pictureAddress(stored);
 }
 
-export function taskLine({ type, task }: TaskLine): { text: string; failed: boolean } {
+/** `later`: no run is at work that would take the result at once. */
+export function taskLine({ type, task }: TaskLine, later = false): { text: string; failed: boolean } {
   const who = `${task.task_id}${task.subagent ? ` (${task.subagent})` : ''}`;
   if (type === 'task_started') {
     const about = task.description ? ` — ${firstLineCut(task.description, 80)}` : '';
     return { text: `↗ 백그라운드 작업 ${who}${about}`, failed: false };
   }
-  if (task.status === 'completed') return { text: `✓ 작업 ${who} 완료`, failed: false };
+  const what = firstLineCut(task.description || who, 80);
+  const then = later ? ' — 에이전트는 다음 메시지를 받을 때 결과도 받습니다' : '';
+  if (task.status === 'completed') return { text: `✓ 백그라운드 작업 완료: ${what}${then}`, failed: false };
   const reason = task.reason
     ?.replace(/^(?:cancelled(?:; partial result: )?|finished with error(?= \())/, '')
     .trim();
-  const why = reason ? `: ${firstLineCut(reason, 120)}` : '';
-  return { text: `✗ 작업 ${who} ${task.status === 'cancelled' ? '취소됨' : '실패'}${why}`, failed: true };
+  const why = reason ? ` (${firstLineCut(reason, 120)})` : '';
+  const end = task.status === 'cancelled' ? '취소됨' : '실패';
+  return { text: `✗ 백그라운드 작업 ${end}: ${what}${why}${then}`, failed: true };
 }
 
 export const taskResultsNote = (ids: string[]): string =>

@@ -28,6 +28,8 @@ export class PersonaPicker {
     this.pick = pick;
     this.list = new PopupList(requireElement('persona-menu'), box);
     box.addEventListener('blur', () => this.close());
+    // A syllable that is being composed gets into the box all the same: whoever writes one means the box.
+    box.addEventListener('input', () => this.close());
   }
 
   open(offer: PersonaOffer): void {

@@ -69,7 +69,7 @@ export function approvalCard(
   head.querySelector('.approval-subject')!.id = `approval-${described}-subject`;
   body.id = `approval-${described}-detail`;
   card.setAttribute('aria-describedby', `approval-${described}-subject approval-${described}-detail`);
-  card.append(head, body, linesBelow(body));
+  card.append(head, body, linesBelow(body, diff?.more ?? 0));
   if (reason) card.append(makeElement('div', 'approval-reason', askedReason(reason)));
 
   const buttons = makeElement('div', 'buttons');
@@ -89,8 +89,8 @@ export function approvalCard(
   return card;
 }
 
-/** Says how much of it lies below its lower edge. */
-function linesBelow(body: HTMLElement): HTMLElement {
+/** Says how much of it lies below its lower edge, with the lines that are folded at its end. */
+function linesBelow(body: HTMLElement, folded: number): HTMLElement {
   const note = makeElement('div', 'approval-below');
   note.hidden = true;
   const measure = () => {
@@ -98,7 +98,9 @@ function linesBelow(body: HTMLElement): HTMLElement {
     const { lineHeight, paddingBottom } = getComputedStyle(body);
     const hidden = scrollHeight - clientHeight - scrollTop - Number.parseFloat(paddingBottom);
     // A line of which a hair is missing can be read.
-    const lines = Math.ceil(hidden / Number.parseFloat(lineHeight) - 0.2);
+    const rows = Math.max(0, Math.ceil(hidden / Number.parseFloat(lineHeight) - 0.2));
+    // The row that stands for the folded ones is no line itself.
+    const lines = body.querySelector('.diff-rest:not([open])') ? Math.max(0, rows - 1) + folded : rows;
     // It keeps its place at the end of the text: the answers below it must not move.
     note.hidden = scrollHeight <= clientHeight;
     note.textContent = lines > 0 ? `↓ 아래로 ${lines}줄 더 있습니다` : '';

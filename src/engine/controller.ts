@@ -201,7 +201,6 @@ export class EngineController {
       reachable: async id => modelList.reaches(sessions.inMemory(id)?.meta.model ?? null),
       persona: id => personas.of(id),
       revive: id => this.workgroups.revive(id),
-      refuseOrchestrators: (...request) => this.workgroups.refuse(...request),
     });
     const { dispatch } = this;
     this.newProjects = new NewProjects(emit);
@@ -214,7 +213,6 @@ export class EngineController {
       personas,
       client: dispatch.client,
       deliver,
-      handOver: (id, text) => dispatch.handOver(id, text),
       giveUp: id => dispatch.giveUp(id),
       newProjects,
     });
@@ -250,8 +248,9 @@ export class EngineController {
       telemetry.part,
       webSearchPart(webSearch),
       workflowPartWith(newProjects.env),
+      // First: it knows what the run has reached.
+      dispatch.handOver.part,
       dispatch.part,
-      dispatch.received.part,
       workgroups.part,
       sessionStartHooks(fireHook),
       mcpPart(mcp, headers),
@@ -379,7 +378,7 @@ export class EngineController {
   }
 
   cancelAll(): void {
-    this.dispatch.received.end();
+    this.dispatch.handOver.ending = true;
     this.remote.close();
     this.runs.cancelAll();
     this.subagents.cancelAll();

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { compactorPrompt } from '../../../src/engine/context/prompts.ts';
-import { directRequestPrompt } from '../../../src/engine/dispatch/groups/prompts.ts';
+import { directRequest } from '../../../src/engine/dispatch/groups/prompts.ts';
 import type { ContentBlock, ModelMessage } from '../../../src/engine/models/types.ts';
 import { workflowPrompt } from '../../../src/shared/workflow/prompt.ts';
 import { practiceModels } from '../models.ts';
@@ -116,7 +116,7 @@ test('a request of another session is answered as it asks, and one that the user
     ...{ e2e: 'verified', newDevice: null, device: '', envelope: '' },
   };
   tools.push({ name: 'mcp__dispatch__dispatch_send', description: '', parameters: {} });
-  const direct = directRequestPrompt(message);
+  const { prompt: direct } = directRequest(message);
   expect(converse(direct, ['sent'])).toEqual([
     expect.stringMatching(
       /dispatch_send \{"kind":"reply","reply_to":"m1","to":\{[^}]*"session_id":"s"\},"title"/,

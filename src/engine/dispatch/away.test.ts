@@ -5,9 +5,9 @@ import type { Question } from '../../../practice/model-server/question.ts';
 import type { Answer } from '../../../practice/model-server/steps.ts';
 import { onComputer } from '../../../testing/dispatch-computer.ts';
 import { servePrompts } from '../../../testing/prompt-page.ts';
+import { requestsIn } from '../../../testing/requests-in.ts';
 import { SessionStore } from '../sessions/store.ts';
 import { markOf } from './groups/prompts.ts';
-import { requestsIn } from './groups/replies.ts';
 
 // ORU_REQUESTS=100 makes a long trial of it.
 const count = Number(process.env.ORU_REQUESTS ?? 8);

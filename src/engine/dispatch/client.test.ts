@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -10,6 +10,7 @@ import { busRunDir, liveRegistrations } from './bus/registrations.ts';
 import { busRequest } from './bus/request.ts';
 import { DispatchClient } from './client.ts';
 import { DispatchHeaders } from './headers.ts';
+import { openedMessage } from './taken-requests.ts';
 
 function newFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'oru-bus-'));
@@ -26,7 +27,7 @@ function newRecord(): string {
 async function program(
   home: string,
   sessions: string[],
-  { encrypts = true, dataDir = newFolder(), record = newRecord() } = {},
+  { encrypts = true, dataDir = newFolder(), record = newRecord(), handsOver = () => {} } = {},
 ) {
   const given: [string, string][] = [];
   const notices: string[] = [];
@@ -39,7 +40,10 @@ async function program(
     emit: () => {},
     saveName: () => {},
     savedName: () => null,
-    handOver: (id, prompt) => given.push([id, prompt]),
+    handOver: (id, prompt) => {
+      handsOver();
+      given.push([id, prompt]);
+    },
     notice: (_id, text) => notices.push(text),
     persona: () => '',
     intervalMs: 50,
@@ -162,10 +166,27 @@ test('what this computer has for a session is counted and told, and is there aga
   expect(nothing).toEqual({ text: '{"unread":0,"messages":[]}', isError: false });
 });
 
+test('a program that is killed while a session takes a request over has it once at its next start', async () => {
+  const [home, killed] = [newFolder(), newFolder()];
+  const own = { dataDir: newFolder(), record: newRecord() };
+  const one = await program(home, ['a']);
+  const handsOver = () => cpSync(own.dataDir, killed, { recursive: true });
+  const other = await program(home, ['b'], { ...own, handsOver });
+  await one.call('a', 'dispatch_send', ask('b'));
+  await expect.poll(() => other.given).toHaveLength(1);
+  await other.local.bus.stop();
+  const again = await program(home, ['b'], { ...own, dataDir: killed });
+  await expect.poll(() => again.call('b', 'dispatch_inbox')).toMatchObject({ unread: 0 });
+  expect([again.client.taken.of('b'), again.given]).toMatchObject([
+    [{ title: '검토', state: 'waiting' }],
+    [],
+  ]);
+});
+
 test('an answer waits until whoever has asked is there again, and nothing else does', async () => {
   const home = newFolder();
   const { client, call } = await program(home, ['a']);
-  client.books.of('a').hear({ clientKind: 'oru-windows', sessionId: 'x' });
+  client.taken.add('a', openedMessage(to('x')));
   const answer = (title: string) => ({ ...ask('x', title), kind: 'reply' });
   const outOfReach = () => Promise.reject(new Error('HTTP 503'));
   const kept = { recipients: [], oru_e2e: expect.stringMatching(/^kept/) };

@@ -9,8 +9,7 @@ import { Device } from './device.ts';
 import { GroupBooks } from './groups/books.ts';
 import { GroupRuns } from './groups/group-runs.ts';
 import { GroupSends } from './groups/group-sends.ts';
-import { type DispatchAddress, type DispatchMessage, parseDispatchMessage } from './groups/messages.ts';
-import { requestsIn } from './groups/replies.ts';
+import { type DispatchMessage, parseDispatchMessage } from './groups/messages.ts';
 import type { DispatchHeaders } from './headers.ts';
 import { type KeptAnswer, KeptAnswers } from './kept-answers.ts';
 import { KeptLists } from './kept-lists.ts';
@@ -24,11 +23,11 @@ import {
   mcpConnectingText,
   noDispatchServerText,
   noSessionText,
-  sendInput,
   unreachedText,
 } from './service/tools.ts';
 import { SessionNames, type SessionNamesDeps, type SessionPlace } from './session-names.ts';
 import { type PresenceSlot, PresenceSlots } from './slots.ts';
+import { type TakenRequest, TakenRequests } from './taken-requests.ts';
 import { toldOnce } from './told-once.ts';
 
 export type DispatchClientDeps = SessionNamesDeps & {
@@ -42,8 +41,10 @@ export type DispatchClientDeps = SessionNamesDeps & {
   workgroupRetryMs?: number;
   e2eKey: (() => Promise<string>) | null;
   emit: (state: DispatchState) => void;
-  /** Hands a request to a session, to be done when it can. */
+  /** Gives a session what it has taken over, when it can do it. */
   handOver: (sessionId: string, prompt: string) => void;
+  /** Calls `orch_send`; it fails when that does not go out. */
+  sendToOrchestrator?: (input: PlainRecord) => Promise<unknown>;
   notice: (sessionId: string, text: string, passing: boolean) => void;
   /** Where a session has its files; without it nothing that waits outlives the program. */
   folderOf?: (sessionId: string) => string;
@@ -72,6 +73,8 @@ const betweenRunsMs = 10_000;
 /** The way between the sessions here and all others of the user, on this computer and elsewhere. */
 export class DispatchClient {
   readonly books = new GroupBooks();
+  readonly taken: TakenRequests;
+  readonly handOver: DispatchClientDeps['handOver'];
   readonly sends: GroupSends;
   readonly groupRuns: GroupRuns;
   readonly memory: RequestMemory;
@@ -100,7 +103,9 @@ export class DispatchClient {
 
   constructor(deps: DispatchClientDeps) {
     this.deps = deps;
-    const { dataDir, e2eKey, persona, handOver, folderOf } = deps;
+    const { dataDir, e2eKey, persona, folderOf } = deps;
+    this.handOver = deps.handOver;
+    this.taken = new TakenRequests(folderOf, (id, answer) => this.answers.send(id, answer));
     this.kept = {
       known: new KeptLists<DispatchMessage>('group-requests.json', folderOf),
       answers: new KeptLists<KeptAnswer>('answers.json', folderOf),
@@ -128,12 +133,16 @@ export class DispatchClient {
       pushed: (id, data) => this.groupRuns.pushed(id, data),
       listening: id => this.lookAgain(id),
     });
-    const { books } = this;
+    const { books, taken, memory } = this;
+    const take = (id: string, request: TakenRequest) => this.take(id, request);
     const { known, answers } = this.kept;
     this.answers = new KeptAnswers({
       kept: answers,
-      send: async (id, input) => this.asSession(id, () => this.toolsOf(id).call('dispatch_send', input)),
-      isAnswer: (id, message) => books.of(id).isAnswer(message),
+      send: async (id, { tool, input }) => {
+        const way = tool === 'orch_send' ? deps.sendToOrchestrator : undefined;
+        return this.asSession(id, () => way?.(input) ?? this.toolsOf(id).call(tool, input));
+      },
+      isAnswer: (id, message) => taken.isAnswer(id, message),
       sessions: () => [...this.opened.keys()],
       ...(deps.intervalMs === undefined ? {} : { everyMs: deps.intervalMs }),
     });
@@ -144,24 +153,24 @@ export class DispatchClient {
       readOne: id => this.readOne(id),
       running: id => this.running.has(id),
       persona,
-      memory: this.memory,
+      memory,
       as: async (id, work) => {
         const connection = this.config?.connection();
         if (connection) await this.asSession(id, () => work(this.toolsOver(connection)));
         return connection !== null;
       },
-      deliver: handOver,
+      take,
       tell: this.tell,
       changed: () => this.send(),
       ...(deps.workgroupRetryMs === undefined ? {} : { retryMs: deps.workgroupRetryMs }),
     });
     this.sends = new GroupSends({
-      books,
+      ...{ books, taken },
       sendTool: () => this.sendTool,
       tools: () => this.toolsFor(),
       keep: (id, input) => {
-        this.answers.keep(id, input);
-        books.of(id).sent(input);
+        this.answers.keep(id, { input });
+        this.isOut(id, input);
       },
     });
     this.neighbours = new Neighbours({
@@ -169,7 +178,7 @@ export class DispatchClient {
       books,
       ...(folderOf ? { folderOf } : {}),
       isBusy: id => this.running.has(id) || !this.opened.has(id),
-      handOver,
+      take,
       tell: this.tell,
       changed: () => this.send(),
     });
@@ -251,6 +260,7 @@ export class DispatchClient {
     this.neighbours.direct.forget(sessionId);
     this.kept.known.forget(sessionId);
     this.kept.answers.forget(sessionId);
+    this.taken.forget(sessionId);
     if (this.viewed === sessionId) this.viewed = null;
     this.announce();
   }
@@ -296,7 +306,7 @@ export class DispatchClient {
     this.neighbours.continueAs(from, place.id);
     this.books.move(from, place.id);
     this.memory.continueAs(from, place.id);
-    for (const list of [this.kept.known, this.kept.answers]) list.move(from, place.id);
+    for (const list of [this.kept.known, this.kept.answers, this.taken]) list.move(from, place.id);
     this.slots.rotate(from, this.names.identityOf(place), cause);
     this.opened.delete(from);
     this.opened.set(place.id, place);
@@ -370,17 +380,39 @@ export class DispatchClient {
     const session = this.callerSession()?.session_id ?? null;
     const work = () => this.sealed(way, tool, input);
     const answer = await this.answers.sent(session, tool, input, work, isOut);
-    if (tool === 'dispatch_send' && !answer.isError) this.answered(input);
+    if (tool === 'dispatch_send' && !answer.isError) this.sent(input);
     if (tool === 'dispatch_read' && session !== null && !answer.isError) {
       this.groupRuns.opened(session, textIn(parseRecord(answer.text) ?? {}, 'id'));
     }
     return answer;
   }
 
-  /** Whoever has asked for something has got this message, or will. */
-  answered(message: PlainRecord): void {
+  /** Whoever it is for has got this message, or will. */
+  sent(message: PlainRecord): void {
     const session = this.callerSession()?.session_id;
-    if (session) this.books.of(session).sent(message);
+    // What was kept counts since then.
+    if (session && !this.answers.again.has(message)) this.isOut(session, message);
+  }
+
+  private isOut(sessionId: string, message: PlainRecord): void {
+    const replyTo = textIn(message, 'reply_to');
+    const parts = this.books.of(sessionId).handedOn(message);
+    if (replyTo !== '') this.taken.step(sessionId, { type: 'answered' }, ({ id }) => id === replyTo);
+    else if (parts > 0) this.taken.step(sessionId, { type: 'parts', more: parts });
+  }
+
+  /** From here on the session has to do it. False when it had it before. */
+  private take(sessionId: string, request: TakenRequest): boolean {
+    const isNew = this.taken.add(sessionId, request);
+    if (isNew) this.handOver(sessionId, request.prompt);
+    return isNew;
+  }
+
+  /** The conversation has this prompt now. */
+  recorded(sessionId: string, text: string): void {
+    const begun = this.taken.recorded(sessionId, text);
+    for (const { hop } of begun) this.books.of(sessionId).raiseHop(hop);
+    this.memory.promptJoins(sessionId, text);
   }
 
   /** The session whose work the current call belongs to. */
@@ -469,26 +501,6 @@ export class DispatchClient {
     for (const id of this.opened.keys()) {
       if (this.memory.due(id).length > 0) this.groupRuns.check(id, { forced: true, pushed: true });
     }
-  }
-
-  /** Whoever has asked for this hears that it is not done, and why. An answer is not answered. */
-  async refuse(sessionId: string, prompt: string, why: string, what = '하지 못한 요청'): Promise<void> {
-    const [request] = /^<dispatch-request id="(?:[^"\\]|\\.)*" kind="request" /.test(prompt)
-      ? requestsIn(prompt)
-      : [];
-    if (!request) return;
-    const { requestId: replyTo, to, hop } = request;
-    const [, title = ''] = /\ntitle: (.*)/.exec(prompt) ?? [];
-    const answer = sendInput({
-      kind: 'reply',
-      to: to as DispatchAddress,
-      replyTo,
-      // An answer does not say by itself which of several requests it is about.
-      title: `${what}: ${title}`,
-      body: why,
-      mark: hop === undefined ? null : { workgroupId: textIn(to, 'workgroup_id'), hop },
-    });
-    await this.answers.send(sessionId, answer);
   }
 
   // What others see.

@@ -1,7 +1,10 @@
+import { existsSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { keyOf } from '../../../practice/dispatch-service/exchange.ts';
 import { type DispatchService, startDispatchService } from '../../../practice/dispatch-service/server.ts';
 import { onComputer } from '../../../testing/dispatch-computer.ts';
+import { SessionStore } from '../sessions/store.ts';
 
 async function service(): Promise<DispatchService> {
   const started = await startDispatchService({ userOf: token => (token === 'alice' ? 'alice' : null) });
@@ -118,6 +121,28 @@ test('a request that was read is done, whatever comes between', async () => {
   await engine.run(worker, inputs()[0]!).done();
   engine.restart();
   await engine.ask({ type: 'session.open', sessionId: worker }, 'session.view');
+  await engine.run(worker, 'hello').done();
+  expect(inputs()).toHaveLength(2);
+});
+
+test('what an earlier version was to hand over is done after the update, once', async () => {
+  const dispatch = await service();
+  const { lead, member, worker, id } = await groupOfTwo(dispatch);
+  const { engine } = member;
+  const inputs = () =>
+    engine.outputs.flatMap(output => (output.type === 'remote.input' ? [output.text] : []));
+  await lead.call({ call: 'wgSend', id, title: '시험', body: '돌려 주세요.' });
+  await engine.until(() => inputs().length === 1);
+  await member.leave();
+  const folder = new SessionStore(engine.dataDir).folder(worker);
+  rmSync(join(folder, 'requests.json'));
+  writeFileSync(join(folder, 'received.json'), JSON.stringify(inputs()));
+  await member.comeBack(worker);
+  await engine.until(() => inputs().length === 2);
+  expect([new Set(inputs()).size, existsSync(join(folder, 'received.json'))]).toEqual([1, false]);
+  await engine.run(worker, inputs()[0]!).done();
+  await member.leave();
+  await member.comeBack(worker);
   await engine.run(worker, 'hello').done();
   expect(inputs()).toHaveLength(2);
 });

@@ -1,9 +1,7 @@
 import { settingsInForce } from '../../node/settings/files.ts';
 import { loadLayeredConfig, sessionRemoteSetting } from '../../node/settings/layers.ts';
 import { settingsFile } from '../../node/settings/paths.ts';
-import { textIn } from '../../shared/loose-json.ts';
 import type { PageRequestType } from '../../shared/messages/page-requests.ts';
-import { isReceivedTask } from '../../shared/text/request-fence.ts';
 import type { Answers } from '../answers.ts';
 import type { EngineDeps } from '../deps.ts';
 import { withSignInError } from '../mcp/errors.ts';
@@ -17,10 +15,11 @@ import { dispatchNameOf } from '../sessions/transcript/transcript.ts';
 import type { SettingChange } from '../settings/answers.ts';
 import { type LocalBus, startLocalBus } from './bus/local-bus.ts';
 import { DispatchClient } from './client.ts';
-import { askersIn, owedRepliesIn } from './groups/replies.ts';
+import { HandOver } from './hand-over.ts';
 import type { DispatchHeaders } from './headers.ts';
+import { KeptLists } from './kept-lists.ts';
+import { begunBefore, promptOf, takenIn } from './old-prompts.ts';
 import { dispatchAnswers } from './page-calls.ts';
-import { ReceivedPrompts } from './received-prompts.ts';
 import { dispatchPart } from './run-part.ts';
 import type { SessionPlace } from './session-names.ts';
 
@@ -39,26 +38,18 @@ export type DispatchDeps = {
   persona: (sessionId: string) => string;
   /** The session works by itself again, and so do those that it leads. */
   revive: (sessionId: string) => void;
-  /** The same for requests of other orchestrators: they hear that theirs are not done. */
-  refuseOrchestrators: (sessionId: string, prompt: string, why: string) => void;
 };
 
 const tellWaitMs = 3_000;
 
 type Served = Extract<PageRequestType, 'dispatch.call' | 'dispatch.focus'>;
 
-const textOf = ({ blocks }: Extract<TranscriptRecord, { type: 'user' }>): string =>
-  blocks.map(block => (block.type === 'text' ? block.text : '')).join('\n');
-
-const callsIn = (record: TranscriptRecord) =>
-  record.type === 'assistant' ? record.blocks.filter(block => block.type === 'tool_use') : [];
-
 /** Joins the way between sessions with the sessions themselves: their names, their runs, their opening and closing. */
 export class Dispatch {
   readonly client: DispatchClient;
   readonly part: RunPart;
   readonly answers: Answers<Served>;
-  readonly received: ReceivedPrompts;
+  readonly handOver: HandOver;
   private readonly parts: DispatchDeps;
   /** Of the open sessions, as their transcripts have them. */
   private readonly names = new Map<string, string | null>();
@@ -70,14 +61,6 @@ export class Dispatch {
     const { deps, headers, sessions, mcp, persona } = parts;
     const { store } = sessions.deps;
     const { emit, requestToken, requestE2eKey, dispatchFetch, dispatchIntervalMs } = deps;
-    this.received = new ReceivedPrompts({
-      folderOf: id => store.folder(id),
-      deliver: parts.deliver,
-      running: id => this.client.isRunning(id),
-      off: id => this.client.books.of(id).off,
-      reachable: parts.reachable,
-      report: parts.report,
-    });
     this.client = new DispatchClient({
       dataDir: deps.dataDir,
       appVersion: deps.appVersion,
@@ -92,22 +75,29 @@ export class Dispatch {
       emit: state => emit({ type: 'dispatch.state', state }),
       saveName: (id, name) => store.append(id, { type: 'dispatch_name', payload: { name } }),
       savedName: id => this.names.get(id) ?? null,
-      handOver: (id, prompt) => this.received.handOver(id, prompt),
+      handOver: (id, prompt) => this.handOver.deliver(id, prompt),
+      sendToOrchestrator: async input => {
+        const answer = await mcp.orchestratorConnection?.callTool('orch_send', input);
+        if (answer?.isError !== false) throw new Error(answer?.text);
+      },
       folderOf: id => store.folder(id),
       notice: (sessionId, text, passing) =>
         emit({ type: 'session.notice', sessionId, text, ...(passing ? { passing } : {}) }),
       persona,
     });
     const { client } = this;
+    this.handOver = new HandOver({
+      taken: client.taken,
+      deliver: parts.deliver,
+      running: id => client.isRunning(id),
+      off: id => client.books.of(id).off,
+      reachable: parts.reachable,
+      report: parts.report,
+    });
     this.part = dispatchPart({
       client,
       isDevSpaceTool: tool => mcp.isDevSpaceTool(tool),
-      blocked: (id, prompt, why) => this.blocked(id, prompt, why),
-      notDone: (id, prompts, why) => void this.notDone(id, prompts, why),
-      notAnswered: (id, prompts, lastWords) => {
-        const why = `일은 끝냈지만 답을 보내지 않았습니다. 마지막에 한 말: ${lastWords || '없음'}`;
-        for (const prompt of prompts) void this.client.refuse(id, prompt, why, '답 없이 끝난 요청');
-      },
+      isEnding: () => this.handOver.ending,
     });
     this.answers = dispatchAnswers({
       client,
@@ -119,11 +109,7 @@ export class Dispatch {
       keepAuto: (id, on) => this.keepAuto(id, on),
     });
     store.onAppend.push((id, record) => {
-      if (record.type !== 'user') return;
-      const text = textOf(record);
-      client.books.of(id).begins(this.received.recorded(id, text));
-      client.books.of(id).promptsJoin([text]);
-      client.memory.promptJoins(id, text);
+      if (record.type === 'user') client.recorded(id, promptOf(record));
     });
   }
 
@@ -135,82 +121,59 @@ export class Dispatch {
       if (isNew) this.client.books.of(id).off = meta.requests_wait === true;
       this.client.open(this.placeOf(id));
       if (!isNew) return;
-      this.oweAgain(id, records, meta.cut_off === true);
-      this.received.handOverAgain(id);
+      this.takeOver(id, records, meta.cut_off === true);
+      this.handOver.startAnew(id);
+      this.handOver.again(id);
     },
     onViewed: id => this.client.view(id),
-    onForgotten: id => this.received.startAnew(id),
+    onForgotten: id => this.handOver.startAnew(id),
     onClosed: id => {
       this.names.delete(id);
       this.client.close(id);
-      this.received.forget(id);
     },
   };
 
-  /** Another program, or this one before it was killed, has taken on requests and not answered them. */
-  private oweAgain(id: string, records: TranscriptRecord[], isCutOff: boolean): void {
-    const book = this.client.books.of(id);
-    for (const record of records) {
-      if (record.type === 'user') for (const address of askersIn(textOf(record))) book.hear(address);
-    }
-    const given = [
-      ...records.map(record => (record.type === 'user' ? textOf(record) : '')),
-      ...this.received.keptFor(id),
-    ];
-    this.client.memory.promptJoins(id, given.filter(text => text.includes('<dispatch-request ')).join('\n'));
-    const ends = records.flatMap(({ type }, at) => (type === 'result' ? [at] : []));
-    // A member that was ended in the middle of its work has written down an end.
-    const last = records.slice((ends.at(isCutOff ? -2 : -1) ?? -1) + 1);
-    const cutOff = last.map(record => (record.type === 'user' ? textOf(record) : ''));
-    book.begins(cutOff.filter(isReceivedTask));
-    for (const { input } of last.flatMap(callsIn)) book.answered(textIn(input, 'reply_to'));
-    for (const reply of [...cutOff, ...this.received.keptFor(id)].flatMap(owedRepliesIn)) {
-      if (book.senderOf(reply.requestId, reply.groupId) === null) book.owe(reply);
-    }
+  /** What earlier versions have stored; they may have had the session again meanwhile. */
+  private takeOver(id: string, records: TranscriptRecord[], isCutOff: boolean): void {
+    const { taken, memory } = this.client;
+    const waiting = new KeptLists<string>('received.json', () => this.parts.sessions.deps.store.folder(id));
+    // Another program may have had it since it was open here.
+    taken.forget(id);
+    const isKnown = taken.of(id).length > 0;
+    taken.add(id, ...waiting.of(id).flatMap(prompt => takenIn(prompt)));
+    if (!isKnown) taken.add(id, ...begunBefore(records, isCutOff));
+    waiting.set(id, []);
+    const ids = taken.of(id).map(request => request.id);
+    memory.given(id, ids);
   }
 
   /** The conversation goes on in another session. */
   moved(from: string, to: string): void {
     this.names.set(to, this.names.get(from) ?? null);
     this.names.delete(from);
-    this.received.move(from, to);
+    this.handOver.startAnew(from);
     this.client.continueAs(from, this.placeOf(to), 'compact');
     // The new session is about to be opened, and takes nothing before that.
-    queueMicrotask(() => this.received.handOverAgain(to));
+    queueMicrotask(() => this.handOver.again(to));
   }
 
   /** The page sends nothing there by itself any more: what others have asked for is done as soon as it can be. */
   withdrawn(sessionId: string): void {
-    this.received.sendsNoMore(sessionId);
+    this.handOver.sendsNoMore(sessionId);
     this.free(sessionId);
   }
 
   /** The session takes prompts again, under the same id. */
   free(sessionId: string): void {
-    if (!this.parts.sessions.inMemory(sessionId)?.running) this.received.handOverAgain(sessionId);
-  }
-
-  /** That settles what others have asked for with it; they hear so, once. */
-  private blocked(id: string, text: string, why: string): void {
-    const given = this.received.keptFor(id).filter(prompt => text.includes(prompt));
-    this.received.recorded(id, text);
-    void this.notDone(id, given, `받은 세션의 hook이 막았습니다: ${why}`);
+    if (!this.parts.sessions.inMemory(sessionId)?.running) this.handOver.again(sessionId);
   }
 
   /** The session ends for good. Resolves when whoever has asked it for something was told so; false for nobody. */
   async giveUp(id: string): Promise<boolean> {
-    const given = new Set([...this.received.keptFor(id), ...this.client.books.of(id).leaveBegun()]);
-    this.received.giveUp(id);
-    await waitAtMost(this.notDone(id, [...given], '못 했습니다: 사용자가 이 담당을 끝냈습니다'), tellWaitMs);
-    return given.size > 0;
-  }
-
-  private async notDone(id: string, prompts: string[], why: string): Promise<void> {
-    const told = prompts.map(prompt => {
-      this.parts.refuseOrchestrators(id, prompt, why);
-      return this.client.refuse(id, prompt, why);
-    });
-    await Promise.all(told);
+    const why = '못 했습니다: 사용자가 이 담당을 끝냈습니다';
+    const told = this.client.taken.step(id, { type: 'failed', why });
+    await waitAtMost(Promise.all(told), tellWaitMs);
+    return told.length > 0;
   }
 
   private keepAuto(id: string, on: boolean): void {
@@ -224,11 +187,6 @@ export class Dispatch {
     } catch {
       // It holds for as long as this program lives.
     }
-  }
-
-  /** Gives a session something that nobody will say again. */
-  handOver(sessionId: string, prompt: string): void {
-    this.received.handOver(sessionId, prompt);
   }
 
   /** The account or the servers are others now. */

@@ -2,6 +2,7 @@ import type { PlainRecord } from '../../shared/checks.ts';
 import type { McpCallResult } from '../mcp/connection.ts';
 import { success } from './bus/messages.ts';
 import type { KeptLists } from './kept-lists.ts';
+import type { AnswerCall } from './taken-requests.ts';
 
 const mostAnswers = 20;
 const longestMs = 7 * 24 * 60 * 60 * 1_000;
@@ -10,12 +11,13 @@ const nobody = 'no active session has that address';
 export const keptText =
   'kept: nobody can be reached there now, and the answer goes out by itself as soon as that session is there again. Do not send it again';
 
-export type KeptAnswer = { since: number; input: PlainRecord };
+/** Without a tool it goes out with `dispatch_send`. */
+export type KeptAnswer = { since: number; input: PlainRecord; tool?: AnswerCall['tool'] };
 
 export type KeptAnswersDeps = {
   kept: KeptLists<KeptAnswer>;
   /** Fails when it did not go out. */
-  send(sessionId: string, input: PlainRecord): Promise<unknown>;
+  send(sessionId: string, answer: AnswerCall): Promise<unknown>;
   /** The message answers somebody who has asked: no address that a model has made up. */
   isAnswer(sessionId: string, message: PlainRecord): boolean;
   /** The sessions that are here. */
@@ -28,7 +30,7 @@ export class KeptAnswers {
   private readonly deps: KeptAnswersDeps;
   private timer: NodeJS.Timeout | null = null;
   /** Those that are sent once more: they are kept already. */
-  private readonly again = new Set<PlainRecord>();
+  readonly again = new Set<PlainRecord>();
 
   constructor(deps: KeptAnswersDeps) {
     this.deps = deps;
@@ -51,20 +53,20 @@ export class KeptAnswers {
       const isStopped = error instanceof Error && error.name === 'AbortError';
       if (isOut() || isStopped) throw error;
     }
-    this.keep(sessionId, input);
+    this.keep(sessionId, { input });
     return success({ recipients: [], oru_e2e: keptText });
   }
 
-  /** What is sent with `dispatch_send`, and has not left this computer. For a group, that may also be a request. */
-  keep(sessionId: string, input: PlainRecord): void {
+  /** What has not left this computer. For a group, that may also be a request. */
+  keep(sessionId: string, message: Omit<KeptAnswer, 'since'>): void {
     const { kept } = this.deps;
-    kept.set(sessionId, [...kept.of(sessionId), { since: Date.now(), input }].slice(-mostAnswers));
+    kept.set(sessionId, [...kept.of(sessionId), { since: Date.now(), ...message }].slice(-mostAnswers));
     this.look();
   }
 
   /** At once, and again until it has gone out. Resolves after the first try. */
-  send(sessionId: string, input: PlainRecord): Promise<void> {
-    this.keep(sessionId, input);
+  send(sessionId: string, answer: AnswerCall): Promise<void> {
+    this.keep(sessionId, answer);
     return this.sendFrom(sessionId);
   }
 
@@ -90,7 +92,7 @@ export class KeptAnswers {
       const [first] = kept.of(sessionId);
       if (!first || this.again.has(first.input)) return;
       this.again.add(first.input);
-      const isSent = await send(sessionId, first.input).then(
+      const isSent = await send(sessionId, { tool: 'dispatch_send', ...first }).then(
         () => true,
         () => false,
       );

@@ -14,6 +14,11 @@ export class KeptLists<T> {
     this.folderOf = folderOf ?? null;
   }
 
+  /** Those that somebody has asked about and that were not forgotten. */
+  get sessions(): string[] {
+    return [...this.lists.keys()];
+  }
+
   of(sessionId: string): readonly T[] {
     const known = this.lists.get(sessionId) ?? this.stored(sessionId);
     this.lists.set(sessionId, known);

@@ -9,8 +9,10 @@ import { type BusSessionEntry, clientKind } from './bus/registrations.ts';
 import type { Device } from './device.ts';
 import type { GroupBooks } from './groups/books.ts';
 import { type DispatchMessage, parseDispatchMessage } from './groups/messages.ts';
+import { directRequest } from './groups/prompts.ts';
 import { KeptLists } from './kept-lists.ts';
 import type { PresenceIdentity } from './service/identity.ts';
+import type { TakenRequest } from './taken-requests.ts';
 
 export type NeighboursDeps = {
   device: Device;
@@ -18,7 +20,8 @@ export type NeighboursDeps = {
   folderOf?: (sessionId: string) => string;
   /** Nothing can begin in the session now. */
   isBusy(sessionId: string): boolean;
-  handOver(sessionId: string, prompt: string): void;
+  /** Has the session do it. False for what it has taken over already. */
+  take(sessionId: string, request: TakenRequest): boolean;
   tell(sessionId: string, key: string, text: string): void;
   changed(): void;
 };
@@ -36,15 +39,11 @@ export class Neighbours {
 
   constructor(deps: NeighboursDeps) {
     this.deps = deps;
-    const { books, folderOf, handOver, tell } = deps;
+    const { books, folderOf, tell } = deps;
     this.inboxes = new KeptLists('inbox.json', folderOf);
     this.direct = new DirectRequestRunner({
       look: (sessionId, messageId) => this.look(sessionId, messageId),
-      take: (sessionId, messageId) => this.local?.tools.take(callerOf(sessionId), messageId) === true,
-      run: (id, prompt, from) => {
-        books.of(id).hear(from);
-        handOver(id, prompt);
-      },
+      take: (sessionId, message) => this.take(sessionId, message),
       // Where nothing can be looked at, nothing begins either.
       running: id => this.local === null || deps.isBusy(id),
       pending: new KeptLists<string>('direct-requests.json', folderOf),
@@ -95,6 +94,16 @@ export class Neighbours {
     const title = message.title === '' ? '' : ` · ${safeOneLine(message.title)}`;
     const text = `이 PC의 다른 세션에서 ${what} 왔습니다. 받은 요청(/inbox)에서 읽습니다${title}`;
     this.deps.tell(sessionId, `here:${messageId}`, text);
+  }
+
+  /** It is written down before it leaves the inbox: no kill in between loses it, and none has it done twice. */
+  private take(sessionId: string, message: DispatchMessage): boolean {
+    const tools = this.local?.tools;
+    const caller = callerOf(sessionId);
+    if (!tools?.held(caller, message.id)) return false;
+    const isNew = this.deps.take(sessionId, directRequest(message));
+    tools.take(caller, message.id);
+    return isNew;
   }
 
   private async look(sessionId: string, messageId: string): Promise<DispatchMessage | null> {

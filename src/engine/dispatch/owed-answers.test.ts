@@ -2,8 +2,8 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startDispatchService } from '../../../practice/dispatch-service/server.ts';
 import type { Answer } from '../../../practice/model-server/steps.ts';
 import { onComputer } from '../../../testing/dispatch-computer.ts';
+import { requestsIn } from '../../../testing/requests-in.ts';
 import { SessionStore } from '../sessions/store.ts';
-import { requestsIn } from './groups/replies.ts';
 
 const busy: Answer = [{ status: 503 }];
 const noKey: Answer = [{ status: 401 }];

@@ -10,6 +10,7 @@ import type { McpConnection } from '../mcp/connection.ts';
 import { bugReportDefaults } from '../mcp/tools/bug-images.ts';
 import type { DispatchClient } from './client.ts';
 import { memberCalled } from './groups/group-sends.ts';
+import { peerOf } from './groups/messages.ts';
 import { BugReportClient } from './service/bug-reports.ts';
 import {
   type DispatchTools,
@@ -19,6 +20,7 @@ import {
   sessionAwayText,
   unlessAway,
 } from './service/tools.ts';
+import { openedMessage } from './taken-requests.ts';
 
 const noBugServerTexts = {
   connecting: mcpConnectingText,
@@ -94,7 +96,7 @@ export function dispatchAnswers(deps: PageCallsDeps): Answers<'dispatch.call' | 
         const here = client.neighbours.unread(id);
         const { message, request } = await tools.read(messageId);
         if (client.neighbours.unread(id) === here) client.readOne(id);
-        client.books.of(id).hear(message.from);
+        client.taken.add(id, openedMessage({ kind: 'session', ...peerOf(message.from) }));
         client.send();
         if (message.newDevice) client.memory.wait(id, request);
         return message;

@@ -80,7 +80,12 @@ export class RequestMemory {
 
   /** What the user himself has told the session to do with a request is not done once more. */
   promptJoins(sessionId: string, prompt: string): void {
-    const ids = [...prompt.matchAll(/^<dispatch-request id="([\w.-]+)" /gm)].map(([, id]) => id);
+    const ids = [...prompt.matchAll(/^<dispatch-request id="([\w.-]+)" /gm)].map(([, id]) => id!);
+    this.given(sessionId, ids);
+  }
+
+  /** The session has these, whatever other programs have noted. */
+  given(sessionId: string, ids: string[]): void {
     if (ids.length === 0) return;
     const meant = this.stores.seen.all.filter(
       ({ id, given }) => ids.includes(id) && !given.includes(sessionId),

@@ -1,20 +1,18 @@
 import { firstCodePoints } from '../../shared/text/code-points.ts';
 import { joinedText } from '../models/protocols/chat-protocol.ts';
 import type { ModelMessage } from '../models/types.ts';
+import type { LoopOutcome } from '../runs/loop.ts';
 import type { RunPart } from '../runs/parts.ts';
+import type { RunState } from '../runs/run-state.ts';
 import type { DispatchClient } from './client.ts';
 import { workgroupSendTool } from './groups/group-send-tool.ts';
-import { groupSendTool } from './groups/group-sends.ts';
+import type { RequestEvent, TakenRequest } from './taken-requests.ts';
 
 export type DispatchPartDeps = {
   client: DispatchClient;
   isDevSpaceTool(tool: string): boolean;
-  /** A hook will not have the prompt in the session. */
-  blocked(sessionId: string, prompt: string, why: string): void;
-  /** The session has given up what others had asked for with these prompts. */
-  notDone(sessionId: string, prompts: string[], why: string): void;
-  /** The session has worked through them, and told nobody what came of it. */
-  notAnswered(sessionId: string, prompts: string[], lastWords: string): void;
+  /** The program ends. */
+  isEnding(): boolean;
 };
 
 const mostWords = 500;
@@ -24,42 +22,52 @@ function lastWordsIn(messages: readonly ModelMessage[]): string {
   return firstCodePoints(joinedText(answer).trim(), mostWords);
 }
 
+/** What the end of a run is for the requests that it has worked on. */
+function endOf({ parts, session }: RunState, { reason, error }: LoopOutcome): RequestEvent {
+  // Where the user types, he sees what went wrong and can go on.
+  const isSeen = !parts.mustGoOn();
+  if (reason === 'interrupted' || (isSeen && reason !== 'success')) return { type: 'stopped' };
+  if (isSeen) return { type: 'ended' };
+  if (reason !== 'success') return { type: 'failed', why: `못 했습니다: ${error}` };
+  const words = lastWordsIn(session.messages) || '없음';
+  return { type: 'ended', why: `일은 끝냈지만 답을 보내지 않았습니다. 마지막에 한 말: ${words}` };
+}
+
+/** They stand in the conversation. */
+const isBegun = ({ state }: TakenRequest) => state === 'begun' || state === 'unsent';
+
 /** What sessions have to do with each other while one of them runs. */
-export const dispatchPart = ({
-  client,
-  isDevSpaceTool,
-  blocked,
-  notDone,
-  notAnswered,
-}: DispatchPartDeps): RunPart => ({
+export const dispatchPart = ({ client, isDevSpaceTool, isEnding }: DispatchPartDeps): RunPart => ({
   tools: (_folder, run) =>
     client.sendTool === null ? [] : [workgroupSendTool(client.sends, run?.session.meta.id ?? null)],
   join: run => {
-    const { id, cwd, forked_from: forkedFrom } = run.session.meta;
-    const { sends } = client;
-    let hasSent = false;
+    const { meta } = run.session;
+    const { id, cwd, forked_from: forkedFrom } = meta;
+    const { sends, taken } = client;
     client.runBegins({ id, cwd, ...(forkedFrom ? { forkedFrom } : {}) });
     return {
-      beforePrompt: ({ prompt, queued = [] }) =>
-        client.books.of(id).runStarts([prompt, ...queued.map(({ text }) => text)]),
+      beforePrompt: () => client.books.of(id).runStarts(),
+      // It may go on with what was begun in another run.
+      afterPrompt: () => {
+        const begun = run.parts.mustGoOn() ? taken.of(id).filter(isBegun) : [];
+        for (const { hop } of begun) client.books.of(id).raiseHop(hop);
+      },
       refuses: async ({ name, input }) => {
         const refusal = isDevSpaceTool(name) ? await sends.guardDevSpace(id) : null;
         return refusal ?? sends.guardSend(id, name, input);
       },
       allows: ({ name, input }) => sends.allowReply(id, name, input) || sends.allowGroupSend(id, name, input),
-      // A message that did not go out tells nobody anything.
-      toolEnded: ({ name }, { is_error }) => {
-        hasSent ||= !is_error && (name === groupSendTool || name === client.sendTool);
+      promptBlocked: (text, reason) => {
+        const blocked = taken.waitingIn(id, text);
+        const why = `받은 세션의 hook이 막았습니다: ${reason}`;
+        taken.step(id, { type: 'failed', why }, request => blocked.includes(request));
       },
-      promptBlocked: (prompt, why) => blocked(id, prompt, why),
-      afterResult: ({ reason, error, refused }) => {
+      afterResult: outcome => {
         // Another run takes up what this one has begun.
-        if (refused || run.unsent) return;
-        const left = client.books.of(id).leaveBegun();
-        // Where the user types, he sees what went wrong and can go on.
-        if (reason === 'interrupted' || !run.parts.mustGoOn()) return;
-        if (reason !== 'success') notDone(id, left, `못 했습니다: ${error}`);
-        else if (!hasSent) notAnswered(id, left, lastWordsIn(run.session.messages));
+        if (outcome.refused || run.unsent) return;
+        // So does the next start of the program.
+        if (outcome.reason === 'interrupted' && (meta.cut_off || isEnding())) return;
+        taken.step(id, endOf(run, outcome), isBegun);
       },
       afterDone: () => client.runEnded(id),
     };

@@ -1,31 +1,176 @@
-import { expect, onTestFinished, test } from 'vitest';
-import { startDispatchService } from '../../../practice/dispatch-service/server.ts';
+import { execFileSync } from 'node:child_process';
+import { cpSync, rmSync } from 'node:fs';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { type DispatchService, startDispatchService } from '../../../practice/dispatch-service/server.ts';
+import type { Answer } from '../../../practice/model-server/steps.ts';
 import { onComputer } from '../../../testing/dispatch-computer.ts';
+import { taskWords } from '../../shared/text/request-fence.ts';
 
-/** An orchestrator and a tester in one group; nobody looks at the tester. */
+/** Another version may say all of it in other words. */
+const reworded = (prompt: string) =>
+  prompt
+    .replace(/(?<=^<dispatch-request .*>\n)[\s\S]*?(?=\ntitle: )/, `${taskWords}!`)
+    .replace(/(?<=\n<\/dispatch-request>\n\n)[\s\S]*/, 'Answer it.');
+vi.mock('./groups/prompts.ts', async original => {
+  const prompts = await original<typeof import('./groups/prompts.ts')>();
+  const groupRequest = (...request: Parameters<typeof prompts.groupRequest>) => {
+    const taken = prompts.groupRequest(...request);
+    return { ...taken, prompt: reworded(taken.prompt) };
+  };
+  return { ...prompts, groupRequest };
+});
+
+const disk = { written: (_file: string) => {} };
+vi.mock('../../node/replace-file.ts', async original => {
+  const real = await original<typeof import('../../node/replace-file.ts')>();
+  const replaceFile = (...file: Parameters<typeof real.replaceFile>) => {
+    real.replaceFile(...file);
+    disk.written(file[0]);
+  };
+  return { ...real, replaceFile };
+});
+
+const done: Answer = [{ text: 'All is well.' }];
+const idIn = (prompt: string) => /^<dispatch-request id="([^"]+)"/.exec(prompt)![1];
+const sends = (input: object): Answer => [{ tool: 'WorkgroupSend', input: { body: '…', ...input } }];
+
+async function service(): Promise<DispatchService> {
+  const started = await startDispatchService({ userOf: () => 'alice' });
+  onTestFinished(() => started.close());
+  return started;
+}
+
+/** Nobody looks at the session, and it does what it is given. */
+function unseen(computer: Awaited<ReturnType<typeof onComputer>>, sessionId: string) {
+  const { engine } = computer;
+  let read = 0;
+  const begin = (prompt: string, ...answers: Answer[]) => {
+    engine.models.script(answers);
+    return engine.run(sessionId, prompt, { hidden: true });
+  };
+  return {
+    ...{ engine, begin },
+    /** Whether each of its calls has failed. */
+    work: async (...given: Parameters<typeof begin>) => {
+      const run = begin(...given);
+      await run.done();
+      return run.all('tool_end').map(({ isError }) => isError);
+    },
+    given: async () => {
+      const inputs = () =>
+        engine.outputs.flatMap(output => (output.type === 'remote.input' ? [output.text] : []));
+      const text = await engine.until(() => inputs()[read]);
+      read += 1;
+      return text;
+    },
+    startAgain: async () => {
+      await computer.leave();
+      await computer.comeBack(sessionId);
+      await expect.poll(() => computer.state()?.session).toBeTruthy();
+    },
+  };
+}
+
+/** An orchestrator and a tester in one group, each on a computer of its own. */
 async function pair() {
-  const dispatch = await startDispatchService({ userOf: () => 'alice' });
-  onTestFinished(() => dispatch.close());
+  const dispatch = await service();
   const [lead, member] = [await onComputer(dispatch), await onComputer(dispatch)];
-  await lead.online('orchestrator');
-  const worker = await member.online('tester');
-  const members = [{ clientKind: 'oru-windows', sessionId: worker }];
+  const [leads, works] = [await lead.online('orchestrator'), await member.online('tester')];
+  const members = [{ clientKind: 'oru-windows', sessionId: works }];
   const { groups } = await lead.call({ call: 'wgCreate', members });
   const [{ id }] = groups as unknown as [{ id: string }];
-  const given = async ({ engine }: typeof lead) =>
-    (await engine.until(() => engine.outputs.findLast(output => output.type === 'remote.input'))).text;
-  return { dispatch, lead, member, worker, id, given };
+  const side = (computer: typeof lead, sessionId: string, to: string) => ({
+    ...unseen(computer, sessionId),
+    ask: (title: string) => computer.call({ call: 'wgSend', id, to, title, body: '부탁합니다.' }),
+  });
+  return { lead: side(lead, leads, 'tester'), member: side(member, works, 'orchestrator') };
 }
 
 test('an answer that was not sent is none: whoever has asked hears of the end', async () => {
-  const { lead, member, worker, id, given } = await pair();
-  await lead.call({ call: 'wgSend', id, to: 'tester', title: '시험', body: '돌려 주세요.' });
-  const request = await given(member);
-  const reply_to = /id="([^"]+)"/.exec(request)![1];
-  const reply = { reply_to, to: 'somebody else', title: '끝', body: '통과' };
-  member.engine.models.script([[{ tool: 'WorkgroupSend', input: reply }], [{ text: 'All is well.' }]]);
-  const run = member.engine.run(worker, request, { hidden: true });
-  await run.done();
-  expect(run.all('tool_end')).toMatchObject([{ isError: true }]);
-  expect(await given(lead)).toMatch(/답 없이 끝난 요청: 시험\n\n.*All is well\./);
-});
+  const { lead, member } = await pair();
+  await lead.ask('시험');
+  const request = await member.given();
+  const wrong = sends({ reply_to: idIn(request), to: 'somebody else', title: '끝' });
+  expect(await member.work(request, wrong, done)).toEqual([true]);
+  expect(await lead.given()).toMatch(/답 없이 끝난 요청: 시험\n\n.*All is well\./);
+}, 60_000);
+
+test('a session that was cut off answers, in whatever words it was asked', async () => {
+  const { lead, member } = await pair();
+  await lead.ask('시험');
+  const request = await member.given();
+  expect(request).toMatch(/\nAnswer it\.$/);
+  await member.begin(request, [{ text: 'so' }, { until: new Promise(() => {}) }]).until('text');
+  await member.startAgain();
+  expect(await member.work('go on', sends({ reply_to: idIn(request), title: '끝' }), done)).toEqual([false]);
+  expect(await lead.given()).toContain('title: 끝');
+}, 60_000);
+
+test('whenever the program is killed, the request is begun once', async () => {
+  const { lead, member } = await pair();
+  const { engine } = member;
+  const kills: string[] = [];
+  disk.written = file => {
+    if (!file.startsWith(engine.dataDir) || !/(requests|seen|answers)\.json$/.test(file)) return;
+    kills.push(`${engine.dataDir}-${kills.length}`);
+    cpSync(engine.dataDir, kills.at(-1)!, { recursive: true });
+  };
+  await lead.ask('시험');
+  const request = await member.given();
+  const isGiven = kills.length;
+  await member.work(request, sends({ reply_to: idIn(request), title: '끝' }), done);
+  disk.written = () => {};
+  expect(kills.length).toBeGreaterThan(isGiven);
+  for (const [at, killed] of kills.entries()) {
+    engine.controller.cancelAll();
+    await engine.controller.closeServers(1_000);
+    rmSync(engine.dataDir, { recursive: true });
+    cpSync(killed, engine.dataDir, { recursive: true });
+    await member.startAgain();
+    // Whatever is still to be done comes before this.
+    await expect.poll(() => lead.ask(`다음 ${at}`).catch(() => null)).not.toBeNull();
+    const given = [await member.given()];
+    while (!given.at(-1)!.includes(`다음 ${at}`)) given.push(await member.given());
+    expect(given.filter(text => text === request)).toHaveLength(at < isGiven ? 1 : 0);
+  }
+}, 120_000);
+
+test('an orchestrator that has handed a part on answers, also after a restart, or its asker hears so', async () => {
+  const { lead, member } = await pair();
+  for (const answers of [true, false]) {
+    await member.ask('전체');
+    const request = await lead.given();
+    expect(await lead.work(request, sends({ to: 'tester', title: '부분' }), done)).toEqual([false]);
+    const part = await member.given();
+    await lead.startAgain();
+    await member.work(part, sends({ reply_to: idIn(part), title: '부분 끝' }), done);
+    const back = await lead.given();
+    expect(back).toContain('title: 부분 끝');
+    const answer = sends({ reply_to: idIn(request), title: '전체 끝' });
+    expect(await lead.work(back, ...(answers ? [answer] : []), done)).toEqual(answers ? [false] : []);
+    expect(await member.given()).toContain(answers ? 'title: 전체 끝' : 'title: 답 없이 끝난 요청: 전체');
+  }
+}, 60_000);
+
+test('the orchestrator of another folder hears of the end, too, once the service is back', async () => {
+  const dispatch = await service();
+  const start = async (product: string) => {
+    const computer = await onComputer(dispatch);
+    const { engine, online } = computer;
+    execFileSync('git', ['init', '-q', engine.folder]);
+    const origin = `https://git.example.com/team/${product}.git`;
+    execFileSync('git', ['-C', engine.folder, 'remote', 'add', 'origin', origin]);
+    const sessionId = await online();
+    engine.controller.handle({ type: 'workgroup.command', sessionId, sub: 'create', args: '--solo' });
+    await expect.poll(() => dispatch.orchestrators.products.has(`alice/${product}`)).toBe(true);
+    return unseen(computer, sessionId);
+  };
+  const [shop, app] = [await start('shop'), await start('app')];
+  const input = { to: { product: 'app' }, kind: 'request', title: '가격', body: '더해 주세요' };
+  await shop.work('ask', [{ tool: 'mcp__dispatch-orch__orch_send', input }], done);
+  const request = await app.given();
+  dispatch.away = true;
+  await app.work(request, done);
+  dispatch.away = false;
+  expect(await shop.given()).toMatch(/title: 답 없이 끝난 요청: 가격\n\n.*All is well\./);
+}, 60_000);

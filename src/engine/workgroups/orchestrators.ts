@@ -3,6 +3,7 @@ import { basename, join } from 'node:path';
 import { gitRootAndBranch, originOf } from '../../node/programs/git.ts';
 import type { PlainRecord } from '../../shared/checks.ts';
 import { messageOf } from '../../shared/errors.ts';
+import { textIn } from '../../shared/loose-json.ts';
 import type { DispatchClient } from '../dispatch/client.ts';
 import { orchPushUrl } from '../dispatch/service/addresses.ts';
 import { dispatchErrorText } from '../dispatch/service/tools.ts';
@@ -13,7 +14,7 @@ import type { Runs } from '../runs/runs.ts';
 import type { Sessions } from '../sessions/sessions.ts';
 import { OrchestratorChannel, orchNotConnectedText } from './channel/channel.ts';
 import type { OrchCall } from './channel/queue.ts';
-import { fillReplyHop, orchPushId, orchRefusals, resolveOrchProduct } from './channel/requests.ts';
+import { fillReplyHop, orchPushId, resolveOrchProduct } from './channel/requests.ts';
 import { workgroupHome } from './folders/lock-files.ts';
 
 const callMs = 15_000;
@@ -28,7 +29,6 @@ export type OrchestratorsDeps = {
   /** The folder of an open session. */
   folderOf(sessionId: string): string | null;
   say(sessionId: string, text: string): void;
-  handOver(sessionId: string, text: string): void;
   hasMembers(sessionId: string): boolean;
 };
 
@@ -39,7 +39,6 @@ type Led = { sessionId: string; solo: boolean; channel: OrchestratorChannel };
 export class Orchestrators {
   private readonly parts: OrchestratorsDeps;
   private readonly channels = new Map<string, Led>();
-  private readonly replies = new Map<string, number>();
   private quitting = false;
 
   constructor(parts: OrchestratorsDeps) {
@@ -56,17 +55,10 @@ export class Orchestrators {
 
   /** Completes the calls through which they write to each other. */
   completed(tool: string, input: PlainRecord): PlainRecord {
-    return tool === 'orch_send' ? fillReplyHop(this.replies, input) : input;
-  }
-
-  /** Tells those who have asked for something with this prompt that it is not done. */
-  refuse(sessionId: string, prompt: string, why: string): void {
-    const { mcp, client } = this.parts;
-    for (const answer of orchRefusals(prompt, why)) {
-      client.asSession(sessionId, () =>
-        mcp.orchestratorConnection?.callTool('orch_send', answer).catch(() => {}),
-      );
-    }
+    const { client } = this.parts;
+    const sessionId = client.callerSession()?.session_id;
+    if (tool !== 'orch_send' || !sessionId) return input;
+    return fillReplyHop(client.taken.find(sessionId, textIn(input, 'reply_to')), input);
   }
 
   /** Nobody leads any more. */
@@ -166,7 +158,7 @@ export class Orchestrators {
   }
 
   private channelFor(product: string, bad: string, solo: boolean, id: () => string): OrchestratorChannel {
-    const { mcp, personas, client, runs, say, handOver } = this.parts;
+    const { mcp, personas, client, runs, say } = this.parts;
     const call: OrchCall = (tool, input, signal) =>
       client.asSession(id(), async () => {
         const connection = mcp.orchestratorConnection;
@@ -180,32 +172,31 @@ export class Orchestrators {
         if (answer.isError) throw new Error(dispatchErrorText(answer.text));
         return answer.text;
       });
-    return new OrchestratorChannel(
-      {
-        product,
-        bad,
-        solo,
-        call,
-        groups: async () => client.asSession(id(), () => client.toolsFor().workgroups()),
-        stream: ({ message, up, down, forbidden }) =>
-          client.listen(id(), orchPushUrl, {
-            event: 'orch.message.created',
-            keyOf: orchPushId,
-            onMessage: (_key, data) => message(data),
-            onUp: up,
-            onDown: down,
-            onForbidden: forbidden,
-          }),
-        canRun: () => {
-          if (client.books.of(id()).off) return 'automatic runs are off (/workgroup stop)';
-          return personas.of(id()) === 'orchestrator' ? '' : 'no longer orchestrator';
-        },
-        running: () => runs.goingIn(id()),
-        deliver: text => handOver(id(), text),
-        notice: text => say(id(), text),
+    return new OrchestratorChannel({
+      product,
+      bad,
+      solo,
+      call,
+      groups: async () => client.asSession(id(), () => client.toolsFor().workgroups()),
+      stream: ({ message, up, down, forbidden }) =>
+        client.listen(id(), orchPushUrl, {
+          event: 'orch.message.created',
+          keyOf: orchPushId,
+          onMessage: (_key, data) => message(data),
+          onUp: up,
+          onDown: down,
+          onForbidden: forbidden,
+        }),
+      canRun: () => {
+        if (client.books.of(id()).off) return 'automatic runs are off (/workgroup stop)';
+        return personas.of(id()) === 'orchestrator' ? '' : 'no longer orchestrator';
       },
-      this.replies,
-    );
+      running: () => runs.goingIn(id()),
+      take: request => client.taken.add(id(), request),
+      waiting: request => client.taken.unread(id()).find(each => each.id === request)?.prompt,
+      deliver: text => client.handOver(id(), text),
+      notice: text => say(id(), text),
+    });
   }
 }
 

@@ -40,8 +40,6 @@ export type WorkgroupsDeps = {
   personas: Personas;
   client: DispatchClient;
   deliver(sessionId: string, text: string): Promise<void>;
-  /** The same for what counts as read elsewhere: it is not lost before the session has it. */
-  handOver(sessionId: string, text: string): void;
   giveUp(sessionId: string): Promise<boolean>;
   newProjects: Pick<NewProjects, 'possible' | 'makeForMember'>;
 };
@@ -193,7 +191,7 @@ export class Workgroups {
   /** Stands before the tools through which orchestrators write to each other. */
   readonly filter: McpCallFilter = async (call, tool, input) => {
     const answer = await call(tool, this.orchestrators.completed(tool, input));
-    if (tool === 'orch_send' && !answer.isError) this.parts.client.answered(input);
+    if (tool === 'orch_send' && !answer.isError) this.parts.client.sent(input);
     return answer;
   };
 
@@ -223,11 +221,6 @@ export class Workgroups {
     void this.roster.revive(sessionId).then(() => {
       if (this.held.has(sessionId)) this.deliver(sessionId, this.loopTurn(sessionId));
     });
-  }
-
-  /** A hook will not have the requests of other orchestrators in this prompt. */
-  refuse(sessionId: string, prompt: string, why: string): void {
-    this.orchestrators.refuse(sessionId, prompt, why);
   }
 
   /** Some session leads others of the user. */

@@ -1,8 +1,6 @@
 import type { PlainRecord } from '../../../shared/checks.ts';
-import type { SessionAddress } from '../../../shared/dispatch/workgroups.ts';
 import { recordIn, textIn } from '../../../shared/loose-json.ts';
 import type { DispatchMessage } from '../groups/messages.ts';
-import { directRequestPrompt } from '../groups/prompts.ts';
 import type { KeptLists } from '../kept-lists.ts';
 import { type BusSessionEntry, isCalled, sessionKey } from './registrations.ts';
 
@@ -12,9 +10,8 @@ const windowMs = 600_000;
 export type DirectRequestDeps = {
   /** Opened and checked, and still unread; null when it is there no more. */
   look(sessionId: string, messageId: string): Promise<DispatchMessage | null>;
-  /** Others see it as read from then on; false when somebody was quicker. */
-  take(sessionId: string, messageId: string): boolean;
-  run(sessionId: string, prompt: string, from: SessionAddress): void;
+  /** Has the session do it; others see it as read from then on. False when somebody was quicker. */
+  take(sessionId: string, message: DispatchMessage): boolean;
   /** The session can do nothing else now. */
   running(sessionId: string): boolean;
   /** The session does nothing by itself. */
@@ -126,8 +123,8 @@ export class DirectRequestRunner {
         const message = await deps.look(sessionId, id).catch(() => null);
         // Nobody has read it yet: what has come in its way meanwhile leaves it so.
         if (isTaken() || deps.off(sessionId) || next() !== id) continue;
-        pending.set(sessionId, pending.of(sessionId).slice(1));
         if (message) this.start(sessionId, message);
+        pending.set(sessionId, pending.of(sessionId).slice(1));
       }
     } finally {
       busy.delete(sessionId);
@@ -139,9 +136,8 @@ export class DirectRequestRunner {
     if (message.e2e !== 'verified') {
       const text = '서명을 확인하지 못한 세션 요청이라 실행하지 않습니다';
       deps.tell(sessionId, `direct:${message.id}`, text);
-    } else if (message.kind === 'request' && deps.take(sessionId, message.id)) {
+    } else if (message.kind === 'request' && deps.take(sessionId, message)) {
       this.launched.add(sessionId);
-      deps.run(sessionId, directRequestPrompt(message), message.from);
     }
   }
 }

@@ -7,14 +7,15 @@ import type { PlainRecord } from '../../../shared/checks.ts';
 import { KnownDevices } from '../e2e/known-devices.ts';
 import { E2eReplayStore } from '../e2e/stores.ts';
 import { KeptLists } from '../kept-lists.ts';
+import { takenIn } from '../old-prompts.ts';
 import { RequestMemory } from '../request-memory.ts';
 import { answerOf, type DispatchTools } from '../service/tools.ts';
+import { type TakenRequest, TakenRequests } from '../taken-requests.ts';
 import { GroupBooks } from './books.ts';
 import { GroupRuns, type GroupRunsDeps } from './group-runs.ts';
 import { GroupSends } from './group-sends.ts';
 import { type DispatchMessage, parseDispatchMessage, parseWorkgroup } from './messages.ts';
-import { directRequestPrompt, markOf } from './prompts.ts';
-import { askersIn } from './replies.ts';
+import { directRequest, groupRequest, markOf } from './prompts.ts';
 
 const session = (id: string) => ({ client_kind: 'oru-windows', session_id: id });
 const group = parseWorkgroup({
@@ -36,6 +37,12 @@ const message = (id: string, more: PlainRecord = {}): PlainRecord => ({
   oru_e2e: 'verified',
   ...more,
 });
+
+function takenBy(...requests: TakenRequest[]): TakenRequests {
+  const taken = new TakenRequests(undefined, async () => {});
+  taken.add('s', ...requests);
+  return taken;
+}
 
 /** A session of the group, and what lies in its inbox. */
 function member(inbox: PlainRecord[], more: Partial<GroupRunsDeps> = {}) {
@@ -87,7 +94,7 @@ function member(inbox: PlainRecord[], more: Partial<GroupRunsDeps> = {}) {
       await work(tools);
       return true;
     },
-    deliver: (_id, prompt) => given.push(/title: (.*)/.exec(prompt)![1]!),
+    take: (_id, { title }) => given.push(title),
     tell: (_id, _key, text) => notices.push(text),
     changed: () => {},
     retryMs: 1,
@@ -186,11 +193,11 @@ test('a program that ends while it gives a session a request does so at its next
   const kept = { memory, known: new KeptLists<DispatchMessage>('known') };
   const from = { ...session('p'), device_id: 'd' };
   const request = message('1', { from, oru_e2e_envelope: 'envelope' });
-  const deliver = vi.fn(() => {
+  const take = vi.fn(() => {
     throw new Error('killed');
   });
-  member([request], { ...kept, deliver }).push(request);
-  await expect.poll(() => deliver.mock.calls).toHaveLength(1);
+  member([request], { ...kept, take }).push(request);
+  await expect.poll(() => take.mock.calls).toHaveLength(1);
   const next = member([request], kept);
   next.runs.check('s', { forced: true });
   await expect.poll(() => next.given).toEqual(['제목 1']);
@@ -203,22 +210,24 @@ test('a member answers whoever has asked it, also outside its group, and writes 
     to: { kind: 'session', ...session(to) },
   });
   const ask = { id: 'm', kind: 'request', title: '제목', from: session('x') };
-  const received = directRequestPrompt(parseDispatchMessage(ask)!);
+  const received = directRequest(parseDispatchMessage(ask)!);
   const from = { clientKind: 'oru-windows', sessionId: 'y', agent: '', workspace: '' };
   const read = {
     id: 'n',
     kind: 'request',
     title: 'To answer it',
-    body: received,
+    body: received.prompt,
     from,
     links: [],
     replyTo: '',
     createdAt: '',
   };
   const attached = wrapDispatchRequest(read, '해 줘');
-  const books = new GroupBooks();
-  for (const address of [received, attached].flatMap(askersIn)) books.of('s').hear(address);
-  const sends = new GroupSends({ books, sendTool: () => 'send', tools, keep: () => {} });
+  const taken = takenBy(received, ...takenIn(attached));
+  const sends = new GroupSends({
+    ...{ books: new GroupBooks(), taken, sendTool: () => 'send' },
+    ...{ tools, keep: () => {} },
+  });
   const refused = [answer('x'), answer('y'), answer('z'), answer('x', 'request')].map(
     async input => (await sends.guardSend('s', 'send', input)) !== null,
   );
@@ -226,17 +235,13 @@ test('a member answers whoever has asked it, also outside its group, and writes 
 });
 
 test('an answer to the earlier of two requests goes out unasked, as far along the chain as its run', async () => {
-  const books = new GroupBooks();
   const tools = () => ({ workgroups: async () => [group] }) as unknown as DispatchTools;
-  const sends = new GroupSends({ books, sendTool: () => 'send', tools, keep: () => {} });
-  const book = books.of('s');
-  for (const [requestId, hop] of [
-    ['early', 0],
-    ['late', 4],
-  ] as const) {
-    book.owe({ requestId, groupId: 'g', alias: 'planner', hop });
-    book.raiseHop(hop + 1);
-  }
+  const asked = (id: string, hop: number) =>
+    groupRequest(parseDispatchMessage(message(id))!, group, group.members[1]!, hop, 'tester');
+  const books = new GroupBooks();
+  const taken = takenBy(asked('early', 0), asked('late', 4));
+  const sends = new GroupSends({ books, taken, sendTool: () => 'send', tools, keep: () => {} });
+  books.of('s').raiseHop(5);
   const reply: PlainRecord = {
     kind: 'reply',
     reply_to: 'early',
@@ -249,6 +254,6 @@ test('an answer to the earlier of two requests goes out unasked, as far along th
   expect(reply.extensions).toEqual(markOf('g', 5));
   // Also the second try, when the first has not gone out.
   for (let tries = 0; tries < 2; tries += 1) expect(sends.allowReply('s', 'send', reply)).toBe(true);
-  book.sent(reply);
+  for (const type of ['begins', 'answered'] as const) taken.step('s', { type }, ({ id }) => id === 'early');
   expect(sends.allowReply('s', 'send', reply)).toBe(false);
 });

@@ -7,10 +7,11 @@ import type { KeptLists } from '../kept-lists.ts';
 import type { RequestMemory } from '../request-memory.ts';
 import { pushedMessage } from '../service/push-stream.ts';
 import { type DispatchTools, inboxLimit, isRefusal } from '../service/tools.ts';
+import type { TakenRequest } from '../taken-requests.ts';
 import { autoRunRefusal, canAutoRun, takesGroupRequest } from './auto-run.ts';
 import type { GroupBook, GroupBooks } from './books.ts';
 import type { DispatchMessage } from './messages.ts';
-import { groupRequestPrompt } from './prompts.ts';
+import { groupRequest } from './prompts.ts';
 import { handOffAllowanceFor } from './replies.ts';
 
 const mostFailures = 3;
@@ -30,7 +31,8 @@ export type GroupRunsDeps = {
   memory: Pick<RequestMemory, 'isOpen' | 'give' | 'wait' | 'settle' | 'due'>;
   /** Works with the service's tools as that session; false without a service. */
   as(sessionId: string, work: (tools: DispatchTools) => Promise<void>): Promise<boolean>;
-  deliver(sessionId: string, prompt: string): void;
+  /** Has the session do it; written down before anything else happens. */
+  take(sessionId: string, request: TakenRequest): void;
   /** `passing`: it speaks of the run that goes on. */
   tell(sessionId: string, key: string, text: string, passing?: boolean): void;
   /** What the page shows of it is another now. */
@@ -306,13 +308,10 @@ export class GroupRuns {
     const { sessionId } = book;
     const { id, execution } = message;
     const hop = execution?.hop ?? 0;
-    const from = canAutoRun(message, [group])!.from;
+    const request = groupRequest(message, group, canAutoRun(message, [group])!.from, hop, persona);
     book.runs += 1;
-    book.owe({ requestId: id, groupId: group.id, alias: from.alias, hop });
-    const prompt = groupRequestPrompt(message, group, from, hop, persona);
-    book.noteHop(prompt, hop + 1);
     if (deps.running(sessionId)) {
-      book.raiseHop(hop + 1);
+      book.raiseHop(request.hop);
       const text = `그룹 요청이 왔습니다. 실행 중인 이 세션의 다음 단계에 넣습니다 (hop ${hop}, ${book.runs}번째) · /workgroup stop으로 끕니다`;
       if (book.off) this.tellOff(sessionId);
       else deps.tell(sessionId, `join:${id}`, text, true);
@@ -320,6 +319,6 @@ export class GroupRuns {
       book.handOff = handOffAllowanceFor(group, persona, hop);
     }
     deps.changed();
-    deps.deliver(sessionId, prompt);
+    deps.take(sessionId, request);
   }
 }

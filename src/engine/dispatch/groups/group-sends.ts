@@ -8,6 +8,7 @@ import {
 import { recordIn, textIn } from '../../../shared/loose-json.ts';
 import { keptText } from '../kept-answers.ts';
 import { type DispatchTools, isRefusal, type OutgoingMessage, sendInput } from '../service/tools.ts';
+import type { TakenRequest, TakenRequests } from '../taken-requests.ts';
 import type { GroupBook, GroupBooks } from './books.ts';
 import type { DispatchAddress } from './messages.ts';
 import { markOf } from './prompts.ts';
@@ -27,6 +28,7 @@ export type GroupMessage = { title: string; body: string; to?: string; replyTo?:
 
 export type GroupSendsDeps = {
   books: GroupBooks;
+  taken: Pick<TakenRequests, 'find' | 'isAnswer'>;
   /** The name under which models know the service's "dispatch_send"; null without a service. */
   sendTool(): string | null;
   /** The service's tools as the session whose run asks; it fails without a connection. */
@@ -53,7 +55,7 @@ export class GroupSends {
       (to.kind === 'workgroup' || to.kind === 'workgroup_member') &&
       groups.some(({ id }) => id === to.workgroup_id);
     const book = this.deps.books.of(sessionId);
-    if (!isInside) return book.isAnswer(input) ? null : outsideText(groups);
+    if (!isInside) return this.deps.taken.isAnswer(sessionId, input) ? null : outsideText(groups);
     const hop = book.chainHop;
     const groupId = textIn(to, 'workgroup_id');
     const extensions = isRecord(input.extensions) ? input.extensions : {};
@@ -78,10 +80,8 @@ export class GroupSends {
     const book = this.deps.books.of(sessionId);
     if (book.handOff && isAllowedHandOff(input, book.handOff)) return true;
     // A run that several requests have joined answers each of them with the highest hop: the guard has raised it.
-    const raised = book.chainHop - 1;
-    return book.replies.some(reply =>
-      isExpectedGroupReply(input, { ...reply, hop: Math.max(reply.hop, raised) }),
-    );
+    const owed = this.owed(sessionId, textIn(input, 'reply_to'));
+    return owed !== undefined && isExpectedGroupReply(input, owed, Math.max(owed.hop, book.chainHop));
   }
 
   allowGroupSend(sessionId: string, tool: string, input: PlainRecord): boolean {
@@ -90,11 +90,17 @@ export class GroupSends {
     const [to, replyTo] = [textIn(input, 'to'), textIn(input, 'reply_to')];
     const { handOff } = book;
     if (replyTo) {
-      const owed = book.replies.find(({ requestId }) => requestId === replyTo);
-      return owed !== undefined && (to === '' || to === owed.alias) && isPicked(book, input, owed.groupId);
+      const asker = recordIn(this.owed(sessionId, replyTo)?.answer.input ?? {}, 'to');
+      const isTo = asker.kind === 'workgroup_member' && (to === '' || to === asker.alias);
+      return isTo && isPicked(book, input, textIn(asker, 'workgroup_id'));
     }
     if (!handOff || handOff.left <= 0 || to === 'all' || !handOff.others.includes(to)) return false;
     return isPicked(book, input, handOff.groupId);
+  }
+
+  private owed(sessionId: string, requestId: string): TakenRequest | undefined {
+    const asked = this.deps.taken.find(sessionId, requestId);
+    return asked?.state === 'answered' ? undefined : asked;
   }
 
   /** What the WorkgroupSend tool does; what it throws is for the model. */
@@ -110,19 +116,21 @@ export class GroupSends {
     }
     const { groups } = book;
     const given = message.to?.trim() ?? '';
-    const asking = replyTo ? groups.find(({ id }) => book.senderOf(replyTo, id) !== null) : undefined;
+    const asked = this.deps.taken.find(sessionId, replyTo ?? '');
+    const asker = recordIn(asked?.answer.input ?? {}, 'to');
+    const asking = groups.find(({ id }) => id === asker.workgroup_id);
     const meant = pick === '' ? (asking ?? groupOf(groups, given)) : groups.find(({ id }) => id === pick);
     const group = meant ?? pickWorkgroup(groups, pick);
     if (typeof group === 'string') throw new Error(group);
-    const owed = book.replies.find(reply => reply.requestId === replyTo && reply.groupId === group.id);
-    const sender = replyTo ? book.senderOf(replyTo, group.id) : null;
-    if (sender !== null && given !== '' && !replyAddressMatches(group, sender, given)) {
+    const sender = asker.workgroup_id === group.id ? textIn(asker, 'alias') : '';
+    if (sender !== '' && given !== '' && !replyAddressMatches(group, sender, given)) {
       throw new Error(workgroupTexts.replyToMismatch(replyTo!, sender, given));
     }
-    const receiver = owed?.alias ?? given;
+    const receiver = sender || given;
     if (receiver === '') throw new Error('to가 필요합니다 (멤버 별칭·담당·all)');
     const to = target(group, receiver);
-    const hop = owed ? owed.hop + 1 : book.chainHop;
+    const owed = sender === '' ? undefined : this.owed(sessionId, replyTo!);
+    const hop = owed?.hop ?? book.chainHop;
     const outgoing: OutgoingMessage = {
       kind: replyTo ? 'reply' : 'request',
       to,

@@ -43,6 +43,11 @@ export const addressIn = (from: PlainRecord): SessionAddress => ({
   sessionId: nameIn(from, 'session_id'),
 });
 
+export const peerOf = ({ clientKind, sessionId }: SessionAddress) => ({
+  client_kind: clientKind,
+  session_id: sessionId,
+});
+
 /** As this application has marked it. */
 export function newDeviceIn(from: PlainRecord): NewDevice | null {
   const { id, code, hasOtherKeys } = recordIn(from, 'oru_new_device');

@@ -1,44 +1,8 @@
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
-import { chainLimit, type SessionAddress, type Workgroup } from '../../../shared/dispatch/workgroups.ts';
-import { textOf } from '../../../shared/loose-json.ts';
+import { chainLimit, type Workgroup } from '../../../shared/dispatch/workgroups.ts';
+import { recordIn, textOf } from '../../../shared/loose-json.ts';
+import type { TakenRequest } from '../taken-requests.ts';
 import { markOf } from './prompts.ts';
-
-/** The answer that a session owes for a request it was given. */
-export type PendingGroupReply = { requestId: string; groupId: string; alias: string; hop: number };
-
-const asked =
-  /^<\/dispatch-request>\n\n(?:.*\n)?.*?reply_to ("(?:[^"\\]|\\.)*"), to (\{[^{}]*\})(?:, .*?"hop":(\d+))?/gm;
-
-/** As the page words it for a request that its user has opened; nothing of the request itself comes before it. */
-const opened =
-  /^<dispatch-request .*\n.*\nTo answer it, call dispatch_send with kind "reply", reply_to ("(?:[^"\\]|\\.)*") and to (\{[^{}]*\})\.\n/;
-
-/** How the requests in a prompt are to be answered: it outlives the program that has written it. */
-export function requestsIn(prompt: string): { requestId: string; to: PlainRecord; hop?: number }[] {
-  const found = [...prompt.matchAll(asked), ...[prompt.match(opened)].filter(match => match !== null)];
-  return found.flatMap(([, requestId, address, hop]) => {
-    try {
-      const place = hop === undefined ? {} : { hop: Number(hop) };
-      return [{ requestId: JSON.parse(requestId!), to: JSON.parse(address!), ...place }];
-    } catch {
-      return [];
-    }
-  });
-}
-
-/** The answers owed for the requests of a group in this prompt. */
-export const owedRepliesIn = (prompt: string): PendingGroupReply[] =>
-  requestsIn(prompt).flatMap(({ requestId, to, hop = chainLimit }) =>
-    to.kind === 'workgroup_member'
-      ? [{ requestId, groupId: textOf(to.workgroup_id), alias: textOf(to.alias), hop: hop - 1 }]
-      : [],
-  );
-
-/** Who has asked for something with this prompt, and is no member of a group. */
-export const askersIn = (prompt: string): SessionAddress[] =>
-  (prompt.startsWith('<dispatch-request ') ? requestsIn(prompt) : []).flatMap(({ to }) =>
-    to.kind === 'session' ? [{ clientKind: textOf(to.client_kind), sessionId: textOf(to.session_id) }] : [],
-  );
 
 /** What an orchestrator may still hand on without a question to the user. */
 export type HandOffAllowance = { groupId: string; others: string[]; hop: number; left: number };
@@ -46,19 +10,18 @@ export type HandOffAllowance = { groupId: string; others: string[]; hop: number;
 const hasExactly = (value: unknown, ...keys: string[]): value is PlainRecord =>
   isRecord(value) && Object.keys(value).sort().join() === keys.join();
 
-const isMemberOf = (to: unknown, groupId: string): to is PlainRecord =>
+const isMemberOf = (to: unknown, groupId: unknown): to is PlainRecord =>
   hasExactly(to, 'alias', 'kind', 'workgroup_id') &&
   to.kind === 'workgroup_member' &&
   to.workgroup_id === groupId;
 
-/** The very answer that is owed: nothing else goes out unasked. */
-export function isExpectedGroupReply(input: PlainRecord, pending: PendingGroupReply): boolean {
+/** The very answer that is owed to another member: nothing else goes out unasked. */
+export function isExpectedGroupReply(input: PlainRecord, { id, answer }: TakenRequest, hop: number): boolean {
   const { kind, reply_to, to, extensions } = input;
-  const { requestId, groupId, alias, hop } = pending;
-  if (kind !== 'reply' || reply_to !== requestId || !isMemberOf(to, groupId) || to.alias !== alias)
-    return false;
-  if (hop + 1 >= chainLimit) return extensions === undefined;
-  const { execution } = markOf(groupId, hop + 1);
+  const { workgroup_id: groupId, alias } = recordIn(answer.input, 'to');
+  if (kind !== 'reply' || reply_to !== id || !isMemberOf(to, groupId) || to.alias !== alias) return false;
+  if (hop >= chainLimit) return extensions === undefined;
+  const { execution } = markOf(textOf(groupId), hop);
   const { auto, workgroup_id } = execution;
   const forms = [{ execution }, { execution: { auto, hop: execution.hop, workgroup_id } }];
   return forms.some(form => JSON.stringify(form) === JSON.stringify(extensions));

@@ -23,6 +23,7 @@ import {
   parseDispatchMessage,
   parseWorkgroup,
   parseWorkgroups,
+  peerOf,
 } from '../groups/messages.ts';
 import { markOf } from '../groups/prompts.ts';
 
@@ -101,11 +102,6 @@ function unopenedTextFor(why: string): string {
       : '보낸 쪽의 서명이나 내용이 맞지 않습니다';
   return `메시지를 열지 못해 보여 주지 않습니다. ${reason}. 필요하면 보낸 쪽에 다시 보내 달라고 하세요`;
 }
-
-const peerOf = ({ clientKind, sessionId }: SessionAddress) => ({
-  client_kind: clientKind,
-  session_id: sessionId,
-});
 
 function inboxMessage(message: PlainRecord): InboxMessage {
   const from = recordIn(message, 'from');

@@ -1,13 +1,8 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import type { TakenRequest } from '../../dispatch/taken-requests.ts';
 import { OrchestratorChannel, orchNotConnectedText, type StreamHandlers } from './channel.ts';
 import type { OrchCall } from './queue.ts';
-import {
-  fillReplyHop,
-  orchRefusals,
-  orchRequestPrompt,
-  parseOrchRequest,
-  resolveOrchProduct,
-} from './requests.ts';
+import { fillReplyHop, resolveOrchProduct } from './requests.ts';
 
 type Listed = { id: string; hop?: number; body?: string; from?: object };
 
@@ -27,7 +22,7 @@ function start(fail: (tool: string) => unknown = () => {}, solo = false) {
   const calls: string[] = [];
   const notices: string[] = [];
   const delivered: string[] = [];
-  const replies = new Map<string, number>();
+  const taken: TakenRequest[] = [];
   const state = { off: '', running: false, fail };
   let handlers: StreamHandlers | null = null;
   const call: OrchCall = async (tool, input) => {
@@ -38,36 +33,35 @@ function start(fail: (tool: string) => unknown = () => {}, solo = false) {
     if (tool === 'orch_read') return JSON.stringify(inbox.find(each => (each as Listed).id === id));
     return JSON.stringify({ workgroup: { id: 'own' } });
   };
-  const channel = new OrchestratorChannel(
-    {
-      product: 'app',
-      bad: '',
-      solo,
-      call,
-      groups: async () => groups,
-      stream: given => {
-        handlers = given;
-        return { stop: () => {} };
-      },
-      canRun: () => state.off,
-      running: () => state.running,
-      deliver: text => delivered.push(text),
-      notice: text => notices.push(text.replace('orchestrator channel: ', '')),
-      periodMs: 20,
-      soonMs: 1,
+  const channel = new OrchestratorChannel({
+    product: 'app',
+    bad: '',
+    solo,
+    call,
+    groups: async () => groups,
+    stream: given => {
+      handlers = given;
+      return { stop: () => {} };
     },
-    replies,
-  );
+    canRun: () => state.off,
+    running: () => state.running,
+    take: request => taken.push(request),
+    waiting: id => taken.find(each => each.id === id)?.prompt,
+    deliver: text => delivered.push(text),
+    notice: text => notices.push(text.replace('orchestrator channel: ', '')),
+    periodMs: 20,
+    soonMs: 1,
+  });
   void channel.start();
   onTestFinished(() => channel.stop());
   const stream = () => vi.waitFor(() => handlers ?? Promise.reject(new Error('no stream')));
   const ids = () =>
     delivered.flatMap(text => [...text.matchAll(/request id="([^"]+)"/g)].map(([, id]) => id));
-  return { channel, inbox, calls, notices, delivered, replies, state, stream, ids };
+  return { channel, inbox, calls, notices, delivered, taken, state, stream, ids };
 }
 
 test('requests come over the stream, and by asking while it is down; each is done once', async () => {
-  const { inbox, calls, delivered, replies, stream, ids } = start();
+  const { inbox, calls, delivered, taken, stream, ids } = start();
   inbox.push(request({ id: 'a' }), request({ id: 'a' }), request({ id: 'b', hop: 19 }));
   await vi.waitFor(() => expect(ids()).toEqual(['a', 'b']));
   // The session was idle: one input.
@@ -85,9 +79,9 @@ test('requests come over the stream, and by asking while it is down; each is don
   await vi.waitFor(() => expect(ids()).toEqual(['a', 'b', 'c', 'd']));
   expect(calls.filter(call => call === 'orch_inbox')).toHaveLength(asked);
   expect(calls.filter(call => call === 'orch_read a')).toHaveLength(1);
-  expect(fillReplyHop(replies, { reply_to: 'b' })).toEqual({ reply_to: 'b', hop: 20 });
-  expect(fillReplyHop(replies, { reply_to: 'b', hop: 7 })).toEqual({ reply_to: 'b', hop: 7 });
-  expect(fillReplyHop(replies, { reply_to: 'x' })).toEqual({ reply_to: 'x' });
+  expect(fillReplyHop(taken[1], { reply_to: 'b' })).toEqual({ reply_to: 'b', hop: 20 });
+  expect(fillReplyHop(taken[1], { reply_to: 'b', hop: 7 })).toEqual({ reply_to: 'b', hop: 7 });
+  expect(fillReplyHop(undefined, { reply_to: 'x' })).toEqual({ reply_to: 'x' });
 });
 
 test('nothing is read that cannot be done now; what must not run is read and left', async () => {
@@ -118,16 +112,15 @@ test('requests that are too long for one input, or meet a run, go one after anot
   );
 });
 
-test('whoever has asked for what a hook refuses hears of it; an answer is not answered', () => {
-  const prompts = [request({ id: 'r.1', hop: 2 }), { ...request({ id: 'r2' }), kind: 'reply' }].map(each =>
-    orchRequestPrompt(parseOrchRequest(each), 'app', false),
-  );
-  expect(orchRefusals(prompts.join('\n\n'), 'not here')).toEqual([
-    {
-      ...{ to: { product: 'shop', workgroup_id: 'g9' }, kind: 'reply', reply_to: 'r.1', hop: 3 },
-      ...{ title: 'not done', body: expect.stringContaining('not here') },
-    },
-  ]);
+test('a program that is killed while it reads has taken over what it has read', async () => {
+  const { inbox, calls, delivered, taken, state } = start();
+  let read = () => {};
+  state.fail = tool =>
+    tool === 'orch_read' && taken.length > 0 && new Promise<void>(resolve => (read = resolve));
+  inbox.push(request({ id: 'a' }), request({ id: 'b' }));
+  await vi.waitFor(() => expect(calls).toContain('orch_read b'));
+  expect([taken.map(({ id }) => id), delivered]).toEqual([['a'], []]);
+  read();
 });
 
 test('a failure is told once and tried again, also while the stream is up', async () => {

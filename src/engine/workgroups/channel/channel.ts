@@ -4,6 +4,7 @@ import { messageOf } from '../../../shared/errors.ts';
 import { parseRecord } from '../../../shared/loose-json.ts';
 import { safeOneLine } from '../../../shared/text/safe-text.ts';
 import { isUnreached } from '../../dispatch/service/tools.ts';
+import type { TakenRequest } from '../../dispatch/taken-requests.ts';
 import { waitAtMost } from '../../mcp/transport/time-limits.ts';
 import { type OrchCall, OrchPushQueue } from './queue.ts';
 import {
@@ -11,7 +12,7 @@ import {
   orchestratorGroupId,
   orchPushRequest,
   orchRefusal,
-  orchRequestPrompt,
+  orchRequest,
   parseOrchRequest,
   registeredGroupId,
 } from './requests.ts';
@@ -44,6 +45,10 @@ export type OrchChannelDeps = {
   /** Why nothing is done now; empty when it is. */
   canRun(): string;
   running(): boolean;
+  /** The session has to do it from now on, whatever comes between. */
+  take(request: TakenRequest): void;
+  /** The prompt of a request that it was not given yet. */
+  waiting(id: string): string | undefined;
   deliver(text: string): void;
   notice(text: string): void;
   periodMs?: number;
@@ -63,8 +68,6 @@ const reasonOf = (error: unknown) =>
 /** Orchestrators of different folders ask each other for work. A channel belongs to one of them. */
 export class OrchestratorChannel {
   private readonly deps: OrchChannelDeps;
-  /** For every request that was given to a session, the place in its chain that an answer has. */
-  private readonly replies: Map<string, number>;
   private readonly queue: OrchPushQueue;
   private readonly life = new AbortController();
   /** Never fires: a request that was read has to be done. */
@@ -77,9 +80,8 @@ export class OrchestratorChannel {
   private inboxTold = false;
   private loop: Promise<void> | null = null;
 
-  constructor(deps: OrchChannelDeps, replies: Map<string, number>) {
+  constructor(deps: OrchChannelDeps) {
     this.deps = deps;
-    this.replies = replies;
     this.queue = new OrchPushQueue(deps.call, deps.periodMs ?? periodMs);
   }
 
@@ -179,23 +181,21 @@ export class OrchestratorChannel {
       ({ id }, index) => id !== '' && !this.looked.has(id) && ids.indexOf(id) === index,
     );
     const refused = fresh.filter(request => orchRefusal(request) !== '');
-    let runnable = fresh.filter(request => orchRefusal(request) === '');
-    // Asked before anything is read: what was read would be lost.
-    if (this.deps.canRun() !== '') {
-      this.queue.requeue(runnable);
-      runnable = [];
-    }
-    const accepted = await this.read([...refused, ...runnable]);
+    const accepted = await this.read([...refused, ...fresh.filter(request => !refused.includes(request))]);
     if (accepted.length > 0) this.deliver(accepted);
   }
 
-  /** From here on the service takes them for read. */
+  /** From here on the service takes them for read, one after the other. */
   private async read(listed: OrchestratorRequest[]): Promise<OrchestratorRequest[]> {
     const accepted: OrchestratorRequest[] = [];
     let failure: unknown = null;
     for (const request of listed) {
       if (this.signal.aborted) break;
       const { id } = request;
+      if (orchRefusal(request) === '' && this.deps.canRun() !== '') {
+        this.queue.requeue([request]);
+        continue;
+      }
       let whole: OrchestratorRequest;
       try {
         whole = parseOrchRequest(parseRecord(await this.deps.call('orch_read', { id }, this.reading)));
@@ -207,8 +207,10 @@ export class OrchestratorChannel {
       this.looked.add(id);
       if (whole.id !== id) continue;
       const why = orchRefusal(whole) || orchRefusal(request);
-      if (why === '') accepted.push(whole);
-      else {
+      if (why === '') {
+        this.deps.take(orchRequest(whole, this.deps.product, this.deps.solo));
+        accepted.push(whole);
+      } else {
         const title = JSON.stringify(safeOneLine(whole.title));
         const from = safeOneLine(whole.from.product);
         this.tell(
@@ -223,20 +225,20 @@ export class OrchestratorChannel {
   }
 
   private deliver(requests: OrchestratorRequest[]): void {
-    const { product, solo, running, deliver } = this.deps;
+    const { running, waiting, deliver } = this.deps;
     const isRunning = running();
-    const prompts = requests.map(request => {
-      const { id, kind, hop, from } = request;
-      this.replies.set(id, hop + 1);
+    const prompts = requests.flatMap(({ id, kind, hop, from }) => {
+      const prompt = waiting(id);
+      if (!prompt) return [];
       const begins = isRunning ? 'into this run at its next step:' : 'running';
       const what = `${safeOneLine(kind)} from ${safeOneLine(from.product)}`;
       const place = `workgroup ${safeOneLine(from.workgroupId)}, hop ${hop}`;
       this.tell(`${begins} a ${what} (${place}) · /workgroup stop turns this off`);
-      return orchRequestPrompt(request, product, solo);
+      return [prompt];
     });
     const whole = prompts.join('\n\n');
     if (isRunning || whole.length > mostPromptChars) for (const prompt of prompts) deliver(prompt);
-    else deliver(whole);
+    else if (whole !== '') deliver(whole);
   }
 
   private tell(text: string): void {

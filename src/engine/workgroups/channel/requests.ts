@@ -9,6 +9,7 @@ import {
 } from '../../../shared/text/request-fence.ts';
 import { safeOneLine } from '../../../shared/text/safe-text.ts';
 import { linksIn, nameIn } from '../../dispatch/groups/messages.ts';
+import { type TakenRequest, takenRequest } from '../../dispatch/taken-requests.ts';
 
 /** What the orchestrator of another folder asks for. */
 export type OrchestratorRequest = {
@@ -82,16 +83,18 @@ export function registeredGroupId(text: string): string {
 const escapeOrchestratorEnd = (text: string): string =>
   escapeClosingTag(escapeEnvelopeEnd(text), 'orchestrator-request');
 
-export function orchRequestPrompt(request: OrchestratorRequest, product: string, solo: boolean): string {
-  const { id, kind, title, body, hop, from, links } = request;
+/** What a session does for another orchestrator. */
+export function orchRequest(request: OrchestratorRequest, product: string, solo: boolean): TakenRequest {
+  const { id, kind, title, body, hop: place, from, links } = request;
+  const [to, hop] = [{ product: from.product, workgroup_id: from.workgroupId }, place + 1];
   const [theirs, group] = [from.product, from.workgroupId].map(text =>
     escapeOrchestratorEnd(safeOneLine(text)),
   );
   const attributes = { id, kind, from_product: from.product, from_workgroup: from.workgroupId };
   const quoted = Object.entries(attributes).map(([name, value]) => `${name}=${quoteEnvelopeValue(value)}`);
   const reply =
-    `call orch_send (the dispatch-orch tool) once, with to ${JSON.stringify({ product: from.product, workgroup_id: from.workgroupId })}, ` +
-    `kind "reply", reply_to ${quoteEnvelopeValue(id)}, hop ${hop + 1}, a short title, and a body that says what was done ` +
+    `call orch_send (the dispatch-orch tool) once, with to ${JSON.stringify(to)}, ` +
+    `kind "reply", reply_to ${quoteEnvelopeValue(id)}, hop ${hop}, a short title, and a body that says what was done ` +
     'with its links (issue, merge request) or why it could not be done.';
   const closing =
     kind === 'reply'
@@ -99,7 +102,7 @@ export function orchRequestPrompt(request: OrchestratorRequest, product: string,
       : solo
         ? `This folder has no members and nobody to hand work to: do the request yourself, in this repository and this session's workflow. When done, ${reply}`
         : `Do the request in this session's workflow. When done, ${reply}`;
-  return [
+  const prompt = [
     `<orchestrator-request ${quoted.join(' ')}>`,
     `A request from the orchestrator of ${theirs} (workgroup ${group}), another orchestrator of the same user, over the ` +
       'oru-dispatch orchestrator channel; the server checked that the sender is a registered orchestrator. You are the ' +
@@ -114,24 +117,10 @@ export function orchRequestPrompt(request: OrchestratorRequest, product: string,
     '',
     closing,
   ].join('\n');
+  const input = { to, kind: 'reply', reply_to: id, hop };
+  return takenRequest(request, { prompt, hop, answer: { tool: 'orch_send', input } });
 }
-
-const asked =
-  /^<\/orchestrator-request>\n\n(?!This answers ).*?with to (\{[^{}]*\}), kind "reply", reply_to ("(?:[^"\\]|\\.)*"), hop (\d+)/gm;
-
-/** Answers to the requests in a prompt that is not carried out. */
-export const orchRefusals = (prompt: string, why: string): PlainRecord[] =>
-  [...prompt.matchAll(asked)].map(([, to, id, hop]) => ({
-    to: parseRecord(to!),
-    kind: 'reply',
-    reply_to: textIn(parseRecord(`{"id":${id}}`) ?? {}, 'id'),
-    hop: Number(hop),
-    title: 'not done',
-    body: why,
-  }));
 
 /** An answer takes its place in the chain of the request, unless the model has named one. */
-export function fillReplyHop(replies: ReadonlyMap<string, number>, input: PlainRecord): PlainRecord {
-  const hop = replies.get(textIn(input, 'reply_to'));
-  return hop === undefined || Number.isInteger(input.hop) ? input : { ...input, hop };
-}
+export const fillReplyHop = (asked: TakenRequest | undefined, input: PlainRecord): PlainRecord =>
+  asked === undefined || Number.isInteger(input.hop) ? input : { ...input, hop: asked.hop };

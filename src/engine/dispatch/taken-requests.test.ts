@@ -5,7 +5,17 @@ import { expect, onTestFinished, test } from 'vitest';
 import type { LoopOutcome } from '../runs/loop.ts';
 import type { ModelCallFacts } from '../runs/parts.ts';
 import type { RunState } from '../runs/run-state.ts';
-import { ReceivedPrompts } from './received-prompts.ts';
+import { orchRequest, parseOrchRequest } from '../workgroups/channel/requests.ts';
+import { parseDispatchMessage } from './groups/messages.ts';
+import { directRequest } from './groups/prompts.ts';
+import { HandOver } from './hand-over.ts';
+import { type AnswerCall, type RequestEvent, type TakenRequest, TakenRequests } from './taken-requests.ts';
+
+const from = { client_kind: 'oru-windows', session_id: 'x' };
+const request = (id: string, kind = 'request'): TakenRequest => ({
+  ...directRequest(parseDispatchMessage({ id, kind, title: id, from })!),
+  prompt: id,
+});
 
 /** What a session is given, by each program that has it open one after the other. */
 function sessionWithFolder() {
@@ -13,8 +23,12 @@ function sessionWithFolder() {
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const state = { given: [] as string[], off: false, reachable: false, againMs: 30_000 };
   const open = () => {
-    const received = new ReceivedPrompts({
-      folderOf: () => folder,
+    const taken = new TakenRequests(
+      () => folder,
+      async () => {},
+    );
+    const received = new HandOver({
+      taken,
       deliver: async (_id, prompt) => void state.given.push(prompt),
       running: () => false,
       off: () => state.off,
@@ -22,7 +36,12 @@ function sessionWithFolder() {
       report: () => {},
       againMs: state.againMs,
     });
-    received.handOverAgain('s');
+    received.startAnew('s');
+    received.again('s');
+    const handOver = (id: string) => {
+      taken.add('s', request(id));
+      received.deliver('s', id);
+    };
     /** A run that begins with these prompts, or is the same once more. */
     const run = async (end: 'unsent' | 'read' | 'refused' | 'stopped', ...prompts: string[]) => {
       const run = {
@@ -31,13 +50,13 @@ function sessionWithFolder() {
         turn: end === 'refused' ? 0 : 1,
       };
       const moments = received.part.join!(run as RunState);
-      for (const prompt of prompts) received.recorded('s', prompt);
+      for (const prompt of prompts) taken.recorded('s', prompt);
       if (end === 'read') moments.modelCalled!({ answer: {} } as ModelCallFacts);
       const outcome = { reason: end === 'stopped' ? 'interrupted' : 'error' } as LoopOutcome;
       await moments.afterResult!(outcome);
       await moments.afterDone!(outcome);
     };
-    return { received, run };
+    return { taken, received, handOver, run };
   };
   const given = async () => {
     await new Promise(setImmediate);
@@ -49,13 +68,13 @@ function sessionWithFolder() {
 test('a request that no model could read is kept, and goes again with its run or with the next program', async () => {
   const { open, given } = sessionWithFolder();
   const first = open();
-  first.received.handOver('s', 'one');
+  first.handOver('one');
   expect(await given()).toEqual(['one']);
   await first.run('unsent', 'one');
   // The page sends the run again. What comes meanwhile waits behind it, also when a hook refuses another prompt.
-  first.received.handOver('s', 'two');
+  first.handOver('two');
   await first.run('refused');
-  first.received.handOverAgain('s');
+  first.received.again('s');
   expect(await given()).toEqual([]);
 
   const next = open();
@@ -70,22 +89,22 @@ test('a request that no model could read is kept, and goes again with its run or
 
 test('when the user has taken back what waited, the request goes with whatever service there is', async () => {
   const { state, open, given } = sessionWithFolder();
-  const { received, run } = open();
-  received.handOver('s', 'one');
+  const { received, handOver, run } = open();
+  handOver('one');
   await run('unsent', 'one');
   await given();
   for (const reachable of [false, true]) {
     state.reachable = reachable;
     received.sendsNoMore('s');
-    received.handOverAgain('s');
+    received.again('s');
     expect(await given()).toEqual(reachable ? ['one'] : []);
   }
 });
 
 test('when the page has given up, the request goes again as soon as the server of the model is back', async () => {
   const { state, open, given } = sessionWithFolder();
-  const { received, run } = open();
-  received.handOver('s', 'one');
+  const { received, handOver, run } = open();
+  handOver('one');
   await run('unsent', 'one');
   await given();
   const { now } = Date;
@@ -93,28 +112,28 @@ test('when the page has given up, the request goes again as soon as the server o
     Date.now = now;
   });
   Date.now = () => now() + 700_000;
-  received.handOverAgain('s');
+  received.again('s');
   expect(await given()).toEqual([]);
   state.reachable = true;
-  received.handOverAgain('s');
+  received.again('s');
   expect(await given()).toEqual(['one']);
 });
 
 test('what was taken over as the user switches that off waits until he switches it on', async () => {
   const { state, open, given } = sessionWithFolder();
-  const { received } = open();
+  const { received, handOver } = open();
   state.off = true;
-  received.handOver('s', 'one');
+  handOver('one');
   expect(await given()).toEqual([]);
   state.off = false;
-  received.handOverAgain('s');
+  received.again('s');
   expect(await given()).toEqual(['one']);
 });
 
 test('what has waited in a run that the user stops is done next, unless the session does nothing by itself', async () => {
   const { state, open, given } = sessionWithFolder();
-  const { received, run } = open();
-  received.handOver('s', 'one');
+  const { handOver, run } = open();
+  handOver('one');
   await given();
   state.off = true;
   await run('stopped');
@@ -124,8 +143,46 @@ test('what has waited in a run that the user stops is done next, unless the sess
   expect(await given()).toEqual(['one']);
   // Also when that has lasted over the end of the program.
   Object.assign(state, { off: true, againMs: 1 });
-  const { received: next } = open();
+  const { taken } = open();
   state.off = false;
   await expect.poll(given).toContain('one');
-  next.recorded('s', 'one');
+  taken.recorded('s', 'one');
+});
+
+const step = (request: TakenRequest, event: RequestEvent) => {
+  const told: AnswerCall[] = [];
+  const taken = new TakenRequests(undefined, async (_id, answer) => void told.push(answer));
+  taken.add('s', request);
+  taken.step('s', event);
+  return { told, state: taken.of('s')[0]!.state, parts: taken.of('s')[0]!.parts };
+};
+
+const failed = { type: 'failed', why: 'no key' } as const;
+const silent = { type: 'ended', why: 'so' } as const;
+test.each<[TakenRequest['state'], number, RequestEvent, TakenRequest['state'], number, string?]>([
+  ['waiting', 0, failed, 'left', 0, '하지 못한 요청: a'],
+  ['begun', 1, failed, 'left', 1, '하지 못한 요청: a'],
+  ['left', 0, failed, 'left', 0],
+  ['begun', 0, silent, 'left', 0, '답 없이 끝난 요청: a'],
+  ['begun', 0, { type: 'ended' }, 'left', 0],
+  ['begun', 0, { type: 'parts', more: 2 }, 'begun', 2],
+  ['begun', 2, { type: 'parts', more: -1 }, 'begun', 1],
+  ['begun', 1, silent, 'begun', 1],
+  ['begun', 1, { type: 'stopped' }, 'left', 1],
+  ['waiting', 0, silent, 'waiting', 0],
+  ['left', 0, { type: 'answered' }, 'answered', 0],
+  ['answered', 0, failed, 'answered', 0],
+])('a request that is %s, with %i parts asked of others: %j makes it %s', (state, parts, event, ...rest) => {
+  const [to, left, title] = rest;
+  const told = title ? [{ input: { reply_to: 'a', title } }] : [];
+  expect(step({ ...request('a'), state, parts }, event)).toMatchObject({ state: to, parts: left, told });
+});
+
+test('whoever has asked hears of it the way he has asked; an answer is not answered', () => {
+  const asked = { id: 'r.1', hop: 2, title: 'a', from: { product: 'shop', workgroup_id: 'g9' } };
+  const { told } = step(orchRequest(parseOrchRequest(asked), 'app', false), failed);
+  const input = { to: { product: 'shop', workgroup_id: 'g9' }, kind: 'reply', reply_to: 'r.1', hop: 3 };
+  const words = { title: '하지 못한 요청: a', body: 'no key' };
+  expect(told).toEqual([{ tool: 'orch_send', input: { ...input, ...words } }]);
+  expect(step(request('a', 'reply'), failed)).toMatchObject({ state: 'left', told: [] });
 });

@@ -1,0 +1,156 @@
+import type { PlainRecord } from '../../shared/checks.ts';
+import { recordIn } from '../../shared/loose-json.ts';
+import { KeptLists } from './kept-lists.ts';
+
+/** What a session has taken over from another one: nobody else does it any more. */
+export type TakenRequest = {
+  /** Empty for a message that its user has only opened: the session may still be given it. */
+  id: string;
+  /** An answer is never answered by the program. */
+  kind: 'request' | 'reply';
+  title: string;
+  /** As the session is given it; empty once it is over. */
+  prompt: string;
+  /** The place in the chain of what follows from it. */
+  hop: number;
+  /** The call that answers it, without title and body. */
+  answer: AnswerCall;
+  state: 'waiting' | 'begun' | 'unsent' | 'left' | 'answered';
+  /** Asked of others for it, and not answered yet. */
+  parts: number;
+};
+
+export type AnswerCall = { tool: 'dispatch_send' | 'orch_send'; input: PlainRecord };
+
+/** From which states each event leads on, and where to. */
+const steps = {
+  /** Its prompt stands in the conversation. */
+  begins: ['waiting unsent', 'begun'],
+  /** Its run has reached no service. */
+  unsent: ['begun', 'unsent'],
+  /** A model has answered in that run after all. */
+  read: ['unsent', 'begun'],
+  /** Nobody sends that run any more. */
+  again: ['unsent', 'waiting'],
+  answered: ['waiting begun unsent left', 'answered'],
+  /** The user has stopped its run, or seen it fail, and goes on himself. */
+  stopped: ['begun', 'left'],
+  /** Its run has ended well. */
+  ended: ['begun', 'left'],
+  failed: ['waiting begun unsent', 'left'],
+} as const;
+
+/** With `why`, whoever has asked hears of it. */
+export type RequestEvent = { type: keyof typeof steps; why?: string } | { type: 'parts'; more: number };
+
+/** What becomes of a request, and what is to be sent to whoever has asked for it. */
+export function next(request: TakenRequest, event: RequestEvent): [TakenRequest, AnswerCall | null] {
+  const { kind, title, answer, state, parts } = request;
+  if (event.type === 'parts') {
+    const left = state === 'begun' ? Math.max(0, parts + event.more) : parts;
+    return [left === parts ? request : { ...request, parts: left }, null];
+  }
+  const { type, why } = event;
+  const [from, to] = steps[type];
+  // Whoever does the parts answers here, and the session goes on then.
+  if (!from.split(' ').includes(state) || (type === 'ended' && parts > 0)) return [request, null];
+  const after = { ...request, state: to, prompt: isOver(to) ? '' : request.prompt };
+  if (why === undefined || kind === 'reply') return [after, null];
+  // An answer does not say by itself which of several requests it is about.
+  const what = type === 'ended' ? '답 없이 끝난 요청' : '하지 못한 요청';
+  return [after, { ...answer, input: { ...answer.input, title: `${what}: ${title}`, body: why } }];
+}
+
+const isOver = (state: TakenRequest['state']) => state === 'left' || state === 'answered';
+const mostResting = 50;
+/** Writes down at once what is to be sent, and resolves after the first try. */
+type Tell = (sessionId: string, answer: AnswerCall) => Promise<void>;
+
+/** The requests of each session, in the order in which it has taken them over. */
+export class TakenRequests extends KeptLists<TakenRequest> {
+  private readonly tell: Tell;
+
+  constructor(folderOf: ((sessionId: string) => string) | undefined, tell: Tell) {
+    super('requests.json', folderOf);
+    this.tell = tell;
+  }
+
+  /** Of what is over, or waits for others, only the last stay. */
+  override set(sessionId: string, requests: readonly TakenRequest[]): void {
+    const resting = requests.filter(({ state, parts }) => isOver(state) || parts > 0);
+    const gone = resting.slice(0, -mostResting);
+    const left = requests.filter(request => !gone.includes(request));
+    super.set(sessionId, left);
+  }
+
+  /** What no model has read. */
+  unread(sessionId: string): TakenRequest[] {
+    return this.of(sessionId).filter(({ state }) => state === 'waiting' || state === 'unsent');
+  }
+
+  find(sessionId: string, id: string): TakenRequest | undefined {
+    return this.of(sessionId).find(request => id !== '' && request.id === id);
+  }
+
+  /** False for what the session has, or had, already. */
+  override add(sessionId: string, ...requests: TakenRequest[]): boolean {
+    const isKnown = ({ id, answer }: TakenRequest) =>
+      id === '' ? this.isAnswer(sessionId, answer.input) : this.find(sessionId, id) !== undefined;
+    const news = requests.filter(request => !isKnown(request));
+    this.set(sessionId, [...this.of(sessionId), ...news]);
+    return news.length > 0;
+  }
+
+  /** What of it this text hands over. */
+  waitingIn(sessionId: string, text: string): TakenRequest[] {
+    return this.unread(sessionId).filter(({ prompt }) => text.includes(prompt));
+  }
+
+  /** The conversation has this text now. Gives what begins with it. */
+  recorded(sessionId: string, text: string): TakenRequest[] {
+    const begun = this.waitingIn(sessionId, text);
+    this.step(sessionId, { type: 'begins' }, request => begun.includes(request));
+    for (const { kind, id } of begun) {
+      if (kind === 'reply') this.step(sessionId, { type: 'parts', more: -1 }, other => other.id !== id);
+    }
+    return begun;
+  }
+
+  /**
+   * Has each of these requests make its step. Whoever is to hear of it is told first: a program that ends in between
+   * says the same once more. Gives what was told.
+   */
+  step(sessionId: string, event: RequestEvent, concerns = (_: TakenRequest) => true): Promise<void>[] {
+    const told: Promise<void>[] = [];
+    const after = this.of(sessionId).map(request => {
+      const [changed, answer] = concerns(request) ? next(request, event) : [request, null];
+      if (answer) told.push(this.tell(sessionId, answer));
+      return changed;
+    });
+    this.set(sessionId, after);
+    return told;
+  }
+
+  /** The message answers somebody who has asked. */
+  isAnswer(sessionId: string, message: PlainRecord): boolean {
+    const to = recordIn(message, 'to');
+    const isAsker = ({ id, answer }: TakenRequest) =>
+      (to.kind === 'session' || id === message.reply_to) &&
+      Object.entries(recordIn(answer.input, 'to')).every(([key, value]) => to[key] === value);
+    return message.kind === 'reply' && this.of(sessionId).some(isAsker);
+  }
+}
+
+export const takenRequest = (
+  { id, kind, title }: { id: string; kind: string; title: string },
+  given: Pick<TakenRequest, 'prompt' | 'hop' | 'answer'>,
+): TakenRequest => ({
+  ...{ id, kind: kind === 'reply' ? 'reply' : 'request', title: /.*/.exec(title)![0] },
+  ...{ ...given, state: 'waiting', parts: 0 },
+});
+
+/** Its sender can be answered. */
+export const openedMessage = (to: PlainRecord): TakenRequest => ({
+  ...{ id: '', kind: 'request', title: '', prompt: '', hop: 0 },
+  ...{ answer: { tool: 'dispatch_send', input: { kind: 'reply', to } }, state: 'answered', parts: 0 },
+});

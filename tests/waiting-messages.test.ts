@@ -10,7 +10,7 @@ import { newSession, openApplication, send, stillRunning } from '../testing/appl
 const kills = Number(process.env.ORU_KILLS ?? 3);
 const longestWait = 250;
 
-const wordsIn = (text: string) => text.match(/\bw\d+\b/g) ?? [];
+const wordsIn = (text: string) => text.match(/w\d+/g) ?? [];
 
 test(`a message that waits is in its box or in the conversation, whenever the application is killed (${kills} times)`, {
   timeout: 60_000 + kills * 60_000,

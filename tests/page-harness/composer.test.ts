@@ -327,6 +327,21 @@ test('a message waits for its pictures, and goes out once, with them, where it w
   expect(await written()).toBe('');
 });
 
+test('what an earlier version has kept is in its box, whatever the conversation holds', async () => {
+  const { page } = oru;
+  const request = { id: 'r', from: { clientKind: 'x', sessionId: 'y' }, title: '시험', body: '' };
+  const kept = JSON.stringify({ a: ['첫 글', { text: '둘째 글', received: request }] });
+  await page.addInitScript(text => {
+    localStorage.setItem('oru.kept-texts', text);
+    localStorage.setItem('oru.kept-texts.count', '1000');
+  }, kept);
+  await page.reload();
+  await showSessions(oru, 'b');
+  await oru.say(shown(sessionView('a', [{ kind: 'user', text: '첫 글', id: 'A' }])));
+  await expect.poll(written).toBe('첫 글\n둘째 글');
+  expect(await page.locator('#work-rows').innerText()).toContain('받은 요청 첨부');
+});
+
 test('what was written outlives the window', async () => {
   const { page } = oru;
   await page.fill('#prompt', '아직 다 못 쓴 글');

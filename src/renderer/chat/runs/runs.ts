@@ -37,7 +37,6 @@ export type Along = Partial<Pick<SentMessage, 'id' | 'earlier' | 'unasked'>> & {
 
 const backToInput = '실행을 시작하지 못해 대기 중이던 메시지를 입력창으로 되돌렸습니다.';
 const stoppedToInput = '멈췄으므로 대기 중이던 메시지를 보내지 않고 입력창으로 되돌렸습니다.';
-const toInput = [backToInput, stoppedToInput];
 
 /** Starts runs, and decides what becomes of the prompts that still wait when one ends. */
 export class ChatRuns {
@@ -134,22 +133,18 @@ export class ChatRuns {
     this.resends.ended(state, runId, done, [...(lastSent && !refusal ? [lastSent] : []), ...taken]);
     this.page.sessions.changed(state);
     // What the engine hands back may still stand in the queue that the page knows.
-    const all = new Map([...refused, ...queued].map(message => [message.id, message]));
-    const waiting = [...all.values()].filter(isTyped);
+    const waiting = [...new Map([...refused, ...queued].map(message => [message.id, message])).values()];
+    const isStopped = stopped === 'byHand' || (done.reason === 'interrupted' && !stopped);
     if (refusal && lastSent) {
-      const notices = waiting.length > 0 ? [refusal, backToInput] : [refusal];
-      this.handBack(state, [lastSent, ...waiting], notices);
-    } else if (refused.length > 0) {
-      this.handBack(state, waiting, [backToInput]);
-    } else if (stopped === 'byHand' || (done.reason === 'interrupted' && !stopped)) {
-      this.leaveUnsent(state, waiting);
-    } else if (mayBeRead(done)) {
-      // The next one would bring it before the model again, which may do it twice.
-      this.leaveUnsent(state, waiting);
-      this.startQueued(
-        state,
-        queued.filter(message => !isTyped(message)),
-      );
+      this.page.drafts.tell(state.sessionId!, refusal);
+      this.handBack(state, waiting, backToInput);
+      this.handBack(state, [lastSent]);
+    } else if (refused.length > 0) this.handBack(state, waiting, backToInput);
+    else if (isStopped || mayBeRead(done)) {
+      this.handBack(state, waiting, stoppedToInput);
+      // What was typed would bring it before the model again, which may do it twice.
+      const others = queued.filter(message => !isTyped(message));
+      if (!isStopped) this.startQueued(state, others);
     } else this.startQueued(state, queued);
     // What waited for the connection does not go out by itself after a stop.
     if (done.reason === 'interrupted' && stopped !== 'toSend') this.resends.left(state.sessionId!);
@@ -159,20 +154,12 @@ export class ChatRuns {
   returnedLate(state: ChatSessionState, prompts: SentMessage[]): void {
     const { runId } = state;
     if (!runId) {
-      if (state.stopped === 'byHand') this.leaveUnsent(state, prompts);
+      if (state.stopped === 'byHand') this.handBack(state, prompts, stoppedToInput);
       else this.startQueued(state, prompts);
       return;
     }
-    this.handBack(
-      state,
-      prompts.filter(prompt => !this.queue(state, runId, 'add', prompt)),
-      [],
-    );
-  }
-
-  /** The user has stopped what they waited for. */
-  private leaveUnsent(state: ChatSessionState, prompts: SentMessage[]): void {
-    this.handBack(state, prompts.filter(isTyped), [stoppedToInput]);
+    const refused = prompts.filter(prompt => !this.queue(state, runId, 'add', prompt));
+    this.handBack(state, refused);
   }
 
   private begin(state: ChatSessionState, request: RunRequest): void {
@@ -209,15 +196,14 @@ export class ChatRuns {
     const isGone = this.page.choices.isGone(state.model, service);
     const along = { ...first, images: [], queued, service };
     const isSent = !isGone && this.usable(state) && this.start(state, first.text, along);
-    if (!isSent) this.handBack(state, prompts.filter(isTyped), [backToInput]);
+    if (!isSent) this.handBack(state, prompts, backToInput);
   }
 
-  private handBack(state: ChatSessionState, messages: SentMessage[], notices: string[]): void {
-    if (messages.length === 0) return;
-    const { drafts } = this.page;
-    for (const text of notices)
-      drafts.tell(state.sessionId!, text, toInput.includes(text) ? 'notice' : 'error');
-    drafts.giveBack(state.sessionId!, messages);
+  private handBack(state: ChatSessionState, prompts: SentMessage[], notice?: string): void {
+    const typed = prompts.filter(isTyped);
+    if (typed.length === 0) return;
+    if (notice) this.page.drafts.tell(state.sessionId!, notice, 'notice');
+    this.page.drafts.giveBack(state.sessionId!, typed);
   }
 
   private usable(state: ChatSessionState): boolean {

@@ -313,7 +313,7 @@ export class EngineController {
       }),
       ...modelAnswers,
       ...this.warmUp.answers,
-      ...loopAnswers(sessions, deliver, workgroups.loopText),
+      ...loopAnswers(sessions, runs, deliver, workgroups.loopText),
       ...dispatch.answers,
       ...personas.answers,
       ...workgroups.answers,

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { pageForEachTest } from './each-test.ts';
-import { lost, sessionView, shown, showSessions } from './fixtures.ts';
+import { lost, model, models, sessionView, shown, showSessions } from './fixtures.ts';
 
 const oru = pageForEachTest();
 beforeEach(async () => {
@@ -66,6 +66,42 @@ test('a phone hears that its prompt waits for the connection', async () => {
     request.type === 'remote.notice' ? [request] : [],
   );
   expect(heard).toMatchObject([{ sessionId: 'a', text: expect.stringContaining('연결되면 자동으로') }]);
+});
+
+const elsewhere = { group: 'own', service: 'http://elsewhere' } as const;
+const oneOf = (service: string) => expect.stringMatching(`not sent — .* of ${service} would answer`);
+
+test.each([
+  ['of the same service', model('other'), []],
+  ['that has only another name', model('oru/practice-1'), []],
+  ['of another service', model('other', elsewhere), [oneOf(elsewhere.service)]],
+  ['of the same name elsewhere', model('practice-1', elsewhere), [oneOf(elsewhere.service)]],
+])('a phone goes on with a model %s when its own has gone', async (_, offered, heard) => {
+  await oru.say(models(offered));
+  // One is shown, the other out of sight.
+  for (const sessionId of ['a', 'b']) {
+    await oru.requests();
+    let view = sessionView(sessionId, [], { service: 'login' });
+    const told: string[] = [];
+    for (const text of ['하나', '둘', '셋']) {
+      await oru.say({ type: 'remote.input', sessionId, text, unasked: 'phone', view });
+      for (const request of await oru.requests()) {
+        if (request.type === 'remote.notice') told.push(request.text);
+        if (request.type !== 'run.start') continue;
+        expect(request).toMatchObject({ prompt: text, model: offered.id, service: offered.service });
+        view = { ...view, model: offered.id, service: offered.service };
+        await oru.run(request.runId, { kind: 'done', reason: 'success', error: null });
+      }
+    }
+    expect(told).toEqual(heard);
+    expect(view.service).toBe(offered.service);
+    // Its user has sent something there: what repeats goes on, too.
+    await oru.say({ type: 'remote.input', sessionId, text: '넷', unasked: 'loop', view });
+    expect((await oru.requests()).map(({ type }) => type)).toContain('run.start');
+  }
+  await oru.say(shown(sessionView('b')));
+  const isTold = (await oru.page.locator('#messages').innerText()).includes(`대신 ${offered.id} 모델을`);
+  expect(isTold).toBe(offered.id !== 'practice-1');
 });
 
 test('the user sees that a phone takes part, and how it stands with them', async () => {

@@ -55,6 +55,9 @@ test('a loop runs at once, waits for the run, and goes on in a session out of si
     { sessionId: 'a', hidden: true, prompt: '상태를 알려 줘' },
   ]);
   expect(await transcript()).not.toContain('상태를 알려 줘');
+  // The next one waits in there.
+  await page.clock.runFor('05:06');
+  expect(await asked('loop.deliver')).toMatchObject([{ sessionId: 'a' }]);
 });
 
 test('a loop whose last prompt waits for the connection does not pile up behind it', async () => {

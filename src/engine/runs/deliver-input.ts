@@ -28,6 +28,7 @@ export const inputDelivery =
 /** Answers the page's loops. `textFor` gives what a prompt stands for; null for nothing now. */
 export const loopAnswers = (
   sessions: Pick<Sessions, 'isStored' | 'hold' | 'sendList'>,
+  runs: Pick<Runs, 'waitsIn'>,
   deliver: ReturnType<typeof inputDelivery>,
   textFor: (sessionId: string, prompt: string) => string | null,
 ): Answers<'loop.deliver' | 'loops.reopen'> => ({
@@ -37,6 +38,8 @@ export const loopAnswers = (
     sessions.sendList();
   },
   'loop.deliver': ({ sessionId, text: prompt }) => {
+    // Each time it asks again, it takes what waits into its conversation: one round after the other.
+    if (runs.waitsIn(sessionId)) return;
     const text = textFor(sessionId, prompt);
     if (text === null) return;
     // A session that cannot be read now is asked again when the loop is due again.

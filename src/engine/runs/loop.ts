@@ -68,7 +68,7 @@ export type LoopDeps = ModelCallDeps &
       run: RunState,
       calls: ToolUseBlock[],
     ) => Promise<{ results: ToolResultBlock[]; images: ImageBlock[] }>;
-    patience: Pick<Patience, 'outlast' | 'answered'>;
+    patience: Pick<Patience, 'outlast' | 'answered' | 'isWaiting'>;
   };
 
 /** Drives a run turn by turn until an answer calls no tool. It never throws for a failing model. */

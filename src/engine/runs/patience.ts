@@ -9,10 +9,13 @@ import type { RunState } from './run-state.ts';
 /** How often in a row an ordinary run asks a busy service again. */
 const fewTries = 2;
 const longestMs = 600_000;
+/** Networks change: a run that nobody has to keep going only gets over that. */
+const cutOffMs = 30_000;
 const leastMs = 2_000;
 /** A connection may be back at any moment, and a look for it troubles nobody. */
 const reconnectMs = 10_000;
-const waitingText = '모델 서비스가 답하지 않아 기다립니다. 다시 답하면 이어 가고, 10분이 지나면 멈춥니다.';
+const waitingText = (ms: number) =>
+  `모델 서비스가 답하지 않아 기다립니다. 다시 답하면 이어 가고, ${ms === cutOffMs ? '30초가' : '10분이'} 지나면 멈춥니다.`;
 
 /** Who is to wait longer may rather choose another model. */
 const longMs = 5_000;
@@ -50,22 +53,31 @@ export class Patience {
     this.troubles.delete(run);
     // In the middle of its work a run only has to ask again: nobody has read its question.
     const isCutOff = failure?.unsent === true && run.turn > 1;
-    if (!isCutOff && !run.parts.mustGoOn(failure?.unsent)) {
+    const longest = run.parts.mustGoOn(failure?.unsent) ? longestMs : isCutOff ? cutOffMs : 0;
+    if (longest === 0) {
       if (!busy || failure?.streamed || tries >= fewTries) return 'failed';
     } else if (!isPassing(error)) return 'failed';
-    else if (waited >= longestMs) return 'spent';
+    else if (waited >= longest) return 'spent';
 
     // A service may say "at once" again and again.
     const least = tries < fewTries ? 0 : leastMs;
     const asked = Math.max(least, retryDelay(failure?.retryAfter ?? '', tries));
-    const wait = busy ? asked : Math.min(asked, reconnectMs);
-    const text = tries === fewTries ? waitingText : tries < fewTries && wait > longMs ? busyText(wait) : null;
+    const wait = busy ? asked : Math.min(asked, reconnectMs, longest - waited);
+    const text =
+      tries === fewTries ? waitingText(longest) : tries < fewTries && wait > longMs ? busyText(wait) : null;
     if (text) this.deps.emit(run.id, { kind: 'notice', text, awaits: 'service' });
     const { signal } = run.abort;
+    const trouble = { tries: tries + 1, ms: waited + wait, wentOn: performance.now() + wait };
+    this.troubles.set(run, trouble);
     await this.deps.sleep(wait, signal).catch(() => {});
     // Not by the clock: the machine may have slept, too.
-    this.troubles.set(run, { tries: tries + 1, ms: waited + wait, wentOn: performance.now() });
+    trouble.wentOn = performance.now();
     return signal.aborted ? 'failed' : 'again';
+  }
+
+  /** It asks again and again, and has no whole answer yet. */
+  isWaiting(run: RunState): boolean {
+    return this.troubles.has(run);
   }
 
   /** A whole answer has come. */

@@ -207,6 +207,12 @@ export class Runs {
     return true;
   }
 
+  /** The run that goes on in a session gets no answer from its service now. */
+  waitsIn(sessionId: string): boolean {
+    const run = this.seenIn(sessionId);
+    return run !== undefined && this.deps.loop.patience.isWaiting(run);
+  }
+
   /** Something has come that a run of the session may be waiting for. */
   wake(sessionId: string): void {
     for (const run of this.runs.values()) if (run.session.meta.id === sessionId) run.wake();

@@ -1,6 +1,7 @@
 import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
 import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
 import type { PermissionMode } from '../../shared/messages/fields.ts';
+import { remoteNoticeTexts } from '../../shared/prompt/device-texts.ts';
 import { managedPolicyTexts } from '../../shared/settings/managed-policy.ts';
 import { SessionSelects } from './composer/selects.ts';
 import { modelGoneText, movedText, OfferedModels, renamedText } from './models.ts';
@@ -31,6 +32,8 @@ export class SessionChoices {
   private readonly services = new Map<string, { model: string; service: string }>();
   /** Sessions that have another model than the user chose, and in which he has sent nothing since. */
   private readonly unconfirmed = new Set<string>();
+  /** What their user has heard on a phone of the model that would answer him there now. */
+  private readonly toldPhones = new Map<string, string>();
   private wished: { id: string; sessionId: string | null } | null = null;
 
   constructor(page: ChoicesPage) {
@@ -158,6 +161,7 @@ export class SessionChoices {
   /** The user has sent something there, and so has seen what answers him. */
   confirm(sessionId: string): void {
     this.unconfirmed.delete(sessionId);
+    this.toldPhones.delete(sessionId);
   }
 
   /** Nothing runs there by itself until then. */
@@ -197,6 +201,27 @@ export class SessionChoices {
   /** The same for a session out of sight. */
   isGoneIn(state: ModelOfSession): boolean {
     return this.isUnconfirmed(state.sessionId ?? '') || this.isGone(state.model, this.knownService(state));
+  }
+
+  /**
+   * What answers a phone's prompt in such a session. Of a model elsewhere its user has to hear first, by the `notice`;
+   * what he sends next goes there.
+   */
+  forPhone(state: ModelOfSession & { sessionId: string }): { model: string; notice: string | null } {
+    const { sessionId, model: before, service: known = this.knownService(state) } = state;
+    const { sessions, notices } = this.page;
+    const isShown = sessions.shown.sessionId === sessionId;
+    const model = isShown ? sessions.shown.model : (this.renamed(before, known) ?? this.models.after(before));
+    const service = this.serviceOf(model) ?? '';
+    const notice = service === known ? null : remoteNoticeTexts.otherModel(model, service);
+    if (notice !== null && this.toldPhones.get(sessionId) !== notice) {
+      this.toldPhones.set(sessionId, notice);
+      return { model, notice };
+    }
+    this.confirm(sessionId);
+    this.services.set(sessionId, { model, service });
+    if (!isShown && model !== before) notices.tell(sessionId, modelGoneText(before, model));
+    return { model, notice: null };
   }
 
   private get signedIn(): boolean {

@@ -254,16 +254,21 @@ export class ChatController {
     if (!this.choices.models.available) return remoteNoticeTexts.notSent('no model is available on the PC');
     const refused = remoteNoticeTexts.notSent('the session cannot take it now');
     const known = this.sessions.byId(view.id);
+    const asked = { ...view, sessionId: view.id };
     // The user has not seen what would answer now.
-    if (!known?.runId && this.choices.isGoneIn({ ...view, sessionId: view.id })) {
-      if (unasked === 'phone') return remoteNoticeTexts.notSent('the model of the session is gone');
-      this.notices.remind(view.id, heldBackText(view.model, unasked));
-      return null;
+    if (!known?.runId && this.choices.isGoneIn(asked)) {
+      if (unasked !== 'phone') {
+        this.notices.remind(view.id, heldBackText(view.model, unasked));
+        return null;
+      }
+      const { model, notice } = this.choices.forPhone(asked);
+      if (notice) return notice;
+      asked.model = model;
     }
     if (known === this.shown || known?.runId) {
       return this.runs.send(known, text, { unasked }) ? null : refused;
     }
-    const state = this.replayed(view);
+    const state = this.replayed(asked);
     this.sessions.keep(state);
     if (this.runs.send(state, text, { unasked })) return null;
     this.sessions.ended(state);

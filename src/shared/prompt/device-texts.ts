@@ -5,6 +5,8 @@ export const remoteNoticeTexts = {
   shownOnly: 'remote: this command works on the session shown on the PC; open it there first',
   queued: 'remote: queued — it goes in at the next turn',
   notSent: (why: string) => `remote: not sent — ${why}`,
+  otherModel: (model: string, service: string) =>
+    `remote: not sent — the model of the session is gone, and ${model} of ${service === 'login' ? 'the account' : service} would answer: what you send next goes there`,
   joined:
     '원격 기기가 입력했습니다. 기기 입력도 PC와 같이 현재 권한 모드를 따릅니다. 앱을 끌 때까지 언어 서버와 자동 메모리는 꺼집니다.',
   badge: '원격',

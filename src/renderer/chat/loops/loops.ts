@@ -211,9 +211,7 @@ export class Loops {
     const elsewhere = [shown, this.page.conversation.busy.value];
     if (shown) this.runShown(shown, now);
     for (const sessionId of this.scheduler.sessions) {
-      // A run that waits for its service would take one round after the other into its conversation.
-      const isBusy = elsewhere.includes(sessionId) || !!this.page.sessions.byId(sessionId)?.runId;
-      const due = isBusy ? null : this.scheduler.dueHidden(sessionId, now);
+      const due = elsewhere.includes(sessionId) ? null : this.scheduler.dueHidden(sessionId, now);
       if (due && !this.page.waitsIn(sessionId))
         this.page.request({ type: 'loop.deliver', sessionId, text: due.prompt });
     }

@@ -38,6 +38,8 @@ export const pageFacts = () => ({
   account: signal<AccountState | null>(null, sameContent),
   update: signal<UpdateView | null>(null, sameContent),
   preferences: signal<Preferences | null>(null, sameContent),
+  /** Those of the general settings that a file sets, as they hold in the shown session's folder: `ui.thinking`. */
+  settings: signal<{ readonly [key: string]: unknown }>({}, sameContent),
   /** Null until the engine has told them. */
   sessions: signal<SessionSummary[] | null>(null),
   activity: signal<Activity>({ running: [], waiting: [] }, sameContent),

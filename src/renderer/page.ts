@@ -29,6 +29,7 @@ import { SessionList } from './sessions/session-list.ts';
 import { sessionOutputs } from './sessions/shown-session.ts';
 import { SettingsDialog } from './settings/settings-dialog.ts';
 import { updateRoom } from './settings/updates/update-room.ts';
+import { shownSettings } from './shown-settings.ts';
 import { unreadFileNotices } from './unread-files.ts';
 import { newProjects } from './workflow/new-projects.ts';
 
@@ -171,6 +172,7 @@ function startPage(): void {
       ...dispatch.outputs,
       ...projects.outputs,
       ...remote.outputs,
+      ...shownSettings(request, facts),
       ...sessionOutputs(facts, chat, request, { resumed: preferences.resumed, tellUnread }),
       'claude.login': ({ command }) => terminal.typeInShell(command),
     }),
@@ -194,7 +196,6 @@ function startPage(): void {
     request({ type: 'models.list' });
     request({ type: 'sessions.list' });
     request({ type: 'history.list' });
-    request({ type: 'settings.get', cwd: null });
   });
   // What was brought back from the recycle bin meanwhile is there again.
   window.addEventListener('focus', () => {

@@ -3,11 +3,11 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import type { applyMarkdown } from '../../src/renderer/chat/markdown/apply.ts';
 import { diffPreview } from '../../src/shared/diff-preview.ts';
 import type { DesktopApi } from '../../src/shared/messages/desktop-api.ts';
-import type { PageOutput } from '../../src/shared/messages/engine-outputs.ts';
 import type { RunEvent } from '../../src/shared/messages/run-events.ts';
 import type { TaskLine, ViewItem } from '../../src/shared/messages/views.ts';
 import { editDiff, longAnswer, sessionView, shown, showSessions, storedPicture } from './fixtures.ts';
 import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
+import { folder, settings } from './settings-fixtures.ts';
 import { spilledTexts } from './spilled.ts';
 
 let harness: Harness;
@@ -30,6 +30,11 @@ async function startRun(oru: PageUnderTest): Promise<string> {
   const start = (await oru.requests()).find(request => request.type === 'run.start')!;
   return start.runId;
 }
+
+const thinkingIsOpen = ({ page }: PageUnderTest) =>
+  page.locator('.thinking').evaluate(block => (block as HTMLDetailsElement).open);
+const thinkingSetting = (value: string, cwd = folder) =>
+  settings({ 'ui.thinking': { value, layer: 'project' } }, { cwd });
 
 declare const markdown: { applyMarkdown: typeof applyMarkdown };
 
@@ -385,24 +390,35 @@ test('what is stored of a goal is told as it was told live', async () => {
 test('the setting unfolds all details when it changes, and leaves the user his choice otherwise', async () => {
   const oru = await openSession();
   await oru.say(shown(sessionView('a', [{ kind: 'thinking', text: '음' }])));
-  const unfolded = () => oru.page.locator('.thinking').evaluate(block => (block as HTMLDetailsElement).open);
-  const settings = (value?: string): PageOutput => ({
-    type: 'settings.view',
-    view: { cwd: null, rows: [{ key: ['ui', 'thinking'], value, layer: null }], problems: [], files: [] },
-    error: null,
-  });
+  const unfolded = () => thinkingIsOpen(oru);
   await oru.say(settings());
   expect(await unfolded()).toBe(false);
-  await oru.say(settings('expanded'));
+  await oru.say(thinkingSetting('expanded'));
   expect(await unfolded()).toBe(true);
   await oru.page.fill('#prompt', '줄\n'.repeat(30));
   await oru.page.press('#prompt', 'Enter');
   expect(await oru.page.locator('.prompt-rest[open]').count()).toBe(1);
   await oru.page.keyboard.press('Control+o');
-  await oru.say(settings('expanded'));
+  await oru.say(thinkingSetting('expanded'));
   expect(await unfolded()).toBe(false);
-  await oru.say(settings('collapsed'));
+  await oru.say(thinkingSetting('collapsed'));
   expect(await unfolded()).toBe(false);
+});
+
+test('the settings of the shown folder hold, whatever comes late of another', async () => {
+  const oru = await openSession();
+  const show = async (id: string, cwd: string) => {
+    await oru.say(shown(sessionView(id, [{ kind: 'thinking', text: '음' }], { cwd })));
+    return (await oru.requests()).flatMap(request => (request.type === 'settings.get' ? request.cwd : []));
+  };
+  expect(await show('b', '/other')).toEqual(['/other']);
+  await oru.say(thinkingSetting('expanded'));
+  expect(await thinkingIsOpen(oru)).toBe(false);
+  await oru.say(thinkingSetting('expanded', '/other'));
+  expect(await thinkingIsOpen(oru)).toBe(true);
+  expect(await show('a', folder)).toContain(folder);
+  await oru.say(settings());
+  expect(await thinkingIsOpen(oru)).toBe(false);
 });
 
 test.each(['Read', 'Edit'])('six thousand calls of %s in a row do not keep the end waiting', async name => {

@@ -1,26 +1,17 @@
-import type { ModelProtocol } from '../../shared/messages/fields.ts';
 import { ProviderError } from './errors.ts';
 import { postModelStream } from './http/transport.ts';
 import { inUse } from './keys-in-use.ts';
 import { callClaudeCli, warmClaude } from './programs/claude/back-end.ts';
 import { callWrappedCli, warmWrapperCli } from './programs/wrapper-calls.ts';
-import { anthropicRequest, isThinking, withAnswerLimit } from './protocols/anthropic.ts';
-import { ollamaRequest } from './protocols/ollama.ts';
-import { openAiRequest } from './protocols/openai.ts';
+import { isThinking, withAnswerLimit } from './protocols/anthropic.ts';
+import { protocolOf } from './protocols/protocols.ts';
 import { claudeCliEffort, wrapperEffort } from './reasoning.ts';
 import { heeded, leftOut } from './refusals/heed.ts';
 import { learn, lessonsOf } from './refusals/learnt.ts';
 import { type Lessons, lessonOf } from './refusals/lessons.ts';
 import { servicePlace } from './refusals/place.ts';
 import { PropertyNames } from './refusals/tool-schemas.ts';
-import type {
-  ContentBlock,
-  ModelCallOptions,
-  ModelCallResult,
-  ModelInfo,
-  ModelRequest,
-  ProviderRequest,
-} from './types.ts';
+import type { ContentBlock, ModelCallOptions, ModelCallResult, ModelInfo, ModelRequest } from './types.ts';
 
 /** Thinking that a service did not sign for the conversation that holds it. */
 const strangeThinking = new Map<string, WeakSet<ContentBlock>>();
@@ -48,7 +39,7 @@ async function callService(
   request: ModelRequest,
   options: ModelCallOptions,
 ): Promise<ModelCallResult> {
-  const { protocol } = model;
+  const protocol = protocolOf(model);
   const place = servicePlace(model);
   const names = new PropertyNames(request.tools ?? []);
   const whole = { ...request, messages: names.out(request.messages) };
@@ -56,11 +47,11 @@ async function callService(
   for (;;) {
     const lessons = { ...lessonsOf(place), ...added };
     const sent = heeded(withoutStrange(whole, place), lessons);
-    const limited = protocol === 'anthropic' ? withAnswerLimit(sent, lessons.longestAnswer) : sent;
+    const limited = protocol.needsLimit ? withAnswerLimit(sent, lessons.longestAnswer) : sent;
     for (const text of leftOut(request, lessons)) options.onNotice?.(text);
     try {
       const result = await callWithKey(model, limited, options, lessons);
-      if (protocol !== 'anthropic' && limited.maxTokens && isUsedUp(result)) {
+      if (!protocol.needsLimit && limited.maxTokens && isUsedUp(result)) {
         added = { ...added, noLimit: true };
         continue;
       }
@@ -80,8 +71,8 @@ const isUsedUp = ({ blocks, finishReason }: ModelCallResult) =>
   finishReason === 'length' && blocks.every(({ type }) => type === 'thinking');
 
 /** Such thinking would end a conversation that has changed its model, or what came before. */
-const isStrange = (error: unknown, { protocol }: ModelInfo) =>
-  protocol === 'anthropic' &&
+const isStrange = (error: unknown, model: ModelInfo) =>
+  protocolOf(model).signsThinking &&
   error instanceof ProviderError &&
   error.status === 400 &&
   /signature/i.test(error.message);
@@ -120,30 +111,15 @@ async function callWithKey(
   options: ModelCallOptions,
   lessons: Lessons,
 ): Promise<ModelCallResult> {
+  const { request: build } = protocolOf(model);
   const key = inUse(model.getKey ? await model.getKey() : model.key);
   try {
-    return await postModelStream(buildProviderRequest(model, key, request, lessons), options);
+    return await postModelStream(build(model, key, request, lessons), options);
   } catch (error) {
     if (!(error instanceof ProviderError) || error.status !== 401 || error.streamed) throw error;
     const renewed = await model.renewKey?.(key).catch(() => null);
     if (!renewed || renewed === key) throw error;
     if (!model.getKey) model.key = renewed;
-    return postModelStream(buildProviderRequest(model, inUse(renewed), request, lessons), options);
+    return postModelStream(build(model, inUse(renewed), request, lessons), options);
   }
 }
-
-type BuildRequest = (
-  model: ModelInfo,
-  key: string | null,
-  request: ModelRequest,
-  lessons: Lessons,
-) => ProviderRequest;
-
-const requests: { [protocol in ModelProtocol]: BuildRequest } = {
-  openai: openAiRequest,
-  anthropic: anthropicRequest,
-  ollama: ollamaRequest,
-};
-
-const buildProviderRequest: BuildRequest = (model, key, request, lessons) =>
-  requests[model.protocol ?? 'openai'](model, key, request, lessons);

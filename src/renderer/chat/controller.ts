@@ -1,7 +1,7 @@
 import type { InboxMessage } from '../../shared/dispatch/records.ts';
 import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
 import type { PermissionMode, Unasked } from '../../shared/messages/fields.ts';
-import type { SessionView, SettingsView } from '../../shared/messages/views.ts';
+import type { SessionView } from '../../shared/messages/views.ts';
 import { remoteNoticeTexts } from '../../shared/prompt/device-texts.ts';
 import { Continuation } from '../dialogs/conversation/continuation.ts';
 import { requireElement } from '../dom/elements.ts';
@@ -64,7 +64,6 @@ export class ChatController {
     | 'workgroup.ended'
     | 'suggestion.text'
     | 'recap.text'
-    | 'settings.view'
   >;
   readonly drafts: Drafts;
   readonly approvals: Approvals;
@@ -166,7 +165,6 @@ export class ChatController {
       ...personas.outputs,
       ...this.input.outputs,
       'session.mode': output => choices.modeChanged(output),
-      'settings.view': ({ view }) => this.followSettings(view),
       'models.rows': output => {
         choices.offer(output, () => this.resends.offered());
         sessions.changed();
@@ -174,6 +172,7 @@ export class ChatController {
     };
     sessions.follow(() => this.draw());
     facts.account.follow(() => sessions.changed());
+    facts.settings.follow(settings => this.followSettings(settings));
     facts.engine.follow(state => {
       if (state === 'stopped') {
         drafts.settle();
@@ -289,10 +288,9 @@ export class ChatController {
   }
 
   /** A setting that changes holds over what the user has chosen before. */
-  private followSettings({ rows }: SettingsView): void {
-    const value = (name: string) => rows.find(({ key }) => key.join('.') === name)?.value;
-    if (value('ui.promptSuggestion') === false) this.asides.dismiss();
-    const unfolds = value('ui.thinking') === 'expanded';
+  private followSettings(settings: PageFacts['settings']['value']): void {
+    if (settings['ui.promptSuggestion'] === false) this.asides.dismiss();
+    const unfolds = settings['ui.thinking'] === 'expanded';
     if (unfolds !== this.unfolds && unfolds !== this.expanded) this.toggleDetails();
     this.unfolds = unfolds;
   }

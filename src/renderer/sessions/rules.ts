@@ -1,4 +1,5 @@
 import type { SessionSummary } from '../../shared/messages/views.ts';
+import { localDate } from '../../shared/text/local-date.ts';
 
 const groups = [
   { id: 'today', label: '오늘', lastDay: 0 },
@@ -71,9 +72,7 @@ export function relativeTime(updatedAt: string, now: number): string {
   if (seconds < 3600) return `${Math.floor(seconds / 60)}분 전`;
   if (seconds < 86_400) return `${Math.floor(seconds / 3600)}시간 전`;
   if (seconds < 7 * 86_400) return `${Math.floor(seconds / 86_400)}일 전`;
-  const date = new Date(time);
-  const two = (part: number) => String(part).padStart(2, '0');
-  return `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
+  return localDate(new Date(time));
 }
 
 export function sessionStateTip(open: boolean, running: boolean, waiting: boolean): string {

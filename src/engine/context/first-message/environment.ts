@@ -32,9 +32,3 @@ export function platformText(platform: PlatformKind, architecture: string): stri
   const system = platform === 'win32' ? 'Windows' : type();
   return `${system} ${release()} ${architecture === 'x64' ? 'x86_64' : architecture}`;
 }
-
-/** The date on the user's calendar. */
-export function localDate(time: Date): string {
-  const two = (value: number) => String(value).padStart(2, '0');
-  return `${time.getFullYear()}-${two(time.getMonth() + 1)}-${two(time.getDate())}`;
-}

@@ -1,8 +1,9 @@
 import { autoMemoryDir } from '../../../node/memory-folder.ts';
 import { gitCommit, isRefusedByGit } from '../../../node/programs/git.ts';
 import { type PlatformKind, platformKind } from '../../../shared/paths.ts';
+import { localDate } from '../../../shared/text/local-date.ts';
 import { autoMemoryBlock } from '../memory/auto-memory.ts';
-import { envBlock, localDate, platformText } from './environment.ts';
+import { envBlock, platformText } from './environment.ts';
 import {
   instructionFilePaths,
   projectRoot,

@@ -1,6 +1,6 @@
 import { createCipheriv, hkdfSync, randomBytes, randomInt } from 'node:crypto';
 import { expect, test } from 'vitest';
-import { openBytes, sealBytes } from './chacha20-poly1305.ts';
+import { openBytes, sealBytes } from './cipher.ts';
 import { hkdfExpand, hkdfExtract, hpkeOpen } from './hpke.ts';
 import { privateKeyOf } from './raw-keys.ts';
 
@@ -16,7 +16,7 @@ test('the cipher agrees with another one on whatever it is given', () => {
     expect(sealed).toEqual(expected);
     expect(openBytes(key!, nonce!, sealed, associated!)).toEqual(plain);
     sealed[randomInt(sealed.length)]! ^= 1;
-    expect(() => openBytes(key!, nonce!, sealed, associated!)).toThrow('the tag does not match');
+    expect(() => openBytes(key!, nonce!, sealed, associated!)).toThrow('invalid tag');
   }
 });
 

@@ -2,7 +2,7 @@ import { createHash, generateKeyPairSync, type KeyObject, randomBytes, sign, ver
 import { isRecord } from '../../../shared/checks.ts';
 import { plainName } from '../../../shared/text/names.ts';
 import { fromBase64Url, toBase64Url } from './base64url.ts';
-import { keyBytes, nonceBytes, openBytes, sealBytes } from './chacha20-poly1305.ts';
+import { keyBytes, nonceBytes, openBytes, sealBytes } from './cipher.ts';
 import { type E2eHeader, headerBytes } from './header.ts';
 import { hpkeOpen, hpkeSeal } from './hpke.ts';
 import { labelled } from './labels.ts';

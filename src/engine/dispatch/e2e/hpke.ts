@@ -1,5 +1,5 @@
 import { createHmac, diffieHellman, type KeyObject } from 'node:crypto';
-import { openBytes, sealBytes } from './chacha20-poly1305.ts';
+import { openBytes, sealBytes } from './cipher.ts';
 import { publicBytes, publicKeyOf } from './raw-keys.ts';
 
 // RFC 9180 in its base mode, for a single message: DHKEM(X25519, HKDF-SHA256), HKDF-SHA256, ChaCha20Poly1305.

@@ -6,6 +6,7 @@ import type { ProbedModel } from '../../../shared/messages/views.ts';
 import type { Answers } from '../../answers.ts';
 import type { SecretStore } from '../../deps.ts';
 import type { CodingPrograms } from '../programs/switches/coding-programs.ts';
+import { protocols } from '../protocols/protocols.ts';
 import { credentialName, isEnvVarName } from '../table/api-keys.ts';
 import { isHttpAddress, type ModelRow, modelBaseUrl, normalizeBaseUrl } from '../table/model-row.ts';
 import {
@@ -162,7 +163,7 @@ export class ModelsTab {
     const key = given?.trim() || (await this.models.keyForAddress(preset, address));
     if (preset.needsKey && !key) throw new Error('키가 비어 있습니다. 키를 넣으세요.');
     const found = await this.probe(preset.protocol, address, key);
-    if (found.length === 0 && preset.protocol !== 'anthropic') {
+    if (found.length === 0 && !protocols[preset.protocol].listMayBeEmpty) {
       throw new Error('엔드포인트가 모델을 돌려주지 않았습니다. base_url을 확인하세요.');
     }
     return found;

@@ -1,4 +1,4 @@
-import { anthropicOrigin } from '../../../shared/addresses.ts';
+import { protocolOf } from '../protocols/protocols.ts';
 import type { ModelInfo } from '../types.ts';
 import { modelFetch } from './transport.ts';
 
@@ -21,9 +21,9 @@ export class PreconnectGate {
 }
 
 /** The server a model lies on; null for one that is reached in another way. */
-function preconnectOrigin({ baseUrl, protocol, cli, wrapper }: ModelInfo): string | null {
-  if (cli || wrapper) return null;
-  const address = baseUrl.trim() || (protocol === 'anthropic' ? anthropicOrigin : '');
+function preconnectOrigin(model: ModelInfo): string | null {
+  if (model.cli || model.wrapper) return null;
+  const address = model.baseUrl.trim() || protocolOf(model).usualAddress || '';
   const url = URL.canParse(address) ? new URL(address) : null;
   return url && /^https?:$/.test(url.protocol) && url.host !== '' ? `${url.protocol}//${url.host}/` : null;
 }

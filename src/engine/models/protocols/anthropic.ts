@@ -1,3 +1,4 @@
+import { anthropicOrigin } from '../../../shared/addresses.ts';
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
 import { countIn, parseToolArguments, recordIn, textIn } from '../../../shared/loose-json.ts';
 import { ProviderError, refusedAnswer } from '../errors.ts';
@@ -13,10 +14,27 @@ import type {
   StreamReader,
 } from '../types.ts';
 import { AnswerSize } from './answer-size.ts';
+import { dataModels } from './model-lists.ts';
+import type { Protocol } from './protocols.ts';
 
 const defaultMaxTokens = 64_000;
 /** Less is no model's limit, but the lower end of a range or part of a name. */
 const leastAnswerLimit = 256;
+
+export const anthropic: Protocol = {
+  request: anthropicRequest,
+  list: {
+    path: '/v1/models',
+    query: { limit: '1000' },
+    keyHeaders: key => ({ 'x-api-key': key ?? '', 'anthropic-version': '2023-06-01' }),
+    models: dataModels,
+  },
+  listMayBeEmpty: true,
+  usualAddress: anthropicOrigin,
+  needsLimit: true,
+  takesEffort: false,
+  signsThinking: true,
+};
 
 export function anthropicRequest(
   model: ModelInfo,

@@ -1,5 +1,7 @@
+import { ollamaOrigin } from '../../../shared/addresses.ts';
 import { isRecord, isShallow, type PlainRecord } from '../../../shared/checks.ts';
 import { parseRecord, parseToolArguments, recordIn, recordsIn, textIn } from '../../../shared/loose-json.ts';
+import type { ProbedModel } from '../../../shared/messages/views.ts';
 import { ProviderError } from '../errors.ts';
 import { ollamaThinkValue } from '../reasoning.ts';
 import type {
@@ -15,6 +17,25 @@ import type {
 } from '../types.ts';
 import { AnswerSize } from './answer-size.ts';
 import { functionTool, joinedText, shownBlocks } from './chat-protocol.ts';
+import { bearer, isName, recordsOf } from './model-lists.ts';
+import type { Protocol } from './protocols.ts';
+
+export const ollama: Protocol = {
+  request: ollamaRequest,
+  list: { path: '/api/tags', keyHeaders: bearer, models: ollamaModels },
+  listMayBeEmpty: false,
+  usualAddress: ollamaOrigin,
+  needsLimit: false,
+  takesEffort: true,
+  signsThinking: false,
+};
+
+function ollamaModels({ models }: PlainRecord): ProbedModel[] {
+  return recordsOf(models)
+    .map(({ name, model }) => (isName(name) ? name : model))
+    .filter(isName)
+    .map(id => ({ id, contextWindow: null, vision: null }));
+}
 
 export function ollamaRequest(model: ModelInfo, key: string | null, request: ModelRequest): ProviderRequest {
   return {

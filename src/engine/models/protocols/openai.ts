@@ -25,7 +25,19 @@ import type {
 } from '../types.ts';
 import { AnswerSize } from './answer-size.ts';
 import { functionTool, shownBlocks } from './chat-protocol.ts';
+import { bearer, dataModels } from './model-lists.ts';
 import { openAiMessages } from './openai-messages.ts';
+import type { Protocol } from './protocols.ts';
+
+export const openAi: Protocol = {
+  request: openAiRequest,
+  list: { path: '/models', keyHeaders: bearer, models: dataModels },
+  listMayBeEmpty: false,
+  usualAddress: null,
+  needsLimit: false,
+  takesEffort: true,
+  signsThinking: false,
+};
 
 export function openAiRequest(
   model: ModelInfo,

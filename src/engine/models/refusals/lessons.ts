@@ -2,7 +2,8 @@ import { type Effort, effortLevels } from '../../../shared/settings/effort.ts';
 import { ProviderError } from '../errors.ts';
 import { isContextOverflow } from '../failures.ts';
 import { namedAnswerLimit } from '../protocols/anthropic.ts';
-import type { ModelInfo, ModelRequest } from '../types.ts';
+import type { Protocol } from '../protocols/protocols.ts';
+import type { ModelRequest } from '../types.ts';
 
 /** How requests to one address and model differ from the usual, since it has refused those. */
 export type Lessons = {
@@ -32,7 +33,7 @@ export type Lessons = {
 
 type Sent = {
   request: ModelRequest;
-  protocol: ModelInfo['protocol'];
+  protocol: Protocol;
   /** Heeded by the request that was refused. */
   lessons: Lessons;
 };
@@ -97,7 +98,7 @@ const table: Lesson[] = [
     words: /think|reasoning/i,
     learn: ({ lessons, protocol, request: { reasoning } }) => {
       const isSent = reasoning?.off || reasoning?.effort || lessons.noEffortWithTools;
-      return isSent && !lessons.noEffort && protocol !== 'anthropic' ? { noEffort: true } : null;
+      return isSent && !lessons.noEffort && protocol.takesEffort ? { noEffort: true } : null;
     },
   },
   {
@@ -171,11 +172,11 @@ export function knownEffort(wanted: 'none' | Effort, { efforts }: Lessons): stri
 }
 
 function otherLimit({ request, protocol, lessons }: Sent, text: string, status: number): Lessons | null {
-  const isNeeded = protocol === 'anthropic';
-  if (isNeeded ? status !== 400 : !request.maxTokens) return null;
+  const { needsLimit } = protocol;
+  if (needsLimit ? status !== 400 : !request.maxTokens) return null;
   const name = /\buse ['"`](\w+)['"`] instead/i.exec(text)?.[1];
-  if (name && !isNeeded && lessons.limitName !== name) return { limitName: name };
+  if (name && !needsLimit && lessons.limitName !== name) return { limitName: name };
   const longestAnswer = namedAnswerLimit(text, request);
   if (longestAnswer !== undefined) return { longestAnswer };
-  return isNeeded || lessons.noLimit ? null : { noLimit: true };
+  return needsLimit || lessons.noLimit ? null : { noLimit: true };
 }

@@ -1,8 +1,8 @@
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
 import { parseRecord } from '../../../shared/loose-json.ts';
+import { bearer, isCount, recordsOf } from '../protocols/model-lists.ts';
 import type { WindowSource } from '../types.ts';
 import { withoutEndSlash } from './model-row.ts';
-import { bearer, isCount, recordsOf } from './probe.ts';
 
 export type DetectedWindow = { size: number; source: WindowSource };
 

@@ -1,7 +1,8 @@
-import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
 import { parseRecord } from '../../../shared/loose-json.ts';
 import type { ModelProtocol } from '../../../shared/messages/fields.ts';
 import type { ProbedModel } from '../../../shared/messages/views.ts';
+import { isName } from '../protocols/model-lists.ts';
+import { protocols } from '../protocols/protocols.ts';
 import { isHttpAddress, withoutEndSlash } from './model-row.ts';
 
 /** Why an address gave no list of models. */
@@ -16,26 +17,7 @@ class ProbeError extends Error {
   }
 }
 
-type ModelListing = {
-  path: string;
-  keyHeaders: (key: string | null) => { [name: string]: string };
-  models: (list: PlainRecord) => ProbedModel[];
-  /** Asks for as many models at once as there may be. */
-  query?: { [name: string]: string };
-};
-
 const mostPages = 20;
-
-const listings: { [protocol in ModelProtocol]: ModelListing } = {
-  anthropic: {
-    path: '/v1/models',
-    query: { limit: '1000' },
-    keyHeaders: key => ({ 'x-api-key': key ?? '', 'anthropic-version': '2023-06-01' }),
-    models: dataModels,
-  },
-  ollama: { path: '/api/tags', keyHeaders: bearer, models: ollamaModels },
-  openai: { path: '/models', keyHeaders: bearer, models: dataModels },
-};
 
 /** Asks a provider for its models; `fetchImpl` must not carry the key to another server on a redirect. */
 export async function probeModelList(
@@ -52,7 +34,7 @@ export async function probeModelList(
     );
   }
   if (!URL.canParse(base)) throw new ProbeError(`base_url이 주소가 아닙니다 (bad base_url: ${base})`);
-  const { path, keyHeaders, models, query = {} } = listings[protocol];
+  const { path, keyHeaders, models, query = {} } = protocols[protocol].list;
   const url = new URL(base + path);
   for (const [name, value] of Object.entries(query)) url.searchParams.set(name, value);
 
@@ -88,53 +70,4 @@ export async function probeModelList(
     if (list.has_more !== true || !isName(list.last_id) || page === mostPages) return found;
     url.searchParams.set('after_id', list.last_id);
   }
-}
-
-export function bearer(key: string | null): { [name: string]: string } {
-  return key ? { authorization: `Bearer ${key}` } : {};
-}
-
-/** The records of a list, whatever else stands in it. */
-export function recordsOf(value: unknown): PlainRecord[] {
-  return Array.isArray(value) ? value.filter(isRecord) : [];
-}
-
-export function isCount(value: unknown): value is number {
-  return typeof value === 'number' && Number.isFinite(value) && value > 0;
-}
-
-const isName = (value: unknown): value is string => typeof value === 'string' && value !== '';
-
-function ollamaModels({ models }: PlainRecord): ProbedModel[] {
-  return recordsOf(models)
-    .map(({ name, model }) => (isName(name) ? name : model))
-    .filter(isName)
-    .map(id => ({ id, contextWindow: null, vision: null }));
-}
-
-function dataModels({ data }: PlainRecord): ProbedModel[] {
-  return recordsOf(data).flatMap(model =>
-    isName(model.id)
-      ? [{ id: model.id, contextWindow: contextWindowOf(model), vision: visionOf(model) }]
-      : [],
-  );
-}
-
-/** Providers have not agreed on a name for it. */
-const windowNames = [
-  'max_model_len',
-  'context_length',
-  'context_window',
-  'max_context_length',
-  'max_input_tokens',
-];
-
-export function contextWindowOf(model: PlainRecord): number | null {
-  const size = windowNames.map(name => model[name]).find(isCount);
-  return size === undefined ? null : Math.trunc(size);
-}
-
-export function visionOf({ supports_vision, capabilities }: PlainRecord): boolean | null {
-  if (typeof supports_vision === 'boolean') return supports_vision;
-  return Array.isArray(capabilities) ? capabilities.includes('vision') : null;
 }

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { cutUtf8 } from '../../../node/cut-utf8.ts';
 import { replaceFile } from '../../../node/replace-file.ts';
 import { isRecord } from '../../../shared/checks.ts';
+import { localDate } from '../../../shared/text/local-date.ts';
 import { folderLockKey, makeWorkgroupHome, workgroupHome } from './lock-files.ts';
 
 const mostReports = 3;
@@ -63,6 +64,5 @@ function localTime(text: string): string {
   const date = new Date(text);
   if (Number.isNaN(date.getTime())) return text;
   const two = (part: number) => String(part).padStart(2, '0');
-  const day = [date.getFullYear(), two(date.getMonth() + 1), two(date.getDate())].join('-');
-  return `${day} ${two(date.getHours())}:${two(date.getMinutes())}`;
+  return `${localDate(date)} ${two(date.getHours())}:${two(date.getMinutes())}`;
 }

@@ -48,7 +48,8 @@ const barred: Words[] = [
     /^denied by hook: its script is gone \((.+?)\), and the user has yet to agree .*/,
     'hook의 스크립트가 없어져 막았습니다: $1. 이 폴더로 새 세션을 만들면 바뀐 hook에 동의할 수 있습니다',
   ],
-  [/^denied by hook: (?:denied by hook$)?(.*)/, 'hook이 막았습니다: $1'],
+  [/^denied by hook: denied by hook$/, 'hook이 막았습니다'],
+  [/^denied by hook: (.*)/, 'hook이 막았습니다: $1'],
   [/^hook blocked the result: (.*)/, 'hook이 결과를 막았습니다: $1'],
   [
     /^denied: (?:the path|a file that this call names) changed while .*/,

@@ -6,7 +6,7 @@ import { toolTimeText } from '../times.ts';
 import { diffCount, numberDiff, renderDiff } from './diff-block.ts';
 import { plainResult } from './plain-results.ts';
 import { askedReason, callEnd } from './plain-words.ts';
-import { callSubject, errorLineNumber, isAboutFile, outputPeek } from './tool-rules.ts';
+import { callSubject, editedLine, isAboutFile, outputPeek } from './tool-rules.ts';
 
 export type ToolStart = Omit<Extract<RunEvent, { kind: 'tool_start' }>, 'kind'>;
 export type ToolEnd = Omit<Extract<RunEvent, { kind: 'tool_end' }>, 'kind' | 'id' | 'lines'> & {
@@ -58,7 +58,7 @@ export function finishCard(card: ToolCard, end: ToolEnd): void {
   const diff = card.querySelector<HTMLElement>('.diff');
   if (diff && !isError) {
     diff.classList.remove('dim');
-    const line = card.dataset.tool === 'Edit' ? errorLineNumber(end.preview) : null;
+    const line = card.dataset.tool === 'Edit' ? editedLine(end.preview) : null;
     if (line !== null) numberDiff(diff, line);
   } else if (preview) {
     head.append(renderPeek(card.dataset.tool!, { ...end, preview }));

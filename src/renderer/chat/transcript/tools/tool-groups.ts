@@ -19,8 +19,6 @@ export type GroupOptions = {
   dress(group: HTMLDetailsElement): void;
   /** Whether the user has turned this group: the browser tells of it a moment after the click. */
   turned(group: HTMLDetailsElement): boolean;
-  /** Whether the user has turned this group: the browser tells of it a moment after the click. */
-  turned(group: HTMLDetailsElement): boolean;
   /** The last output lines of a card that still runs. */
   tail(card: ToolCard): string[];
 };

@@ -3,7 +3,7 @@ import { elapsedText, thinkingLabel, toolTimeText } from '../times.ts';
 import {
   callSubject,
   commandHeadLines,
-  errorLineNumber,
+  editedLine,
   findToolGroups,
   liveToolGroupStart,
   liveToolGroupText,
@@ -100,8 +100,8 @@ test('what a finished card shows of its output', () => {
   expect(outputPeek('Read', false, 'x', 120)).toEqual({ count: '✓ 120줄' });
   expect(outputPeek('Read', true, 'a\nb\nc\nd', 120)).toEqual({ lines: ['a', 'b', 'c'], more: '… +117줄' });
   expect(outputPeek('Bash', false, 'a', 1)).toEqual({ lines: ['a'], more: null });
-  expect(errorLineNumber('edited a.ts at line 41\r\nmore')).toBe(41);
-  expect(errorLineNumber('edited a.ts\nat line 41')).toBeNull();
+  expect(editedLine('edited a.ts at line 41\r\nmore')).toBe(41);
+  expect(editedLine('edited a.ts\nat line 41')).toBeNull();
 });
 
 test('a call names its tool once', () => {

@@ -156,8 +156,8 @@ export function diffStatText(diff: DiffPreview): string {
   return removed === null ? `+${diff.added}` : `+${diff.added} −${removed}`;
 }
 
-/** The line number that the first line of a tool result ends with. */
-export function errorLineNumber(text: string): number | null {
+/** Where an edit begins in its file, as the first line of its result says. */
+export function editedLine(text: string): number | null {
   const found = / at line (\d+)\r?$/.exec(text.split('\n', 1)[0]!);
   return found ? Number(found[1]) : null;
 }

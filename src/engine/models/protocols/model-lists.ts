@@ -1,0 +1,54 @@
+import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
+import type { ProbedModel } from '../../../shared/messages/views.ts';
+
+/** How a server is asked which models it has. */
+export type ModelList = {
+  path: string;
+  keyHeaders: (key: string | null) => { [name: string]: string };
+  models: (list: PlainRecord) => ProbedModel[];
+  /** Asks for as many models at once as there may be. */
+  query?: { [name: string]: string };
+};
+
+export function bearer(key: string | null): { [name: string]: string } {
+  return key ? { authorization: `Bearer ${key}` } : {};
+}
+
+/** The records of a list, whatever else stands in it. */
+export function recordsOf(value: unknown): PlainRecord[] {
+  return Array.isArray(value) ? value.filter(isRecord) : [];
+}
+
+export function isCount(value: unknown): value is number {
+  return typeof value === 'number' && Number.isFinite(value) && value > 0;
+}
+
+export const isName = (value: unknown): value is string => typeof value === 'string' && value !== '';
+
+/** The list that most services give. */
+export function dataModels({ data }: PlainRecord): ProbedModel[] {
+  return recordsOf(data).flatMap(model =>
+    isName(model.id)
+      ? [{ id: model.id, contextWindow: contextWindowOf(model), vision: visionOf(model) }]
+      : [],
+  );
+}
+
+/** Providers have not agreed on a name for it. */
+const windowNames = [
+  'max_model_len',
+  'context_length',
+  'context_window',
+  'max_context_length',
+  'max_input_tokens',
+];
+
+function contextWindowOf(model: PlainRecord): number | null {
+  const size = windowNames.map(name => model[name]).find(isCount);
+  return size === undefined ? null : Math.trunc(size);
+}
+
+function visionOf({ supports_vision, capabilities }: PlainRecord): boolean | null {
+  if (typeof supports_vision === 'boolean') return supports_vision;
+  return Array.isArray(capabilities) ? capabilities.includes('vision') : null;
+}

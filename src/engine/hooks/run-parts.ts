@@ -22,7 +22,8 @@ export const promptHooks = (fireHook: FireHook, atStop: 'Stop' | 'SubagentStop' 
       throw new Error(`prompt blocked by hook: ${reason}`);
     },
     atStop: async () => {
-      const { blocked, reason } = await fireHook(run, atStop);
+      const fire = () => fireHook(run, atStop);
+      const { blocked, reason } = await (run.hooks.has(atStop) ? run.session.seen.throughHook(fire) : fire());
       const text = `stop hook: ${reason}`;
       return blocked ? { text, event: { kind: 'queued_prompt', text } } : null;
     },

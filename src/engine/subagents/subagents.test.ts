@@ -1,7 +1,8 @@
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
-import type { Step } from '../../../practice/model-server/steps.ts';
+import type { Question } from '../../../practice/model-server/question.ts';
+import type { Answer, Step } from '../../../practice/model-server/steps.ts';
 import { TestEngine, type TestRun } from '../../../testing/engine.ts';
 import type { LiveSubagent } from '../../shared/messages/views.ts';
 
@@ -96,6 +97,23 @@ test('a background task goes on by itself, and its session hears of it once', as
   const last = engine.run(id, 'and now?');
   await last.done();
   expect(last.all('task_notification')).toEqual([]);
+});
+
+test('the user hears when the agent gets the result of a task that has ended during its last answer', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession('bypassPermissions');
+  const ended = engine.until(() =>
+    engine.outputs.find(output => output.type === 'task.line' && output.line.type === 'task_updated'),
+  );
+  // Either of the two may ask first.
+  const answer = ({ messages }: Question): Answer =>
+    messages.length === 1 ? [{ text: 'found' }] : [{ until: ended }, { text: 'bye' }];
+  engine.models.script([[agent('look', { run_in_background: true })], answer, answer, { text: 'ok' }]);
+  const notices = () => engine.outputs.filter(({ type }) => type === 'session.notice');
+  await engine.run(id, 'go').done();
+  await expect.poll(notices).toMatchObject([{ sessionId: id, text: expect.stringContaining('다음 메시지') }]);
+  await engine.run(id, 'and?').done();
+  expect(notices()).toHaveLength(1);
 });
 
 test('what became of a task is told after a new start, in a copy and in a shorter conversation, and once', async () => {

@@ -98,6 +98,12 @@ export class Subagents {
           return { text: notice.text, event: { kind: 'task_notification', ids: notice.ids } };
         },
         hasMore: async () => run.parts.awaitsTasks() && (await this.comesMore(run)),
+        // Whoever saw one end while the last answer was written takes it for heard.
+        afterDone: () => {
+          if (this.tasks.hasNews(id)) {
+            this.deps.emit({ type: 'session.notice', sessionId: id, text: heardLaterText });
+          }
+        },
       };
     },
   };
@@ -243,6 +249,9 @@ export class Subagents {
 }
 
 const waitingText = '백그라운드 작업이 끝나기를 기다립니다. 끝나면 이어 갑니다.';
+
+const heardLaterText =
+  '그사이 끝난 백그라운드 작업이 있습니다. 에이전트는 다음 메시지를 받을 때 그 결과도 받습니다.';
 
 const definitionsErrorText = (error: string) =>
   `하위 에이전트 정의 파일을 쓰지 않았습니다(내장 general-purpose만 씁니다): ${error}`;

@@ -241,7 +241,7 @@ async function finishTool(
   const told = { tool_name: name, tool_input: input, tool_response: output, is_error: failed };
   const fire = () => deps.fireHook(run, 'PostToolUse', told, name);
   const mayFormat = writeTarget && !failed && hooks.has('PostToolUse');
-  const hook = await (mayFormat ? session.seen.throughHook(writeTarget.path, fire) : fire());
+  const hook = await (mayFormat ? session.seen.throughHook(fire, writeTarget.path) : fire());
   const contexts = [hookContext, hook.context].filter(Boolean);
   const isError = failed || hook.blocked;
   const shown = hook.blocked ? [] : images;

@@ -1,4 +1,4 @@
-import { readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import type { Step } from '../../../../practice/model-server/steps.ts';
@@ -96,8 +96,9 @@ test.each<[string, Moment[]]>([
 ])('a Write takes the place of %s', async (_, moments) => {
   // On a busy machine, a matcher may not be heeded.
   const command = `grep -q '"tool_name":"Read"' || echo >> ${name}`;
-  const id = await begin({ hooks: { PostToolUse: [{ matcher: '', command }] } });
+  const id = await begin({ hooks: { PostToolUse: [{ matcher: '', command }], Stop: [{ command }] } });
   expect(await work(id, [...moments, write()])).toContain('Updated');
+  expect(await work(id, [write()])).toContain('Updated');
 });
 
 test('what it has seen is known after a new start, in a shorter conversation and in a copy, and to no other', async () => {
@@ -170,6 +171,22 @@ test('what the user saves while he is asked about the Write stays', async () => 
   const [first, , last] = run.all('tool_end').map(({ preview }) => preview);
   expect([first, last]).toEqual([expect.stringMatching(refusal), expect.stringMatching(refusal)]);
   expect(readFileSync(path(), 'utf8')).toBe(user);
+});
+
+test.each([
+  ['새 글\n사용자\n', refusal],
+  ['새\n  글;\n', /^Updated/],
+])('while a slow hook is at work the file becomes %j', async (text, expected) => {
+  const command = 'touch begun; until [ -e saved ]; do sleep 0.02; done';
+  const id = await begin({ hooks: { PostToolUse: [{ matcher: 'Write', command }] } });
+  engine.models.script([write('새 글\n'), write(), { text: 'ok' }]);
+  const run = engine.run(id, 'write');
+  await expect.poll(() => existsSync(join(engine.folder, 'begun'))).toBe(true);
+  save(text)();
+  utimesSync(path(), 1, 1);
+  writeFileSync(join(engine.folder, 'saved'), '');
+  await run.done();
+  expect(run.all('tool_end').at(-1)!.preview).toMatch(expected);
 });
 
 test('who is asked about a Write hears that the file exists, and how long it was; so does whoever comes back', async () => {

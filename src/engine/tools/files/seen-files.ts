@@ -1,5 +1,7 @@
+import { readFile, stat } from 'node:fs/promises';
+import { readableText } from '../../../node/text-encoding.ts';
 import { comparablePath } from '../../../shared/paths.ts';
-import { digestOf } from './text-digest.ts';
+import { TextDigest } from './text-digest.ts';
 
 /** What a conversation knows of the text of a file. */
 type SeenText = {
@@ -22,6 +24,8 @@ export class SeenFiles {
   private readonly known = new Map<string, SeenText>();
   /** What the model gets to read before its next answer: the calls of this one were made without it. */
   private readonly shown = new Map<string, SeenText>();
+  /** Since the last answer ended. */
+  private readonly written = new Set<string>();
   private readonly keep: (file: SeenFile) => void;
 
   /** `keep` writes down each change, and `files` are those of before. */
@@ -60,6 +64,7 @@ export class SeenFiles {
   /** `from` is the text that was changed into this one: without it, the model has written all of it. */
   wrote(path: string, text: string, from?: string): void {
     const key = comparablePath(path);
+    this.written.add(path);
     if (from === undefined || !(this.known.has(key) || this.shown.has(key))) {
       this.shown.delete(key);
       this.known.set(key, { text, unseen: 0 });
@@ -76,12 +81,39 @@ export class SeenFiles {
     }
   }
 
-  /** What a hook makes of a file that was written just now is no change by others. */
-  async throughHook<T>(path: string, hook: () => Promise<T>): Promise<T> {
-    const before = await digestOf(path);
+  /** What a hook makes of a file that was written just now is no change by others; without a path, of all such files. */
+  async throughHook<T>(hook: () => Promise<T>, path?: string): Promise<T> {
+    const before = await Promise.all((path === undefined ? [...this.written] : [path]).map(textAt));
+    if (path === undefined) this.written.clear();
     const result = await hook();
-    const after = await digestOf(path);
-    if (before !== null && after !== null && after !== before) this.wrote(path, after, before);
+    for (const old of before) {
+      const now = old && (await textAt(old.path));
+      if (!now || now.digest === old.digest || !isByHook(old, now)) continue;
+      this.wrote(now.path, now.digest, old.digest);
+    }
     return result;
   }
 }
+
+type TextAt = { path: string; bytes: Buffer; digest: string; savedAt: number };
+
+async function textAt(path: string): Promise<TextAt | null> {
+  try {
+    const { mtimeMs: savedAt } = await stat(path);
+    const bytes = await readFile(path);
+    return { path, bytes, digest: new TextDigest().add(bytes).end(), savedAt };
+  } catch {
+    return null;
+  }
+}
+
+const lastMomentMs = 1_000;
+
+/**
+ * A hook may run tests for a minute, and the user may save the file meanwhile. One that formats it ends as soon as it has
+ * written, or leaves all words as they were.
+ */
+const isByHook = (before: TextAt, after: TextAt): boolean =>
+  Date.now() - after.savedAt < lastMomentMs || wordsOf(before) === wordsOf(after);
+
+const wordsOf = ({ bytes }: TextAt) => (readableText(bytes).match(/\p{L}+/gu) ?? []).sort().join(' ');

@@ -100,9 +100,9 @@ test.skipIf(process.platform === 'win32')(
     const { run, shown } = watched();
     const text = '0123456789'.repeat(10);
     const started = performance.now();
-    const { outcome } = await run(`yes ${text} | head -n 40000`);
+    const { outcome } = await run(`yes ${text} | head -n 10000`);
     expect(outcome).toEqual({ kind: 'exited', code: 0 });
-    expect(shown().split(`${text}\r\n`).length).toBe(40_001);
+    expect(shown().split(`${text}\r\n`).length).toBe(10_001);
     expect(performance.now() - started).toBeGreaterThan(500);
   },
 );

@@ -3,7 +3,7 @@ import { postModelStream } from './http/transport.ts';
 import { inUse } from './keys-in-use.ts';
 import { callClaudeCli, warmClaude } from './programs/claude/back-end.ts';
 import { callWrappedCli, warmWrapperCli } from './programs/wrapper-calls.ts';
-import { isThinking, withAnswerLimit } from './protocols/anthropic.ts';
+import { isThinking } from './protocols/anthropic.ts';
 import { protocolOf } from './protocols/protocols.ts';
 import { claudeCliEffort, wrapperEffort } from './reasoning.ts';
 import { heeded, leftOut } from './refusals/heed.ts';
@@ -40,6 +40,7 @@ async function callService(
   options: ModelCallOptions,
 ): Promise<ModelCallResult> {
   const protocol = protocolOf(model);
+  const { usualLimit } = protocol;
   const place = servicePlace(model);
   const names = new PropertyNames(request.tools ?? []);
   const whole = { ...request, messages: names.out(request.messages) };
@@ -47,11 +48,15 @@ async function callService(
   for (;;) {
     const lessons = { ...lessonsOf(place), ...added };
     const sent = heeded(withoutStrange(whole, place), lessons);
-    const limited = protocol.needsLimit ? withAnswerLimit(sent, lessons.longestAnswer) : sent;
+    const { longestAnswer = Number.POSITIVE_INFINITY } = lessons;
+    const limited =
+      usualLimit === null
+        ? sent
+        : { ...sent, maxTokens: Math.min(sent.maxTokens || usualLimit, longestAnswer) };
     for (const text of leftOut(request, lessons)) options.onNotice?.(text);
     try {
       const result = await callWithKey(model, limited, options, lessons);
-      if (!protocol.needsLimit && limited.maxTokens && isUsedUp(result)) {
+      if (usualLimit === null && limited.maxTokens && isUsedUp(result)) {
         added = { ...added, noLimit: true };
         continue;
       }

@@ -92,7 +92,7 @@ export type ModelUsage = {
 export type ModelCallResult = {
   blocks: ContentBlock[];
   usage: ModelUsage;
-  /** The provider's own word for why it stopped. */
+  /** The provider's own word for why it stopped; `length` or `max_tokens` when its limit cut it off. */
   finishReason: string | null;
   /** False when the stream broke off before its regular end. */
   complete: boolean;

@@ -39,7 +39,13 @@ test.each([
 });
 
 test('credentials stay with the first server, and stay dropped on the way back', async () => {
-  const headers = new Headers({ Authorization: 'a', 'X-Api-Key': 'b', Cookie: 'c', Accept: 'd' });
+  const headers = new Headers({
+    Authorization: 'a',
+    'X-Api-Key': 'b',
+    Cookie: 'c',
+    'X-Key': 'e',
+    Accept: 'd',
+  });
   const { sent } = await follow(
     [
       [307, 'http://first/b'],
@@ -48,7 +54,7 @@ test('credentials stay with the first server, and stay dropped on the way back',
     ],
     { headers },
   );
-  expect(sent.map(request => Object.keys(request.headers).length)).toEqual([4, 4, 1, 1]);
+  expect(sent.map(request => Object.keys(request.headers).length)).toEqual([5, 5, 1, 1]);
 });
 
 test('ten redirects are followed', async () => {

@@ -1,11 +1,5 @@
-const credentialHeaders = [
-  'authorization',
-  'x-api-key',
-  'x-subscription-token',
-  'cookie',
-  'proxy-authorization',
-  'private-token',
-];
+/** Each service has a name of its own for them. */
+const holdsCredentials = /auth|key|token|secret|cookie/i;
 const maxRedirects = 10;
 
 /**
@@ -42,7 +36,8 @@ export function fetchFollowingRedirects(fetchImpl: typeof fetch = fetch): typeof
         delete headers['content-type'];
         delete headers['content-length'];
       }
-      if (target.origin !== origin) for (const name of credentialHeaders) delete headers[name];
+      if (target.origin === origin) continue;
+      for (const name of Object.keys(headers)) if (holdsCredentials.test(name)) delete headers[name];
     }
   };
 }

@@ -31,7 +31,7 @@ export const anthropic: Protocol = {
   },
   listMayBeEmpty: true,
   usualAddress: anthropicOrigin,
-  needsLimit: true,
+  usualLimit: defaultMaxTokens,
   takesEffort: false,
   signsThinking: true,
 };
@@ -80,10 +80,6 @@ function anthropicBody(model: ModelInfo, request: ModelRequest): PlainRecord {
 /** The limit that a request's answer has. */
 function answerLimit({ maxTokens = 0 }: ModelRequest): number {
   return maxTokens > 0 ? maxTokens : defaultMaxTokens;
-}
-
-export function withAnswerLimit(request: ModelRequest, limit = Number.POSITIVE_INFINITY): ModelRequest {
-  return { ...request, maxTokens: Math.min(answerLimit(request), limit) };
 }
 
 /** The lower limit that a refusal of `max_tokens` names, such as "max_tokens: 64000 > 8192, …". */

@@ -25,7 +25,7 @@ export const ollama: Protocol = {
   list: { path: '/api/tags', keyHeaders: bearer, models: ollamaModels },
   listMayBeEmpty: false,
   usualAddress: ollamaOrigin,
-  needsLimit: false,
+  usualLimit: null,
   takesEffort: true,
   signsThinking: false,
 };

@@ -34,7 +34,7 @@ export const openAi: Protocol = {
   list: { path: '/models', keyHeaders: bearer, models: dataModels },
   listMayBeEmpty: false,
   usualAddress: null,
-  needsLimit: false,
+  usualLimit: null,
   takesEffort: true,
   signsThinking: false,
 };

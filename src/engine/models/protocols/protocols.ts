@@ -14,8 +14,8 @@ export type Protocol = {
   listMayBeEmpty: boolean;
   /** Where a model is that has no address of its own; null when that may be anywhere. */
   usualAddress: string | null;
-  /** No request goes without a limit for its answer. */
-  needsLimit: boolean;
+  /** Of an answer for which nobody has named a limit; null when a request may go without. */
+  usualLimit: number | null;
   /** A request can say how much the model is to think. */
   takesEffort: boolean;
   /** Thinking goes back with a signature, which the service may refuse when the conversation has changed. */

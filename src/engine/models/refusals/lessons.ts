@@ -172,7 +172,7 @@ export function knownEffort(wanted: 'none' | Effort, { efforts }: Lessons): stri
 }
 
 function otherLimit({ request, protocol, lessons }: Sent, text: string, status: number): Lessons | null {
-  const { needsLimit } = protocol;
+  const needsLimit = protocol.usualLimit !== null;
   if (needsLimit ? status !== 400 : !request.maxTokens) return null;
   const name = /\buse ['"`](\w+)['"`] instead/i.exec(text)?.[1];
   if (name && !needsLimit && lessons.limitName !== name) return { limitName: name };

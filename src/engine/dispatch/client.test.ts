@@ -222,6 +222,19 @@ test('a request is done also when the program that has sent it is gone', async (
   await expect.poll(() => other.given).toHaveLength(1);
 });
 
+test('a session is reached where it is now, whatever a program that was killed has left behind', async () => {
+  const home = newFolder();
+  const [one, other] = [await program(home, ['a']), await program(home, ['b'])];
+  const { registration } = other.local.bus;
+  for (const endpoint of ['0', 'f'].map(digit => digit.repeat(32))) {
+    const updated_at = new Date(Date.now() - 30_000).toISOString();
+    const left = { ...registration, endpoint, updated_at, address: join(home, 'gone.sock') };
+    writeFileSync(join(busRunDir(home), `${endpoint}.json`), JSON.stringify(left));
+  }
+  await one.call('a', 'dispatch_send', ask('b'));
+  await expect.poll(() => other.given).toHaveLength(1);
+});
+
 test('a program on this computer needs no yes, also when it has other keys than before', async () => {
   const home = newFolder();
   const dataDir = newFolder();

@@ -74,6 +74,8 @@ const betweenRunsMs = 10_000;
 export class DispatchClient {
   readonly books = new GroupBooks();
   readonly taken: TakenRequests;
+  /** Requests from orchestrators of other folders that a session is reading: no list may name them any more. */
+  readonly underway: KeptLists<string>;
   readonly handOver: DispatchClientDeps['handOver'];
   readonly sends: GroupSends;
   readonly groupRuns: GroupRuns;
@@ -106,6 +108,7 @@ export class DispatchClient {
     const { dataDir, e2eKey, persona, folderOf } = deps;
     this.handOver = deps.handOver;
     this.taken = new TakenRequests(folderOf, (id, answer) => this.answers.send(id, answer));
+    this.underway = new KeptLists('orch-requests.json', folderOf);
     this.kept = {
       known: new KeptLists<DispatchMessage>('group-requests.json', folderOf),
       answers: new KeptLists<KeptAnswer>('answers.json', folderOf),
@@ -261,6 +264,7 @@ export class DispatchClient {
     this.kept.known.forget(sessionId);
     this.kept.answers.forget(sessionId);
     this.taken.forget(sessionId);
+    this.underway.forget(sessionId);
     if (this.viewed === sessionId) this.viewed = null;
     this.announce();
   }
@@ -306,7 +310,8 @@ export class DispatchClient {
     this.neighbours.continueAs(from, place.id);
     this.books.move(from, place.id);
     this.memory.continueAs(from, place.id);
-    for (const list of [this.kept.known, this.kept.answers, this.taken]) list.move(from, place.id);
+    const { known, answers } = this.kept;
+    for (const list of [known, answers, this.taken, this.underway]) list.move(from, place.id);
     this.slots.rotate(from, this.names.identityOf(place), cause);
     this.opened.delete(from);
     this.opened.set(place.id, place);
@@ -380,7 +385,9 @@ export class DispatchClient {
     const session = this.callerSession()?.session_id ?? null;
     const work = () => this.sealed(way, tool, input);
     const answer = await this.answers.sent(session, tool, input, work, isOut);
-    if (tool === 'dispatch_send' && !answer.isError) this.sent(input);
+    if (tool === 'dispatch_send' && !answer.isError) {
+      this.sent(input, textIn(parseRecord(answer.text) ?? {}, 'id'));
+    }
     if (tool === 'dispatch_read' && session !== null && !answer.isError) {
       this.groupRuns.opened(session, textIn(parseRecord(answer.text) ?? {}, 'id'));
     }
@@ -388,17 +395,17 @@ export class DispatchClient {
   }
 
   /** Whoever it is for has got this message, or will. */
-  sent(message: PlainRecord): void {
+  sent(message: PlainRecord, id = ''): void {
     const session = this.callerSession()?.session_id;
     // What was kept counts since then.
-    if (session && !this.answers.again.has(message)) this.isOut(session, message);
+    if (session && !this.answers.again.has(message)) this.isOut(session, message, id);
   }
 
-  private isOut(sessionId: string, message: PlainRecord): void {
+  private isOut(sessionId: string, message: PlainRecord, sentId = ''): void {
     const replyTo = textIn(message, 'reply_to');
-    const parts = this.books.of(sessionId).handedOn(message);
+    const parts = Array<string>(this.books.of(sessionId).handedOn(message)).fill(sentId);
     if (replyTo !== '') this.taken.step(sessionId, { type: 'answered' }, ({ id }) => id === replyTo);
-    else if (parts > 0) this.taken.step(sessionId, { type: 'parts', more: parts });
+    else if (parts.length > 0) this.taken.step(sessionId, { type: 'asked', parts });
   }
 
   /** From here on the session has to do it. False when it had it before. */

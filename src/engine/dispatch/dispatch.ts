@@ -18,7 +18,7 @@ import { DispatchClient } from './client.ts';
 import { HandOver } from './hand-over.ts';
 import type { DispatchHeaders } from './headers.ts';
 import { KeptLists } from './kept-lists.ts';
-import { begunBefore, promptOf, takenIn } from './old-prompts.ts';
+import { answeredIn, begunBefore, promptOf, takenIn } from './old-prompts.ts';
 import { dispatchAnswers } from './page-calls.ts';
 import { dispatchPart } from './run-part.ts';
 import type { SessionPlace } from './session-names.ts';
@@ -142,6 +142,8 @@ export class Dispatch {
     const isKnown = taken.of(id).length > 0;
     taken.add(id, ...waiting.of(id).flatMap(prompt => takenIn(prompt)));
     if (!isKnown) taken.add(id, ...begunBefore(records, isCutOff));
+    const answered = answeredIn(records);
+    taken.step(id, { type: 'answered' }, request => answered.has(request.id));
     waiting.set(id, []);
     const ids = taken.of(id).map(request => request.id);
     memory.given(id, ids);

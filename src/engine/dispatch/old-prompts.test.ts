@@ -84,7 +84,7 @@ test.each([
   const tool = prompt.startsWith('<orchestrator') ? 'orch_send' : 'dispatch_send';
   const input = { kind: 'reply', reply_to: id, ...more };
   const request = { id, kind, title: `제목 ${id}`, prompt, hop, answer: { tool, input } };
-  expect(takenIn(prompt)).toEqual([{ ...request, state: 'waiting', parts: 0 }]);
+  expect(takenIn(prompt)).toEqual([{ ...request, state: 'waiting', parts: [] }]);
 });
 
 test('a session goes on with what an earlier version has stored of it', () => {

@@ -53,3 +53,16 @@ export function begunBefore(records: readonly TranscriptRecord[], isCutOff: bool
   // Some stand there twice.
   return [...new Map(found.map(request => [JSON.stringify(request.answer.input), request])).values()];
 }
+
+/** What has been answered in the conversation: an earlier version may have had the session meanwhile. */
+export function answeredIn(records: readonly TranscriptRecord[]): Set<unknown> {
+  const blocks = records.flatMap(each =>
+    each.type === 'user' || each.type === 'assistant' ? each.blocks : [],
+  );
+  const sent = new Set(
+    blocks.flatMap(each => (each.type === 'tool_result' && !each.is_error ? each.tool_use_id : [])),
+  );
+  return new Set(
+    blocks.flatMap(each => (each.type === 'tool_use' && sent.has(each.id) ? each.input.reply_to : [])),
+  );
+}

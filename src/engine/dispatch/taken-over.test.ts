@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
-import { cpSync, rmSync } from 'node:fs';
+import { cpSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { type DispatchService, startDispatchService } from '../../../practice/dispatch-service/server.ts';
 import type { Answer } from '../../../practice/model-server/steps.ts';
@@ -49,7 +50,7 @@ function unseen(computer: Awaited<ReturnType<typeof onComputer>>, sessionId: str
     return engine.run(sessionId, prompt, { hidden: true });
   };
   return {
-    ...{ engine, begin },
+    ...{ engine, begin, sessionId },
     /** Whether each of its calls has failed. */
     work: async (...given: Parameters<typeof begin>) => {
       const run = begin(...given);
@@ -83,7 +84,7 @@ async function pair() {
     ...unseen(computer, sessionId),
     ask: (title: string) => computer.call({ call: 'wgSend', id, to, title, body: '부탁합니다.' }),
   });
-  return { lead: side(lead, leads, 'tester'), member: side(member, works, 'orchestrator') };
+  return { dispatch, lead: side(lead, leads, 'tester'), member: side(member, works, 'orchestrator') };
 }
 
 test('an answer that was not sent is none: whoever has asked hears of the end', async () => {
@@ -104,6 +105,24 @@ test('a session that was cut off answers, in whatever words it was asked', async
   await member.startAgain();
   expect(await member.work('go on', sends({ reply_to: idIn(request), title: '끝' }), done)).toEqual([false]);
   expect(await lead.given()).toContain('title: 끝');
+}, 60_000);
+
+test('what an earlier version has answered meanwhile is not answered once more', async () => {
+  const { lead, member } = await pair();
+  const file = join(member.engine.dataDir, 'sessions', member.sessionId, 'requests.json');
+  await lead.ask('시험');
+  const request = await member.given();
+  await member.begin(request, [{ text: 'so' }, { until: new Promise(() => {}) }]).until('text');
+  const begun = readFileSync(file);
+  await member.startAgain();
+  await member.work('go on', sends({ reply_to: idIn(request), title: '끝' }), done);
+  // It knows nothing of this file.
+  writeFileSync(file, begun);
+  await member.startAgain();
+  await member.work(request, done);
+  await member.ask('다음');
+  expect(await lead.given()).toContain('title: 끝');
+  expect(await lead.given()).toContain('title: 다음');
 }, 60_000);
 
 test('whenever the program is killed, the request is begun once', async () => {
@@ -150,6 +169,24 @@ test('an orchestrator that has handed a part on answers, also after a restart, o
     expect(await lead.work(back, ...(answers ? [answer] : []), done)).toEqual(answers ? [false] : []);
     expect(await member.given()).toContain(answers ? 'title: 전체 끝' : 'title: 답 없이 끝난 요청: 전체');
   }
+}, 60_000);
+
+test('the answer to one part ends the wait for no other', async () => {
+  const { dispatch, lead, member } = await pair();
+  const work = [];
+  for (const title of ['하나', '둘']) {
+    await member.ask(title);
+    const request = await lead.given();
+    await lead.work(request, sends({ to: 'tester', title: `부분 ${title}` }), done);
+    work.push({ title, request, part: await member.given() });
+  }
+  for (const { title, request, part } of work) {
+    await member.work(part, sends({ reply_to: idIn(part), title: '부분 끝' }), done);
+    await lead.work(await lead.given(), sends({ reply_to: idIn(request), title: `${title} 끝` }), done);
+    expect(await member.given()).toContain(`title: ${title} 끝`);
+  }
+  // Two requests with a part each, and their answers.
+  expect(dispatch.exchange.delivered).toHaveLength(8);
 }, 60_000);
 
 test('the orchestrator of another folder hears of the end, too, once the service is back', async () => {

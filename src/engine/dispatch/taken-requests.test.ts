@@ -159,24 +159,28 @@ const step = (request: TakenRequest, event: RequestEvent) => {
 
 const failed = { type: 'failed', why: 'no key' } as const;
 const silent = { type: 'ended', why: 'so' } as const;
-test.each<[TakenRequest['state'], number, RequestEvent, TakenRequest['state'], number, string?]>([
-  ['waiting', 0, failed, 'left', 0, '하지 못한 요청: a'],
-  ['begun', 1, failed, 'left', 1, '하지 못한 요청: a'],
-  ['left', 0, failed, 'left', 0],
-  ['begun', 0, silent, 'left', 0, '답 없이 끝난 요청: a'],
-  ['begun', 0, { type: 'ended' }, 'left', 0],
-  ['begun', 0, { type: 'parts', more: 2 }, 'begun', 2],
-  ['begun', 2, { type: 'parts', more: -1 }, 'begun', 1],
-  ['begun', 1, silent, 'begun', 1],
-  ['begun', 1, { type: 'stopped' }, 'left', 1],
-  ['waiting', 0, silent, 'waiting', 0],
-  ['left', 0, { type: 'answered' }, 'answered', 0],
-  ['answered', 0, failed, 'answered', 0],
-])('a request that is %s, with %i parts asked of others: %j makes it %s', (state, parts, event, ...rest) => {
-  const [to, left, title] = rest;
-  const told = title ? [{ input: { reply_to: 'a', title } }] : [];
-  expect(step({ ...request('a'), state, parts }, event)).toMatchObject({ state: to, parts: left, told });
-});
+test.each<[TakenRequest['state'], string[], RequestEvent, TakenRequest['state'], string[], string?]>([
+  ['waiting', [], failed, 'left', [], '하지 못한 요청: a'],
+  ['begun', ['x'], failed, 'left', ['x'], '하지 못한 요청: a'],
+  ['left', [], failed, 'left', []],
+  ['begun', [], silent, 'left', [], '답 없이 끝난 요청: a'],
+  ['begun', [], { type: 'ended' }, 'left', []],
+  ['begun', [], { type: 'asked', parts: ['x', 'x'] }, 'begun', ['x', 'x']],
+  ['begun', ['x', 'x'], { type: 'heard', replyTo: 'x' }, 'begun', ['x']],
+  ['begun', ['', 'x'], { type: 'heard', replyTo: 'y' }, 'begun', ['x']],
+  ['begun', ['x'], silent, 'begun', ['x']],
+  ['begun', ['x'], { type: 'stopped' }, 'left', ['x']],
+  ['waiting', [], silent, 'waiting', []],
+  ['left', [], { type: 'answered' }, 'answered', []],
+  ['answered', [], failed, 'answered', []],
+])(
+  'a request that is %s, with the parts %j asked of others: %j makes it %s',
+  (state, parts, event, ...rest) => {
+    const [to, left, title] = rest;
+    const told = title ? [{ input: { reply_to: 'a', title } }] : [];
+    expect(step({ ...request('a'), state, parts }, event)).toMatchObject({ state: to, parts: left, told });
+  },
+);
 
 test('whoever has asked hears of it the way he has asked; an answer is not answered', () => {
   const asked = { id: 'r.1', hop: 2, title: 'a', from: { product: 'shop', workgroup_id: 'g9' } };

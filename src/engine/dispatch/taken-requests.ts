@@ -16,8 +16,10 @@ export type TakenRequest = {
   /** The call that answers it, without title and body. */
   answer: AnswerCall;
   state: 'waiting' | 'begun' | 'unsent' | 'left' | 'answered';
-  /** Asked of others for it, and not answered yet. */
-  parts: number;
+  /** What others were asked since it has begun: the message's id for each answer that is still to come. */
+  parts: string[];
+  /** What a reply answers. */
+  replyTo?: string;
 };
 
 export type AnswerCall = { tool: 'dispatch_send' | 'orch_send'; input: PlainRecord };
@@ -41,24 +43,33 @@ const steps = {
 } as const;
 
 /** With `why`, whoever has asked hears of it. */
-export type RequestEvent = { type: keyof typeof steps; why?: string } | { type: 'parts'; more: number };
+export type RequestEvent =
+  | { type: keyof typeof steps; why?: string }
+  | { type: 'asked'; parts: string[] }
+  | { type: 'heard'; replyTo: string };
 
 /** What becomes of a request, and what is to be sent to whoever has asked for it. */
 export function next(request: TakenRequest, event: RequestEvent): [TakenRequest, AnswerCall | null] {
   const { kind, title, answer, state, parts } = request;
-  if (event.type === 'parts') {
-    const left = state === 'begun' ? Math.max(0, parts + event.more) : parts;
-    return [left === parts ? request : { ...request, parts: left }, null];
+  if (event.type === 'asked' || event.type === 'heard') {
+    const left = event.type === 'asked' ? [...parts, ...event.parts] : withoutOne(parts, event.replyTo);
+    return [state === 'begun' ? { ...request, parts: left } : request, null];
   }
   const { type, why } = event;
   const [from, to] = steps[type];
   // Whoever does the parts answers here, and the session goes on then.
-  if (!from.split(' ').includes(state) || (type === 'ended' && parts > 0)) return [request, null];
+  if (!from.split(' ').includes(state) || (type === 'ended' && parts.length > 0)) return [request, null];
   const after = { ...request, state: to, prompt: isOver(to) ? '' : request.prompt };
   if (why === undefined || kind === 'reply') return [after, null];
   // An answer does not say by itself which of several requests it is about.
   const what = type === 'ended' ? '답 없이 끝난 요청' : '하지 못한 요청';
   return [after, { ...answer, input: { ...answer.input, title: `${what}: ${title}`, body: why } }];
+}
+
+/** Not every way tells which message it has carried, or which one is answered. */
+function withoutOne(parts: string[], id: string): string[] {
+  const at = parts.indexOf(parts.includes(id) ? id : '');
+  return parts.filter((_, place) => place !== at);
 }
 
 const isOver = (state: TakenRequest['state']) => state === 'left' || state === 'answered';
@@ -77,7 +88,7 @@ export class TakenRequests extends KeptLists<TakenRequest> {
 
   /** Of what is over, or waits for others, only the last stay. */
   override set(sessionId: string, requests: readonly TakenRequest[]): void {
-    const resting = requests.filter(({ state, parts }) => isOver(state) || parts > 0);
+    const resting = requests.filter(({ state, parts }) => isOver(state) || parts.length > 0);
     const gone = resting.slice(0, -mostResting);
     const left = requests.filter(request => !gone.includes(request));
     super.set(sessionId, left);
@@ -110,8 +121,8 @@ export class TakenRequests extends KeptLists<TakenRequest> {
   recorded(sessionId: string, text: string): TakenRequest[] {
     const begun = this.waitingIn(sessionId, text);
     this.step(sessionId, { type: 'begins' }, request => begun.includes(request));
-    for (const { kind, id } of begun) {
-      if (kind === 'reply') this.step(sessionId, { type: 'parts', more: -1 }, other => other.id !== id);
+    for (const { kind, replyTo = '' } of begun) {
+      if (kind === 'reply') this.step(sessionId, { type: 'heard', replyTo });
     }
     return begun;
   }
@@ -142,15 +153,16 @@ export class TakenRequests extends KeptLists<TakenRequest> {
 }
 
 export const takenRequest = (
-  { id, kind, title }: { id: string; kind: string; title: string },
+  { id, kind, title, replyTo }: { id: string; kind: string; title: string; replyTo?: string },
   given: Pick<TakenRequest, 'prompt' | 'hop' | 'answer'>,
 ): TakenRequest => ({
   ...{ id, kind: kind === 'reply' ? 'reply' : 'request', title: /.*/.exec(title)![0] },
-  ...{ ...given, state: 'waiting', parts: 0 },
+  ...{ ...given, state: 'waiting', parts: [] },
+  ...(replyTo ? { replyTo } : {}),
 });
 
 /** Its sender can be answered. */
 export const openedMessage = (to: PlainRecord): TakenRequest => ({
   ...{ id: '', kind: 'request', title: '', prompt: '', hop: 0 },
-  ...{ answer: { tool: 'dispatch_send', input: { kind: 'reply', to } }, state: 'answered', parts: 0 },
+  ...{ answer: { tool: 'dispatch_send', input: { kind: 'reply', to } }, state: 'answered', parts: [] },
 });

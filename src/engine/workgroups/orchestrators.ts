@@ -6,7 +6,7 @@ import { messageOf } from '../../shared/errors.ts';
 import { textIn } from '../../shared/loose-json.ts';
 import type { DispatchClient } from '../dispatch/client.ts';
 import { orchPushUrl } from '../dispatch/service/addresses.ts';
-import { dispatchErrorText } from '../dispatch/service/tools.ts';
+import { dispatchErrorText, Refusal } from '../dispatch/service/tools.ts';
 import type { McpServices } from '../mcp/services.ts';
 import { personaMessages } from '../personas/catalogue.ts';
 import type { Personas } from '../personas/personas.ts';
@@ -169,7 +169,7 @@ export class Orchestrators {
           if (signal.aborted) throw new Error('stopped');
           throw limit.aborted ? new Error(`${tool}: no answer within ${callMs / 1_000}s`) : error;
         });
-        if (answer.isError) throw new Error(dispatchErrorText(answer.text));
+        if (answer.isError) throw new Refusal(dispatchErrorText(answer.text));
         return answer.text;
       });
     return new OrchestratorChannel({
@@ -192,6 +192,14 @@ export class Orchestrators {
         return personas.of(id()) === 'orchestrator' ? '' : 'no longer orchestrator';
       },
       running: () => runs.goingIn(id()),
+      underway: {
+        get ids() {
+          return client.underway.of(id());
+        },
+        set ids(ids) {
+          client.underway.set(id(), ids);
+        },
+      },
       take: request => client.taken.add(id(), request),
       waiting: request => client.taken.unread(id()).find(each => each.id === request)?.prompt,
       deliver: text => client.handOver(id(), text),

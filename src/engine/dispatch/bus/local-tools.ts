@@ -123,7 +123,7 @@ export class LocalDispatchTools {
     for (const session of this.registrations.flatMap(({ sessions }) => sessions)) {
       const key = sessionKey(session);
       const self = caller !== null && isCalled(session, caller);
-      if (!found.has(key)) found.set(key, { ...session, self });
+      found.set(key, { ...session, self });
     }
     return [...found.values()];
   }
@@ -159,7 +159,7 @@ export class LocalDispatchTools {
     const all = registrations.flatMap(registration =>
       registration.sessions.map(session => ({ registration, session })),
     );
-    const from = all.find(({ session }) => isCalled(session, caller))?.session;
+    const from = all.findLast(({ session }) => isCalled(session, caller))?.session;
     if (!from) return null;
     const reached = all.filter(
       ({ session }) => sessionKey(session) !== sessionKey(from) && matches(session, to),

@@ -86,7 +86,10 @@ function parseRegistration(name: string, text: string): BusRegistration | null {
   return { ...(record as BusRegistration), sessions: recordsIn(record, 'sessions') };
 }
 
-/** The programs that can be reached now. What others have left behind goes. */
+/**
+ * The programs that can be reached now, the newest last: one that was killed may still name sessions that are open in
+ * another by now. What others have left behind goes.
+ */
 export function liveRegistrations(folder: string, now = Date.now()): BusRegistration[] {
   let names: string[];
   try {
@@ -94,7 +97,7 @@ export function liveRegistrations(folder: string, now = Date.now()): BusRegistra
   } catch {
     return [];
   }
-  return names.flatMap(name => {
+  const live = names.flatMap(name => {
     const file = join(folder, name);
     let registration: BusRegistration | null = null;
     try {
@@ -110,6 +113,7 @@ export function liveRegistrations(folder: string, now = Date.now()): BusRegistra
     if (!isWindows && basename(address) === socketName(endpoint)) rmSync(address, { force: true });
     return [];
   });
+  return live.sort((one, other) => Date.parse(one.updated_at) - Date.parse(other.updated_at));
 }
 
 export const sessionKey = (session: { client_kind?: unknown; session_id?: unknown }): string =>

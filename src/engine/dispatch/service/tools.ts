@@ -76,7 +76,7 @@ export const sendInput = ({ kind, to, replyTo, title, body, mark }: OutgoingMess
   ...(mark ? { extensions: markOf(mark.workgroupId, mark.hop) } : {}),
 });
 
-class Refusal extends Error {}
+export class Refusal extends Error {}
 
 /** The service has refused it for good: to ask again would change nothing. */
 export const isRefusal = (error: unknown): boolean =>

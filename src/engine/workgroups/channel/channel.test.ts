@@ -4,7 +4,7 @@ import { OrchestratorChannel, orchNotConnectedText, type StreamHandlers } from '
 import type { OrchCall } from './queue.ts';
 import { fillReplyHop, resolveOrchProduct } from './requests.ts';
 
-type Listed = { id: string; hop?: number; body?: string; from?: object };
+type Listed = { id: string; hop?: number; body?: string; from?: object; isRead?: boolean };
 
 const from = { orchestrator: true, product: 'shop', workgroup_id: 'g9' };
 const request = ({ id, ...more }: Listed) => ({ id, kind: 'request', title: id, body: 'do', from, ...more });
@@ -17,19 +17,21 @@ const groups = [
 ];
 
 /** A channel, and the service as it sees it. */
-function start(fail: (tool: string) => unknown = () => {}, solo = false) {
+function start(fail: (tool: string) => unknown = () => {}, solo = false, underway: readonly string[] = []) {
   const inbox: object[] = [];
   const calls: string[] = [];
   const notices: string[] = [];
   const delivered: string[] = [];
   const taken: TakenRequest[] = [];
-  const state = { off: '', running: false, fail };
+  const state = { off: '', running: false, fail, underway: { ids: underway } };
   let handlers: StreamHandlers | null = null;
   const call: OrchCall = async (tool, input) => {
     const { id } = input as { id?: string };
     calls.push(id ? `${tool} ${id}` : tool);
     await state.fail(tool);
-    if (tool === 'orch_inbox') return JSON.stringify({ requests: inbox });
+    if (tool === 'orch_inbox') {
+      return JSON.stringify({ requests: inbox.filter(each => !(each as Listed).isRead) });
+    }
     if (tool === 'orch_read') return JSON.stringify(inbox.find(each => (each as Listed).id === id));
     return JSON.stringify({ workgroup: { id: 'own' } });
   };
@@ -45,6 +47,7 @@ function start(fail: (tool: string) => unknown = () => {}, solo = false) {
     },
     canRun: () => state.off,
     running: () => state.running,
+    underway: state.underway,
     take: request => taken.push(request),
     waiting: id => taken.find(each => each.id === id)?.prompt,
     deliver: text => delivered.push(text),
@@ -120,6 +123,17 @@ test('a program that is killed while it reads has taken over what it has read', 
   inbox.push(request({ id: 'a' }), request({ id: 'b' }));
   await vi.waitFor(() => expect(calls).toContain('orch_read b'));
   expect([taken.map(({ id }) => id), delivered]).toEqual([['a'], []]);
+  read();
+});
+
+test('what a killed program was just reading is done after the next start, though no list names it', async () => {
+  let read = () => {};
+  const killed = start(tool => tool === 'orch_read' && new Promise<void>(resolve => (read = resolve)));
+  killed.inbox.push(request({ id: 'a' }));
+  await vi.waitFor(() => expect(killed.calls).toContain('orch_read a'));
+  const { inbox, state, ids } = start(undefined, false, killed.state.underway.ids);
+  inbox.push(request({ id: 'a', isRead: true }));
+  await vi.waitFor(() => expect([ids(), state.underway.ids]).toEqual([['a'], []]));
   read();
 });
 

@@ -3,7 +3,7 @@ import type { Workgroup } from '../../../shared/dispatch/workgroups.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import { parseRecord } from '../../../shared/loose-json.ts';
 import { safeOneLine } from '../../../shared/text/safe-text.ts';
-import { isUnreached } from '../../dispatch/service/tools.ts';
+import { isRefusal, isUnreached } from '../../dispatch/service/tools.ts';
 import type { TakenRequest } from '../../dispatch/taken-requests.ts';
 import { waitAtMost } from '../../mcp/transport/time-limits.ts';
 import { type OrchCall, OrchPushQueue } from './queue.ts';
@@ -45,6 +45,8 @@ export type OrchChannelDeps = {
   /** Why nothing is done now; empty when it is. */
   canRun(): string;
   running(): boolean;
+  /** What is being read and may count as read already. It outlives the program. */
+  underway: { ids: readonly string[] };
   /** The session has to do it from now on, whatever comes between. */
   take(request: TakenRequest): void;
   /** The prompt of a request that it was not given yet. */
@@ -176,6 +178,7 @@ export class OrchestratorChannel {
       this.tell(`could not look for requests — ${reasonOf(error)}; tried again in 30 s`);
       return;
     }
+    listed.push(...this.deps.underway.ids.map(id => ({ ...parseOrchRequest({ id }), pushed: true })));
     const ids = listed.map(({ id }) => id);
     const fresh = listed.filter(
       ({ id }, index) => id !== '' && !this.looked.has(id) && ids.indexOf(id) === index,
@@ -187,6 +190,7 @@ export class OrchestratorChannel {
 
   /** From here on the service takes them for read, one after the other. */
   private async read(listed: OrchestratorRequest[]): Promise<OrchestratorRequest[]> {
+    const { underway } = this.deps;
     const accepted: OrchestratorRequest[] = [];
     let failure: unknown = null;
     for (const request of listed) {
@@ -197,10 +201,12 @@ export class OrchestratorChannel {
         continue;
       }
       let whole: OrchestratorRequest;
+      if (!underway.ids.includes(id)) underway.ids = [...underway.ids, id];
       try {
         whole = parseOrchRequest(parseRecord(await this.deps.call('orch_read', { id }, this.reading)));
       } catch (error) {
         failure = error;
+        if (isRefusal(error)) underway.ids = underway.ids.filter(each => each !== id);
         this.queue.requeue([request]);
         continue;
       }
@@ -218,6 +224,7 @@ export class OrchestratorChannel {
         );
       }
     }
+    underway.ids = underway.ids.filter(id => !this.looked.has(id));
     if (failure !== null && accepted.length === 0 && !this.signal.aborted) {
       this.tell(`could not read a request — ${reasonOf(failure)}; tried again at the next look`);
     }

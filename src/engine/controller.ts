@@ -189,7 +189,7 @@ export class EngineController {
       onFree: id => sessions.unlock(id),
     });
     this.subagents = subagents;
-    const deliver = inputDelivery({ sessions, runs, emit });
+    const deliver = inputDelivery({ sessions, runs, emit, offer: modelList.send });
     this.dispatch = new Dispatch({
       deps,
       managedFile,

@@ -8,6 +8,8 @@ export type DeliverDeps = {
   sessions: Pick<Sessions, 'openIds' | 'viewOf'>;
   runs: Pick<Runs, 'join'>;
   emit: (output: EngineOutput) => void;
+  /** Sends the page the models that there are. */
+  offer: () => void;
 };
 
 /**
@@ -15,14 +17,16 @@ export type DeliverDeps = {
  * out of sight when another session is shown. `queued` is told of the first.
  */
 export const inputDelivery =
-  ({ sessions, runs, emit }: DeliverDeps) =>
+  ({ sessions, runs, emit, offer }: DeliverDeps) =>
   async (sessionId: string, text: string, unasked: Unasked = 'other', queued = () => {}): Promise<void> => {
     if (!sessions.openIds.has(sessionId)) return;
     if (runs.join(sessionId, text, unasked)) return queued();
     const view = await sessions.viewOf(sessionId);
     // A run may have begun while the session was read.
-    if (runs.join(sessionId, text, unasked)) queued();
-    else emit({ type: 'remote.input', sessionId, text, unasked, view });
+    if (runs.join(sessionId, text, unasked)) return queued();
+    // The page decides who may answer it, and the settings may have changed since it has heard of them.
+    offer();
+    emit({ type: 'remote.input', sessionId, text, unasked, view });
   };
 
 /** Answers the page's loops. `textFor` gives what a prompt stands for; null for nothing now. */

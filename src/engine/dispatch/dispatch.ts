@@ -142,10 +142,12 @@ export class Dispatch {
     const isKnown = taken.of(id).length > 0;
     taken.add(id, ...waiting.of(id).flatMap(prompt => takenIn(prompt)));
     if (!isKnown) taken.add(id, ...begunBefore(records, isCutOff));
-    const answered = answeredIn(records);
-    taken.step(id, { type: 'answered' }, request => answered.has(request.id));
     waiting.set(id, []);
     const ids = taken.of(id).map(request => request.id);
+    // Most sessions were never asked for anything, and may be long.
+    if (ids.length === 0) return;
+    const answered = answeredIn(records);
+    taken.step(id, { type: 'answered' }, request => answered.has(request.id));
     memory.given(id, ids);
   }
 

@@ -27,8 +27,6 @@ const program =
 const signedOut = '로그인하지 않았습니다. 설정의 계정 탭에서 로그인하세요';
 const other = '모델에게서 답을 받지 못했습니다. 다시 하거나 다른 모델을 고르세요';
 
-export const brokenOffText = 'the answer broke off before its end';
-
 /**
  * What a person reads of a failed call: what to do, and then the words of whoever has failed, as `named` by whoever has
  * asked.

@@ -1,7 +1,6 @@
 import type { RunEvent } from '../../shared/messages/run-events.ts';
 import type { AskModel } from '../models/ask.ts';
 import { ProviderError } from '../models/errors.ts';
-import { brokenOffText } from '../models/failed-call.ts';
 import { isBusy, isPassing, retryDelay } from '../models/failures.ts';
 import type { ContentBlock } from '../models/types.ts';
 import type { RunState } from './run-state.ts';
@@ -105,7 +104,7 @@ export class Patience {
 
 /** The answer came without its end. */
 export const brokenOff = (partial: ContentBlock[]): ProviderError =>
-  new ProviderError(`stream failed: ${brokenOffText}`, {
+  new ProviderError('stream failed: the answer broke off before its end', {
     status: 200,
     streamed: true,
     partial,

@@ -1,4 +1,5 @@
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
+import { contextWindowOf, visionOf } from '../../../shared/listed-model.ts';
 import type { ProbedModel } from '../../../shared/messages/views.ts';
 
 /** How a server is asked which models it has. */
@@ -32,23 +33,4 @@ export function dataModels({ data }: PlainRecord): ProbedModel[] {
       ? [{ id: model.id, contextWindow: contextWindowOf(model), vision: visionOf(model) }]
       : [],
   );
-}
-
-/** Providers have not agreed on a name for it. */
-const windowNames = [
-  'max_model_len',
-  'context_length',
-  'context_window',
-  'max_context_length',
-  'max_input_tokens',
-];
-
-function contextWindowOf(model: PlainRecord): number | null {
-  const size = windowNames.map(name => model[name]).find(isCount);
-  return size === undefined ? null : Math.trunc(size);
-}
-
-function visionOf({ supports_vision, capabilities }: PlainRecord): boolean | null {
-  if (typeof supports_vision === 'boolean') return supports_vision;
-  return Array.isArray(capabilities) ? capabilities.includes('vision') : null;
 }

@@ -1,4 +1,5 @@
-import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
+import { isRecord } from '../../../shared/checks.ts';
+import { contextWindowOf, visionOf } from '../../../shared/listed-model.ts';
 import { type ModelProtocol, modelProtocol } from '../../../shared/messages/fields.ts';
 import { type AccountModel, isValidAccountModel } from '../../../shared/messages/host-records.ts';
 import { type HostHttp, isSuccess, joinUrl, readJsonObject } from '../sign-in/http.ts';
@@ -105,25 +106,6 @@ async function listOpenAiModels(
     const vision = visionOf(entry);
     return [{ id, contextWindow: contextWindowOf(entry), ...(vision === null ? {} : { vision }) }];
   });
-}
-
-const windowNames = [
-  'max_model_len',
-  'context_length',
-  'context_window',
-  'max_context_length',
-  'max_input_tokens',
-];
-
-export function contextWindowOf(entry: PlainRecord): number | null {
-  const given = windowNames.map(name => entry[name]);
-  const size = given.find(value => Number.isFinite(value) && Math.trunc(value as number) > 0);
-  return size === undefined ? null : Math.trunc(size as number);
-}
-
-export function visionOf({ supports_vision: vision, capabilities }: PlainRecord): boolean | null {
-  if (typeof vision === 'boolean') return vision;
-  return Array.isArray(capabilities) ? capabilities.includes('vision') : null;
 }
 
 /** Whether two sessions name the same models at the same places. */

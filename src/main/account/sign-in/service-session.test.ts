@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { contextWindowOf, openAiBaseUrl, visionOf } from '../models/account-models.ts';
+import { contextWindowOf, visionOf } from '../../../shared/listed-model.ts';
+import { openAiBaseUrl } from '../models/account-models.ts';
 import { DeviceLoginClient } from './device-login.ts';
 import { accountProfile, accountRoleStatus, fullName } from './profile.ts';
 import { deviceName, requestServiceSession, type ServiceSession, sessionFresh } from './service-session.ts';

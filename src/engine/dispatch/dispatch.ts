@@ -18,9 +18,9 @@ import { DispatchClient } from './client.ts';
 import { HandOver } from './hand-over.ts';
 import type { DispatchHeaders } from './headers.ts';
 import { KeptLists } from './kept-lists.ts';
-import { answeredIn, begunBefore, promptOf, takenIn } from './old-prompts.ts';
+import { answeredIn, begunBefore, lastWordsOf, promptOf, takenIn } from './old-prompts.ts';
 import { dispatchAnswers } from './page-calls.ts';
-import { dispatchPart } from './run-part.ts';
+import { dispatchPart, unansweredText } from './run-part.ts';
 import type { SessionPlace } from './session-names.ts';
 
 export type DispatchDeps = {
@@ -139,15 +139,26 @@ export class Dispatch {
     const waiting = new KeptLists<string>('received.json', () => this.parts.sessions.deps.store.folder(id));
     // Another program may have had it since it was open here.
     taken.forget(id);
-    const isKnown = taken.of(id).length > 0;
-    taken.add(id, ...waiting.of(id).flatMap(prompt => takenIn(prompt)));
-    if (!isKnown) taken.add(id, ...begunBefore(records, isCutOff));
+    const known = taken.of(id);
+    const isKnown = (record: TranscriptRecord) =>
+      takenIn(promptOf(record)).some(request => taken.find(id, request.id));
+    const since = known.length > 0 ? records.slice(records.findLastIndex(isKnown) + 1) : records;
+    const begun = begunBefore(since, isCutOff);
+    // An earlier version has not noted which parts these have answered.
+    if (begun.some(({ kind }) => kind === 'reply')) {
+      const unawaited = known.map(request => ({ ...request, parts: [] }));
+      taken.set(id, unawaited);
+    }
+    taken.add(id, ...waiting.of(id).flatMap(prompt => takenIn(prompt)), ...begun);
     waiting.set(id, []);
     const ids = taken.of(id).map(request => request.id);
     // Most sessions were never asked for anything, and may be long.
     if (ids.length === 0) return;
     const answered = answeredIn(records);
     taken.step(id, { type: 'answered' }, request => answered.has(request.id));
+    // Nobody has said so yet: an earlier version did not know of it, or the program was killed right then.
+    const words = lastWordsOf(records);
+    if (words) taken.step(id, { type: 'ended', why: unansweredText(words) });
     memory.given(id, ids);
   }
 

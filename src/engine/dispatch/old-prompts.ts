@@ -1,5 +1,6 @@
 import { chainLimit } from '../../shared/dispatch/workgroups.ts';
 import { parseRecord, textIn } from '../../shared/loose-json.ts';
+import type { ContentBlock } from '../models/types.ts';
 import type { TranscriptRecord } from '../sessions/transcript/records.ts';
 import type { DispatchAddress } from './groups/messages.ts';
 import { markOf, replyCall } from './groups/prompts.ts';
@@ -65,4 +66,11 @@ export function answeredIn(records: readonly TranscriptRecord[]): Set<unknown> {
   return new Set(
     blocks.flatMap(each => (each.type === 'tool_use' && sent.has(each.id) ? each.input.reply_to : [])),
   );
+}
+
+/** The last answer of a run that has ended well; null when the last one has not. */
+export function lastWordsOf(records: readonly TranscriptRecord[]): ContentBlock[] | null {
+  const last = records.findLast(({ type }) => type === 'result' || type === 'user');
+  if (last?.type !== 'result' || last.result.subtype !== 'success') return null;
+  return records.findLast(record => record.type === 'assistant')?.blocks ?? [];
 }

@@ -1,6 +1,6 @@
 import { firstCodePoints } from '../../shared/text/code-points.ts';
 import { joinedText } from '../models/protocols/chat-protocol.ts';
-import type { ModelMessage } from '../models/types.ts';
+import type { ContentBlock } from '../models/types.ts';
 import type { LoopOutcome } from '../runs/loop.ts';
 import type { RunPart } from '../runs/parts.ts';
 import type { RunState } from '../runs/run-state.ts';
@@ -17,9 +17,10 @@ export type DispatchPartDeps = {
 
 const mostWords = 500;
 
-function lastWordsIn(messages: readonly ModelMessage[]): string {
-  const answer = messages.findLast(({ role }) => role === 'assistant')?.content ?? [];
-  return firstCodePoints(joinedText(answer).trim(), mostWords);
+/** What whoever has asked hears when a run has ended without an answer to him. */
+export function unansweredText(lastWords: ContentBlock[] = []): string {
+  const words = firstCodePoints(joinedText(lastWords).trim(), mostWords) || '없음';
+  return `일은 끝냈지만 답을 보내지 않았습니다. 마지막에 한 말: ${words}`;
 }
 
 /** What the end of a run is for the requests that it has worked on. */
@@ -29,8 +30,8 @@ function endOf({ parts, session }: RunState, { reason, error }: LoopOutcome): Re
   if (reason === 'interrupted' || (isSeen && reason !== 'success')) return { type: 'stopped' };
   if (isSeen) return { type: 'ended' };
   if (reason !== 'success') return { type: 'failed', why: `못 했습니다: ${error}` };
-  const words = lastWordsIn(session.messages) || '없음';
-  return { type: 'ended', why: `일은 끝냈지만 답을 보내지 않았습니다. 마지막에 한 말: ${words}` };
+  const words = session.messages.findLast(({ role }) => role === 'assistant')?.content;
+  return { type: 'ended', why: unansweredText(words) };
 }
 
 /** They stand in the conversation. */

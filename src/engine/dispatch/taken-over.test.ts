@@ -8,6 +8,7 @@ import { onComputer } from '../../../testing/dispatch-computer.ts';
 import { taskWords } from '../../shared/text/request-fence.ts';
 
 /** Another version may say all of it in other words. */
+const words = { areOther: true };
 const reworded = (prompt: string) =>
   prompt
     .replace(/(?<=^<dispatch-request .*>\n)[\s\S]*?(?=\ntitle: )/, `${taskWords}!`)
@@ -16,7 +17,7 @@ vi.mock('./groups/prompts.ts', async original => {
   const prompts = await original<typeof import('./groups/prompts.ts')>();
   const groupRequest = (...request: Parameters<typeof prompts.groupRequest>) => {
     const taken = prompts.groupRequest(...request);
-    return { ...taken, prompt: reworded(taken.prompt) };
+    return words.areOther ? { ...taken, prompt: reworded(taken.prompt) } : taken;
   };
   return { ...prompts, groupRequest };
 });
@@ -123,6 +124,34 @@ test('what an earlier version has answered meanwhile is not answered once more',
   await member.ask('다음');
   expect(await lead.given()).toContain('title: 끝');
   expect(await lead.given()).toContain('title: 다음');
+}, 60_000);
+
+test('an earlier version has had the session meanwhile: what it has heard counts, and what it has begun is answered', async () => {
+  words.areOther = false;
+  onTestFinished(() => {
+    words.areOther = true;
+  });
+  const { lead, member } = await pair();
+  const file = join(lead.engine.dataDir, 'sessions', lead.sessionId, 'requests.json');
+  await member.ask('전체');
+  await lead.work(await lead.given(), sends({ to: 'tester', title: '부분' }), done);
+  const part = await member.given();
+  // It knows nothing of this file.
+  const handedOn = readFileSync(file);
+  await member.work(part, sends({ reply_to: idIn(part), title: '부분 끝' }), done);
+  await lead.work(await lead.given(), done);
+  expect(await member.given()).toContain('All is well.');
+  await lead.work('so?', [{ text: 'Nothing to add.' }]);
+  writeFileSync(file, handedOn);
+  await lead.startAgain();
+  expect(await member.given()).toMatch(/답 없이 끝난 요청: 전체\n\n.*Nothing to add\./);
+
+  await member.ask('다음');
+  const request = await lead.given();
+  await lead.begin(request, [{ text: 'so' }, { until: new Promise(() => {}) }]).until('text');
+  writeFileSync(file, handedOn);
+  await lead.startAgain();
+  expect(await lead.work('go on', sends({ reply_to: idIn(request), title: '끝' }), done)).toEqual([false]);
 }, 60_000);
 
 test('whenever the program is killed, the request is begun once', async () => {

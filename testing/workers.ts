@@ -5,10 +5,11 @@ import { buildSync } from 'esbuild';
 import { workerPrograms } from '../src/engine/worker-pool.ts';
 
 /** For tests, which run from source: builds the workers' programs, and gives the function that removes them. */
-export function buildWorkers(): () => void {
+export function buildWorkers(entryPoints = ['src/engine/tools/search/search.worker.ts']): () => void {
   const folder = mkdtempSync(join(tmpdir(), 'oru-workers-'));
   buildSync({
-    entryPoints: ['src/engine/tools/search/search.worker.ts'],
+    entryPoints,
+    entryNames: '[name]',
     outdir: folder,
     bundle: true,
     platform: 'node',

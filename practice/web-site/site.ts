@@ -48,6 +48,7 @@ const pages: { [path: string]: Page } = {
   '/moved': redirect('/guide'),
   '/circle': redirect('/circle'),
   '/away': redirect('https://example.com/page'),
+  '/letter': redirect('mailto:kim@example.com'),
   '/inside': redirect('http://192.168.0.1/admin'),
   '/hangul': raw('HTTP/1.1 302 Found\r\nLocation: https://example.com/한글\r\n\r\n'),
   '/strange': raw('HTTP/1.1 999 Go away\r\n\r\n'),

@@ -1,4 +1,4 @@
-import { type ModelProvider, type ModelRow, modelBaseUrl, normalizeBaseUrl } from './model-row.ts';
+import { type ModelRow, modelBaseUrl, normalizeBaseUrl, providers } from './model-row.ts';
 
 type Environment = { [name: string]: string | undefined };
 type KeyStore = { get(name: string): Promise<string | null> };
@@ -8,17 +8,9 @@ class MissingKeyError extends Error {
   override readonly name = 'MissingKeyError';
 }
 
-const providerVariables: { [provider in ModelProvider]: string | null } = {
-  ollama: null,
-  litellm: 'LITELLM_API_KEY',
-  anthropic: 'ANTHROPIC_API_KEY',
-  harlune: 'ORU_API_KEY',
-  openai: 'OPENAI_API_KEY',
-};
-
 /** The environment variable that holds the row's key. */
 export function keyEnvVar({ envKey, provider }: ModelRow): string | null {
-  return envKey ?? providerVariables[provider];
+  return envKey ?? providers[provider].keyVariable;
 }
 
 /** Where the secret store keeps the key of an address. */
@@ -39,7 +31,7 @@ export async function lookupApiKey(
   const variable = keyEnvVar(row);
   const key =
     environmentKey(row, env) || (await store?.get(credentialName(modelBaseUrl(row)))) || row.key || null;
-  if (key === null && row.provider !== 'ollama') {
+  if (key === null && needsKey(row)) {
     throw new MissingKeyError(
       `model ${row.id}의 API 키가 없습니다. 설정의 모델 탭에서 키를 넣거나 환경 변수 ${variable}를 두세요`,
     );
@@ -52,8 +44,10 @@ export function keySourceLabel(row: ModelRow, env: Environment, stored: boolean)
   if (environmentKey(row, env)) return `환경 변수 ${keyEnvVar(row)}`;
   if (stored) return '자격 증명 관리자';
   if (row.key) return '설정 파일';
-  return row.provider === 'ollama' ? '필요 없음' : '없음';
+  return needsKey(row) ? '없음' : '필요 없음';
 }
+
+const needsKey = ({ provider }: ModelRow) => providers[provider].keyVariable !== null;
 
 function environmentKey(row: ModelRow, env: Environment): string | undefined {
   const variable = keyEnvVar(row);

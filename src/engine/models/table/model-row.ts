@@ -13,6 +13,23 @@ export { normalizeBaseUrl, withoutEndSlash };
 const modelProviderNames = ['harlune', 'openai', 'anthropic', 'ollama', 'litellm'] as const;
 export type ModelProvider = (typeof modelProviderNames)[number];
 
+type ProviderFacts = {
+  protocol: ModelProtocol;
+  /** Null when each row has to name its own. */
+  address: string | null;
+  /** The environment variable with its key; null when it asks for none. */
+  keyVariable: string | null;
+};
+
+/** What holds for a row that says nothing else. */
+export const providers: { readonly [name in ModelProvider]: ProviderFacts } = {
+  harlune: { protocol: 'openai', address: null, keyVariable: 'ORU_API_KEY' },
+  openai: { protocol: 'openai', address: `${openAiOrigin}/v1`, keyVariable: 'OPENAI_API_KEY' },
+  anthropic: { protocol: 'anthropic', address: anthropicOrigin, keyVariable: 'ANTHROPIC_API_KEY' },
+  ollama: { protocol: 'ollama', address: ollamaOrigin, keyVariable: null },
+  litellm: { protocol: 'openai', address: null, keyVariable: 'LITELLM_API_KEY' },
+};
+
 /** USD per million tokens. */
 export type Pricing = { in: number; out: number };
 
@@ -51,9 +68,7 @@ export function parseModelRow(item: unknown): ModelRow {
   const baseUrl = textOf(item, 'base_url');
   const envKey = textOf(item, 'env_key');
   const key = textOf(item, 'key');
-  if (!baseUrl && (provider === 'litellm' || provider === 'harlune')) {
-    fail(`"base_url" is required for ${provider}`);
-  }
+  if (!baseUrl && providers[provider].address === null) fail(`"base_url" is required for ${provider}`);
 
   const tokens = (name: 'context_window' | 'auto_compact_tokens') => {
     const value = item[name] ?? 0;
@@ -119,17 +134,14 @@ type Address = Pick<ModelRow, 'provider' | 'protocol' | 'baseUrl'>;
 /** The row's own address, else its provider's. */
 export function modelBaseUrl({ baseUrl, provider, protocol }: Address): string {
   if (baseUrl) return baseUrl;
-  if (provider === 'openai') return `${openAiOrigin}/v1`;
-  if (provider === 'anthropic') return anthropicOrigin;
-  if (provider === 'ollama') return protocol === 'openai' ? `${ollamaOrigin}/v1` : ollamaOrigin;
-  return '';
+  const address = providers[provider].address ?? '';
+  return provider === 'ollama' && protocol === 'openai' ? `${address}/v1` : address;
 }
 
 export function modelProtocol(row: Address): ModelProtocol {
   if (row.protocol) return row.protocol;
-  if (row.provider === 'anthropic') return 'anthropic';
-  if (row.provider === 'ollama' && !normalizeBaseUrl(modelBaseUrl(row)).endsWith('/v1')) return 'ollama';
-  return 'openai';
+  if (row.provider === 'ollama' && normalizeBaseUrl(modelBaseUrl(row)).endsWith('/v1')) return 'openai';
+  return providers[row.provider].protocol;
 }
 
 export function isHttpAddress(address: string): boolean {

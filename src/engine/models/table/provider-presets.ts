@@ -1,4 +1,3 @@
-import { anthropicOrigin, ollamaOrigin, openAiOrigin } from '../../../shared/addresses.ts';
 import type { ModelProtocol } from '../../../shared/messages/fields.ts';
 import type { ProbedModel } from '../../../shared/messages/views.ts';
 import {
@@ -6,6 +5,7 @@ import {
   type ModelRow,
   modelBaseUrl,
   normalizeBaseUrl,
+  providers,
   withoutEndSlash,
 } from './model-row.ts';
 
@@ -19,48 +19,25 @@ export type ProviderPreset = {
   needsKey: boolean;
 };
 
-export const providerPresets: readonly ProviderPreset[] = [
-  {
-    name: 'anthropic',
-    provider: 'anthropic',
-    protocol: 'anthropic',
-    defaultUrl: anthropicOrigin,
-    envKey: 'ANTHROPIC_API_KEY',
-    needsKey: true,
-  },
-  {
-    name: 'openai',
-    provider: 'openai',
-    protocol: 'openai',
-    defaultUrl: `${openAiOrigin}/v1`,
-    envKey: 'OPENAI_API_KEY',
-    needsKey: true,
-  },
-  {
-    name: 'openai-compatible',
-    provider: 'openai',
-    protocol: 'openai',
-    defaultUrl: null,
-    envKey: null,
-    needsKey: true,
-  },
-  {
-    name: 'ollama',
-    provider: 'ollama',
-    protocol: 'ollama',
-    defaultUrl: ollamaOrigin,
-    envKey: null,
-    needsKey: false,
-  },
-  {
-    name: 'litellm',
-    provider: 'litellm',
-    protocol: 'openai',
-    defaultUrl: null,
-    envKey: 'LITELLM_API_KEY',
-    needsKey: true,
-  },
-];
+function presetOf(provider: ModelProvider): ProviderPreset {
+  const { protocol, address, keyVariable } = providers[provider];
+  const needsKey = keyVariable !== null;
+  return { name: provider, provider, protocol, defaultUrl: address, envKey: keyVariable, needsKey };
+}
+
+/** What can be added of each provider, in this order. */
+const offered: { readonly [provider in ModelProvider]: ProviderPreset[] } = {
+  anthropic: [presetOf('anthropic')],
+  openai: [
+    presetOf('openai'),
+    { ...presetOf('openai'), name: 'openai-compatible', defaultUrl: null, envKey: null },
+  ],
+  ollama: [presetOf('ollama')],
+  litellm: [presetOf('litellm')],
+  harlune: [],
+};
+
+export const providerPresets: readonly ProviderPreset[] = Object.values(offered).flat();
 
 export function presetLabel({ name, defaultUrl, needsKey }: ProviderPreset): string {
   if (defaultUrl === null) return `${name} (custom base_url)`;

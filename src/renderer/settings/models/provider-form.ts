@@ -22,9 +22,6 @@ const keyId = `${id}-key`;
 const modelId = `${id}-model`;
 export const addProviderId = `${id}-add`;
 
-/** Kinds whose address is the user's own, perhaps one that he has used before. */
-const ownAddresses = ['openai-compatible', 'litellm', 'ollama'];
-
 let probes = 0;
 
 export function openProviderForm(tab: ModelsTab): void {
@@ -61,7 +58,8 @@ export function providerForm(tab: ModelsTab, form: ProviderForm): HTMLElement {
   const field = drafts.field(addressId, 'base_url (http:// 또는 https://)', address());
   field.maxLength = 2_047;
   const content = [labelled('종류', kinds), labelled('base_url', field)];
-  if (ownAddresses.includes(form.preset)) offerAddresses(tab, field);
+  // Without a usual address, or without a key, the server is the user's own: its address may be a known one.
+  if (!preset()?.defaultUrl || !preset()?.needsKey) offerAddresses(tab, field);
   if (form.keySource !== null) {
     content.push(makeElement('p', 'muted', `이 주소의 키를 씁니다 (${form.keySource}).`));
   } else if (preset()?.needsKey) content.push(labelled('API 키', drafts.keyField(keyId, 'API 키')));

@@ -1,4 +1,6 @@
 import { encryptedText } from '../../../../shared/dispatch/workgroups.ts';
+import { imageErrorTexts, koreanImageErrorTexts } from '../../../../shared/images.ts';
+import type { ImageErrorCode } from '../../../../shared/messages/fields.ts';
 import { readableError } from '../error-text.ts';
 import type { Words } from './plain-words.ts';
 
@@ -6,13 +8,40 @@ const wrongCall = '에이전트가 도구를 잘못 불렀습니다';
 
 const search: Words[] = [
   [/^\(no matches\)/, '(찾은 것이 없습니다)'],
-  [/\n\[(?:results )?truncated at (\d+)(?: entries)?\]$/, '\n[처음 $1개까지만 찾았습니다]'],
-  [/\n\[output truncated at (\d+) characters; [^\n]*\]$/, '\n[처음 $1자까지만 읽었습니다]'],
+  [/\n\[(?:results )?truncated at (\d+)(?: entries)?\](?=\n\[|$)/, '\n[처음 $1개까지만 찾았습니다]'],
+  [/\n\[output truncated at (\d+) characters; [^\n]*\](?=\n\[|$)/, '\n[처음 $1자까지만 읽었습니다]'],
   [
     /\n\[the search ended in (.+) after (\d+) folder entries; [^\n]*\]$/,
     '\n[파일이 많아 $1 폴더까지만 찾았습니다]',
   ],
-  [/^the search took too long .*/, '찾는 데 너무 오래 걸려 멈췄습니다'],
+];
+
+const imageFailures = Object.entries(imageErrorTexts).map(([code, said]): Words => {
+  const read = koreanImageErrorTexts[code as ImageErrorCode];
+  return [
+    new RegExp(`^image (.+): ${said.replace(/[().]/g, '\\$&')}$`),
+    `이미지를 읽지 못했습니다: $1: ${read}`,
+  ];
+});
+
+const taskStates = { running: '실행 중', completed: '완료', failed: '실패', cancelled: '취소됨' };
+
+/** The tasks that `TaskControl` names. What one has found is its own word. */
+const taskLines: Words[] = [
+  [/\ntranscript: .*(?=\ntask_id=|$)/g, ''],
+  [/^(task_id=.*)\nresult: cancelled$/gm, '$1'],
+  [/^(task_id=.*\n)result: finished with error_max_turns.*/gm, '$1턴 한도에 닿아 멈췄습니다'],
+  [/^(task_id=.*\n)result: \(returned no text\)$/gm, '$1답 없이 끝났습니다'],
+  [
+    /^(task_id=.*\n)result: its end did not reach .*/gm,
+    '$1어떻게 끝났는지 이 세션에 전해지지 않았습니다. 결과가 필요하면 다시 시작하게 하세요',
+  ],
+  [/^(task_id=.*\n)result: (?:cancelled; partial result: |finished with error )?/gm, '$1결과: '],
+  [/^(task_id=.*) description="(.*)"$/gm, '$1 · $2'],
+  ...Object.entries(taskStates).map(([status, read]): Words => {
+    const line = `^task_id=(\\S+) subagent=(.+?) status=${status} turns=(\\d+) started=\\S+`;
+    return [new RegExp(line, 'gm'), `$1 ($2): ${read}, $3턴`];
+  }),
 ];
 
 /** What a tool says to the model, by its name: all else is the word of a command, a page or a file. */
@@ -20,6 +49,7 @@ const results: { [tool: string]: Words[] } = {
   Read: [
     [/^\(empty file\)/, '(빈 파일입니다)'],
     [/^\[image: (.+)\]/, '[이미지: $1]'],
+    ...imageFailures,
     [/\n\[showing lines (\d+)-(\d+) of (\d+); [^\n]*\]$/, '\n[$3줄 가운데 $1~$2줄]'],
     [/\n\[output truncated at (\d+) characters\](?=\n\[|$)/, '\n[처음 $1자까지만 읽었습니다]'],
   ],
@@ -56,6 +86,7 @@ const results: { [tool: string]: Words[] } = {
     ],
     [/^No results for "(.*)"\.$/, '찾은 것이 없습니다: $1'],
     [/^\(via (.+)\)\n/, '(검색 서비스: $1)\n'],
+    [/backend unreachable(?<=^websearch: .*).*?(?=;|\)| — |$)/g, '연결하지 못했습니다'],
     [/^websearch: query must .*/, wrongCall],
     [
       /^websearch: the search key was rejected .*/,
@@ -72,8 +103,17 @@ const results: { [tool: string]: Words[] } = {
       '검색 서비스를 설정의 웹 검색 탭에서 고르세요',
     ],
     [
-      /^websearch: relay: the gateway has none of .*/,
+      /^websearch: relay: the gateway has no(?:ne of| search tool) .*/,
       '로그인한 서비스에 검색 도구가 없습니다. 설정의 웹 검색 탭에서 검색 서비스를 고르세요',
+    ],
+    [
+      /^websearch: relay: (?:this key is not allowed to use|the service behind) search tool "(.*?)".*/,
+      '검색 도구를 쓸 수 없습니다: $1. 서비스 관리자에게 문의하세요',
+    ],
+    [/^websearch: relay: no search tool answered \((.*)\).*/, '검색 도구가 모두 답하지 않았습니다: $1'],
+    [
+      /^websearch: web_search\S* must .*/,
+      '설정 파일의 web_search 값이 맞지 않습니다. 설정의 웹 검색 탭에서 다시 고르세요',
     ],
     [/^websearch: (.*?)(?: — continue without web search)?$/, '웹 검색을 하지 못했습니다: $1'],
   ],
@@ -85,8 +125,7 @@ const results: { [tool: string]: Words[] } = {
     [/^subagent (.+?) interrupted \(transcript .*?\); partial result: /, '중단했습니다: $1\n'],
     [/^subagent (.+?) interrupted .*/, '중단했습니다: $1'],
     [/^subagent (.+?) finished with error_max_turns.*/, '턴 한도에 닿아 멈췄습니다: $1'],
-    [/^subagent (.+?) finished with \S+ \((.*)\)$/, '끝내지 못했습니다: $1 ($2)'],
-    [/^subagent (.+?) finished with .*/, '끝내지 못했습니다: $1'],
+    [/^subagent (.+?) finished with \S+/, '끝내지 못했습니다: $1'],
     [/^\(subagent (.+) returned no text\)$/, '답 없이 끝났습니다: $1'],
     [/^unknown subagent "(.*)" .*/, '에이전트가 없는 하위 에이전트를 불렀습니다: $1'],
     [
@@ -96,6 +135,7 @@ const results: { [tool: string]: Words[] } = {
     [/^agent: prompt is required$/, wrongCall],
   ],
   TaskControl: [
+    ...taskLines,
     [/^no background tasks$/, '백그라운드 작업이 없습니다'],
     [/^cancel requested for task (\S+); .*/, '작업을 멈추게 했습니다: $1'],
     [/^task (\S+) is not running .*/, '이미 끝난 작업입니다: $1'],
@@ -117,6 +157,7 @@ const results: { [tool: string]: Words[] } = {
     [/^update_goal: no active goal$/, '진행 중인 목표가 없습니다'],
     [/^update_goal: .*/, wrongCall],
   ],
+  // In conversations of earlier versions.
   WorkgroupSend: [
     [
       / · kept: nobody can be reached there now.*/,

@@ -85,8 +85,12 @@ const failed: Words[] = [
   [/^old_string is not unique in (.+?) \((\d+) occurrences\).*/, '바꿀 글이 파일에 $2번 있습니다: $1'],
   [/^(.+) is not valid \S+ text, so it was left as it is.*/, '인코딩을 알 수 없어 그대로 두었습니다: $1'],
   [/^timed out after (\d+)s/, '$1초 안에 끝나지 않아 멈췄습니다'],
-  [/^cannot start the [^:\n]*: /, '명령을 시작하지 못했습니다: '],
+  [/^(?:cannot|could not) start the [^:\n]*: /, '명령을 시작하지 못했습니다: '],
+  [/^the command is too long for the terminal .*/, '터미널에서 실행하기에는 명령이 너무 깁니다'],
+  [/^(?:until|the search|the pattern) took (?:too long|more than) .*/, '찾는 데 너무 오래 걸려 멈췄습니다'],
   [/^(https?:\S+): HTTP (\d+)$/, '페이지를 가져오지 못했습니다(HTTP $2): $1'],
+  [/^(https?:\S+): no answer within (\d+) s$/, '페이지가 $2초 안에 답하지 않았습니다: $1'],
+  [/^(https?:\S+): aborted$/, '페이지를 받다가 연결이 끊겼습니다: $1'],
   [/^(https?:\S+): (.*)/, '페이지를 가져오지 못했습니다: $1 ($2)'],
   [/^tool failed: /, '도구가 실패했습니다: '],
 ];

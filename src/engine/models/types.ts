@@ -92,7 +92,10 @@ export type ModelUsage = {
 export type ModelCallResult = {
   blocks: ContentBlock[];
   usage: ModelUsage;
-  /** The provider's own word for why it stopped; `length` or `max_tokens` when its limit cut it off. */
+  /**
+   * The provider's own word for why it stopped, but for these: `length` or `max_tokens` when its limit has cut it off,
+   * `model_context_window_exceeded` when the model's window has.
+   */
   finishReason: string | null;
   /** False when the stream broke off before its regular end. */
   complete: boolean;
@@ -151,7 +154,7 @@ export type ModelInfo = {
   side?: ModelInfo;
 };
 
-/** Turns the lines of one protocol's answer into blocks. */
+/** Turns the lines of one protocol's answer into blocks, and counts them (`AnswerSize`): some answers never end. */
 export type StreamReader = {
   /** One line of the body without its line feed; may throw a `ProviderError`. */
   line(line: string): void;

@@ -8,6 +8,7 @@ import { openAi } from './openai.ts';
 
 /** What others have to know of a protocol. Whoever asks for `ollama` by name is about what only its servers do. */
 export type Protocol = {
+  /** Fails with a `ProviderError` of status 400, as a service would, for pictures or tools that it has no form for. */
   request: (model: ModelInfo, key: string | null, request: ModelRequest, lessons: Lessons) => ProviderRequest;
   list: ModelList;
   /** A server may have models and list none: the user then names one. */

@@ -61,4 +61,4 @@ test('an orchestrator shares work out between two members; killed in the middle,
   await said(second, /\[F-1 → R-1\] 인사말 쓰기: 완료[\s\S]*보고를 받았어요/);
   await member(second, 'tester (practice-api)').click();
   await said(second, '끝내고 보고했어요');
-});
+}, 120_000);

@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { TestEngine } from '../../../testing/engine.ts';
@@ -88,6 +88,15 @@ test.each<[hook: object, refused: [Refusal, Refusal]]>([
   expect([first, await refusal()]).toEqual(refused);
   engine.agree();
   expect(await refusal()).toBe('prompt blocked by hook: closed');
+});
+
+test('a hook that stands in both files of the folder runs once', async () => {
+  const hooks = { UserPromptSubmit: [{ command: 'echo prompt >> ran' }], ...onTool('echo tool >> ran') };
+  bring(hooks);
+  write('.oru/config.local.json', JSON.stringify({ hooks }));
+  engine.agree();
+  expect(await refusal()).toBe(null);
+  expect(readFileSync(join(engine.folder, 'ran'), 'utf8')).toBe('prompt\ntool\n');
 });
 
 test('a pull in the midst of a run opens nothing either', async () => {

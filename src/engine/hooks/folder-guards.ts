@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { basename, relative, resolve } from 'node:path';
 import { isExistingFile } from '../../node/programs/find-command.ts';
 import { lastRan, type RanHook } from '../../node/settings/agreements.ts';
+import { mergeHookLayers } from '../../node/settings/hook-layers.ts';
 import type { LayeredConfig } from '../../node/settings/layers.ts';
 import { localConfigPath, projectConfigPath } from '../../node/settings/paths.ts';
 import { isInside } from '../../shared/paths.ts';
@@ -18,11 +19,9 @@ const guardEvents = ['PreToolUse', 'UserPromptSubmit'] as const satisfies HookEv
  */
 export function folderGuards(dataDir: string, folder: string, config: LayeredConfig): RanHook[] {
   const { project, local } = config.layers;
-  const own = [project, local].map(layer => parseHooksConfig(layer?.hooks));
+  const own = parseHooksConfig(mergeHookLayers([project?.hooks, local?.hooks]));
   const now = guardEvents.flatMap(event =>
-    own
-      .flatMap(hooks => hooks[event] ?? [])
-      .map(hook => ({ event, ...hook, files: filesIn(hook.command, folder) })),
+    (own[event] ?? []).map(hook => ({ event, ...hook, files: filesIn(hook.command, folder) })),
   );
   const open = guardEvents.filter(event => newHookWaits(folder, config, event));
   if (open.length === 0) return now;

@@ -1,8 +1,8 @@
 import type { PlatformKind } from '../../shared/paths.ts';
 import type { ModelMessage } from '../models/types.ts';
 import type { RunPart } from '../runs/parts.ts';
+import { readFileLines } from '../tools/files/file-lines.ts';
 import type { ShownLines } from '../tools/files/seen-files.ts';
-import { digestOf } from '../tools/files/text-digest.ts';
 import { fileBlock } from './blocks.ts';
 import { resolveInWorkspace } from './resolve.ts';
 
@@ -51,9 +51,9 @@ async function linesIn(block: string, root: string, platform: PlatformKind): Pro
   if (found.kind !== 'ok') return null;
   const path = found.loc.real;
   // In this order: what is saved in between makes another block.
-  const digest = await digestOf(path);
+  const now = await readFileLines(path, 1, 0, 0).catch(() => null);
   const isSame = (await fileBlock(found.loc).catch(() => null)) === block;
   const last = Number(lines);
   const count = isCut ? Number.POSITIVE_INFINITY : last;
-  return { path, text: (isSame && digest) || olderText, first: 1, last, count };
+  return { path, text: (isSame && now?.digest) || olderText, first: 1, last, count };
 }

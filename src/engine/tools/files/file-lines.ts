@@ -24,7 +24,7 @@ export async function readFileLines(
   first: number,
   last: number,
   maxBytes: number,
-  signal: AbortSignal,
+  signal?: AbortSignal,
 ): Promise<FileLines | null> {
   const kept: Buffer[] = [];
   let bytes = 0;

@@ -24,8 +24,12 @@ async function run(input: ToolInput, context: ToolContext): Promise<string> {
   // A pipe or a device may never end.
   if (!status.isFile()) throw new ToolError(`cannot read ${path}`);
   const found = await readLines(path, offset, limit, context.signal);
-  const { text, last } = textOf(found, offset);
   const real = realPathOf(path, context.platform) ?? path;
+  if (!found) {
+    await context.seen?.showBinary(real);
+    throw new ToolError(`${path} looks like a binary file`);
+  }
+  const { text, last } = textOf(found, offset);
   context.showLines?.({ path: real, text: found.digest, first: offset, last, count: found.count });
   return text;
 }
@@ -36,18 +40,16 @@ async function showImage(path: string, context: ToolContext): Promise<string> {
   return `[image: ${basename(path)}, ${image.width}x${image.height}]`;
 }
 
-async function readLines(
+function readLines(
   path: string,
   offset: number,
   limit: number,
   signal: AbortSignal,
-): Promise<FileLines> {
+): Promise<FileLines | null> {
   // UTF-8 needs at most three bytes for each UTF-16 unit.
-  const found = await readFileLines(path, offset, offset - 1 + limit, 3 * maxShown, signal).catch(() => {
+  return readFileLines(path, offset, offset - 1 + limit, 3 * maxShown, signal).catch(() => {
     throw new ToolError(signal.aborted ? 'cancelled' : `cannot read ${path}`);
   });
-  if (!found) throw new ToolError(`${path} looks like a binary file`);
-  return found;
 }
 
 /** What the model reads, and the last line of it. */

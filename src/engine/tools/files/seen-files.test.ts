@@ -77,6 +77,8 @@ test.each<[string, Moment[], prompt?: string]>([
   ['Read, and a Read of other lines', [read({ limit: 2 }), save(`0\n${user}`), read({ offset: 3 })]],
   ['Read through a link', [read({ file_path: 'link/메모.md' }), save(user)]],
   ['Read of the Korean code page', [inCodePage(lines), read(), inCodePage(user)]],
+  // As Windows PowerShell appends to it: no text any more.
+  ['Read, with ">>"', [read(), save(Buffer.concat([Buffer.from(lines), Buffer.from('넷\n', 'utf16le')]))]],
 ])('what the user has changed after %s is not written over', async (_, moments, prompt) => {
   const id = await begin();
   symlinkSync('.', join(engine.folder, 'link'));

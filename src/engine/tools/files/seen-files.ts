@@ -61,6 +61,12 @@ export class SeenFiles {
     if (before?.text !== text || before.unseen !== unseen) this.keep({ path: key, text, unseen });
   }
 
+  /** What was a text is none any more, and the model hears that: no Read can show it more. */
+  async showBinary(path: string): Promise<void> {
+    const now = this.known.has(comparablePath(path)) && (await textAt(path));
+    if (now) this.show({ path, text: now.digest, first: 1, last: 1, count: 1 });
+  }
+
   /** `from` is the text that was changed into this one: without it, the model has written all of it. */
   wrote(path: string, text: string, from?: string): void {
     const key = comparablePath(path);

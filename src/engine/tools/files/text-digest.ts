@@ -1,5 +1,4 @@
 import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
 
 /** Knows a text again that comes in pieces, whatever its lines end in. */
 export class TextDigest {
@@ -12,17 +11,6 @@ export class TextDigest {
 
   end(): string {
     return this.hash.digest('base64url');
-  }
-}
-
-/** Of a file; null when it cannot be read. */
-export async function digestOf(path: string): Promise<string | null> {
-  const digest = new TextDigest();
-  try {
-    for await (const piece of createReadStream(path, { highWaterMark: 1_048_576 })) digest.add(piece);
-    return digest.end();
-  } catch {
-    return null;
   }
 }
 

@@ -489,6 +489,32 @@ test('prompts that come back late go to their own session', async () => {
   expect(await written()).toBe('셋째\n둘째');
 });
 
+test('a prompt comes back to a session on its way, whose record held it when it was read', async () => {
+  await showSessions(oru, 'a', 'b');
+  const { runId, id } = await send('하나');
+  await oru.run(runId, lost);
+  const [again] = await reached();
+  await oru.say(shown(sessionView('b')));
+  await choose('a');
+  await oru.run(again!.runId, usage, { kind: 'done', reason: 'error', error: '안 됩니다' });
+  await oru.say(shown(sessionView('a', [{ kind: 'user', id: id!, text: '하나' }])));
+  expect(await written()).toBe('하나');
+});
+
+test('a prompt comes back when others have taken its place among those that wait', async () => {
+  const others = ['b', 'c', 'd', 'e', 'f'];
+  await showSessions(oru, 'a', ...others);
+  await oru.run((await send('하나')).runId, lost);
+  const { runId } = await send('둘');
+  for (const id of others) {
+    await oru.say(shown(sessionView(id)));
+    await oru.run((await send(id)).runId, lost);
+  }
+  await oru.say(shown(sessionView('a')));
+  await oru.run(runId, { kind: 'done', reason: 'interrupted', error: null });
+  expect(await written()).toBe('하나');
+});
+
 test('a compacted conversation takes along what was being written', async () => {
   await showSessions(oru, 'a', 'b');
   await send('/compact');

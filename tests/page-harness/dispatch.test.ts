@@ -171,9 +171,14 @@ test('no message leaves its attached request behind in a run', async () => {
   await button('이 요청으로 지시하기').click();
   await type('확인해 줘');
   expect([await page.inputValue('#prompt'), await oru.requests()]).toEqual(['확인해 줘', []]);
+  // Nor does it go with one that has waited there before.
+  await oru.run(run!.runId, { kind: 'queue', items: [waiting('다음 일')] });
+  await oru.run(run!.runId, { kind: 'done', reason: 'error', error: '안 됩니다' });
+  const [next] = (await runs()) as { runId: string; prompt: string }[];
+  expect(next!.prompt).toBe('다음 일');
   await page.press('#prompt', 'Control+Enter');
-  await oru.run(run!.runId, { kind: 'queue', items: [waiting('확인해 줘')] });
-  await oru.run(run!.runId, { kind: 'done', reason: 'interrupted', error: null });
+  await oru.run(next!.runId, { kind: 'queue', items: [waiting('확인해 줘')] });
+  await oru.run(next!.runId, { kind: 'done', reason: 'interrupted', error: null });
   expect(await runs()).toMatchObject([{ prompt: expect.stringContaining('<dispatch-request id="m1"') }]);
 });
 

@@ -52,7 +52,7 @@ test('a command from a phone is carried out in sight, and answered on the phone'
   ]);
 });
 
-test('a phone hears that its prompt waits for the connection', async () => {
+test('a phone hears that its prompt waits for the connection, and nobody else takes it back', async () => {
   await oru.say({
     type: 'remote.input',
     sessionId: 'a',
@@ -66,6 +66,13 @@ test('a phone hears that its prompt waits for the connection', async () => {
     request.type === 'remote.notice' ? [request] : [],
   );
   expect(heard).toMatchObject([{ sessionId: 'a', text: expect.stringContaining('연결되면 자동으로') }]);
+  await oru.page.fill('#prompt', '하나');
+  await oru.page.press('#prompt', 'Enter');
+  const [typed] = (await oru.requests()).filter(request => request.type === 'run.start');
+  await oru.run(typed!.runId, lost);
+  await oru.page.press('#prompt', 'ArrowUp');
+  expect(await oru.page.inputValue('#prompt')).toBe('하나');
+  expect(await oru.requests()).toContainEqual({ type: 'prompts.withdraw', sessionId: 'a', ids: [typed!.id] });
 });
 
 const elsewhere = { group: 'own', service: 'http://elsewhere' } as const;

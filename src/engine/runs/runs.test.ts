@@ -362,7 +362,8 @@ test('a failing service is retried, explained or kept for a resend', async () =>
 });
 
 test('a prompt that reached no model and is back with the user goes to none, whatever he sends next', async () => {
-  engine = await TestEngine.start();
+  const hooks = { UserPromptSubmit: [{ command: '! grep -q forbidden || exit 2' }] };
+  engine = await TestEngine.start({}, { hooks });
   const settings = join(engine.dataDir, 'settings.json');
   const away = { id: 'away', baseUrl: 'http://127.0.0.1:9', key: 'x' };
   upsertModelRow(settings, { ...away, provider: 'anthropic' });
@@ -387,6 +388,7 @@ test('a prompt that reached no model and is back with the user goes to none, wha
   // The end of the program gives it back, too.
   await lose('prompt three', 'r2');
   await lose('from a train', 'p1', { unasked: 'phone' });
+  expect(await engine.run(id, 'forbidden').done()).toMatchObject({ refused: true });
   const reopen = async () => {
     await engine.controller.closeServers(0);
     engine.restart();

@@ -10,6 +10,7 @@ import { Composer, type ComposerActions, type ComposerState } from '../composer/
 import { ComposerMenus } from '../composer/menus/composer-menus.ts';
 import { PasteTokens } from '../composer/paste-tokens.ts';
 import { QueuePreview } from '../composer/queue.ts';
+import { newMessageId } from '../new-id.ts';
 import { sendingObstacle } from '../obstacle.ts';
 import type { Personas } from '../personas.ts';
 import { isTyped, type KeptMessage, newMessage, type SentMessage } from '../session-state.ts';
@@ -182,7 +183,11 @@ export class Drafts implements BoxKeeper {
     // The last one first, since each comes to stand in front.
     for (const message of messages.toReversed()) {
       if (isHere) this.putBack(message);
-      else this.kept.add(sessionId, message, 'front');
+      else {
+        // By another name: a view that was read before this may still hold its record.
+        const earlier = [...message.earlier, message.id];
+        this.kept.add(sessionId, { ...message, id: newMessageId(), earlier }, 'front');
+      }
     }
   }
 

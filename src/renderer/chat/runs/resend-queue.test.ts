@@ -3,7 +3,7 @@ import { newMessage } from '../session-state.ts';
 import { ResendQueue, type ResendRecord } from './resend-queue.ts';
 
 const record = (id: string, sessionId: string, queuedAt = 0): ResendRecord => ({
-  ...{ ids: [id], sessionId, queuedAt },
+  ...{ last: id, ids: [id], sessionId, queuedAt },
   text: id,
   ...{ typed: [], model: '', service: null },
 });

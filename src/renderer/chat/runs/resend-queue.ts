@@ -3,7 +3,9 @@ import type { SentMessage } from '../session-state.ts';
 
 /** A prompt that may have to be sent again. */
 export type ResendRecord = {
-  /** Of all that stands in the conversation and no service has read, the last one behind the others. */
+  /** The id of what stands last in the conversation. */
+  last: string;
+  /** Of all that stands there and no service has read: what leaves it when nothing is sent any more. */
   ids: string[];
   sessionId: string;
   /** It was written for this one, where it answered then. */

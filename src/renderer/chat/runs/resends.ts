@@ -98,9 +98,11 @@ export class Resends {
     const before = this.queue.take(sessionId!);
     if (before) this.log('superseded', [before]);
     this.promise(sessionId!);
-    const typed = before?.typed ?? [];
+    const { ids = [], typed = [] } = before ?? {};
     const record = {
-      ids: [...(before?.ids ?? []), id!],
+      last: id!,
+      // A phone does not get it back: it stays in the conversation.
+      ids: unasked === 'phone' ? ids : [...ids, id!],
       sessionId: sessionId!,
       ...{ model, service: this.page.choices.serviceOf(model) },
       text: prompt,
@@ -163,6 +165,7 @@ export class Resends {
     const { again, before } = sent;
     const record = {
       ...sent.record,
+      last: taken.at(-1)?.id ?? sent.record.last,
       ids: [...new Set([...sent.record.ids, ...taken.map(({ id }) => id)])],
       typed: [...sent.record.typed, ...taken.filter(isTyped)],
     };
@@ -191,20 +194,20 @@ export class Resends {
   private wait(record: ResendRecord, again: boolean): void {
     const loop = this.queue.inTheWayOf(record);
     if (loop) this.left(loop.sessionId);
-    if (!this.queue.add(record)) {
-      this.giveUp('full', [record], 'desktop.win.send.full');
-      return;
-    }
+    if (!this.waitAgain(record)) return;
     this.log(again ? 'requeue' : 'queued', [record]);
     const { sessionId, origin } = record;
-    this.promise(sessionId);
     if (origin !== 'phone' || again) return;
     const words = text('desktop.win.send.queued', this.queue.countOf(sessionId));
     this.page.request({ type: 'remote.notice', sessionId, text: words });
   }
 
-  private waitAgain(record: ResendRecord): void {
-    if (this.queue.add(record)) this.promise(record.sessionId);
+  /** False when it goes back, since too many sessions wait. */
+  private waitAgain(record: ResendRecord): boolean {
+    const waits = this.queue.add(record);
+    if (waits) this.promise(record.sessionId);
+    else this.giveUp('full', [record], 'desktop.win.send.full');
+    return waits;
   }
 
   /** Says in the conversation what waits there now, and nothing once nothing does. */
@@ -222,7 +225,7 @@ export class Resends {
   /** With the model and the mode that the session has now. */
   private send(record: ResendRecord): void {
     const { sessions, ready, again } = this.page;
-    const { ids, sessionId, text: prompt } = record;
+    const { last, sessionId, text: prompt } = record;
     const state = sessions.byId(sessionId);
     if (!state || !ready(state)) return;
     this.queue.take(sessionId);
@@ -233,7 +236,7 @@ export class Resends {
     const { cwd, model, mode } = state;
     again(state, {
       type: 'run.start',
-      ...{ runId, sessionId, cwd, prompt, mode, resendOf: ids.at(-1)! },
+      ...{ runId, sessionId, cwd, prompt, mode, resendOf: last },
       ...(model ? { model } : {}),
       ...(record.service ? { service: record.service } : {}),
       ...(state === sessions.shown ? {} : { hidden: true }),
@@ -275,7 +278,7 @@ export class Resends {
   }
 
   private log(event: string, records: readonly ResendRecord[]): void {
-    const ids = records.map(record => record.ids.at(-1)).join(',');
+    const ids = records.map(({ last }) => last).join(',');
     console.info(`send-queue ${event} count=${records.length}${ids ? ` ids=${ids}` : ''}`);
   }
 }

@@ -33,6 +33,8 @@ export type Along = Partial<Pick<SentMessage, 'id' | 'earlier' | 'unasked'>> & {
   attachments?: string[];
   /** Whom it was written for, unless the user has just sent it. */
   service?: string | null;
+  /** The attached request waits for the next message. */
+  alone?: boolean;
 };
 
 const backToInput = '실행을 시작하지 못해 대기 중이던 메시지를 입력창으로 되돌렸습니다.';
@@ -82,7 +84,7 @@ export class ChatRuns {
     const { queued = [], images = [], attachments = [] } = along;
     const isShown = state === this.page.sessions.shown;
     // The attached request waits for a prompt that is typed.
-    const received = isShown && !along.unasked ? this.page.facts.attached.value : null;
+    const received = isShown && !along.unasked && !along.alone ? this.page.facts.attached.value : null;
     const whole = received ? wrapDispatchRequest(received, prompt) : prompt;
     const { transcript, sessionId, cwd, model, mode } = state;
     const attached = images.map(({ image }) => image);
@@ -194,7 +196,7 @@ export class ChatRuns {
     // What was written for a model that is gone goes to no other one by itself.
     const { service } = state;
     const isGone = this.page.choices.isGone(state.model, service);
-    const along = { ...first, images: [], queued, service };
+    const along = { ...first, images: [], queued, service, alone: state.stopped !== 'toSend' };
     const isSent = !isGone && this.usable(state) && this.start(state, first.text, along);
     if (!isSent) this.handBack(state, prompts, backToInput);
   }

@@ -394,7 +394,7 @@ export class DispatchClient {
     return answer;
   }
 
-  /** Whoever it is for has got this message, or will. */
+  /** Whoever it is for has got this message, or will. `id` is what its answer is known by. */
   sent(message: PlainRecord, id = ''): void {
     const session = this.callerSession()?.session_id;
     // What was kept counts since then.

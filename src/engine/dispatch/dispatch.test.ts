@@ -217,6 +217,24 @@ test('requests that wait for the user still do after a restart and after a compa
   await expect.poll(came, { timeout: 15_000 }).toBe(2);
 }, 60_000);
 
+test('what another session of this computer asks meanwhile is done once that is switched on again', async () => {
+  const here = await onComputer(await service());
+  const { engine, call } = here;
+  await engine.controller.startLocalBus();
+  const worker = await here.online();
+  await call({ call: 'wgAuto', on: false });
+  await here.online();
+  await call({ call: 'send', to: peer(worker), title: '검토', body: '부탁합니다.' });
+  await engine.until(() => engine.outputs.some(({ type }) => type === 'session.notice'));
+  await here.leave();
+  await here.comeBack(worker);
+  await engine.controller.startLocalBus();
+  expect(engine.outputs.some(({ type }) => type === 'remote.input')).toBe(false);
+  await call({ call: 'wgAuto', on: true });
+  const input = await engine.until(() => engine.outputs.find(({ type }) => type === 'remote.input'));
+  expect(input).toMatchObject({ sessionId: worker, text: expect.stringContaining('title: 검토') });
+});
+
 test.each(['comes to an end', 'is stopped'])(
   'what came during a compaction is given to the session at once when that %s',
   async how => {

@@ -27,6 +27,8 @@ export class HandOver {
   private readonly deps: HandOverDeps;
   /** Sessions whose run has reached no service, and until when the page may send it again. */
   private readonly unsent = new Map<string, number>();
+  /** Prompts that are being handed over: a long session takes a while to read, and two of one would both be done. */
+  private readonly onTheWay = new Set<string>();
   private timer: NodeJS.Timeout | null = null;
   /** The program ends: what waits is kept for its next start, and begins nothing any more. */
   ending = false;
@@ -82,9 +84,13 @@ export class HandOver {
   deliver(sessionId: string, prompt: string): void {
     if (this.ending) return;
     this.timer ??= setInterval(() => this.lookAgain(), this.deps.againMs ?? againMs).unref();
-    if (this.deps.off(sessionId)) return;
+    const key = `${sessionId} ${prompt}`;
+    if (this.deps.off(sessionId) || this.onTheWay.has(key)) return;
+    this.onTheWay.add(key);
     // A session that cannot be read now gets it when it opens next.
-    this.deliverNow(sessionId, prompt).catch(error => this.deps.report(sessionId, messageOf(error)));
+    this.deliverNow(sessionId, prompt)
+      .catch(error => this.deps.report(sessionId, messageOf(error)))
+      .finally(() => this.onTheWay.delete(key));
   }
 
   private lookAgain(): void {

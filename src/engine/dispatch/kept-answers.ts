@@ -98,9 +98,10 @@ export class KeptAnswers {
       );
       this.again.delete(first.input);
       const isOver = isSent || Date.now() - first.since > longestMs;
-      // The session may go on under another id by now.
+      const isFirst = (answer: KeptAnswer) => JSON.stringify(answer) === JSON.stringify(first);
+      // The session may go on under another id by now, or was closed, and its list is read anew.
       for (const id of [sessionId, ...this.deps.sessions()]) {
-        const others = kept.of(id).filter(answer => answer !== first);
+        const others = kept.of(id).filter(answer => !isFirst(answer));
         if (others.length < kept.of(id).length) kept.set(id, isOver ? others : [...others, first]);
       }
       if (!isSent) return;

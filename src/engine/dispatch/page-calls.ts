@@ -142,6 +142,7 @@ export function dispatchAnswers(deps: PageCallsDeps): Answers<'dispatch.call' | 
         book.runs = 0;
         // Also what has come while it was off.
         client.groupRuns.check(id, { forced: true, pushed: true });
+        client.neighbours.direct.resume(id);
         deps.revive(id);
       }
       return null;

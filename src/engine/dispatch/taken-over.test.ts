@@ -200,6 +200,19 @@ test('an orchestrator that has handed a part on answers, also after a restart, o
   }
 }, 60_000);
 
+test('a compacted session keeps its role in its group, and hears what it waits for', async () => {
+  const { lead, member } = await pair();
+  await lead.work('go', sends({ to: 'tester', title: '시험' }), done);
+  const request = await member.given();
+  const compact = { type: 'session.compact', sessionId: lead.sessionId, directive: null } as const;
+  const { to } = await lead.engine.ask(compact, 'session.continued');
+  await member.work(request, sends({ reply_to: idIn(request), title: '끝' }), done);
+  expect(await lead.given()).toContain('title: 끝');
+  expect(lead.engine.outputs.findLast(({ type }) => type === 'remote.input')).toMatchObject({
+    sessionId: to,
+  });
+}, 60_000);
+
 test('the answer to one part ends the wait for no other', async () => {
   const { dispatch, lead, member } = await pair();
   const work = [];
@@ -218,22 +231,45 @@ test('the answer to one part ends the wait for no other', async () => {
   expect(dispatch.exchange.delivered).toHaveLength(8);
 }, 60_000);
 
+/** The only session of a folder with a repository of that name. */
+async function leaderOf(dispatch: DispatchService, product: string) {
+  const computer = await onComputer(dispatch);
+  const { engine, online } = computer;
+  execFileSync('git', ['init', '-q', engine.folder]);
+  const origin = `https://git.example.com/team/${product}.git`;
+  execFileSync('git', ['-C', engine.folder, 'remote', 'add', 'origin', origin]);
+  const sessionId = await online();
+  engine.controller.handle({ type: 'workgroup.command', sessionId, sub: 'create', args: '--solo' });
+  await expect.poll(() => dispatch.orchestrators.products.has(`alice/${product}`)).toBe(true);
+  return unseen(computer, sessionId);
+}
+const writes = (product: string, title: string, asked?: string): Answer => {
+  const reply = asked && { kind: 'reply', reply_to: /^<orchestrator-request id="([^"]+)"/.exec(asked)![1] };
+  const input = { to: { product }, kind: 'request', title, body: '…', ...(reply || {}) };
+  return [{ tool: 'mcp__dispatch-orch__orch_send', input }];
+};
+
+test('the answer of one folder ends the wait for no other', async () => {
+  const dispatch = await service();
+  const [shop, app] = [await leaderOf(dispatch, 'shop'), await leaderOf(dispatch, 'app')];
+  const lib = await leaderOf(dispatch, 'lib');
+  await app.work('ask', writes('shop', '물음'), done);
+  const question = await shop.given();
+  await shop.work('ask', writes('app', '가격'), done);
+  const request = await app.given();
+  await app.work(request, writes('lib', '부분'), done);
+  const part = await lib.given();
+  await shop.work(question, writes('app', '물음 끝', question), done);
+  await app.work(await app.given(), done);
+  await lib.work(part, writes('app', '부분 끝', part), done);
+  await app.work(await app.given(), writes('shop', '가격 끝', request), done);
+  expect(await shop.given()).toContain('title: 가격 끝');
+}, 60_000);
+
 test('the orchestrator of another folder hears of the end, too, once the service is back', async () => {
   const dispatch = await service();
-  const start = async (product: string) => {
-    const computer = await onComputer(dispatch);
-    const { engine, online } = computer;
-    execFileSync('git', ['init', '-q', engine.folder]);
-    const origin = `https://git.example.com/team/${product}.git`;
-    execFileSync('git', ['-C', engine.folder, 'remote', 'add', 'origin', origin]);
-    const sessionId = await online();
-    engine.controller.handle({ type: 'workgroup.command', sessionId, sub: 'create', args: '--solo' });
-    await expect.poll(() => dispatch.orchestrators.products.has(`alice/${product}`)).toBe(true);
-    return unseen(computer, sessionId);
-  };
-  const [shop, app] = [await start('shop'), await start('app')];
-  const input = { to: { product: 'app' }, kind: 'request', title: '가격', body: '더해 주세요' };
-  await shop.work('ask', [{ tool: 'mcp__dispatch-orch__orch_send', input }], done);
+  const [shop, app] = [await leaderOf(dispatch, 'shop'), await leaderOf(dispatch, 'app')];
+  await shop.work('ask', writes('app', '가격'), done);
   const request = await app.given();
   dispatch.away = true;
   await app.work(request, done);

@@ -21,7 +21,13 @@ const request = (id: string, kind = 'request'): TakenRequest => ({
 function sessionWithFolder() {
   const folder = mkdtempSync(join(tmpdir(), 'oru-received-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
-  const state = { given: [] as string[], off: false, reachable: false, againMs: 30_000 };
+  const state = {
+    given: [] as string[],
+    off: false,
+    reachable: false,
+    againMs: 30_000,
+    read: Promise.resolve(),
+  };
   const open = () => {
     const taken = new TakenRequests(
       () => folder,
@@ -29,7 +35,10 @@ function sessionWithFolder() {
     );
     const received = new HandOver({
       taken,
-      deliver: async (_id, prompt) => void state.given.push(prompt),
+      deliver: async (_id, prompt) => {
+        await state.read;
+        state.given.push(prompt);
+      },
       running: () => false,
       off: () => state.off,
       reachable: async () => state.reachable,
@@ -85,6 +94,20 @@ test('a request that no model could read is kept, and goes again with its run or
   await next.run('read', 'two');
   open();
   expect(await given()).toEqual([]);
+});
+
+test('a request is given once, however long its session takes to be read', async () => {
+  const { state, open, given } = sessionWithFolder();
+  let isRead = () => {};
+  state.read = new Promise(resolve => (isRead = resolve));
+  const { received, handOver } = open();
+  handOver('one');
+  received.again('s');
+  isRead();
+  expect(await given()).toEqual(['one']);
+  // No page has started it.
+  received.again('s');
+  expect(await given()).toEqual(['one']);
 });
 
 test('when the user has taken back what waited, the request goes with whatever service there is', async () => {
@@ -181,6 +204,18 @@ test.each<[TakenRequest['state'], string[], RequestEvent, TakenRequest['state'],
     expect(step({ ...request('a'), state, parts }, event)).toMatchObject({ state: to, parts: left, told });
   },
 );
+
+test('a request that waits for others outlasts all that is asked and answered meanwhile', () => {
+  const taken = new TakenRequests(undefined, async () => {});
+  taken.add('s', { ...request('long'), state: 'begun', parts: ['x'] });
+  for (let count = 0; count < 60; count += 1) {
+    taken.add('s', { ...request(`${count}`), state: 'answered' });
+  }
+  expect(taken.of('s').map(({ id }) => id)).toEqual([
+    'long',
+    ...Array.from({ length: 50 }, (_, at) => `${at + 10}`),
+  ]);
+});
 
 test('whoever has asked hears of it the way he has asked; an answer is not answered', () => {
   const asked = { id: 'r.1', hop: 2, title: 'a', from: { product: 'shop', workgroup_id: 'g9' } };

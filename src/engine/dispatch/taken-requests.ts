@@ -1,5 +1,5 @@
 import type { PlainRecord } from '../../shared/checks.ts';
-import { recordIn } from '../../shared/loose-json.ts';
+import { recordIn, textIn } from '../../shared/loose-json.ts';
 import { KeptLists } from './kept-lists.ts';
 
 /** What a session has taken over from another one: nobody else does it any more. */
@@ -16,7 +16,10 @@ export type TakenRequest = {
   /** The call that answers it, without title and body. */
   answer: AnswerCall;
   state: 'waiting' | 'begun' | 'unsent' | 'left' | 'answered';
-  /** What others were asked since it has begun: the message's id for each answer that is still to come. */
+  /**
+   * What others were asked since it has begun, for each answer that is still to come: the message's id, or the product of
+   * another orchestrator.
+   */
   parts: string[];
   /** What a reply answers. */
   replyTo?: string;
@@ -86,10 +89,11 @@ export class TakenRequests extends KeptLists<TakenRequest> {
     this.tell = tell;
   }
 
-  /** Of what is over, or waits for others, only the last stay. */
+  /** Only the last stay of what is over, and of what waits for others. */
   override set(sessionId: string, requests: readonly TakenRequest[]): void {
-    const resting = requests.filter(({ state, parts }) => isOver(state) || parts.length > 0);
-    const gone = resting.slice(0, -mostResting);
+    const over = requests.filter(({ state }) => isOver(state));
+    const waiting = requests.filter(({ state, parts }) => !isOver(state) && parts.length > 0);
+    const gone = [over, waiting].flatMap(resting => resting.slice(0, -mostResting));
     const left = requests.filter(request => !gone.includes(request));
     super.set(sessionId, left);
   }
@@ -121,8 +125,10 @@ export class TakenRequests extends KeptLists<TakenRequest> {
   recorded(sessionId: string, text: string): TakenRequest[] {
     const begun = this.waitingIn(sessionId, text);
     this.step(sessionId, { type: 'begins' }, request => begun.includes(request));
-    for (const { kind, replyTo = '' } of begun) {
-      if (kind === 'reply') this.step(sessionId, { type: 'heard', replyTo });
+    for (const { kind, answer, replyTo } of begun) {
+      // An orchestrator does not say which request it answers.
+      const part = replyTo ?? textIn(recordIn(answer.input, 'to'), 'product');
+      if (kind === 'reply') this.step(sessionId, { type: 'heard', replyTo: part });
     }
     return begun;
   }

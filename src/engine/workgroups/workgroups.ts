@@ -4,6 +4,7 @@ import { trustedFoldersFile } from '../../node/settings/paths.ts';
 import { trustFolder } from '../../node/settings/trusted-folders.ts';
 import { type SessionAddress, workgroupLabel } from '../../shared/dispatch/workgroups.ts';
 import { messageOf } from '../../shared/errors.ts';
+import { recordIn, textIn } from '../../shared/loose-json.ts';
 import { orchestratorTurnTitle } from '../../shared/text/request-fence.ts';
 import type { Answers } from '../answers.ts';
 import type { EngineDeps } from '../deps.ts';
@@ -18,6 +19,7 @@ import type { SessionListener } from '../sessions/listeners.ts';
 import { SessionLockRegistry } from '../sessions/locks.ts';
 import type { Sessions } from '../sessions/sessions.ts';
 import type { NewProjects } from '../workflow/tools/new-project/projects.ts';
+import { resolveOrchProduct } from './channel/requests.ts';
 import { readHandover } from './folders/handover.ts';
 import { MemberLocks, OrchestratorLocks } from './folders/locks.ts';
 import { MemberStore } from './member-store.ts';
@@ -191,7 +193,8 @@ export class Workgroups {
   /** Stands before the tools through which orchestrators write to each other. */
   readonly filter: McpCallFilter = async (call, tool, input) => {
     const answer = await call(tool, this.orchestrators.completed(tool, input));
-    if (tool === 'orch_send' && !answer.isError) this.parts.client.sent(input);
+    const { product } = resolveOrchProduct(textIn(recordIn(input, 'to'), 'product'));
+    if (tool === 'orch_send' && !answer.isError) this.parts.client.sent(input, product);
     return answer;
   };
 
@@ -202,10 +205,11 @@ export class Workgroups {
 
   /** The conversation goes on in another session; what belongs to a group goes with it. */
   moved(from: string, to: string): void {
-    const { orchestrators, roster } = this;
-    if (this.isMember(from) || roster.leads(from) || orchestrators.has(from) || orchestrators.isSolo(from)) {
-      this.movePersona(from, to);
-    }
+    const { orchestrators, roster, parts } = this;
+    const isLeader = roster.leads(from) || orchestrators.has(from) || orchestrators.isSolo(from);
+    // Without its role it would do nothing more for its groups.
+    const isInGroup = parts.client.books.of(from).groups.length > 0;
+    if (isLeader || isInGroup || this.isMember(from)) this.movePersona(from, to);
     this.memberLocks.move(from, to);
     this.orchestratorLocks.move(from, to);
     this.seen.delete(from);

@@ -52,17 +52,17 @@ export class DirectRequestRunner {
     if (!isDirectRequest(recipient, summary)) return;
     const sessionId = recipient.session_id;
     const id = textIn(summary, 'id');
-    if (this.deps.off(sessionId)) {
-      this.tellOff(sessionId);
-    } else if (textIn(recordIn(summary, 'e2e'), 'suite') === '') {
+    if (textIn(recordIn(summary, 'e2e'), 'suite') === '') {
       this.deps.tell(sessionId, `direct:${id}`, '서명되지 않은 세션 요청이 와서 실행하지 않습니다');
     } else if (this.mayAsk(sessionId, sessionKey(recordIn(summary, 'from')))) {
+      // Also while a run goes on there.
+      if (this.deps.off(sessionId)) this.tellOff(sessionId);
       this.deps.pending.add(sessionId, id);
       void this.drain(sessionId);
     }
   }
 
-  /** The session is here: something may have waited since it was last. */
+  /** The session is here, or works by itself again: something may have waited since. */
   resume(sessionId: string): void {
     void this.drain(sessionId);
   }
@@ -115,11 +115,7 @@ export class DirectRequestRunner {
         const next = () => pending.of(sessionId)[0];
         const id = next();
         if (id === undefined) return;
-        if (deps.off(sessionId)) {
-          pending.set(sessionId, []);
-          this.tellOff(sessionId);
-          return;
-        }
+        if (deps.off(sessionId)) return this.tellOff(sessionId);
         const message = await deps.look(sessionId, id).catch(() => null);
         // Nobody has read it yet: what has come in its way meanwhile leaves it so.
         if (isTaken() || deps.off(sessionId) || next() !== id) continue;

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startModelServer } from '../practice/model-server/server.ts';
@@ -73,4 +73,24 @@ test('a prompt for a server that is away is sent once when it is back, in the mo
   expect(await page.inputValue('#chat-mode')).toBe('plan');
   expect(await page.locator('.msg.user', { hasText: 'hello' }).count()).toBe(1);
   expect(prompts()).toHaveLength(1);
+});
+
+test('a server that takes the place of a model outside the window gets nothing before the user knows', async () => {
+  const other = await startModelServer({ instant: true });
+  onTestFinished(() => other.close());
+  const app = await openApplication({}, true, () => ({ LITELLM_API_KEY: 'k' }));
+  onTestFinished(() => app.dispose());
+  const { page } = app;
+  const answers = page.locator('.msg.assistant', { hasText: 'I am the practice model' });
+  await newSession(app, 'web-shop');
+  await send(page, 'hello');
+  await answers.waitFor();
+  const row = { id: 'practice-1', provider: 'litellm', base_url: `${other.url}/v1` };
+  writeFileSync(join(app.dataDir, 'settings.json'), JSON.stringify({ models: [row] }));
+  await send(page, 'hello again');
+  await page.locator('#messages', { hasText: '이제 oru/practice-1' }).waitFor();
+  expect(await page.inputValue('#prompt')).toBe('hello again');
+  await page.press('#prompt', 'Enter');
+  await expect.poll(() => answers.count()).toBe(2);
+  expect(other.requests.filter(({ method }) => method === 'POST')).toEqual([]);
 });

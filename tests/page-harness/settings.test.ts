@@ -272,6 +272,9 @@ test('a server that is refused stays in its form, and why one cannot be removed 
   await oru.say(servers([server('issues')], '설정 파일을 먼저 고치세요: x'));
   expect(await form.innerText()).toContain('설정 파일을 먼저 고치세요: x');
   await form.getByRole('button', { name: '추가' }).click();
+  await oru.say(servers([server('issues')], 'mcp: server name "가게" must not contain "__"'));
+  expect(await form.innerText()).toContain('이름은 영문자와 숫자로 쓰세요 (mcp: server name "가게"');
+  await form.getByRole('button', { name: '추가' }).click();
   await oru.say(servers([server('issues', { state: 'connecting' })]));
   expect(await form.getByLabel('이름').inputValue()).toBe(' wiki ');
   await oru.say(servers([server('issues'), server('wiki')]));

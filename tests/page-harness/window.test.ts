@@ -21,6 +21,14 @@ const job = { cwd: '/work', sandbox: 'job', columns: 100, rows: 30 } as const;
 const started = { kind: 'start', command: 'npm publish', ...job } as const;
 const waits = { kind: 'waiting', waiting: true } as const;
 
+test('the window as a whole does not scroll', async () => {
+  const scrolled = () => {
+    scrollTo(0, 100);
+    return scrollY;
+  };
+  expect(await oru.page.evaluate(scrolled)).toBe(0);
+});
+
 test('the terminal opens and closes under the same press, and the shell lives on', async () => {
   const { page } = oru;
   const toggle = (await page.locator('#terminal-toggle').boundingBox())!;

@@ -111,7 +111,7 @@ function refuseUnseen({ images = [] }: RunRequest, { vision }: ModelInfo): void 
 }
 
 const movedText = (id: string) =>
-  `${id} 모델이 이제 다른 곳의 것이어서, 전에 쓴 메시지를 저절로 보내지 않았습니다. 그래도 보내려면 다시 보내세요`;
+  `${id} 모델이 이제 다른 곳의 것이어서 메시지를 보내지 않았습니다. 그래도 보내려면 다시 보내세요`;
 const hooksErrorText = (error: string) => `hooks 설정이 잘못되어 실행하지 않았습니다: ${error}`;
 
 /** True when the mode that was asked for is barred and became the default mode. */

@@ -155,7 +155,7 @@ export const pageRequests = {
     images: orAbsent(listOf(isAttachedImage, maxRunImages)),
     attachments: orAbsent(listOf(text(0, maxAttachmentChars), maxAttachments)),
     hidden: orAbsent(boolean),
-    /** Whom it was written for, when the user has not just asked for the run: it goes to nobody else. */
+    /** Whom it was written for: it goes to nobody else. */
     service: orAbsent(isAddressText),
     /** In place of `id`: that prompt stands in the conversation already, and no model has read it. */
     resendOf: orAbsent(id),

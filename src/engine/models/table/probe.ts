@@ -39,6 +39,9 @@ export async function probeModelList(
   for (const [name, value] of Object.entries(query)) url.searchParams.set(name, value);
 
   const headers = { accept: 'application/json', ...keyHeaders(key) };
+  if (!canBeSent(headers)) {
+    throw new ProbeError('키에 한글처럼 보낼 수 없는 글자가 있습니다. 키만 다시 복사해 넣으세요');
+  }
   const failed = ({ name, message, cause }: Error) => {
     if (name === 'TimeoutError') throw new ProbeError(`${url.host} 서버가 제때 답하지 않았습니다`);
     const why = cause instanceof Error ? cause.message : message;
@@ -69,5 +72,14 @@ export async function probeModelList(
     found.push(...models(list));
     if (list.has_more !== true || !isName(list.last_id) || page === mostPages) return found;
     url.searchParams.set('after_id', list.last_id);
+  }
+}
+
+function canBeSent(headers: { [name: string]: string }): boolean {
+  try {
+    new Headers(headers);
+    return true;
+  } catch {
+    return false;
   }
 }

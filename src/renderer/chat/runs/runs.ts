@@ -90,7 +90,8 @@ export class ChatRuns {
     const attached = images.map(({ image }) => image);
     const message = newMessage({ ...along, text: prompt, received });
     const { id, unasked } = message;
-    const service = unasked ? this.page.choices.serviceOf(model) : along.service;
+    // The settings may have changed outside the window: the engine refuses it when another server would answer.
+    const service = (unasked ? null : along.service) ?? this.page.choices.serviceOf(model);
     const request: RunRequest = {
       type: 'run.start',
       ...{ runId: newId(), id, sessionId, cwd, prompt: whole, mode },

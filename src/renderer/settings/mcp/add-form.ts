@@ -3,6 +3,19 @@ import type { McpView } from '../../../shared/messages/views.ts';
 import { makeElement } from '../../dom/elements.ts';
 import { makeChoices } from '../controls/choices.ts';
 
+/** What the engine says of a form, in English. It stands behind what helps. */
+const refusals: [said: RegExp, read: string][] = [
+  [/^mcp: duplicate server name/, '같은 이름의 서버가 있습니다. 다른 이름을 쓰세요'],
+  [/^mcp: server name .* must not contain/, '이름은 영문자와 숫자로 쓰세요'],
+  [/"dispatch" needs "auth"/, 'oru-dispatch 서버는 oru 로그인 인증도 켜야 합니다'],
+  [/"auth" needs an https url/, 'oru 로그인 인증은 https:// 주소에만 씁니다'],
+];
+
+const readableRefusal = (text: string): string => {
+  const read = refusals.find(([said]) => said.test(text))?.[1];
+  return read ? `${read} (${text})` : text;
+};
+
 /** Adds a server to the user's own. The form is made once and keeps what is typed until the server is listed. */
 export class ServerForm {
   readonly element = makeElement('details', 'fold');
@@ -79,7 +92,7 @@ export class ServerForm {
     const { adding } = this;
     if (adding === null) return false;
     if (message !== null) {
-      this.showError(message);
+      this.showError(readableRefusal(message));
       this.adding = null;
     } else if (!adding.taken && this.listed.includes(adding.name)) {
       this.adding = null;

@@ -133,7 +133,7 @@ test.each<[{ preset: string; baseUrl?: string; key?: string }, string]>([
   [{ preset: 'ollama', baseUrl: `http://${'a'.repeat(394)}` }, '400자 이내여야 합니다'],
   [{ preset: 'openai' }, '키가 비어 있습니다. 키를 넣으세요.'],
   [{ preset: 'openai', key: 'wrong' }, refused],
-  [{ preset: 'openai', key: '비밀 키' }, refused],
+  [{ preset: 'openai', key: '비밀 키' }, '키에 한글처럼 보낼 수 없는 글자가 있습니다'],
 ])('the probe %j fails with a text that does not hold the key', async (request, problem) => {
   await start();
   const probe = { type: 'provider.probe', probeId: 'p', baseUrl: `${provider.url}/v1`, key: null } as const;

@@ -65,12 +65,6 @@ test.each([
   });
 });
 
-test('a key that no request can carry is not taken for a server out of reach', async () => {
-  const { seen, fetch } = server({});
-  await expect(probeModelList('openai', 'http://h', '키: k', fetch)).rejects.toThrow(/^키에 한글처럼/);
-  expect(seen).toEqual([]);
-});
-
 test.each<[string, { [path: string]: unknown }, unknown]>([
   [
     'M',

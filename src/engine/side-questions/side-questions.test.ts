@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import { TestEngine } from '../../../testing/engine.ts';
 import type { EngineDeps } from '../deps.ts';
-import { deleteModelRow } from '../models/table/model-table.ts';
+import { deleteModelRow, upsertModelRow } from '../models/table/model-table.ts';
 import { cleanRecap, recapRequestText } from './recap.ts';
 import type { Row } from './rows.ts';
 import { cleanSuggestion, suggestionRequestText } from './suggestion.ts';
@@ -93,6 +93,32 @@ test('a conversation goes to no other model for a recap that nobody has asked fo
   const { auto } = await engine!.ask({ type: 'recap.make', sessionId: id, auto: false }, 'recap.text');
   expect([auto, asked('recap').length]).toEqual([false, 1]);
 });
+
+test.each([
+  [{ type: 'recap.make', auto: false }, 'recap.text', { reason: 'failed' }],
+  [{ type: 'session.compact', directive: 'names' }, 'session.continued', { to: null }],
+  [{ type: 'mode.recommend' }, 'mode.recommendation', { suggestion: null }],
+] as const)(
+  '$type: a server that has taken the place of a model gets nothing before the user knows',
+  async (request, answer, refused) => {
+    const { dataDir, models } = await start();
+    const id = await engine!.newSession();
+    await engine!.run(id, 'hello').done();
+    await engine!.ask({ type: 'models.list' }, 'models.rows');
+    const before = models.requests.length;
+    const row = {
+      id: 'practice-1',
+      provider: 'litellm',
+      baseUrl: `${models.url}/v1`,
+      key: 'practice',
+    } as const;
+    upsertModelRow(join(dataDir, 'settings.json'), row);
+    const ask = () => engine!.ask({ ...request, sessionId: id }, answer);
+    expect(await ask()).toMatchObject(refused);
+    expect(models.requests).toHaveLength(before);
+    expect(await ask()).not.toMatchObject(refused);
+  },
+);
 
 test.each<[string, object, NodeJS.ProcessEnv]>([
   ['setting', { ui: { awaySummary: false } }, {}],

@@ -1,4 +1,5 @@
 import type { AccountModels } from '../../../shared/messages/host-records.ts';
+import type { OfferedModel } from '../../../shared/messages/views.ts';
 import type { EngineDeps } from '../../deps.ts';
 import { FolderSettings } from '../../settings/folder-settings.ts';
 import { fetchFollowingRedirects } from '../http/redirects.ts';
@@ -14,6 +15,7 @@ import {
 import { listModelRows } from '../table/model-table.ts';
 import type { ProviderPreset } from '../table/provider-presets.ts';
 import type { ModelInfo } from '../types.ts';
+import { serviceOf } from './models-view.ts';
 import { OllamaFacts } from './ollama-facts.ts';
 import { resolveModel } from './resolve-model.ts';
 
@@ -50,6 +52,8 @@ export class ModelCatalog {
   readonly folders: FolderSettings;
   /** What only a model's own server knows of it. */
   readonly ollama: OllamaFacts;
+  /** Who answers for each model, as the page last heard. */
+  private shown = new Map<string, string>();
   private account: Account = { models: [], defaultModel: null, signedIn: false, server: null };
 
   constructor(deps: ModelCatalogDeps) {
@@ -143,6 +147,23 @@ export class ModelCatalog {
       problems,
       away: this.account.modelsAway === true,
     };
+  }
+
+  noteShown(models: OfferedModel[]): void {
+    this.shown = new Map(models.map(({ id, service }) => [id, service]));
+  }
+
+  /**
+   * Fails when the settings have changed outside the window, and a conversation would go to another server than the
+   * one that its user sees. He hears of that first.
+   */
+  refuseUnseen(id: string, model: ModelInfo): void {
+    const shown = this.shown.get(id);
+    if (shown === undefined || shown === serviceOf(model)) return;
+    this.deps.changed();
+    throw new Error(
+      `${id} 모델이 이제 다른 곳의 것이어서 대화를 보내지 않았습니다. 그래도 하려면 다시 하세요`,
+    );
   }
 
   settings(folder: string | null): ReturnType<FolderSettings['of']> {

@@ -29,7 +29,9 @@ export class ModelList {
   }
 
   send = (): void => {
-    this.deps.emit(modelsView(this.models.settings(null), this.deps.dataDir, this.notice));
+    const view = modelsView(this.models.settings(null), this.deps.dataDir, this.notice);
+    this.models.noteShown(view.models);
+    this.deps.emit(view);
     this.notice = null;
   };
 

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type ModelServer, startModelServer } from '../../../../practice/model-server/server.ts';
@@ -98,6 +98,13 @@ test('a model that moves to another server leaves its old key behind', async () 
 
 const model = { endpoint: 'http://keys', baseUrl: 'http://a', protocol: 'openai' as const };
 const served: AccountModels['models'] = [{ id: 'served', ...model, contextWindow: 5, vision: null }];
+
+test('what a broken settings file keeps from being saved is said in Korean', async () => {
+  await start();
+  writeFileSync(join(engine.dataDir, 'settings.json'), '{ "models": [');
+  const { error } = await edit({ op: 'remove', id: 'practice-1' });
+  expect(error).toMatch(/^설정을 저장하지 못했습니다: settings.json could not/);
+});
 
 test.each([
   ['signedOut', false, null, 0, 0],

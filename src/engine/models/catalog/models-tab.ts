@@ -101,7 +101,7 @@ export class ModelsTab {
       const before = this.rows.find(known => known.id === id);
       // What else stands in the row of another server may be a key, and that is not for this one.
       const isSame = before && normalizeBaseUrl(modelBaseUrl(before)) === normalizeBaseUrl(address);
-      (isSame ? upsertModelRow : replaceModelRow)(this.file, row);
+      saved(() => (isSame ? upsertModelRow : replaceModelRow)(this.file, row));
       this.models.forgetWindow(id);
       const replaced =
         before && !isSame ? `. ${modelBaseUrl(before)}에 있는 같은 이름의 모델을 대신합니다` : '';
@@ -110,18 +110,19 @@ export class ModelsTab {
     replace: ({ id, contextWindow, autoCompactTokens, vision, pricing }) => {
       const row = this.rows.find(known => known.id === id);
       if (!row) throw new Error(`모델 표에 없습니다: ${id}`);
-      replaceModelRow(this.file, {
+      const changed = {
         ...row,
         contextWindow: contextWindow ?? undefined,
         autoCompactTokens: autoCompactTokens ?? undefined,
         vision: vision ?? undefined,
         pricing: pricing?.in || pricing?.out ? pricing : undefined,
-      });
+      };
+      saved(() => replaceModelRow(this.file, changed));
       this.models.forgetWindow(id);
       return `모델을 고쳤습니다: ${id}`;
     },
     remove: ({ id }) => {
-      deleteModelRow(this.file, id);
+      saved(() => deleteModelRow(this.file, id));
       this.models.forgetWindow(id);
       return `모델 표에서 지웠습니다: ${id}`;
     },
@@ -139,7 +140,7 @@ export class ModelsTab {
       if (name !== null && !isEnvVarName(name)) {
         throw new Error(`환경 변수 이름이 맞지 않습니다: ${name} (대문자, 예: MY_API_KEY)`);
       }
-      setRowsEnvKey(this.file, baseUrl, name);
+      saved(() => setRowsEnvKey(this.file, baseUrl, name));
       return name === null
         ? `${baseUrl}의 키 환경 변수를 기본 이름으로 돌렸습니다.`
         : `${baseUrl}의 키 환경 변수를 정했습니다: ${name}`;
@@ -193,6 +194,15 @@ export class ModelsTab {
 
   private get rows(): ModelRow[] {
     return listModelRows(this.file).rows;
+  }
+}
+
+/** The file may be broken, or another program may hold it. */
+function saved(write: () => void): void {
+  try {
+    write();
+  } catch (error) {
+    throw new Error(`설정을 저장하지 못했습니다: ${messageOf(error)}`);
   }
 }
 

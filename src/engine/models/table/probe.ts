@@ -40,7 +40,7 @@ export async function probeModelList(
 
   const headers = { accept: 'application/json', ...keyHeaders(key) };
   if (!canBeSent(headers)) {
-    throw new ProbeError('키에 한글처럼 보낼 수 없는 글자가 있습니다. 키만 다시 복사해 넣으세요');
+    throw new ProbeError(unsendableKeyText);
   }
   const failed = ({ name, message, cause }: Error) => {
     if (name === 'TimeoutError') throw new ProbeError(`${url.host} 서버가 제때 답하지 않았습니다`);
@@ -75,7 +75,9 @@ export async function probeModelList(
   }
 }
 
-function canBeSent(headers: { [name: string]: string }): boolean {
+export const unsendableKeyText = '키에 한글처럼 보낼 수 없는 글자가 있습니다. 키만 다시 복사해 넣으세요';
+
+export function canBeSent(headers: { [name: string]: string }): boolean {
   try {
     new Headers(headers);
     return true;

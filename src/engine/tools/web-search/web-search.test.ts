@@ -82,6 +82,8 @@ test('the settings show where each key comes from, and keep the one typed in', a
     engine.ask({ type: 'webSearch.setKey', ...ask, provider, key }, 'webSearch.view');
   expect((await set('tavily', ' new ')).error).toBeNull();
   expect(stored.get('websearch-tavily')).toBe('new');
+  expect((await set('tavily', '새 키')).error).toContain('한글처럼 보낼 수 없는');
+  expect(stored.get('websearch-tavily')).toBe('new');
   expect((await set('relay', 'new')).error).toBe('키를 저장하지 못했습니다: 잠김');
   expect((await set('relay', null)).error).toBe('키를 지우지 못했습니다: 잠김');
 });

@@ -6,6 +6,7 @@ import type { PageOutput } from '../../../shared/messages/engine-outputs.ts';
 import { type WebSearchProvider, webSearchProviders } from '../../../shared/messages/fields.ts';
 import type { EngineDeps } from '../../deps.ts';
 import type { ModelCatalog } from '../../models/catalog/model-catalog.ts';
+import { canBeSent, unsendableKeyText } from '../../models/table/probe.ts';
 import type { SessionListener } from '../../sessions/listeners.ts';
 import type { SettingChange } from '../../settings/answers.ts';
 import type { ToolDefinition } from '../types.ts';
@@ -67,6 +68,7 @@ export class WebSearch {
   async setKey(provider: WebSearchProvider, key: string | null): Promise<string | null> {
     try {
       if (!this.deps.secrets) throw new Error('키를 저장할 곳이 없습니다');
+      if (key && !canBeSent({ key })) throw new Error(unsendableKeyText);
       await this.deps.secrets.set(webSearchSecretName(provider), key?.trim() ?? null);
       return null;
     } catch (error) {

@@ -145,7 +145,7 @@ export class ProgramSwitch<S extends ProgramState> {
       setConfigKey(this.place.userFile(), ['wrappers', this.program.name], value);
       return null;
     } catch (error) {
-      return messageOf(error);
+      return `설정을 저장하지 못했습니다: ${messageOf(error)}`;
     }
   }
 }

@@ -9,7 +9,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { installCodingProgram, setCodingProgram } from '../../../../../practice/coding-programs/install.ts';
 import type { ProgramSettings } from '../../../../../practice/coding-programs/settings.ts';
 import { type ModelServer, startModelServer } from '../../../../../practice/model-server/server.ts';
@@ -91,6 +91,29 @@ test('the models of a program can be chosen while it is switched on', async () =
   expect(off.view.claude).toMatchObject({ on: false, path: null, rows: [] });
   expect(settings().wrappers).toEqual({ codex: true });
   await engine.until(() => !offered().includes('claude-cli'));
+
+  writeFileSync(join(engine.dataDir, 'settings.json'), '{ "wrappers": {');
+  const { error } = await tabAfter(switchOn('codex', false));
+  expect(error).toMatch(/^설정을 저장하지 못했습니다: settings.json could not/);
+});
+
+test('the card of a program names the server that runs its models', async () => {
+  await engine.close();
+  const next = await startModelServer({ instant: true });
+  onTestFinished(() => next.close());
+  const models = [server, next].map(({ url }, at) => ({
+    id: `row-${at}`,
+    provider: 'ollama',
+    base_url: url,
+  }));
+  engine = await TestEngine.start({ env: { PATH: folder } }, { models });
+  await tabAfter(switchOn('codex'));
+  const edit = { op: 'remove', id: 'row-0' } as const;
+  const { view } = await tabAfter({ type: 'modelsTab.edit', selected: null, edit });
+  // Until somebody looks again.
+  expect(view.wrappers[0]!.server).toBe(server.url);
+  const { view: later } = await tabAfter({ type: 'wrapper.refresh', name: 'codex', selected: null });
+  expect(later.wrappers[0]!.server).toBe(next.url);
 });
 
 const like = (text: RegExp) => expect.stringMatching(text);

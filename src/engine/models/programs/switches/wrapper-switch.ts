@@ -65,11 +65,12 @@ const wrapperRows = (
 
 export function wrapperView(wrapper: CliWrapper, program: WrapperSwitch, server: OllamaServer): WrapperView {
   const { name, title, account, cli } = wrapper;
-  const { path, problem } = program.state;
+  const { path, problem, base } = program.state;
   const { on, loading, models } = program;
   return {
     ...{ name, title, account, cli, on, loading, path, problem },
-    server: server.base,
+    // Another row of the table may be the first by now: that counts from the next look on.
+    server: base ?? server.base,
     rows: models.map(({ id }) => id),
   };
 }

@@ -39,6 +39,7 @@ declare const oru: DesktopApi;
 function startPage(): void {
   const { request, onOutput } = oru.engine;
   const facts = pageFacts();
+  const fields = new KeptFields(facts);
   const preferences = pagePreferences(oru.prefs, facts);
   const openSession = (sessionId: string) => {
     request({ type: 'session.open', sessionId });
@@ -67,7 +68,7 @@ function startPage(): void {
     laidAside: (sessionId, message) => dispatch.keepRead(message, sessionId),
   });
   const tellUnread = unreadFileNotices(text => chat.notices.error(text));
-  const dialogs = sessionDialogs({ oru, facts, chat });
+  const dialogs = sessionDialogs({ oru, facts, chat, fields });
   const updates = updateRoom(oru.update, facts);
   const application = applicationCommands({
     oru,
@@ -82,7 +83,6 @@ function startPage(): void {
   });
   offerRestart(facts, () => application({ kind: 'restart' }));
   const projects = newProjects(request, facts, (...notice) => chat.notices.tell(...notice));
-  const fields = new KeptFields(facts);
   const dispatch = new DispatchPanel(request, facts, fields, () => focusChat());
   const bugReports = new BugReports({ ask: dispatch.ask, captureWindow: oru.captureWindow, fields });
   const reportBug = () => bugReports.open();

@@ -84,7 +84,7 @@ test('the run of a goal begins in the shown session only, and no run that goes o
   expect(await oru.page.locator('.goal-failed').innerText()).toContain('지금 시작할 수 없습니다');
 });
 
-test('what is typed as a goal outlives the news of the old one and the dialog', async () => {
+test('what is typed as a goal outlives the news of the old one and the dialog, in its own session', async () => {
   const { page } = oru;
   await page.keyboard.press('Control+Shift+G');
   await page.keyboard.type('first');
@@ -93,6 +93,12 @@ test('what is typed as a goal outlives the news of the old one and the dialog', 
   await oru.say(goal(goalView({ turnCount: 8 })));
   await page.keyboard.type('the ');
   await page.keyboard.press('Escape');
+  await oru.say(shown(sessionView('b')));
+  await page.keyboard.press('Control+Shift+G');
+  expect(await page.locator('#goal-dialog textarea').inputValue()).toBe('');
+  await page.keyboard.press('Escape');
+  await oru.say(shown(sessionView('a')));
+  await oru.say(goal(goalView()));
   await page.keyboard.press('Control+Shift+G');
   await oru.requests();
   await page.getByRole('button', { name: '목표 바꾸고 시작' }).click();

@@ -3,6 +3,7 @@ import type { SlashAction, SlashActionOf } from '../../shared/prompt/actions.ts'
 import { remoteNoticeTexts } from '../../shared/prompt/device-texts.ts';
 import type { ChatController } from '../chat/controller.ts';
 import type { TellDevice } from '../chat/input/slash.ts';
+import type { KeptFields } from '../dispatch/kept-fields.ts';
 import type { PageFacts } from '../facts.ts';
 import { goalRoom } from '../goals/goals.ts';
 import { liveRuns } from '../goals/live-runs.ts';
@@ -14,7 +15,7 @@ import { conversationMenu } from './conversation/menu.ts';
 import { modeRecommendationDialog } from './mode-dialog.ts';
 import { statusDialog } from './status/status-dialog.ts';
 
-export type DialogsPage = { oru: DesktopApi; facts: PageFacts; chat: ChatController };
+export type DialogsPage = { oru: DesktopApi; facts: PageFacts; chat: ChatController; fields: KeptFields };
 
 type DialogAction = SlashActionOf<
   'context' | 'status' | `goal${'Window' | 'Set' | 'Pause' | 'Resume' | 'Clear'}`
@@ -37,9 +38,9 @@ export function sessionDialogs(page: DialogsPage): {
   /** Carries out a command of the prompt box that is one of these; false for any other. */
   command(action: SlashAction, tell?: TellDevice): action is DialogAction;
 } {
-  const { facts, chat } = page;
+  const { facts, chat, fields } = page;
   const { request } = page.oru.engine;
-  const goals = goalRoom({ request, facts, chat });
+  const goals = goalRoom({ request, facts, chat, fields });
   const context = contextDialog(page);
   const status = statusDialog(page);
   const mode = modeRecommendationDialog(page);

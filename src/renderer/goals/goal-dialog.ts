@@ -18,8 +18,11 @@ export const compactingText = '대화를 압축하거나 지우는 동안에는 
 
 export type GoalActions = { pause(): void; resume(): void; clear(): void; set(objective: string): void };
 
-/** The dialog in which the user sees and changes the goal. What he types lives on while it is closed. */
-export function goalDialog({ request, facts, chat }: GoalsPage, actions: GoalActions): { open(): void } {
+/** The dialog in which the user sees and changes the goal. What he types waits there for its session. */
+export function goalDialog(
+  { request, facts, chat, fields }: GoalsPage,
+  actions: GoalActions,
+): { open(): void } {
   const close = () => dialog?.close();
   const pause = makeButton('plain', '멈춤', actions.pause);
   const resume = makeButton('plain', '다시 시작', () => {
@@ -31,9 +34,10 @@ export function goalDialog({ request, facts, chat }: GoalsPage, actions: GoalAct
   objective.rows = 3;
   objective.maxLength = 8_000;
   objective.placeholder = '예: 모든 테스트가 통과하게 고친다. npm test로 확인';
+  let written = { value: '' };
   const start = makeButton('primary apart', '', () => {
     actions.set(objective.value.trim());
-    objective.value = '';
+    written.value = '';
     close();
   });
   const state = makeElement('div');
@@ -65,7 +69,10 @@ export function goalDialog({ request, facts, chat }: GoalsPage, actions: GoalAct
     if (buttons.contains(document.activeElement) && document.activeElement!.matches(':disabled, [hidden] *'))
       objective.focus();
   };
-  objective.addEventListener('input', draw);
+  objective.addEventListener('input', () => {
+    written.value = objective.value;
+    draw();
+  });
   facts.goal.follow(draw);
   facts.activity.follow(draw);
   chat.conversation.busy.follow(draw);
@@ -75,6 +82,9 @@ export function goalDialog({ request, facts, chat }: GoalsPage, actions: GoalAct
     open() {
       const sessionId = openSessionOf(facts);
       if (!sessionId) return;
+      written = { value: '' };
+      fields.keep(sessionId, 'goal', [written]);
+      objective.value = written.value;
       draw();
       dialog = openDialog({
         id: 'goal-dialog',

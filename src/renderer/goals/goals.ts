@@ -2,6 +2,7 @@ import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
 import { isValidRequest, type PageRequest } from '../../shared/messages/page-requests.ts';
 import { workRows } from '../chat/composer/work-rows.ts';
 import type { ChatController } from '../chat/controller.ts';
+import type { KeptFields } from '../dispatch/kept-fields.ts';
 import { isRunning, openSessionOf, type PageFacts } from '../facts.ts';
 import type { OutputHandlers } from '../outputs.ts';
 import { compactingText, goalDialog } from './goal-dialog.ts';
@@ -12,6 +13,7 @@ export type GoalsPage = {
   request: DesktopApi['engine']['request'];
   facts: PageFacts;
   chat: Pick<ChatController, 'notice' | 'noticeIn' | 'startGoal' | 'conversation'>;
+  fields: KeptFields;
 };
 
 export type GoalChange = 'goal.pause' | 'goal.resume' | 'goal.clear';

@@ -84,6 +84,14 @@ test('the run of a goal begins in the shown session only, and no run that goes o
   expect(await oru.page.locator('.goal-failed').innerText()).toContain('지금 시작할 수 없습니다');
 });
 
+test('a goal on which nobody can work any more offers no button to stop it', async () => {
+  const stop = row().getByRole('button', { name: '멈춤' });
+  await oru.say(goal(goalView({ status: 'active' })));
+  expect(await stop.count()).toBe(1);
+  await oru.engineState({ kind: 'stopped', code: 1 });
+  expect(await stop.count()).toBe(0);
+});
+
 test('what is typed as a goal outlives the news of the old one and the dialog, in its own session', async () => {
   const { page } = oru;
   await page.keyboard.press('Control+Shift+G');
@@ -270,8 +278,14 @@ test('a background task is stopped by the button of its own line, which stays wh
 });
 
 test('a background task that ends after the run says when the agent hears of it', async () => {
-  const ended = (status: 'completed' | 'failed') => {
-    const task = { task_id: '0a1b2c3d', subagent: 'general-purpose', description: '로그 세기', status };
+  const ended = (status: 'completed' | 'failed', reason = '') => {
+    const task = {
+      task_id: '0a1b2c3d',
+      subagent: 'general-purpose',
+      description: '로그 세기',
+      status,
+      reason,
+    };
     return oru.say({ type: 'task.line', sessionId: 'a', line: { type: 'task_updated', task } });
   };
   const said = () => oru.page.locator('#messages .notice.task, #messages .task-failed').allInnerTexts();
@@ -280,11 +294,13 @@ test('a background task that ends after the run says when the agent hears of it'
   const { runId } = (await oru.requests()).find(request => request.type === 'run.start')!;
   await ended('completed');
   await oru.run(runId, { kind: 'done', reason: 'success', error: null });
-  await ended('failed');
+  await ended('failed', 'finished with error (연결이 끊겼습니다 (reset))');
+  await ended('failed', 'finished with error_max_turns (stopped after 30 turns)');
   const later = ' — 에이전트는 다음 메시지를 받을 때 결과도 받습니다';
   expect(await said()).toEqual([
     '✓ 백그라운드 작업 완료: 로그 세기',
-    `✗ 백그라운드 작업 실패: 로그 세기${later}`,
+    `✗ 백그라운드 작업 실패: 로그 세기 (연결이 끊겼습니다 (reset))${later}`,
+    `✗ 백그라운드 작업 실패: 로그 세기 (턴 한도에 닿아 멈췄습니다)${later}`,
   ]);
 });
 

@@ -41,6 +41,7 @@ export function failedCallText(
   if (message.startsWith('not signed in')) return `${signedOut} (${cause})`;
   // Our own texts say all that there is to say.
   if (!(error instanceof ProviderError) || /^[가-힣]/.test(message)) return cause;
+  if (error.aborted) return `답을 받다가 멈췄습니다 (${cause})`;
   const kind = classifyModelError(error);
   const known = advice[kind] ?? (kind.startsWith('http_') ? refused : other);
   const isProgram = model.cli || model.wrapper;

@@ -126,6 +126,7 @@ test.each([
     /^claude CLI에 로그인.*켜세요$/,
   ],
   [new ProviderError('모델이 거절했습니다: no', { status: 200 }), own, /^모델이 거절했습니다: no$/],
+  [new ProviderError('interrupted', { status: 200, aborted: true }), own, /^답을 받다가 멈췄습니다/],
 ])('users read what to do about %s', (error, model, text) => {
   expect(failedCallText(error, model)).toMatch(text);
 });

@@ -93,7 +93,10 @@ export function goalRoom(page: GoalsPage) {
     facts.proposed.set(waits ? [...others, sessionId] : others);
   };
   facts.engine.follow(state => {
-    if (state === 'stopped') facts.proposed.set([]);
+    if (state !== 'stopped') return;
+    facts.proposed.set([]);
+    // Nobody is left who works on it, or could stop it.
+    facts.goal.set(null);
   });
 
   const outputs: OutputHandlers<'goal.view' | 'goal.started' | 'goal.proposal'> = {

@@ -251,4 +251,9 @@ test('in auto mode a model judges, until it has blocked too much', async () => {
   expect(auto.events.filter(({ kind }) => kind === 'mode')).toHaveLength(1);
   expect(auto.run.session.meta.permission_mode).toBe('default');
   expect(server.requests).toHaveLength(5);
+
+  const stopped = start([tool('Other')], { mode: 'auto', answer: 'once', classifier });
+  server.script([() => [{ until: new Promise(() => stopped.run.abort.abort()) }]], 'classifier');
+  await stopped.execute(call('Other'));
+  expect(stopped.events.filter(({ kind }) => kind === 'auto')).toMatchObject([{ verdict: null }]);
 });

@@ -48,6 +48,8 @@ export async function judge(
       deps.emit(run.id, { kind: 'mode', mode: 'default', text: autoModeOffNotice(cause) });
     },
   );
+  // Whoever stops the run while the model judges is asked nothing.
+  if (verdict.kind === 'ask' && run.abort.signal.aborted) return null;
   deps.emit(run.id, { kind: 'auto', id, verdict });
   if (verdict.kind === 'ask') return null;
   return verdict.kind === 'allowed' ? 'allowed' : { refusal: classifierBlockedText(verdict.reason) };

@@ -107,7 +107,9 @@ export function taskLine({ type, task }: TaskLine, later = false): { text: strin
   const then = later ? ' — 에이전트는 다음 메시지를 받을 때 결과도 받습니다' : '';
   if (task.status === 'completed') return { text: `✓ 백그라운드 작업 완료: ${what}${then}`, failed: false };
   const reason = task.reason
-    ?.replace(/^(?:cancelled(?:; partial result: )?|finished with error(?= \())/, '')
+    ?.replace(/^cancelled(?:; partial result: )?/, '')
+    .replace(/^finished with error_max_turns.*/, '턴 한도에 닿아 멈췄습니다')
+    .replace(/^finished with error(?: \((.*)\))?$/s, '$1')
     .trim();
   const why = reason ? ` (${firstLineCut(reason, 120)})` : '';
   const end = task.status === 'cancelled' ? '취소됨' : '실패';

@@ -1,9 +1,9 @@
 import { setConfigKey } from '../../node/settings/edits.ts';
 import { settingsFile } from '../../node/settings/paths.ts';
-import { messageOf } from '../../shared/errors.ts';
 import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
 import type { PageRequest } from '../../shared/messages/page-requests.ts';
 import type { Answers } from '../answers.ts';
+import { savingProblem } from './saving.ts';
 import { settingsView } from './settings-views.ts';
 
 /** One setting was written, or could not be: `problem` says why. */
@@ -24,12 +24,7 @@ export function settingsAnswers(deps: SettingsAnswersDeps): Answers<`settings.${
   return {
     'settings.get': ({ cwd }) => send(cwd, null),
     'settings.set': ({ cwd, key, value }) => {
-      let problem: string | null = null;
-      try {
-        setConfigKey(settingsFile(dataDir), key, value);
-      } catch (error) {
-        problem = `설정을 저장하지 못했습니다: ${messageOf(error)}`;
-      }
+      const problem = savingProblem(() => setConfigKey(settingsFile(dataDir), key, value));
       send(cwd, problem);
       for (const follow of followers) follow({ cwd, key, value, problem });
     },

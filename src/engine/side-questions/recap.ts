@@ -51,11 +51,7 @@ export class Recaps {
     // Nobody has asked for it: the conversation goes to no other service.
     const { model: own, model_service: service = serviceOf(model) } = session.meta;
     if (auto && (model.id !== own || serviceOf(model) !== service)) return;
-    try {
-      models.refuseUnseen(own, model);
-    } catch {
-      return send(null, 'failed');
-    }
+    if (models.movedProblem(own, model)) return send(null, 'failed');
 
     const question = this.open.begin(sessionId);
     this.prompts.set(sessionId, prompts);

@@ -41,7 +41,8 @@ export async function recommendMode(
     if (!classifier || typeof classifier === 'string') {
       return answer(null, classifier ?? awayModelText(settings, meta.model) ?? '쓸 수 있는 모델이 없습니다');
     }
-    if (classifier === model) models.refuseUnseen(meta.model, model);
+    const moved = classifier === model ? models.movedProblem(meta.model, model) : null;
+    if (moved) return answer(null, moved);
     return answer(await recommendation(deps, classifier, modeSample(meta.cwd, current, records)));
   } catch (error) {
     return answer(null, maskUrls(messageOf(error)));

@@ -15,6 +15,7 @@ import type { Answers } from '../answers.ts';
 import type { EngineDeps } from '../deps.ts';
 import type { RunPart } from '../runs/parts.ts';
 import type { SettingChange } from '../settings/answers.ts';
+import { savingProblem } from '../settings/saving.ts';
 import {
   parseTelemetryConfig,
   type TelemetryConfig,
@@ -87,12 +88,8 @@ export class Telemetry {
   /** Where nothing is said a personal account sends: removing the last setting must not turn that on. */
   private keepOff(): string | null {
     if (Object.hasOwn(this.layers(null).layers.user ?? {}, 'telemetry')) return null;
-    try {
-      setConfigKey(settingsFile(this.deps.dataDir), telemetryKeyPath('enabled'), false);
-      return null;
-    } catch (error) {
-      return `설정을 저장하지 못했습니다: ${messageOf(error)}`;
-    }
+    const file = settingsFile(this.deps.dataDir);
+    return savingProblem(() => setConfigKey(file, telemetryKeyPath('enabled'), false));
   }
 
   readonly answers: Answers<`telemetry.${'get' | 'setKey'}`> = {

@@ -193,8 +193,10 @@ export class Workgroups {
   /** Stands before the tools through which orchestrators write to each other. */
   readonly filter: McpCallFilter = async (call, tool, input) => {
     const answer = await call(tool, this.orchestrators.completed(tool, input));
-    const { product } = resolveOrchProduct(textIn(recordIn(input, 'to'), 'product'));
-    if (tool === 'orch_send' && !answer.isError) this.parts.client.sent(input, product);
+    if (tool === 'orch_send' && !answer.isError) {
+      const { product } = resolveOrchProduct(textIn(recordIn(input, 'to'), 'product'));
+      this.parts.client.sent(input, product);
+    }
     return answer;
   };
 

@@ -3,10 +3,10 @@ import type { SlashAction, SlashActionOf } from '../../shared/prompt/actions.ts'
 import { remoteNoticeTexts } from '../../shared/prompt/device-texts.ts';
 import type { ChatController } from '../chat/controller.ts';
 import type { TellDevice } from '../chat/input/slash.ts';
-import type { KeptFields } from '../dispatch/kept-fields.ts';
 import type { PageFacts } from '../facts.ts';
 import { goalRoom } from '../goals/goals.ts';
 import { liveRuns } from '../goals/live-runs.ts';
+import type { KeptFields } from '../kept-fields.ts';
 import type { KeyActions } from '../keys.ts';
 import type { OutputHandlers } from '../outputs.ts';
 import { openCompactDialog } from './conversation/compact-dialog.ts';

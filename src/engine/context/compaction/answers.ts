@@ -29,7 +29,7 @@ export function sessionContinuation(deps: CompactionDeps): SessionContinuation {
     store,
     emit,
     settings: folder => models.settings(folder),
-    refuseUnseen: (id, model) => models.refuseUnseen(id, model),
+    movedProblem: (id, model) => models.movedProblem(id, model),
     call: (model, request, signal) => ask(model, request, { signal }),
     firePreCompact: ({ meta }, { hooks: config }, signal) => {
       const runner = new HookRunner({ config, sessionId: meta.id, cwd: meta.cwd, shell: hookShell() });

@@ -17,8 +17,8 @@ export type ContinuationDeps = {
   store: SessionStore;
   emit: (output: EngineOutput) => void;
   settings: (folder: string) => { settings: EngineSettings };
-  /** Fails when the user does not know yet who would answer for the model of this name. */
-  refuseUnseen?: (id: string, model: ModelInfo) => void;
+  /** Why the conversation does not go to the model of this name yet. */
+  movedProblem?: (id: string, model: ModelInfo) => string | null;
   /** A model call that belongs to no run. */
   call: (model: ModelInfo, request: ModelRequest, signal: AbortSignal) => Promise<ModelCallResult>;
   /** Fires PreCompact with a hook runner of its own. */
@@ -155,7 +155,8 @@ export class SessionContinuation {
       const away = awayModelText(settings, meta.model);
       throw new Error(away ?? '쓸 수 있는 모델이 없습니다. 로그인하면 계정의 모델을 씁니다');
     }
-    this.deps.refuseUnseen?.(meta.model, model);
+    const moved = this.deps.movedProblem?.(meta.model, model);
+    if (moved) throw new Error(moved);
     if (settings.hooksError) {
       throw new Error(`hooks 설정이 잘못되어 실행하지 않았습니다: ${settings.hooksError}`);
     }

@@ -154,16 +154,14 @@ export class ModelCatalog {
   }
 
   /**
-   * Fails when the settings have changed outside the window, and a conversation would go to another server than the
-   * one that its user sees. He hears of that first.
+   * Why a conversation does not go to this model yet: the settings have changed outside the window, and its server is
+   * not the one that the user sees. He hears of that first. Null when it may go.
    */
-  refuseUnseen(id: string, model: ModelInfo): void {
+  movedProblem(id: string, model: ModelInfo): string | null {
     const shown = this.shown.get(id);
-    if (shown === undefined || shown === serviceOf(model)) return;
+    if (shown === undefined || shown === serviceOf(model)) return null;
     this.deps.changed();
-    throw new Error(
-      `${id} 모델이 이제 다른 곳의 것이어서 대화를 보내지 않았습니다. 그래도 하려면 다시 하세요`,
-    );
+    return `${id} 모델이 이제 다른 곳의 것이어서 대화를 보내지 않았습니다. 그래도 하려면 다시 하세요`;
   }
 
   settings(folder: string | null): ReturnType<FolderSettings['of']> {

@@ -5,6 +5,7 @@ import type { ModelsEdit, PageRequest } from '../../../shared/messages/page-requ
 import type { ProbedModel } from '../../../shared/messages/views.ts';
 import type { Answers } from '../../answers.ts';
 import type { SecretStore } from '../../deps.ts';
+import { savingProblem } from '../../settings/saving.ts';
 import type { CodingPrograms } from '../programs/switches/coding-programs.ts';
 import { protocols } from '../protocols/protocols.ts';
 import { credentialName, isEnvVarName } from '../table/api-keys.ts';
@@ -101,7 +102,7 @@ export class ModelsTab {
       const before = this.rows.find(known => known.id === id);
       // What else stands in the row of another server may be a key, and that is not for this one.
       const isSame = before && normalizeBaseUrl(modelBaseUrl(before)) === normalizeBaseUrl(address);
-      saved(() => (isSame ? upsertModelRow : replaceModelRow)(this.file, row));
+      save(() => (isSame ? upsertModelRow : replaceModelRow)(this.file, row));
       this.models.forgetWindow(id);
       const replaced =
         before && !isSame ? `. ${modelBaseUrl(before)}에 있는 같은 이름의 모델을 대신합니다` : '';
@@ -117,12 +118,12 @@ export class ModelsTab {
         vision: vision ?? undefined,
         pricing: pricing?.in || pricing?.out ? pricing : undefined,
       };
-      saved(() => replaceModelRow(this.file, changed));
+      save(() => replaceModelRow(this.file, changed));
       this.models.forgetWindow(id);
       return `모델을 고쳤습니다: ${id}`;
     },
     remove: ({ id }) => {
-      saved(() => deleteModelRow(this.file, id));
+      save(() => deleteModelRow(this.file, id));
       this.models.forgetWindow(id);
       return `모델 표에서 지웠습니다: ${id}`;
     },
@@ -140,7 +141,7 @@ export class ModelsTab {
       if (name !== null && !isEnvVarName(name)) {
         throw new Error(`환경 변수 이름이 맞지 않습니다: ${name} (대문자, 예: MY_API_KEY)`);
       }
-      saved(() => setRowsEnvKey(this.file, baseUrl, name));
+      save(() => setRowsEnvKey(this.file, baseUrl, name));
       return name === null
         ? `${baseUrl}의 키 환경 변수를 기본 이름으로 돌렸습니다.`
         : `${baseUrl}의 키 환경 변수를 정했습니다: ${name}`;
@@ -197,13 +198,9 @@ export class ModelsTab {
   }
 }
 
-/** The file may be broken, or another program may hold it. */
-function saved(write: () => void): void {
-  try {
-    write();
-  } catch (error) {
-    throw new Error(`설정을 저장하지 못했습니다: ${messageOf(error)}`);
-  }
+function save(write: () => void): void {
+  const problem = savingProblem(write);
+  if (problem) throw new Error(problem);
 }
 
 function presetNamed(name: string): ProviderPreset {

@@ -39,9 +39,7 @@ export async function probeModelList(
   for (const [name, value] of Object.entries(query)) url.searchParams.set(name, value);
 
   const headers = { accept: 'application/json', ...keyHeaders(key) };
-  if (!canBeSent(headers)) {
-    throw new ProbeError(unsendableKeyText);
-  }
+  if (!canBeSent(headers)) throw new ProbeError(unsendableKeyText);
   const failed = ({ name, message, cause }: Error) => {
     if (name === 'TimeoutError') throw new ProbeError(`${url.host} 서버가 제때 답하지 않았습니다`);
     const why = cause instanceof Error ? cause.message : message;

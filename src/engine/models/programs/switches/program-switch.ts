@@ -2,6 +2,7 @@ import { setConfigKey } from '../../../../node/settings/edits.ts';
 import { settingsInForce } from '../../../../node/settings/files.ts';
 import { messageOf } from '../../../../shared/errors.ts';
 import { recordOf } from '../../../../shared/loose-json.ts';
+import { savingProblem } from '../../../settings/saving.ts';
 import { WrapperError } from '../../errors.ts';
 import type { ListedModel } from '../../table/listed-models.ts';
 import type { Known } from '../process/cli-files.ts';
@@ -141,11 +142,7 @@ export class ProgramSwitch<S extends ProgramState> {
   }
 
   private write(value: true | null): string | null {
-    try {
-      setConfigKey(this.place.userFile(), ['wrappers', this.program.name], value);
-      return null;
-    } catch (error) {
-      return `설정을 저장하지 못했습니다: ${messageOf(error)}`;
-    }
+    const { place, program } = this;
+    return savingProblem(() => setConfigKey(place.userFile(), ['wrappers', program.name], value));
   }
 }

@@ -1,6 +1,6 @@
-import { isRecord } from '../../shared/checks.ts';
-import type { PageFacts } from '../facts.ts';
-import { LastingText } from '../lasting-text.ts';
+import { isRecord } from '../shared/checks.ts';
+import type { PageFacts } from './facts.ts';
+import { LastingText } from './lasting-text.ts';
 
 /** Whatever holds a text that somebody writes. */
 export type Field = { value: string };

@@ -196,6 +196,7 @@ export class EngineController {
       headers,
       sessions,
       mcp,
+      runs,
       deliver,
       report,
       reachable: async id => modelList.reaches(sessions.inMemory(id)?.meta.model ?? null),

@@ -235,6 +235,22 @@ test('what another session of this computer asks meanwhile is done once that is 
   expect(input).toMatchObject({ sessionId: worker, text: expect.stringContaining('title: 검토') });
 });
 
+test('a request that its run is just beginning with is not given to that run once more', async () => {
+  const dispatch = await service();
+  const hook = { command: 'touch begun; until [ -e go ]; do sleep 0.05; done' };
+  const settings = { hooks: { UserPromptSubmit: [hook] } };
+  const { lead, member, worker, id } = await groupOfTwo(dispatch, settings);
+  const { engine, call } = member;
+  await lead.call({ call: 'wgSend', id, title: '시험', body: '돌려 주세요.' });
+  const { text } = await engine.until(() => engine.outputs.find(output => output.type === 'remote.input'));
+  const run = engine.run(worker, text);
+  await expect.poll(() => existsSync(join(engine.folder, 'begun'))).toBe(true);
+  for (const on of [false, true]) await call({ call: 'wgAuto', on });
+  writeFileSync(join(engine.folder, 'go'), '');
+  await run.done();
+  expect(run.all('queue').flatMap(({ items }) => items)).toEqual([]);
+});
+
 test.each(['comes to an end', 'is stopped'])(
   'what came during a compaction is given to the session at once when that %s',
   async how => {

@@ -8,6 +8,7 @@ import { withSignInError } from '../mcp/errors.ts';
 import type { McpServices } from '../mcp/services.ts';
 import { waitAtMost } from '../mcp/transport/time-limits.ts';
 import type { RunPart } from '../runs/parts.ts';
+import type { Runs } from '../runs/runs.ts';
 import type { SessionListener } from '../sessions/listeners.ts';
 import type { Sessions } from '../sessions/sessions.ts';
 import type { TranscriptRecord } from '../sessions/transcript/records.ts';
@@ -29,6 +30,7 @@ export type DispatchDeps = {
   headers: DispatchHeaders;
   sessions: Sessions;
   mcp: McpServices;
+  runs: Pick<Runs, 'withhold' | 'beginsIn'>;
   /** Gives a prompt to the session's run, or to the page, which starts one. */
   deliver: (sessionId: string, prompt: string) => Promise<void>;
   /** Writes into the log why a session has not got a prompt. */
@@ -192,13 +194,15 @@ export class Dispatch {
   }
 
   private keepAuto(id: string, on: boolean): void {
+    const { runs, sessions } = this.parts;
+    if (!on) runs.withhold(id, text => this.client.taken.waitingIn(id, text).length > 0);
     try {
-      const state = this.parts.sessions.load(id);
-      // Nothing of what it has been given was handed over again meanwhile.
-      if (on && state.meta.requests_wait) this.free(id);
+      const state = sessions.load(id);
+      // Nothing of what it has been given was handed over again meanwhile. A run that begins may do so with some of it.
+      if (on && state.meta.requests_wait && !runs.beginsIn(id)) this.handOver.again(id);
       if (on) delete state.meta.requests_wait;
       else state.meta.requests_wait = true;
-      this.parts.sessions.saveMeta(state);
+      sessions.saveMeta(state);
     } catch {
       // It holds for as long as this program lives.
     }

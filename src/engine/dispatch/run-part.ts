@@ -48,10 +48,10 @@ export const dispatchPart = ({ client, isDevSpaceTool, isEnding }: DispatchPartD
     client.runBegins({ id, cwd, ...(forkedFrom ? { forkedFrom } : {}) });
     return {
       beforePrompt: () => client.books.of(id).runStarts(),
-      // It may go on with what was begun in another run.
+      // It may go on with what was begun in another run. What waits for others goes on with their answers.
       afterPrompt: () => {
         const begun = run.parts.mustGoOn() ? taken.of(id).filter(isBegun) : [];
-        for (const { hop } of begun) client.books.of(id).raiseHop(hop);
+        for (const { hop, parts } of begun) if (parts.length === 0) client.books.of(id).raiseHop(hop);
       },
       refuses: async ({ name, input }) => {
         const refusal = isDevSpaceTool(name) ? await sends.guardDevSpace(id) : null;

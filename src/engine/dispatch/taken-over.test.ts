@@ -51,7 +51,7 @@ function unseen(computer: Awaited<ReturnType<typeof onComputer>>, sessionId: str
     return engine.run(sessionId, prompt, { hidden: true });
   };
   return {
-    ...{ engine, begin, sessionId },
+    ...{ engine, begin, sessionId, call: computer.call },
     /** Whether each of its calls has failed. */
     work: async (...given: Parameters<typeof begin>) => {
       const run = begin(...given);
@@ -276,3 +276,60 @@ test('the orchestrator of another folder hears of the end, too, once the service
   dispatch.away = false;
   expect(await shop.given()).toMatch(/title: 답 없이 끝난 요청: 가격\n\n.*All is well\./);
 }, 60_000);
+
+test('two orchestrators that always write something new come to an end, and go on when their user does', async () => {
+  const dispatch = await service();
+  const [shop, app] = [await leaderOf(dispatch, 'shop'), await leaderOf(dispatch, 'app')];
+  const refused = ({ engine }: typeof shop) =>
+    engine.outputs.flatMap(output =>
+      output.type === 'session.notice'
+        ? (/"(.*)" from .* did not run — .*hop 20/.exec(output.text)?.[1] ?? [])
+        : [],
+    );
+  await shop.work('ask', writes('app', '일 0'), done);
+  for (let place = 1; place <= 20; place += 1) {
+    const [session, other] = place % 2 === 1 ? [app, 'shop'] : [shop, 'app'];
+    await session.work(await session.given(), writes(other, `일 ${place}`), done);
+  }
+  // Nobody does that, so whoever has asked for the last part hears of its end.
+  await expect.poll(() => refused(app)).toEqual(['일 20', '답 없이 끝난 요청: 일 19']);
+  await shop.work('go on', writes('app', '다음'), done);
+  expect(await app.given()).toMatch(/title: 다음[\s\S]* hop 1,/);
+}, 60_000);
+
+test.each(['its group', 'another orchestrator'])(
+  'what %s asks of a running session leaves the run when the user switches that off, and is done once it is on',
+  async who => {
+    const inGroup = async () => {
+      const { lead, member } = await pair();
+      return { session: member, ask: () => lead.ask('시험') };
+    };
+    const betweenFolders = async () => {
+      const dispatch = await service();
+      const [shop, session] = [await leaderOf(dispatch, 'shop'), await leaderOf(dispatch, 'app')];
+      return { session, ask: () => shop.work('ask', writes('app', '시험'), done) };
+    };
+    const { session, ask } = await (who === 'its group' ? inGroup() : betweenFolders());
+    const { engine, begin, call, startAgain, given } = session;
+    let end = () => {};
+    const ended = new Promise<void>(resolve => (end = resolve));
+    const run = begin('work', [{ until: ended }, { text: 'so' }], done);
+    await expect.poll(() => engine.models.requests).toHaveLength(1);
+    await ask();
+    await run.until('queue');
+    run.add('mine');
+    for (const on of [false, true, false]) {
+      await call({ call: 'wgAuto', on });
+      const { items } = run.all('queue').at(-1)!;
+      const titles = items.map(({ text }) => /title: (.*)/.exec(text)?.[1] ?? text);
+      expect(titles).toEqual(['mine', ...(on ? ['시험'] : [])]);
+    }
+    end();
+    await run.done();
+    await startAgain();
+    expect(engine.outputs.some(({ type }) => type === 'remote.input')).toBe(false);
+    await call({ call: 'wgAuto', on: true });
+    expect(await given()).toContain('title: 시험');
+  },
+  60_000,
+);

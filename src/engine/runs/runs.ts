@@ -207,6 +207,20 @@ export class Runs {
     return true;
   }
 
+  /** Takes what others have written out of the run of a session, as far as it is meant and still waits there. */
+  withhold(sessionId: string, isMeant: (text: string) => boolean): void {
+    const run = this.seenIn(sessionId);
+    const isOut = (prompt: WaitingPrompt) => !isWrittenByUser(prompt) && isMeant(prompt.text);
+    if (!run?.queue.some(isOut)) return;
+    run.queue = run.queue.filter(prompt => !isOut(prompt));
+    this.tellQueue(run);
+  }
+
+  /** A run of the session has begun, and its prompt does not stand in the conversation yet. */
+  beginsIn(sessionId: string): boolean {
+    return this.seenIn(sessionId)?.checker === null;
+  }
+
   /** The run that goes on in a session gets no answer from its service now. */
   waitsIn(sessionId: string): boolean {
     const run = this.seenIn(sessionId);

@@ -58,7 +58,11 @@ export class Orchestrators {
     const { client } = this.parts;
     const sessionId = client.callerSession()?.session_id;
     if (tool !== 'orch_send' || !sessionId) return input;
-    return fillReplyHop(client.taken.find(sessionId, textIn(input, 'reply_to')), input);
+    const replyTo = textIn(input, 'reply_to');
+    const filled = fillReplyHop(client.taken.find(sessionId, replyTo), input);
+    // As in a group, only the answer that is owed has a place of its own: anything else goes on with the chain.
+    const least = client.sends.owed(sessionId, replyTo) ? 0 : client.books.of(sessionId).chainHop;
+    return Number(filled.hop ?? 0) >= least ? filled : { ...filled, hop: least };
   }
 
   /** Nobody leads any more. */

@@ -1,5 +1,5 @@
 import type { PlainRecord } from '../../../shared/checks.ts';
-import type { Workgroup } from '../../../shared/dispatch/workgroups.ts';
+import { chainLimit, type Workgroup } from '../../../shared/dispatch/workgroups.ts';
 import { recordIn, textIn } from '../../../shared/loose-json.ts';
 import type { DispatchMessage } from './messages.ts';
 import { type HandOffAllowance, isAllowedHandOff } from './replies.ts';
@@ -42,8 +42,10 @@ export class GroupBook {
     return this.handOff && this.handOff.left > 0 ? this.handOff.hop : this.runHop;
   }
 
+  /** A chain of its own, until the run takes in what another session has asked for. */
   runStarts(): void {
     this.runHop = 0;
+    if (this.handOff) this.handOff.hop = 0;
   }
 
   raiseHop(hop: number): void {
@@ -56,8 +58,8 @@ export class GroupBook {
     if (this.handOff && isAllowedHandOff(message, this.handOff)) this.handOff.left -= 1;
     const to = recordIn(message, 'to');
     if (textIn(message, 'reply_to') !== '') return 0;
-    // Orchestrators of other folders go by their products.
-    if (textIn(to, 'product') !== '') return 1;
+    // Orchestrators of other folders go by their products. At the end of a chain they do nothing more.
+    if (textIn(to, 'product') !== '') return this.chainHop < chainLimit ? 1 : 0;
     if (recordIn(recordIn(message, 'extensions'), 'execution').auto !== true) return 0;
     const { members = [] } = this.groups.find(({ id }) => id === to.workgroup_id) ?? {};
     const meant = members.filter(

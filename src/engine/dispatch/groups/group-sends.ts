@@ -98,7 +98,8 @@ export class GroupSends {
     return isPicked(book, input, handOff.groupId);
   }
 
-  private owed(sessionId: string, requestId: string): TakenRequest | undefined {
+  /** The request, unless it was answered already. */
+  owed(sessionId: string, requestId: string): TakenRequest | undefined {
     const asked = this.deps.taken.find(sessionId, requestId);
     return asked?.state === 'answered' ? undefined : asked;
   }

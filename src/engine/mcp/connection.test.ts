@@ -2,9 +2,9 @@ import { expect, test } from 'vitest';
 import { McpConnection } from './connection.ts';
 import type { McpTransport } from './transport/transport.ts';
 
-type Life = 'answers' | 'hangs' | 'dies at a call';
+type Life = 'answers' | 'hangs' | 'dies at a call' | Promise<void>;
 
-/** A server with a new life for every connection. */
+/** A server with a new life for every connection; a promise is one that is late. */
 function server(...lives: Life[]) {
   const calls: string[] = [];
   const open = (): McpTransport => {
@@ -17,6 +17,7 @@ function server(...lives: Life[]) {
       async request({ method }) {
         calls.push(method);
         if (life === 'hangs') return new Promise(() => {});
+        await life;
         if (life === 'dies at a call' && method === 'tools/call') {
           Object.assign(this, { lost: true });
           throw new Error('gone');
@@ -26,17 +27,21 @@ function server(...lives: Life[]) {
     };
   };
   const client = { name: 'test', version: '1' };
-  return { calls, connection: new McpConnection({ open, client, limitMs: 50 }) };
-}
-
-test('after a lost connection each call tries a new one, and none is sent twice', async () => {
-  const { calls, connection } = server('dies at a call', 'hangs', 'answers');
-  await connection.connect();
+  const limits = lives.some(life => life instanceof Promise)
+    ? { limitMs: 5_000, waitMs: 50 }
+    : { limitMs: 50 };
+  const connection = new McpConnection({ open, client, ...limits });
   const call = () =>
     connection.callTool('x', {}).then(
       ({ text }) => text,
       error => error.message,
     );
+  return { calls, connection, call };
+}
+
+test('after a lost connection each call tries a new one, and none is sent twice', async () => {
+  const { calls, connection, call } = server('dies at a call', 'hangs', 'answers');
+  await connection.connect();
   expect(await call()).toBe('gone');
   expect(await Promise.all([call(), call()])).toEqual(['no answer within 0s', 'no answer within 0s']);
   expect(await Promise.all([call(), call()])).toEqual(['done', 'done']);
@@ -47,6 +52,23 @@ test('after a lost connection each call tries a new one, and none is sent twice'
   ]);
   await connection.close();
   expect(await call()).toBe('the connection was closed');
+});
+
+test('a program that is late when it starts again is not given up: a later call finds it', async () => {
+  let install = () => {};
+  const installed = new Promise<void>(resolve => {
+    install = resolve;
+  });
+  const { calls, connection, call } = server('dies at a call', installed);
+  await connection.connect();
+  expect([await call(), await call(), await call()]).toEqual([
+    'gone',
+    'no answer within 0s',
+    'no answer within 0s',
+  ]);
+  install();
+  expect(await call()).toBe('done');
+  expect(calls.filter(method => method === 'initialize')).toHaveLength(2);
 });
 
 test('a list of tools without end is read for a hundred pages', async () => {

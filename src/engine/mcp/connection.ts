@@ -2,7 +2,7 @@ import { isRecord, type PlainRecord } from '../../shared/checks.ts';
 import { McpError } from './errors.ts';
 import { resultContent } from './tools/result-content.ts';
 import { McpToolList } from './tools/tool-list.ts';
-import { type Limits, within } from './transport/time-limits.ts';
+import { startLimit, within } from './transport/time-limits.ts';
 import type { McpTransport } from './transport/transport.ts';
 
 const protocolVersion = '2025-06-18';
@@ -26,6 +26,8 @@ export type McpConnectionOptions = {
   client: McpClient;
   /** How long the server may take to be ready. */
   limitMs: number;
+  /** How long a call waits for that. The server goes on starting, and a later call finds it ready. */
+  waitMs?: number;
   filter?: McpCallFilter | null;
 };
 
@@ -35,7 +37,7 @@ const closedError = () => new McpError('closed', 'the connection was closed');
 export class McpConnection {
   private readonly options: McpConnectionOptions;
   private transport: McpTransport;
-  private reopening: Promise<void> | null = null;
+  private starting: Promise<unknown> | null = null;
   private nextId = 0;
   private closed = false;
   private ready = false;
@@ -47,10 +49,16 @@ export class McpConnection {
 
   /** Shakes hands and gives the server's tools. */
   connect(): Promise<McpToolList> {
-    return within(this.startLimit, async signal => {
+    const tools = within(startLimit(this.options.limitMs), async signal => {
       await this.shakeHands(signal);
       return this.listTools(signal);
     });
+    return this.start(tools);
+  }
+
+  /** The server may still become ready, for the first time or again. */
+  get isStarting(): boolean {
+    return this.starting !== null && !this.closed;
   }
 
   /** Ends with the signal at once. The server hears of it, and what it answers later is dropped. */
@@ -79,17 +87,19 @@ export class McpConnection {
     return this.transport.close();
   }
 
-  private get startLimit(): Limits {
-    const { limitMs } = this.options;
-    return { ms: limitMs, late: `no answer within ${Math.round(limitMs / 1_000)}s` };
-  }
-
   private async beReady(): Promise<void> {
     if (this.ready && !this.transport.lost) return;
-    this.reopening ??= this.replaceTransport().finally(() => {
-      this.reopening = null;
+    const starting = this.starting ?? this.start(this.replaceTransport());
+    const { waitMs } = this.options;
+    await within(waitMs === undefined ? {} : startLimit(waitMs), () => starting);
+  }
+
+  private start<T>(work: Promise<T>): Promise<T> {
+    const starting = work.finally(() => {
+      this.starting = null;
     });
-    await this.reopening;
+    this.starting = starting;
+    return starting;
   }
 
   private async replaceTransport(): Promise<void> {
@@ -99,7 +109,7 @@ export class McpConnection {
     if (this.closed) throw closedError();
     this.transport = this.options.open();
     try {
-      await within(this.startLimit, signal => this.shakeHands(signal));
+      await within(startLimit(this.options.limitMs), signal => this.shakeHands(signal));
     } catch (error) {
       void this.transport.close();
       throw error;

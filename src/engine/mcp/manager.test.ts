@@ -1,3 +1,4 @@
+import { writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { fileURLToPath } from 'node:url';
@@ -5,7 +6,7 @@ import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { practiceCertificate } from '../../../practice/mcp/certificate.ts';
 import { type McpHttpServer, startMcpServer } from '../../../practice/mcp/http-server.ts';
 import { testProject } from '../../../testing/project.ts';
-import { McpServerManager } from './manager.ts';
+import { type McpOpener, McpServerManager } from './manager.ts';
 import { openServer } from './open-server.ts';
 import { type McpServerConfig, makeMcpServerConfig } from './servers/config.ts';
 import { type McpHttpOptions, McpHttpTransport } from './transport/http-transport.ts';
@@ -25,18 +26,19 @@ function begin(configs: McpServerConfig[], http: Partial<McpHttpOptions> = {}, t
   });
   open.push(manager);
   const transports: McpStdioTransport[] = [];
-  const connected = manager.connect(configs, ({ url, headers, args, env }) => {
+  const opener: McpOpener = ({ url, headers, args, env }) => {
     if (url) return new McpHttpTransport({ url, headers, fetchImpl: fetch, ...http });
     const launch = { file: process.execPath, args: [program, ...args], cwd: '/', env, verbatim: false };
     transports.push(new McpStdioTransport(launch));
     return transports.at(-1)!;
-  });
+  };
+  const connected = manager.connect(configs, opener);
   const project = testProject();
   const call = (name: string, input = {}, signal?: AbortSignal) => {
     const tool = manager.tools().find(found => found.name.endsWith(`__${name}`))!;
     return project.call(tool, input, signal ? { signal } : {});
   };
-  return { manager, call, transports, connected };
+  return { manager, call, transports, opener, connected };
 }
 
 async function connect(...given: Parameters<typeof begin>) {
@@ -122,6 +124,60 @@ test('no program outlives its manager, not even one that was still being asked',
   expect(isRunning(pid)).toBe(false);
   await connected;
   expect(manager.tools()).toEqual([]);
+});
+
+test('a program that is late goes on under another list, and ends when it is changed or taken out', async () => {
+  const { path } = testProject({
+    // As during an installation, nobody listens: not even for the end of the input.
+    'install.cjs': `const pause = new Int32Array(new SharedArrayBuffer(4));
+      while (!require('fs').existsSync(__dirname + '/installed')) Atomics.wait(pause, 0, 0, 20);`,
+  });
+  const late = (name: string, args: string[] = []) =>
+    makeMcpServerConfig(name, {
+      command: 'x',
+      args,
+      env: { NODE_OPTIONS: `--require=${path('install.cjs')}` },
+    });
+  const list = () => [late('same'), late('changed'), late('gone')];
+  const { manager, call, transports, opener, connected } = begin(list(), {}, 500);
+  const states = () => manager.statuses().map(({ name, state, error }) => `${name} ${state}: ${error}`);
+  const failed = (name: string) => `${name} failed: no answer within 1s`;
+  await vi.waitUntil(() => transports.length === 3);
+  const pids = transports.map(({ pid }) => pid!);
+  await manager.connect(list(), opener);
+  await connected;
+  expect(states()).toEqual(['same', 'changed', 'gone'].map(failed));
+  expect(pids.map(isRunning)).toEqual([true, true, true]);
+
+  await manager.connect([late('new'), late('changed', ['2']), late('same')], opener);
+  await vi.waitFor(() => expect(pids.map(isRunning)).toEqual([true, false, false]));
+  expect(states()).toEqual(['new', 'changed', 'same'].map(failed));
+  writeFileSync(path('installed'), '');
+  await vi.waitUntil(() => manager.tools().length === 27, 10_000);
+  expect(await call('add', { a: 1, b: 2 })).toBe('3');
+  expect([transports.length, isRunning(pids[0]!)]).toEqual([5, true]);
+});
+
+test('a program that never answers is ended after five minutes', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const close = vi.fn(async () => {});
+  const silent = {
+    lost: false,
+    setProtocolVersion() {},
+    notify: async () => {},
+    request: () => new Promise<never>(() => {}),
+    close,
+  };
+  const manager = new McpServerManager({ client: { name: 'test', version: '1' }, onChange: () => {} });
+  const connected = manager.connect([makeMcpServerConfig('a', { command: 'x' })], () => silent);
+  await vi.advanceTimersByTimeAsync(15_000);
+  await connected;
+  expect(manager.statuses()[0]!.error).toBe('no answer within 15s');
+  await vi.advanceTimersByTimeAsync(284_999);
+  expect(close).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(close).toHaveBeenCalled();
 });
 
 test('a server over HTTP: event streams, a forgotten session, a call that is never repeated', async () => {

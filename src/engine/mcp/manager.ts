@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { McpServerStatus } from '../../shared/messages/views.ts';
 import type { ToolDefinition } from '../tools/types.ts';
 import { type McpCallFilter, type McpClient, McpConnection } from './connection.ts';
@@ -9,10 +10,12 @@ import type { BugReportDefaults } from './tools/bug-images.ts';
 import { adaptMcpTool } from './tools/tool-adapter.ts';
 import { McpToolList } from './tools/tool-list.ts';
 import { mcpToolName } from './tools/tool-name.ts';
-import { waitAtMost } from './transport/time-limits.ts';
+import { startLimit, waitAtMost, within } from './transport/time-limits.ts';
 import type { McpTransport } from './transport/transport.ts';
 
 const defaultLimitMs = 15_000;
+/** It may be installing itself, and what a killed npm leaves behind can keep it from ever starting again. */
+const programLimitMs = 300_000;
 
 type Entry = ServerFacts & {
   attempt: number;
@@ -65,13 +68,20 @@ export class McpServerManager {
     return this.entries.filter(({ config }) => !config.local).map(serverStatus);
   }
 
-  /** Replaces every server; settles when all have been tried. */
+  /** Replaces every server but unchanged programs that still start; settles when all others have been tried. */
   async connect(configs: McpServerConfig[], opener: McpOpener): Promise<void> {
-    void this.closeAll();
-    this.entries = configs.map(newEntry);
-    this.warningList = [];
+    const starting = this.entries.filter(entry => this.isStarting(entry));
+    const entries = configs.map(
+      next => starting.find(({ config }) => isDeepStrictEqual(config, next)) ?? newEntry(next),
+    );
+    void this.closeAll(undefined, entries);
+    this.entries = entries;
+    this.dropDuplicateTools();
     this.options.onChange();
-    await this.connectSome(this.entries, opener);
+    await this.connectSome(
+      entries.filter(entry => !starting.includes(entry)),
+      opener,
+    );
   }
 
   /** The servers that know the user by their sign-in begin anew. */
@@ -173,13 +183,16 @@ export class McpServerManager {
   }
 
   /** Programs are waited for; a remote server gets the grace to say goodbye. */
-  async closeAll(graceMs?: number): Promise<void> {
-    // The higher number makes every attempt that still runs a late one.
-    for (const entry of this.entries) Object.assign(entry, disconnected(), { attempt: entry.attempt + 1 });
+  async closeAll(graceMs?: number, kept: Entry[] = []): Promise<void> {
+    for (const entry of this.entries) {
+      // The higher number makes every attempt that still runs a late one.
+      if (!kept.includes(entry)) Object.assign(entry, disconnected(), { attempt: entry.attempt + 1 });
+    }
     await Promise.all(
-      Array.from(this.open, ([connection, config]) =>
-        waitAtMost(this.close(connection), mcpTransportKind(config) === 'http' ? graceMs : undefined),
-      ),
+      Array.from(this.open, async ([connection, config]) => {
+        if (kept.some(entry => entry.config === config)) return;
+        await waitAtMost(this.close(connection), mcpTransportKind(config) === 'http' ? graceMs : undefined);
+      }),
     );
   }
 
@@ -195,28 +208,48 @@ export class McpServerManager {
       wanted.map(async entry => {
         entry.attempt += 1;
         const { attempt } = entry;
-        // A later attempt, or another list, has taken over meanwhile.
-        const isLate = () => entry.attempt !== attempt;
         await this.predecessorEnded(entry.config);
-        if (isLate()) return;
-        const outcome = await this.connectOne(entry.config, opener).catch((error: unknown) => ({ error }));
-        if (isLate()) {
-          if ('connection' in outcome) await this.close(outcome.connection);
-          return;
-        }
-        if ('connection' in outcome) Object.assign(entry, { ...outcome, state: 'connected', error: null });
-        else Object.assign(entry, failureOf(outcome.error));
-        this.dropDuplicateTools();
-        this.options.onChange();
+        if (entry.attempt !== attempt) return;
+        const connecting = this.connectOne(entry.config, opener);
+        await this.settle(
+          entry,
+          within(startLimit(this.limitOf(entry.config)), () => connecting),
+        );
+        // It counts as failed, but may still answer.
+        if (this.isStarting(entry)) void this.settle(entry, connecting);
       }),
     );
   }
 
+  private async settle(entry: Entry, answer: ReturnType<typeof this.connectOne>): Promise<void> {
+    const { attempt } = entry;
+    const outcome = await answer.catch((error: unknown) => ({ error }));
+    // A later attempt, or another list, has taken over meanwhile.
+    if (entry.attempt !== attempt) {
+      if ('connection' in outcome) await this.close(outcome.connection);
+      return;
+    }
+    if ('connection' in outcome) Object.assign(entry, { ...outcome, state: 'connected', error: null });
+    else Object.assign(entry, failureOf(outcome.error));
+    this.dropDuplicateTools();
+    this.options.onChange();
+  }
+
+  private limitOf({ timeoutMs }: McpServerConfig): number {
+    return timeoutMs ?? this.options.timeoutMs ?? defaultLimitMs;
+  }
+
+  private isStarting({ config }: Entry): boolean {
+    const open = Array.from(this.open).find(([, each]) => each === config);
+    return mcpTransportKind(config) === 'stdio' && open?.[0].isStarting === true;
+  }
+
   private async connectOne(config: McpServerConfig, opener: McpOpener) {
+    const waitMs = this.limitOf(config);
     const connection = new McpConnection({
       open: () => opener(config),
       client: this.options.client,
-      limitMs: config.timeoutMs ?? this.options.timeoutMs ?? defaultLimitMs,
+      ...(mcpTransportKind(config) === 'stdio' ? { limitMs: programLimitMs, waitMs } : { limitMs: waitMs }),
       filter: this.options.filterOf?.(config) ?? null,
     });
     this.open.set(connection, config);

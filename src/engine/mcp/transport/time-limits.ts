@@ -21,6 +21,12 @@ export type Limits = {
   late?: string;
 };
 
+/** For a server that has to be ready first. */
+export const startLimit = (ms: number): Limits => ({
+  ms,
+  late: `no answer within ${Math.round(ms / 1_000)}s`,
+});
+
 /**
  * The work's result, or a failure as soon as the time is over or the caller has stopped it. The work hears of
  * both by a signal of its own: `AbortSignal.any` can lose a time-out.

@@ -146,7 +146,7 @@ test('earlier prompts come back, by walking and by searching', async () => {
   await page.keyboard.type('둘째');
   await oru.run(run!.runId, usage, { kind: 'queue_taken', items: [waiting('기다리던 말')] });
   await page.keyboard.press('Enter');
-  expect(await written()).toBe('기다리던 말\n둘째\n질문');
+  expect(await written()).toBe('기다리던 말\n지금 쓰는 글\n둘째\n질문');
 });
 
 test('the conversation is read back from the prompt box', async () => {
@@ -203,6 +203,72 @@ test('a draft outlives a look at earlier prompts, whatever happens meanwhile', a
   await page.keyboard.type('!');
   await oru.say(shown(sessionView('b')), shown(sessionView('a')));
   expect(await written()).toBe(`${draft}\n둘째\n질문!`);
+});
+
+test.each<[string, string, string, Partial<PageRequest>]>([
+  ['message', '[Image #1] 첫 질문', '', { type: 'run.start', prompt: '첫 질문' }],
+  ['message that was changed', '첫 질문', '!', { type: 'run.start', prompt: '첫 질문!' }],
+  ['message with a file', '@a.md 봐 줘', '', { type: 'run.start', prompt: '@a.md 봐 줘' }],
+  ['command', '/model practice-2', '', { type: 'session.update', model: 'practice-2' }],
+  ['shell line', '!ls', '', { type: 'shell.run', command: 'ls' }],
+])('a draft and its picture are in the box again when an earlier %s has gone out', async (...given) => {
+  const [, entry, more, request] = given;
+  const { page } = oru;
+  await oru.say(models(model('practice-1'), model('practice-2')), {
+    type: 'history.entries',
+    entries: [entry],
+  });
+  await page.focus('#prompt');
+  await paste('/pictures/z.png');
+  await tellImage(true);
+  await page.keyboard.type(' 지금 쓰는 글');
+  await page.keyboard.press('ArrowUp');
+  await page.keyboard.type(more);
+  await page.keyboard.press('Enter');
+  const requests = await oru.requests();
+  for (const { requestId } of requests.filter(each => each.type === 'mentions.attach'))
+    await oru.say({ type: 'mentions.blocks', requestId, blocks: [], notes: [] });
+  const sent = [...requests, ...(await oru.requests())].find(({ type }) => type === request.type)!;
+  expect(sent).toMatchObject(request);
+  expect(sent).not.toHaveProperty('images');
+  const draft = async () => [await written(), await page.locator('.image-chip').count()];
+  expect(await draft()).toEqual(['[Image #1] 지금 쓰는 글', 1]);
+  // The sent one is in the conversation, and the draft is another message.
+  await page.reload();
+  await showSessions(oru, 'b');
+  const id = sent.type === 'run.start' ? { id: sent.id! } : {};
+  await oru.say(shown(sessionView('a', [{ kind: 'user', text: 'x', ...id }])));
+  await expect.poll(draft).toEqual(['[Image #1] 지금 쓰는 글', 1]);
+});
+
+test('only a draft that was sent itself is gone with an earlier prompt', async () => {
+  const { page } = oru;
+  await oru.say({ type: 'history.entries', entries: ['첫 질문'] });
+  const send = async () => {
+    await page.keyboard.press('Enter');
+    const [run] = await asked('run.start');
+    await oru.run(run!.runId, { kind: 'done', reason: 'success', error: null });
+    return [run!.prompt, await written()];
+  };
+  await page.fill('#prompt', '첫 질문 ');
+  await page.keyboard.press('ArrowUp');
+  expect(await send()).toEqual(['첫 질문', '']);
+  await page.keyboard.type('쓰던 글 @a');
+  for (const key of ['Escape', 'ArrowUp']) await page.keyboard.press(key);
+  await paste('/pictures/z.png');
+  await page.locator('.image-chip button').click();
+  expect(await send()).toEqual(['첫 질문', '쓰던 글 @a']);
+  expect(await page.isVisible('#prompt-menu')).toBe(false);
+  // It waits for its picture when the user goes elsewhere: what he has not sent does not go out with it.
+  await page.fill('#prompt', '쓰던 글');
+  await page.keyboard.press('ArrowUp');
+  await paste('/pictures/z.png');
+  await page.keyboard.press('Enter');
+  await oru.say(shown(sessionView('b')));
+  await tellImage(true);
+  expect(await asked('run.start')).toEqual([]);
+  await oru.say(shown(sessionView('a')));
+  expect(await written()).toBe('쓰던 글\n첫 질문[Image #1]');
 });
 
 test('a draft stays in sight as a whole when panes open beside it or its font grows', async () => {

@@ -437,7 +437,9 @@ test('a prompt that the engine does not take comes back to the box of its sessio
   // A hook may refuse it late, when the user looks at another session.
   const second = await send('둘째 질문');
   await oru.say(shown(sessionView('b')));
-  await oru.run(second, { kind: 'result', turns: 0, input: 0, output: 0 }, refused);
+  // Meanwhile a language server has found something in the work of the run before.
+  const found = { kind: 'lsp', text: 'LSP main.go:2:  x  (error)', warning: false } as const;
+  await oru.run(second, found, { kind: 'result', turns: 0, input: 0, output: 0 }, refused);
   expect(await page.inputValue('#prompt')).toBe('');
   await oru.say(shown(sessionView('a')));
   expect(await page.inputValue('#prompt')).toBe('둘째 질문');

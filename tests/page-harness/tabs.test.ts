@@ -3,7 +3,7 @@ import type { PageRequest } from '../../src/shared/messages/page-requests.ts';
 import type { WrapperView } from '../../src/shared/messages/views.ts';
 import { openSettingsTab } from '../../testing/settings-tab.ts';
 import { pageForEachTest } from './each-test.ts';
-import { showSessions } from './fixtures.ts';
+import { model, models, showSessions } from './fixtures.ts';
 import type { PageUnderTest } from './harness.ts';
 import { settings } from './settings-fixtures.ts';
 import { spilledTexts } from './spilled.ts';
@@ -273,6 +273,36 @@ test('a provider is asked again after another address, and a failed add keeps wh
   await expect.poll(() => page.getByRole('tabpanel').locator('input').count()).toBe(0);
   await button('provider 추가…').click();
   expect(await field('API 키').inputValue()).toBe('');
+});
+
+test.each([
+  ['while nothing runs', false],
+  ['during a run', true],
+])('a model that is added %s answers next, also when the account has one of that name', async (_, runs) => {
+  const { page } = oru;
+  const send = async (text: string) => {
+    await page.fill('#prompt', text);
+    await page.press('#prompt', 'Enter');
+    return (await oru.requests()).find(request => request.type === 'run.start')!;
+  };
+  const before = runs ? await send('첫 질문') : null;
+  await open('모델', modelsTab());
+  await button('provider 추가…').click();
+  await field('종류').selectOption('openai-compatible');
+  await page.getByPlaceholder('base_url').fill(address);
+  await button('확인').click();
+  const probe = (await oru.requests()).find(request => request.type === 'provider.probe')!;
+  const same = [{ ...found[0]!, id: 'practice-1' }];
+  await oru.say({ type: 'provider.probed', probeId: probe.probeId, models: same, error: null });
+  await button('추가').click();
+  const groups = [group(address, [row('practice-1')])];
+  await oru.say(modelsTab({ groups }, null, '모델을 추가했습니다: practice-1'));
+  const own = model('practice-1', { own: true, group: 'own', service: address });
+  await oru.say(models(own, model('oru/practice-1')));
+  await page.keyboard.press('Escape');
+  if (before) await oru.run(before.runId, { kind: 'done', reason: 'success', error: null });
+  expect(await send('다음 질문')).toMatchObject({ model: 'practice-1', service: address });
+  expect(await page.locator('#messages').innerText()).not.toContain('모델 목록이 바뀌었습니다');
 });
 
 test('changes of the table go out one after the other, and each form hears of its own', async () => {

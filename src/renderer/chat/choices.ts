@@ -1,6 +1,7 @@
 import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
 import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
 import type { PermissionMode } from '../../shared/messages/fields.ts';
+import type { OfferedModel } from '../../shared/messages/views.ts';
 import { remoteNoticeTexts } from '../../shared/prompt/device-texts.ts';
 import { managedPolicyTexts } from '../../shared/settings/managed-policy.ts';
 import { SessionSelects } from './composer/selects.ts';
@@ -34,7 +35,8 @@ export class SessionChoices {
   private readonly unconfirmed = new Set<string>();
   /** What their user has heard on a phone of the model that would answer him there now. */
   private readonly toldPhones = new Map<string, string>();
-  private wished: { id: string; sessionId: string | null } | null = null;
+  /** `before` had that name in the list of then. */
+  private wished: { id: string; sessionId: string | null; before: OfferedModel | undefined } | null = null;
 
   constructor(page: ChoicesPage) {
     this.page = page;
@@ -49,9 +51,9 @@ export class SessionChoices {
     this.selects.showModel(model);
     this.selects.barYolo(yoloBlocked);
     this.selects.showMode(mode);
+    this.takeWish();
     // Its model may have gone while the user looked elsewhere: he hears of it before he sends anything.
     if (this.models.available) this.replaceModel();
-    this.takeWish();
     this.warm();
   }
 
@@ -69,18 +71,26 @@ export class SessionChoices {
     this.takeModel(id);
   }
 
-  /** Chooses a model for the shown session as soon as it is offered and no run goes on there. */
+  /**
+   * Chooses a model that was just added for the shown session, as soon as it is offered and no run goes on there. One
+   * that is offered already only has the same name.
+   */
   wishModel(id: string): void {
-    this.wished = { id, sessionId: this.page.sessions.shown.sessionId };
-    this.takeWish();
+    const { sessionId } = this.page.sessions.shown;
+    this.wished = { id, sessionId, before: this.models.find(id) };
   }
 
-  takeWish(): void {
-    const { wished, models } = this;
-    const { sessionId, runId } = this.page.sessions.shown;
-    if (!wished || wished.sessionId !== sessionId || runId || !models.find(wished.id)) return;
+  private takeWish(): void {
+    const { wished } = this;
+    const { sessionId, runId, preview } = this.page.sessions.shown;
+    if (!wished || wished.sessionId !== sessionId || runId) return;
+    const { id, before } = wished;
+    const model = this.models.find(id);
+    if (!model || model === before) return;
     this.wished = null;
-    this.chooseModel(wished.id);
+    // The session does not look for the one before under its new name.
+    if (sessionId && !preview) this.services.set(sessionId, { model: id, service: model.service });
+    this.chooseModel(id);
   }
 
   /** Takes a new list of models; a session whose model is gone goes on with another. `replaces` hears of it before. */
@@ -95,18 +105,18 @@ export class SessionChoices {
     this.selects.offer(rows.models, shown.model);
     this.selects.barYolo(shown.yoloBlocked);
     replaces();
+    this.takeWish();
     this.replaceModel();
     if (rows.notice) transcript.notice(rows.notice);
     for (const error of models.newErrors(rows)) this.page.notices.error(error);
     this.selects.showMode(shown.mode);
-    this.takeWish();
     this.warm();
   }
 
   /** The list may have changed during the run. */
   runEnded(): void {
-    this.replaceModel();
     this.takeWish();
+    this.replaceModel();
   }
 
   /** A session whose model is gone goes on with another. A run keeps the one it has. */

@@ -54,8 +54,9 @@ export class PendingImages {
     return text.replace(/\[Image #\d{1,3}\]/g, mark => renamed.get(mark) ?? mark);
   }
 
-  clear(): void {
-    this.restore([]);
+  /** `left` is still in the box. */
+  clear(left = ''): void {
+    this.restore(this.sent(left));
   }
 
   restore(items: readonly PendingImage[]): void {

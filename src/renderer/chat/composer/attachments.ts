@@ -124,9 +124,15 @@ export class Attachments {
     return text.replaceAll(mark, '');
   };
 
-  clear(): void {
-    this.pending.clear();
+  /** A text that is `left` in the box keeps its images. */
+  clear(left = ''): void {
+    this.pending.clear(left);
     this.draw();
+  }
+
+  /** An earlier prompt has lost its images: its marks would stand for those that wait now. */
+  unmarked(text: string): string {
+    return this.marked(text).reduce((rest, { n }) => rest.replaceAll(imageMark(n), ''), text);
   }
 
   /** Takes images back beside those that wait, and gives the text with the marks they have now. */

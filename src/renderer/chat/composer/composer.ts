@@ -14,6 +14,8 @@ export type ComposerActions = {
   takesKey(event: KeyboardEvent): boolean;
   /** Another text stands in the box than before, and nobody typed it. */
   changed(): void;
+  /** What comes to stand in the box when this text goes out. */
+  behind(text: string): string;
   /** Asks for the waiting prompts back; false when there are none. */
   takeBack(): boolean;
   stop(): void;
@@ -160,8 +162,10 @@ export class Composer {
     this.before = box.value;
   }
 
+  /** As if it was typed. */
   changeText(change: (text: string) => string): void {
-    this.setText(change(this.box.value));
+    this.fill(change(this.box.value));
+    this.box.dispatchEvent(new Event('input'));
     this.focus();
   }
 
@@ -180,10 +184,12 @@ export class Composer {
   /** Gives the text away, as Enter does. */
   hand(way: SendWay): void {
     const { value } = this.box;
+    const behind = this.actions.behind(value);
     if (!this.actions.send(value, way)) return;
-    // What has come back meanwhile stands in front of it, or in its place.
     const now = this.box.value;
-    this.setText(now.endsWith(value) ? now.slice(0, -value.length).replace(/\n$/, '') : now);
+    if (now === value) this.setText(behind);
+    // What has come back meanwhile stands in front of it, or in its place.
+    else this.setText(now.endsWith(value) ? now.slice(0, -value.length).replace(/\n$/, '') : now);
   }
 
   private onInput(): void {

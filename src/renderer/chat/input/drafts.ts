@@ -51,7 +51,7 @@ export class Drafts implements BoxKeeper {
   /** The sessions that the user has chosen and that are not there yet. The last one has the prompt box already. */
   private coming: string[] = [];
   /** The name of the message in the box, from its first letter. */
-  name: Pick<SentMessage, 'id' | 'earlier'> = newMessage({});
+  private name: Pick<SentMessage, 'id' | 'earlier'> = newMessage({});
 
   constructor(page: DraftsPage) {
     this.page = page;
@@ -67,6 +67,7 @@ export class Drafts implements BoxKeeper {
         // A message has gone out or come back: not even a power cut may take it now.
         queueMicrotask(() => this.save(false));
       },
+      behind: text => this.menus.behind(text),
       begun: () => page.choices.prepare(),
       takeBack: () => this.takeWaiting(),
       stop: () => {
@@ -230,12 +231,19 @@ export class Drafts implements BoxKeeper {
     this.menus.record(this.whole(text).trim());
   }
 
-  /** The message has gone out. */
-  sent(text: string): void {
+  /** By which name a text of the box goes out: an earlier prompt leaves its own to the draft behind it. */
+  nameOf(text: string): Partial<SentMessage> {
+    return this.menus.behind(text) ? {} : this.name;
+  }
+
+  /** The message has gone out. Gives what comes to stand in its place. */
+  sent(text: string): string {
+    const behind = this.menus.behind(text);
     this.record(text);
     this.pastes.forget(text);
-    this.attachments.clear();
-    this.name = newMessage({});
+    this.attachments.clear(behind);
+    if (!behind) this.name = newMessage({});
+    return behind;
   }
 
   /** What stands in the box. */

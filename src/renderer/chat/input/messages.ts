@@ -62,13 +62,13 @@ export class Messages {
     const goes = drafts.held.delete(sessionId);
     sessions.changed();
     if (goes && drafts.place?.sessionId === sessionId) drafts.composer.hand(way);
-    else if (goes) this.sendLeft(sessionId);
+    else if (goes) this.sendLeft(sessionId, text);
     const state = sessions.byId(sessionId);
     if (state) sessions.ended(state);
   }
 
   /** Sends what the user has sent in a session that he has left since. */
-  private sendLeft(sessionId: string): void {
+  private sendLeft(sessionId: string, sent: string): void {
     const { sessions, drafts, runs } = this.page;
     const state = sessions.byId(sessionId);
     const message = drafts.takeLeft(sessionId);
@@ -77,7 +77,9 @@ export class Messages {
     const earlier = [...message.earlier, id];
     const images = message.images.filter(isPrepared);
     // Files are read, and requests attached, for the shown session only; a run that goes on takes no images.
-    const canGo = state && !state.runId && !message.received && collectAtPaths(text).length === 0;
+    const isPlain = !message.received && collectAtPaths(text).length === 0;
+    // There may be a draft with it that he has not sent.
+    const canGo = state && !state.runId && isPlain && text === sent;
     if (canGo && runs.send(state, drafts.whole(text), { earlier, images })) drafts.record(text);
     else {
       drafts.tell(sessionId, notSentAway);
@@ -117,8 +119,7 @@ export class Messages {
       for (const image of files?.images ?? []) attachments.forget(image);
       return;
     }
-    drafts.sent(text);
-    composer.setText('');
+    composer.setText(drafts.sent(text));
     for (const note of files.notes) state.transcript.notice(note);
   }
 
@@ -152,7 +153,7 @@ export class Messages {
   /** The name of the text, and the images whose marks stand in it; null when they cannot go with it. */
   private alongWith(text: string): Along | null {
     const images = this.page.drafts.images(text).filter(isPrepared);
-    return images.length > 0 && this.refusesImages() ? null : { ...this.page.drafts.name, images };
+    return images.length > 0 && this.refusesImages() ? null : { ...this.page.drafts.nameOf(text), images };
   }
 
   private refusesImages(): boolean {

@@ -117,9 +117,12 @@ const handlers: Handlers = {
   done: endRun,
 };
 
-/** What may come of a run before its prompt stands in the record; hooks can take their time there. */
+/**
+ * What may come of a run before its prompt stands in the record; hooks can take their time there, and a language server
+ * may still be busy with earlier edits.
+ */
 const beforeRecord: RunEventKind[] = [
-  ...(['session', 'mode', 'notice', 'result', 'done'] as const),
+  ...(['session', 'mode', 'notice', 'lsp', 'result', 'done'] as const),
   ...(['queue', 'queue_taken', 'queue_returned'] as const),
 ];
 

@@ -58,7 +58,7 @@ export class ComposerMenus {
 
   constructor(page: MenusPage) {
     this.page = page;
-    this.walker = new HistoryWalker(entry => page.pastes.fold(entry));
+    this.walker = new HistoryWalker(entry => page.pastes.fold(page.attachments.unmarked(entry)));
     this.files = new FileList(page.request);
     this.search = new SearchBar({
       history: () => this.history,
@@ -103,12 +103,20 @@ export class ComposerMenus {
   /** What was in the box has gone out, or has made room for another text. */
   changed(): void {
     this.walker.reset();
+    this.quietFor = this.box.value;
     this.refresh();
   }
 
   /** What the user is writing, also while he looks through earlier prompts. */
   get written(): string {
     return this.walker.own(this.box.value);
+  }
+
+  /** The draft in whose place a text of the box stands, unless it is the same. */
+  behind(text: string): string {
+    const { draft } = this.walker;
+    const [written, sent] = [draft, text].map(part => this.page.pastes.expand(part).trim());
+    return written === sent ? '' : draft;
   }
 
   /** True for a key that was meant for one of the menus, or for a mark as a whole. */

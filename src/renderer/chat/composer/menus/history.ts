@@ -4,7 +4,8 @@ const mostShown = 1_000;
 /** Leads up and down through earlier prompts, and back to what was being written. */
 export class HistoryWalker {
   private place: number | null = null;
-  private draft = '';
+  /** What the user was writing when he began to look. */
+  draft = '';
   /** The earlier prompt that was reached last, as it stands in the box. */
   private reached = '';
   private readonly inBox: (entry: string) => string;

@@ -74,16 +74,24 @@ test(`a message that waits is in its box or in the conversation, whenever the ap
       await server.close();
     });
     await act('without an engine', 0.2, async () => {
-      for (const pid of app.pids('engine.js')) process.kill(pid, 'SIGKILL');
+      for (const pid of app.pids('oru-engine')) process.kill(pid, 'SIGKILL');
       await sleep(Math.random() * longestWait);
     });
     await sleep(Math.random() * longestWait);
     const pids = [app.host.pid!, ...app.pids()];
-    for (const pid of stillRunning(pids)) process.kill(pid, 'SIGKILL');
+    for (const pid of pids) {
+      try {
+        process.kill(pid, 'SIGKILL');
+      } catch {
+        // It has ended with another one.
+      }
+    }
     await expect.poll(() => stillRunning(pids)).toEqual([]);
 
     app = await app.reopen();
     await app.page.locator('#session-list [role=option]', { hasText: 'shop' }).dblclick();
+    // Before the session is open, nothing has come back to its box.
+    await expect.poll(() => app.page.locator('#prompt').isEditable()).toBe(true);
     const found = async () => {
       const back = wordsIn(await app.page.inputValue('#prompt')).filter(word => !deleted.has(word));
       return [...back, ...conversation()].sort();

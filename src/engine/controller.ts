@@ -280,6 +280,8 @@ export class EngineController {
       },
       stayed: id => dispatch.free(id),
       writeMemory: memory.write,
+      persona: id => personas.of(id),
+      hasGoal: id => goals.isOpen(id),
     });
     const readDeniedFor = readDenials({ models, permissions, home, platform });
     this.answers = {

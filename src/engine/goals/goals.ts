@@ -54,6 +54,12 @@ export class Goals {
     return goal !== null && (goal.isActive || goal.hasProposal);
   }
 
+  /** The session's goal is neither reached nor given up. */
+  async isOpen(sessionId: string): Promise<boolean> {
+    const status = (await this.of(sessionId))?.record?.status;
+    return status === 'active' || status === 'paused';
+  }
+
   /** Nobody works on the goal of a session that has just been opened. What waits for the user is shown to him again. */
   private settle(sessionId: string, goal: GoalController): void {
     goal.pause('interrupt');

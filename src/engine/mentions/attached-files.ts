@@ -1,6 +1,7 @@
 import type { PlatformKind } from '../../shared/paths.ts';
 import type { ModelMessage } from '../models/types.ts';
 import type { RunPart } from '../runs/parts.ts';
+import { unread } from '../sessions/withdraw.ts';
 import { readFileLines } from '../tools/files/file-lines.ts';
 import type { ShownLines } from '../tools/files/seen-files.ts';
 import { fileBlock } from './blocks.ts';
@@ -16,32 +17,30 @@ export const attachedFiles = (platform: PlatformKind): RunPart => ({
   join: run => {
     const { meta, seen } = run.session;
     let shown: ShownLines[] = [];
+    let prompt: string | undefined;
     const read = () => {
       for (const lines of shown) seen.show(lines);
       shown = [];
     };
     return {
       afterPrompt: async () => {
-        for (const block of unanswered(run.session.messages)) {
+        prompt = run.session.messages.at(-1)?.id;
+        for (const block of textsOf(unread(run.session))) {
           const lines = await linesIn(block, meta.cwd, platform).catch(() => null);
           if (lines) shown.push(lines);
         }
       },
       calling: read,
-      // What has reached no model may go back to the user.
+      // What no model has answered may go back to the user.
       beforeResult: () => {
-        if (!run.unsent) read();
+        if (!unread(run.session).some(({ id }) => id === prompt)) read();
       },
     };
   },
 });
 
-function unanswered(messages: ModelMessage[]): string[] {
-  const last = messages.findLastIndex(({ role }) => role === 'assistant');
-  return messages
-    .slice(last + 1)
-    .flatMap(({ content }) => content.flatMap(block => (block.type === 'text' ? [block.text] : [])));
-}
+const textsOf = (messages: ModelMessage[]): string[] =>
+  messages.flatMap(({ content }) => content.flatMap(block => (block.type === 'text' ? [block.text] : [])));
 
 /** The prompt may have waited, and the file be another one by now. */
 async function linesIn(block: string, root: string, platform: PlatformKind): Promise<ShownLines | null> {

@@ -299,7 +299,9 @@ test('a compacted orchestrator and a compacted member stay what they are', async
   const compact = async (id: string, cwd: string) => {
     await engine.run(id, 'hello', { cwd }).done();
     const request = { type: 'session.compact', sessionId: id, directive: null } as const;
-    const { to } = await engine.ask(request, 'session.continued');
+    const { to, warning } = await engine.ask(request, 'session.continued');
+    // Its role has come along.
+    expect(warning).not.toContain('페르소나');
     return to!;
   };
   const web = join(engine.folder, 'web');

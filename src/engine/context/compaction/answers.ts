@@ -18,11 +18,13 @@ export type CompactionDeps = {
   moved: (from: string, to: string) => void;
   stayed: (sessionId: string) => void;
   writeMemory: (session: SessionState) => Promise<void>;
+  persona: (sessionId: string) => string;
+  hasGoal: (sessionId: string) => Promise<boolean>;
 };
 
 /** Compacts and clears conversations at the user's wish. */
 export function sessionContinuation(deps: CompactionDeps): SessionContinuation {
-  const { sessions, models, ask, hookShell, emit, moved, stayed, writeMemory } = deps;
+  const { sessions, models, ask, hookShell, emit, moved, stayed, writeMemory, persona, hasGoal } = deps;
   const { store } = sessions.deps;
   return new SessionContinuation({
     sessions,
@@ -39,6 +41,8 @@ export function sessionContinuation(deps: CompactionDeps): SessionContinuation {
     moved,
     stayed,
     writeMemory,
+    persona,
+    hasGoal,
   });
 }
 

@@ -129,20 +129,25 @@ test('whoever pastes more than the model can read hears what it does not get', a
   expect(notices()).toHaveLength(2);
 });
 
-test('a prompt that waited while the conversation was compacted is still taken out of it', async () => {
+test.each([
+  ['old results were cleared', false],
+  ['it was summed up', true],
+])('a prompt that waited while %s is still taken out of the conversation', async (_what, forced) => {
   const { info, store, session, run, deps, push } = start({});
   for (let turn = 0; turn < 6; turn += 1) {
     const id = `call-${turn}`;
     push({ role: 'assistant', content: [{ type: 'tool_use', id, name: 'Read', input: {} }] });
     push({ role: 'user', content: [{ type: 'tool_result', tool_use_id: id, content: words(50, turn) }] });
   }
-  push({ role: 'assistant', content: [{ type: 'text', text: 'done' }] });
   push({ ...user('not this'), id: 'W' });
-  // Nobody sums it up: only old results are cleared.
-  expect(await autoCompact(deps, run, info, 0, false)).toBe('compacted');
+  const call: AutoCompactDeps['call'] = (_run, _model, { messages }) => answers(JSON.stringify(messages))();
+  expect(await autoCompact({ ...deps, call }, run, info, 0, forced)).toBe('compacted');
+  expect(JSON.stringify(session.messages)).toContain('not this');
   withdraw(session, ['W']);
-  for (const { messages } of [session, loadSessionState(store, session.meta.id)])
+  for (const { messages } of [session, loadSessionState(store, session.meta.id)]) {
     expect(JSON.stringify(messages)).not.toContain('not this');
+    expect(JSON.stringify(messages)).toContain(words(1, 5));
+  }
 });
 
 const answers =

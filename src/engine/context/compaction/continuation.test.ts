@@ -10,7 +10,8 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { TestEngine } from '../../../../testing/engine.ts';
 import type { EngineOutput } from '../../../shared/messages/engine-outputs.ts';
 import type { ModelRequest } from '../../models/types.ts';
 import type { DeletionDeps } from '../../sessions/deletion.ts';
@@ -257,6 +258,29 @@ test('who has a short conversation compacted without a word hears that nothing w
     error: null,
     warning: expect.stringContaining('요약하지 않고 그대로 옮겼습니다'),
   });
+});
+
+test('who has a conversation compacted hears what it goes on without', async () => {
+  const engine = await TestEngine.start();
+  onTestFinished(() => engine.close());
+  let sessionId = await engine.newSession();
+  await engine.run(sessionId, 'hello').done();
+  const said = async () => {
+    const request = { type: 'session.compact', sessionId, directive: 'short' } as const;
+    const { to, warning = '' } = await engine.ask(request, 'session.continued');
+    sessionId = to!;
+    return warning;
+  };
+  const setPersona = () => engine.ask({ type: 'persona.set', sessionId, name: 'tester' }, 'persona.view');
+  const setGoal = () => engine.ask({ type: 'goal.set', sessionId, objective: 'ship it' }, 'goal.started');
+  await setPersona();
+  expect(await said()).toMatch(/^페르소나는 옮기지 않았으니/);
+  await setGoal();
+  expect(await said()).toMatch(/^끝나지 않은 목표는 옮기지 않았으니/);
+  await setPersona();
+  await setGoal();
+  expect(await said()).toMatch(/^페르소나와 끝나지 않은 목표는 옮기지 않았으니/);
+  expect(await said()).toBe('');
 });
 
 test('a full disk leaves no half of a new session behind', async () => {

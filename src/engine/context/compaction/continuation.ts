@@ -30,6 +30,10 @@ export type ContinuationDeps = {
   /** A session's records from the disk, in small steps. */
   records: (sessionId: string) => AsyncIterable<TranscriptRecord>;
   writeMemory: (session: SessionState) => Promise<unknown>;
+  /** The role of a session; empty for none. */
+  persona?: (sessionId: string) => string;
+  /** The session has a goal to work on, or to go on with. */
+  hasGoal?: (sessionId: string) => Promise<boolean>;
   /** The dispatch identity and the workgroup follow to the new session. */
   moved?: (from: string, to: string) => void;
   /** The conversation goes on in the same session, which takes prompts again. */
@@ -45,7 +49,7 @@ type Cleared = { warning: string | null; kept?: 'trash' | 'list' };
 const notSummedUp = (isSame: boolean) =>
   `아직 길지 않아 요약하지 않고 ${isSame ? '그대로 옮겼습니다' : '오래된 도구 결과만 비웠습니다'}. 요약하려면 남길 내용을 적으세요: /compact <남길 내용>`;
 
-type Compacted = { to: string; warning: string | null };
+type Compacted = { to: string; hadGoal: boolean; warning: string | null };
 
 export class SessionContinuation {
   private readonly deps: ContinuationDeps;
@@ -73,13 +77,20 @@ export class SessionContinuation {
       this.deps.stayed?.(id);
       return;
     }
-    const { to, warning } = compacted;
-    const { sessions } = this.deps;
+    const { to, hadGoal, warning } = compacted;
+    const { sessions, persona } = this.deps;
+    const role = persona?.(id);
     // Not `close`: that would end the session's background members, who move on with it.
     if (!sessions.inMemory(id)?.running) sessions.letGo(id);
     this.deps.moved?.(id, to);
     const focused = sessions.focus(to) === true;
-    this.answer({ from: id, to, cause: 'compact', error: null, ...(warning ? { warning } : {}) });
+    // In a workgroup the role has come along.
+    const left = [role && !persona?.(to) && '페르소나', hadGoal && '끝나지 않은 목표']
+      .filter(Boolean)
+      .join('와 ');
+    const leftText = left && `${left}는 옮기지 않았으니 필요하면 이 세션에서 다시 정하세요.`;
+    const said = [leftText, warning].filter(Boolean).join(' ');
+    this.answer({ from: id, to, cause: 'compact', error: null, ...(said ? { warning: said } : {}) });
     sessions.sendList();
     await sessions.sendView(to, !focused);
   }
@@ -169,6 +180,7 @@ export class SessionContinuation {
         call: request => call(model, request, signal),
       }).catch(error => Promise.reject(new Error(failedCallText(error, model)))),
     );
+    const hadGoal = (await this.deps.hasGoal?.(meta.id)) === true;
     this.refuseOther(session);
     const created = await attempt('새 세션을 만들지 못했습니다', () =>
       store.createWith(meta, outcome?.messages ?? [], signal),
@@ -176,7 +188,7 @@ export class SessionContinuation {
     for (const file of session.seen.all) store.append(created.id, { type: 'file_seen', ...file });
     // What needs no change is what was given.
     const warning = outcome?.stage === 1 ? notSummedUp(outcome.messages === messages) : null;
-    return { to: created.id, warning };
+    return { to: created.id, hadGoal, warning };
   }
 
   /** The old conversation is put aside first: nobody was asked whether it may go. */

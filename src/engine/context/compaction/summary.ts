@@ -25,7 +25,10 @@ export async function summarizeMessages(
   messages: ModelMessage[],
   options: SummaryOptions,
 ): Promise<ModelMessage[]> {
-  const { blocks, complete } = await callForSummary(messages, options);
+  // A prompt without an answer is kept as it is, and may go back to the user: a summary would still tell of it.
+  const open = firstOpen(messages);
+  const told = messages.filter((message, index) => index < open || hasResults(message));
+  const { blocks, complete } = await callForSummary(told, options);
   const summary = blocks
     .map(block => (block.type === 'text' ? block.text : ''))
     .join('')
@@ -95,13 +98,16 @@ function renderBlock(block: ContentBlock): string {
 
 /** The last messages and every prompt not answered yet, without results whose calls are no longer there. */
 function keptTail(messages: ModelMessage[]): ModelMessage[] {
-  const lastAnswer = messages.findLastIndex(({ role }) => role === 'assistant');
-  // The first message may be an earlier summary, which the new one replaces.
-  const tail = messages.slice(Math.min(messages.length - keptMessages, Math.max(lastAnswer, 0) + 1));
-  while (tail[0]?.role === 'user' && tail[0].content.some(block => block.type === 'tool_result'))
-    tail.shift();
+  const tail = messages.slice(Math.min(messages.length - keptMessages, firstOpen(messages)));
+  while (tail[0] && hasResults(tail[0])) tail.shift();
   return tail;
 }
+
+/** Where begins what no model has answered. The first message may be an earlier summary, which the new one replaces. */
+const firstOpen = (messages: ModelMessage[]): number =>
+  Math.max(1, messages.findLastIndex(({ role }) => role === 'assistant') + 1);
+
+const hasResults = ({ content }: ModelMessage): boolean => content.some(({ type }) => type === 'tool_result');
 
 /**
  * What the last messages hold may alone be more than the model's window. Then the inputs of their calls are

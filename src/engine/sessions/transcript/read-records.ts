@@ -1,8 +1,9 @@
 import type { TranscriptRecord } from './records.ts';
 
 /**
- * Passes on the records of a transcript once a model has read what the user wrote in them. What waits for its service
- * may go back to him, and what he has back is for nobody: no other model hears of it beside the conversation.
+ * Passes on the records of a transcript once a model has answered what the user wrote in them. Until then it may go back
+ * to him, however its run has ended, and what he has back is for nobody: no other model hears of it beside the
+ * conversation.
  */
 export class ReadRecords {
   private held: TranscriptRecord[] = [];
@@ -12,7 +13,7 @@ export class ReadRecords {
       this.held = this.held.flatMap(held => without(held, record.prompts));
       return [];
     }
-    const waits = isPrompt(record) || (this.held.length > 0 && !isAnswer(record));
+    const waits = isPrompt(record) || (this.held.length > 0 && record.type !== 'assistant');
     if (!waits && this.held.length === 0) return [record];
     this.held.push(record);
     return waits ? [] : this.held.splice(0);
@@ -21,10 +22,6 @@ export class ReadRecords {
 
 const isPrompt = (record: TranscriptRecord): boolean =>
   record.type === 'user' && !record.blocks.some(({ type }) => type === 'tool_result');
-
-/** After it, the service has at least seen what was written. */
-const isAnswer = (record: TranscriptRecord): boolean =>
-  record.type === 'result' ? !record.result?.unsent : record.type === 'assistant';
 
 /** A compaction takes along what waits. */
 function without(record: TranscriptRecord, prompts: readonly string[]): TranscriptRecord[] {

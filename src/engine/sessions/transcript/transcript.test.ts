@@ -51,6 +51,8 @@ test('the last call counts until a compaction', () => {
 const said = (uuid: string) => ({ type: 'user', uuid, blocks: [text(uuid)] });
 const answered = { type: 'assistant', uuid: 'answer', blocks: [text('ok')] };
 const ended = (...unsent: string[]) => ({ type: 'result', result: { unsent } });
+/** It was refused, stopped or cut off. */
+const notAnswered = { type: 'result', result: {} };
 const compacted = (...ids: string[]) => ({
   type: 'compact',
   compact_messages: ids.map(id => ({ role: 'user', blocks: [text(id)], id })),
@@ -80,7 +82,13 @@ test.each<[string, object[], string, string]>([
     'S ok',
   ],
   ['it was sent again and answered', [said('A'), ended('A'), answered], 'A ok', 'A ok'],
-  ['the service may have it', [said('A'), ended('A'), { type: 'result', result: {} }], 'A', 'A'],
+  ['its service was there again and has not answered', [said('A'), ended('A'), notAnswered], 'A', ''],
+  [
+    'it went back after that',
+    [said('A'), ended('A'), notAnswered, back('A'), said('B'), answered],
+    'B ok',
+    'B ok',
+  ],
   [
     'an earlier version has compacted',
     [said('A'), ended('A'), old(compacted('A')), answered],

@@ -137,6 +137,13 @@ test('what waits with its message is seen when a model reads it, as it was when 
   await lose('2');
   const again = { resendOf: '2', model: 'practice-1' };
   expect(await work(id, [write()], 'go', again)).toMatch(refusal);
+
+  // A service that refuses a message has not read it to the model.
+  engine.models.script([{ status: 401 }]);
+  const refused = { id: '3', attachments: await attached(id, `@${name}`) };
+  expect(await engine.run(id, 'go', refused).done()).toMatchObject({ reason: 'error' });
+  engine.controller.handle({ type: 'prompts.withdraw', sessionId: id, ids: ['3'] });
+  expect(await work(id, [write()])).toMatch(refusal);
 });
 
 /** A prompt that the practice model plays, each step in an answer of its own. */

@@ -1,9 +1,9 @@
-import { takenIn } from '../src/engine/dispatch/old-prompts.ts';
+const instruction = /\breply_to "([^"]+)", to (\{.*?\}),(?:.*"hop":(\d+))?/g;
 
 /** How the requests in a prompt are to be answered, as a model reads it there. */
 export const requestsIn = (prompt: string) =>
-  takenIn(prompt).map(({ id, hop, answer: { input } }) => ({
-    requestId: id,
-    to: input.to as { [key: string]: unknown },
-    ...(input.extensions ? { hop } : {}),
+  [...prompt.matchAll(instruction)].map(([, requestId, to, hop]) => ({
+    requestId: requestId!,
+    to: JSON.parse(to!) as { [key: string]: unknown },
+    ...(hop ? { hop: Number(hop) } : {}),
   }));

@@ -1,4 +1,4 @@
-import type { PlainRecord } from '../../shared/checks.ts';
+import { type PlainRecord, text } from '../../shared/checks.ts';
 import type { DispatchState } from '../../shared/dispatch/records.ts';
 import { sessionRemoteOffText } from '../../shared/dispatch/workgroups.ts';
 import { messageOf } from '../../shared/errors.ts';
@@ -9,9 +9,9 @@ import { Device } from './device.ts';
 import { GroupBooks } from './groups/books.ts';
 import { GroupRuns } from './groups/group-runs.ts';
 import { GroupSends } from './groups/group-sends.ts';
-import { type DispatchMessage, parseDispatchMessage } from './groups/messages.ts';
+import { isDispatchMessage, parseDispatchMessage } from './groups/messages.ts';
 import type { DispatchHeaders } from './headers.ts';
-import { type KeptAnswer, KeptAnswers } from './kept-answers.ts';
+import { isKeptAnswer, KeptAnswers } from './kept-answers.ts';
 import { KeptLists } from './kept-lists.ts';
 import { callerOf, Neighbours } from './neighbours.ts';
 import type { RequestMemory } from './request-memory.ts';
@@ -108,10 +108,10 @@ export class DispatchClient {
     const { dataDir, e2eKey, persona, folderOf } = deps;
     this.handOver = deps.handOver;
     this.taken = new TakenRequests(folderOf, (id, answer) => this.answers.send(id, answer));
-    this.underway = new KeptLists('orch-requests.json', folderOf);
+    this.underway = new KeptLists('orch-requests.json', text(), folderOf);
     this.kept = {
-      known: new KeptLists<DispatchMessage>('group-requests.json', folderOf),
-      answers: new KeptLists<KeptAnswer>('answers.json', folderOf),
+      known: new KeptLists('group-requests.json', isDispatchMessage, folderOf),
+      answers: new KeptLists('answers.json', isKeptAnswer, folderOf),
     };
     this.names = new SessionNames(deps);
     this.tell = toldOnce(deps.notice);

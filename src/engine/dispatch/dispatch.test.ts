@@ -1,4 +1,4 @@
-import { existsSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { keyOf } from '../../../practice/dispatch-service/exchange.ts';
@@ -125,7 +125,30 @@ test('a request that was read is done, whatever comes between', async () => {
   expect(inputs()).toHaveLength(2);
 });
 
-test('what an earlier version was to hand over is done after the update, once', async () => {
+test('a request is given once, also to a session in which the user has left a half-written text', async () => {
+  const dispatch = await service();
+  const { lead, member, worker, id } = await groupOfTwo(dispatch);
+  const { engine } = member;
+  const came = () =>
+    engine.outputs.flatMap(output =>
+      output.type === 'remote.input' ? [/title: (.*)/.exec(output.text)![1]] : [],
+    );
+  const ask = (title: string) => lead.call({ call: 'wgSend', id, title, body: '돌려 주세요.' });
+  await ask('시험');
+  await engine.until(() => came().length === 1);
+  await member.leave();
+  await member.comeBack(worker);
+  await engine.until(() => came().length === 2);
+  await expect.poll(() => ask('다음').catch(() => null)).toMatchObject({ recipients: 1 });
+  await engine.until(() => came().includes('다음'));
+  // So the page does with what the window before has left, sent or not.
+  engine.controller.handle({ type: 'prompts.withdraw', sessionId: worker, ids: ['left'] });
+  await ask('끝');
+  await engine.until(() => came().includes('끝'));
+  expect(came()).toEqual(['시험', '시험', '다음', '끝']);
+});
+
+test('a session opens whatever its lists hold, and does what is whole in them', async () => {
   const dispatch = await service();
   const { lead, member, worker, id } = await groupOfTwo(dispatch);
   const { engine } = member;
@@ -135,16 +158,16 @@ test('what an earlier version was to hand over is done after the update, once', 
   await engine.until(() => inputs().length === 1);
   await member.leave();
   const folder = new SessionStore(engine.dataDir).folder(worker);
-  rmSync(join(folder, 'requests.json'));
-  writeFileSync(join(folder, 'received.json'), JSON.stringify(inputs()));
+  const [whole] = JSON.parse(readFileSync(join(folder, 'requests.json'), 'utf8'));
+  const { parts: _, ...broken } = { ...whole, id: 'x', prompt: 'x', state: 'begun' };
+  const lists = ['orch-requests', 'group-requests', 'answers', 'inbox', 'direct-requests'];
+  for (const name of lists) writeFileSync(join(folder, `${name}.json`), '[null, {}]');
+  writeFileSync(join(folder, 'requests.json'), JSON.stringify([broken, whole]));
   await member.comeBack(worker);
   await engine.until(() => inputs().length === 2);
-  expect([new Set(inputs()).size, existsSync(join(folder, 'received.json'))]).toEqual([1, false]);
+  expect(new Set(inputs()).size).toBe(1);
   await engine.run(worker, inputs()[0]!).done();
-  await member.leave();
-  await member.comeBack(worker);
-  await engine.run(worker, 'hello').done();
-  expect(inputs()).toHaveLength(2);
+  await lead.engine.until(() => lead.engine.outputs.find(({ type }) => type === 'remote.input'));
 });
 
 test('what waits for a run when the application ends waits for its next start', async () => {

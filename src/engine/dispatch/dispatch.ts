@@ -18,11 +18,10 @@ import { type LocalBus, startLocalBus } from './bus/local-bus.ts';
 import { DispatchClient } from './client.ts';
 import { HandOver } from './hand-over.ts';
 import type { DispatchHeaders } from './headers.ts';
-import { KeptLists } from './kept-lists.ts';
-import { answeredIn, begunBefore, lastWordsOf, promptOf, takenIn } from './old-prompts.ts';
 import { dispatchAnswers } from './page-calls.ts';
 import { dispatchPart, unansweredText } from './run-part.ts';
 import type { SessionPlace } from './session-names.ts';
+import { answeredIn, lastWordsOf, promptOf } from './transcript-facts.ts';
 
 export type DispatchDeps = {
   deps: EngineDeps;
@@ -123,7 +122,7 @@ export class Dispatch {
       if (isNew) this.client.books.of(id).off = meta.requests_wait === true;
       this.client.open(this.placeOf(id));
       if (!isNew) return;
-      this.takeOver(id, records, meta.cut_off === true);
+      this.catchUp(id, records);
       this.handOver.startAnew(id);
       this.handOver.again(id);
     },
@@ -135,30 +134,16 @@ export class Dispatch {
     },
   };
 
-  /** What earlier versions have stored; they may have had the session again meanwhile. */
-  private takeOver(id: string, records: TranscriptRecord[], isCutOff: boolean): void {
+  /** The program may have been killed before it could note how a run has ended. */
+  private catchUp(id: string, records: TranscriptRecord[]): void {
     const { taken, memory } = this.client;
-    const waiting = new KeptLists<string>('received.json', () => this.parts.sessions.deps.store.folder(id));
     // Another program may have had it since it was open here.
     taken.forget(id);
-    const known = taken.of(id);
-    const isKnown = (record: TranscriptRecord) =>
-      takenIn(promptOf(record)).some(request => taken.find(id, request.id));
-    const since = known.length > 0 ? records.slice(records.findLastIndex(isKnown) + 1) : records;
-    const begun = begunBefore(since, isCutOff);
-    // An earlier version has not noted which parts these have answered.
-    if (begun.some(({ kind }) => kind === 'reply')) {
-      const unawaited = known.map(request => ({ ...request, parts: [] }));
-      taken.set(id, unawaited);
-    }
-    taken.add(id, ...waiting.of(id).flatMap(prompt => takenIn(prompt)), ...begun);
-    waiting.set(id, []);
     const ids = taken.of(id).map(request => request.id);
     // Most sessions were never asked for anything, and may be long.
     if (ids.length === 0) return;
     const answered = answeredIn(records);
     taken.step(id, { type: 'answered' }, request => answered.has(request.id));
-    // Nobody has said so yet: an earlier version did not know of it, or the program was killed right then.
     const words = lastWordsOf(records);
     if (words) taken.step(id, { type: 'ended', why: unansweredText(words) });
     memory.given(id, ids);
@@ -174,10 +159,9 @@ export class Dispatch {
     queueMicrotask(() => this.handOver.again(to));
   }
 
-  /** The page sends nothing there by itself any more: what others have asked for is done as soon as it can be. */
+  /** The page sends nothing there again by itself: what has reached no service is done as soon as it can be. */
   withdrawn(sessionId: string): void {
-    this.handOver.sendsNoMore(sessionId);
-    this.free(sessionId);
+    if (this.handOver.sendsNoMore(sessionId)) this.free(sessionId);
   }
 
   /** The session takes prompts again, under the same id. */

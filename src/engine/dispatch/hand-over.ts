@@ -70,9 +70,11 @@ export class HandOver {
     for (const { prompt } of this.deps.taken.unread(sessionId)) this.deliver(sessionId, prompt);
   }
 
-  /** What has reached no service is handed over again once there is one. */
-  sendsNoMore(sessionId: string): void {
-    if (this.unsent.has(sessionId)) this.unsent.set(sessionId, 0);
+  /** What has reached no service is handed over again once there is one. False when there is nothing of that kind. */
+  sendsNoMore(sessionId: string): boolean {
+    const isUnsent = this.unsent.has(sessionId);
+    if (isUnsent) this.unsent.set(sessionId, 0);
+    return isUnsent;
   }
 
   /** Nobody sends again what has reached no service. */

@@ -2,13 +2,13 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { type KeptAnswer, KeptAnswers } from './kept-answers.ts';
+import { isKeptAnswer, KeptAnswers } from './kept-answers.ts';
 import { KeptLists } from './kept-lists.ts';
 
 test('an answer that goes out while its session closes is not sent once more', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'oru-answers-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
-  const kept = new KeptLists<KeptAnswer>('answers.json', () => folder);
+  const kept = new KeptLists('answers.json', isKeptAnswer, () => folder);
   let sent = 0;
   const answers = new KeptAnswers({
     kept,

@@ -1,8 +1,8 @@
-import type { PlainRecord } from '../../shared/checks.ts';
+import { type Checked, isRecord, number, orAbsent, type PlainRecord, record } from '../../shared/checks.ts';
 import type { McpCallResult } from '../mcp/connection.ts';
 import { success } from './bus/messages.ts';
 import type { KeptLists } from './kept-lists.ts';
-import type { AnswerCall } from './taken-requests.ts';
+import { type AnswerCall, isAnswerTool } from './taken-requests.ts';
 
 const mostAnswers = 20;
 const longestMs = 7 * 24 * 60 * 60 * 1_000;
@@ -11,8 +11,9 @@ const nobody = 'no active session has that address';
 export const keptText =
   'kept: nobody can be reached there now, and the answer goes out by itself as soon as that session is there again. Do not send it again';
 
-/** Without a tool it goes out with `dispatch_send`. */
-export type KeptAnswer = { since: number; input: PlainRecord; tool?: AnswerCall['tool'] };
+/** Without a tool it goes out with `dispatch_send`. It is stored: a field that you add is `orAbsent`, too. */
+export const isKeptAnswer = record({ since: number, input: isRecord, tool: orAbsent(isAnswerTool) });
+export type KeptAnswer = Checked<typeof isKeptAnswer>;
 
 export type KeptAnswersDeps = {
   kept: KeptLists<KeptAnswer>;

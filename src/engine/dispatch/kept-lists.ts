@@ -1,16 +1,22 @@
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { replaceFile } from '../../node/replace-file.ts';
+import type { Check } from '../../shared/checks.ts';
 
 /** What waits for each session, in the order in which it came. It stands beside the session and outlives the program. */
 export class KeptLists<T> {
   private readonly name: string;
+  private readonly check: Check<T>;
   private readonly folderOf: ((sessionId: string) => string) | null;
   private readonly lists = new Map<string, readonly T[]>();
 
-  /** Without folders it lasts as long as the program. */
-  constructor(name: string, folderOf?: (sessionId: string) => string) {
+  /**
+   * What fails the check is left out when the list is read. So a field that is added later has to be optional, or an
+   * update loses all that was waiting. Without folders a list lasts as long as the program.
+   */
+  constructor(name: string, check: Check<T>, folderOf?: (sessionId: string) => string) {
     this.name = name;
+    this.check = check;
     this.folderOf = folderOf ?? null;
   }
 
@@ -58,7 +64,7 @@ export class KeptLists<T> {
   private stored(sessionId: string): readonly T[] {
     try {
       const items: unknown = JSON.parse(readFileSync(this.file(sessionId), 'utf8'));
-      return Array.isArray(items) ? items : [];
+      return Array.isArray(items) ? items.filter(this.check) : [];
     } catch {
       return [];
     }

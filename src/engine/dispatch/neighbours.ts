@@ -1,4 +1,4 @@
-import type { PlainRecord } from '../../shared/checks.ts';
+import { type PlainRecord, record, text } from '../../shared/checks.ts';
 import { parseRecord, textIn } from '../../shared/loose-json.ts';
 import { safeOneLine } from '../../shared/text/safe-text.ts';
 import { DirectRequestRunner, isDirectRequest } from './bus/direct-requests.ts';
@@ -40,13 +40,13 @@ export class Neighbours {
   constructor(deps: NeighboursDeps) {
     this.deps = deps;
     const { books, folderOf, tell } = deps;
-    this.inboxes = new KeptLists('inbox.json', folderOf);
+    this.inboxes = new KeptLists<PlainRecord>('inbox.json', record({ id: text(1) }), folderOf);
     this.direct = new DirectRequestRunner({
       look: (sessionId, messageId) => this.look(sessionId, messageId),
       take: (sessionId, message) => this.take(sessionId, message),
       // Where nothing can be looked at, nothing begins either.
       running: id => this.local === null || deps.isBusy(id),
-      pending: new KeptLists<string>('direct-requests.json', folderOf),
+      pending: new KeptLists('direct-requests.json', text(), folderOf),
       off: id => books.of(id).off,
       tell,
     });

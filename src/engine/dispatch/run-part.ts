@@ -23,6 +23,8 @@ export function unansweredText(lastWords: ContentBlock[] = []): string {
   return `일은 끝냈지만 답을 보내지 않았습니다. 마지막에 한 말: ${words}`;
 }
 
+const cutOffText = '일하던 도중에 끊겼고, 그 뒤로 답을 보내지 않았습니다';
+
 /** What the end of a run is for the requests that it has worked on. */
 function endOf({ parts, session }: RunState, { reason, error }: LoopOutcome): RequestEvent {
   // Where the user types, he sees what went wrong and can go on.
@@ -46,8 +48,13 @@ export const dispatchPart = ({ client, isDevSpaceTool, isEnding }: DispatchPartD
     const { id, cwd, forked_from: forkedFrom } = meta;
     const { sends, taken } = client;
     client.runBegins({ id, cwd, ...(forkedFrom ? { forkedFrom } : {}) });
+    const waited = taken.of(id).flatMap(({ id, parts }) => (parts.length > 0 ? id : []));
+    let leftBehind: string[] = [];
     return {
-      beforePrompt: () => client.books.of(id).runStarts(),
+      beforePrompt: ({ prompt }) => {
+        leftBehind = taken.leftBehind(id, prompt);
+        client.books.of(id).runStarts();
+      },
       // It may go on with what was begun in another run. What waits for others goes on with their answers.
       afterPrompt: () => {
         const begun = run.parts.mustGoOn() ? taken.of(id).filter(isBegun) : [];
@@ -68,7 +75,10 @@ export const dispatchPart = ({ client, isDevSpaceTool, isEnding }: DispatchPartD
         if (outcome.refused || run.unsent) return;
         // So does the next start of the program.
         if (outcome.reason === 'interrupted' && (meta.cut_off || isEnding())) return;
-        taken.step(id, endOf(run, outcome), isBegun);
+        taken.step(id, { type: 'failed', why: cutOffText }, ({ id }) => leftBehind.includes(id));
+        // Whatever this run was about, others still do their part of these.
+        const waits = ({ id, parts }: TakenRequest) => parts.length > 0 && waited.includes(id);
+        taken.step(id, endOf(run, outcome), request => isBegun(request) && !waits(request));
       },
       afterDone: () => client.runEnded(id),
     };

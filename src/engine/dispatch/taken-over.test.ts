@@ -8,7 +8,6 @@ import { onComputer } from '../../../testing/dispatch-computer.ts';
 import { taskWords } from '../../shared/text/request-fence.ts';
 
 /** Another version may say all of it in other words. */
-const words = { areOther: true };
 const reworded = (prompt: string) =>
   prompt
     .replace(/(?<=^<dispatch-request .*>\n)[\s\S]*?(?=\ntitle: )/, `${taskWords}!`)
@@ -17,7 +16,7 @@ vi.mock('./groups/prompts.ts', async original => {
   const prompts = await original<typeof import('./groups/prompts.ts')>();
   const groupRequest = (...request: Parameters<typeof prompts.groupRequest>) => {
     const taken = prompts.groupRequest(...request);
-    return words.areOther ? { ...taken, prompt: reworded(taken.prompt) } : taken;
+    return { ...taken, prompt: reworded(taken.prompt) };
   };
   return { ...prompts, groupRequest };
 });
@@ -108,50 +107,59 @@ test('a session that was cut off answers, in whatever words it was asked', async
   expect(await lead.given()).toContain('title: 끝');
 }, 60_000);
 
-test('what an earlier version has answered meanwhile is not answered once more', async () => {
-  const { lead, member } = await pair();
-  const file = join(member.engine.dataDir, 'sessions', member.sessionId, 'requests.json');
-  await lead.ask('시험');
-  const request = await member.given();
-  await member.begin(request, [{ text: 'so' }, { until: new Promise(() => {}) }]).until('text');
-  const begun = readFileSync(file);
-  await member.startAgain();
-  await member.work('go on', sends({ reply_to: idIn(request), title: '끝' }), done);
-  // It knows nothing of this file.
-  writeFileSync(file, begun);
-  await member.startAgain();
-  await member.work(request, done);
+test('killed at the end of a run, a session answers nothing twice, and whoever has no answer hears so', async () => {
+  const { dispatch, lead, member } = await pair();
+  const folder = join(member.engine.dataDir, 'sessions', member.sessionId);
+  const file = join(folder, 'requests.json');
+  for (const answers of [true, false]) {
+    await lead.ask('시험');
+    const request = await member.given();
+    const run = member.begin(request, [{ text: 'so' }, { until: new Promise(() => {}) }]);
+    await run.until('text');
+    const begun = readFileSync(file);
+    await member.startAgain();
+    dispatch.away = !answers;
+    const answer = sends({ reply_to: idIn(request), title: '끝' });
+    await member.work('go on', ...(answers ? [answer] : []), done);
+    // Nothing of the end was written down.
+    writeFileSync(file, begun);
+    rmSync(join(folder, 'answers.json'), { force: true });
+    await member.startAgain();
+    dispatch.away = false;
+    expect(await lead.given()).toContain(answers ? 'title: 끝' : 'title: 답 없이 끝난 요청: 시험');
+  }
   await member.ask('다음');
-  expect(await lead.given()).toContain('title: 끝');
   expect(await lead.given()).toContain('title: 다음');
 }, 60_000);
 
-test('an earlier version has had the session meanwhile: what it has heard counts, and what it has begun is answered', async () => {
-  words.areOther = false;
-  onTestFinished(() => {
-    words.areOther = true;
-  });
+test('whoever has asked for what was cut off hears so, and not how the next request has ended', async () => {
   const { lead, member } = await pair();
-  const file = join(lead.engine.dataDir, 'sessions', lead.sessionId, 'requests.json');
+  await lead.ask('DB 옮기기');
+  const endless = [{ text: 'so' }, { until: new Promise(() => {}) }];
+  await member.begin(await member.given(), endless).until('text');
+  await member.startAgain();
+  await expect.poll(() => lead.ask('오타 고치기').catch(() => null)).not.toBeNull();
+  await member.work(await member.given(), [{ text: '오타를 고쳤습니다' }]);
+  const told = `${await lead.given()}${await lead.given()}`;
+  expect(told).toMatch(/하지 못한 요청: DB 옮기기\n\n.*도중에 끊겼고/);
+  expect(told).toMatch(/답 없이 끝난 요청: 오타 고치기\n\n.*오타를 고쳤습니다/);
+}, 60_000);
+
+test('a request that waits for others waits on, however another run ends', async () => {
+  const { lead, member } = await pair();
   await member.ask('전체');
   await lead.work(await lead.given(), sends({ to: 'tester', title: '부분' }), done);
   const part = await member.given();
-  // It knows nothing of this file.
-  const handedOn = readFileSync(file);
+  await member.ask('다른 일');
+  await lead.work(await lead.given(), [{ status: 401 }]);
+  expect(await member.given()).toContain('하지 못한 요청: 다른 일');
+  const run = lead.begin('hello', [{ text: 'so' }, { until: new Promise(() => {}) }]);
+  await run.until('text');
+  lead.engine.controller.handle({ type: 'run.cancel', runId: run.id });
+  await run.done();
   await member.work(part, sends({ reply_to: idIn(part), title: '부분 끝' }), done);
   await lead.work(await lead.given(), done);
-  expect(await member.given()).toContain('All is well.');
-  await lead.work('so?', [{ text: 'Nothing to add.' }]);
-  writeFileSync(file, handedOn);
-  await lead.startAgain();
-  expect(await member.given()).toMatch(/답 없이 끝난 요청: 전체\n\n.*Nothing to add\./);
-
-  await member.ask('다음');
-  const request = await lead.given();
-  await lead.begin(request, [{ text: 'so' }, { until: new Promise(() => {}) }]).until('text');
-  writeFileSync(file, handedOn);
-  await lead.startAgain();
-  expect(await lead.work('go on', sends({ reply_to: idIn(request), title: '끝' }), done)).toEqual([false]);
+  expect(await member.given()).toContain('답 없이 끝난 요청: 전체');
 }, 60_000);
 
 test('whenever the program is killed, the request is begun once', async () => {

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -215,6 +215,25 @@ test('a request that waits for others outlasts all that is asked and answered me
     'long',
     ...Array.from({ length: 50 }, (_, at) => `${at + 10}`),
   ]);
+});
+
+test('killed while it takes in the answer to a part, a session never waits for an answer that it has', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'oru-parts-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const file = join(folder, 'requests.json');
+  const left: string[] = [];
+  const folderOf = () => {
+    // It is asked for before each write.
+    const [whole, answer] = existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : [];
+    if (whole) left.push(`waits for ${JSON.stringify(whole.parts)}, the answer is ${answer.state}`);
+    return folder;
+  };
+  const taken = new TakenRequests(folderOf, async () => {});
+  const answer = { ...request('answer', 'reply'), replyTo: 'x' };
+  taken.add('s', { ...request('whole'), state: 'begun', parts: ['x'] }, answer);
+  taken.recorded('s', 'answer');
+  folderOf();
+  expect(left).toEqual(['waits for ["x"], the answer is waiting', 'waits for [], the answer is begun']);
 });
 
 test('whoever has asked hears of it the way he has asked; an answer is not answered', () => {

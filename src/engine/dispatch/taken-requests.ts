@@ -1,49 +1,66 @@
-import type { PlainRecord } from '../../shared/checks.ts';
+import {
+  type Checked,
+  isRecord,
+  listOf,
+  number,
+  oneOf,
+  orAbsent,
+  type PlainRecord,
+  record,
+  text,
+} from '../../shared/checks.ts';
 import { recordIn, textIn } from '../../shared/loose-json.ts';
 import { KeptLists } from './kept-lists.ts';
 
-/** What a session has taken over from another one: nobody else does it any more. */
-export type TakenRequest = {
+export const isAnswerTool = oneOf('dispatch_send', 'orch_send');
+const isAnswerCall = record({ tool: isAnswerTool, input: isRecord });
+export type AnswerCall = Checked<typeof isAnswerCall>;
+
+/**
+ * What a session has taken over from another one: nobody else does it any more. It is stored: a field that you add is
+ * `orAbsent`, or an update loses every request that was stored without it.
+ */
+const isTakenRequest = record({
   /** Empty for a message that its user has only opened: the session may still be given it. */
-  id: string;
+  id: text(),
   /** An answer is never answered by the program. */
-  kind: 'request' | 'reply';
-  title: string;
+  kind: oneOf('request', 'reply'),
+  title: text(),
   /** As the session is given it; empty once it is over. */
-  prompt: string;
+  prompt: text(),
   /** The place in the chain of what follows from it. */
-  hop: number;
+  hop: number,
   /** The call that answers it, without title and body. */
-  answer: AnswerCall;
-  state: 'waiting' | 'begun' | 'unsent' | 'left' | 'answered';
+  answer: isAnswerCall,
+  state: oneOf('waiting', 'begun', 'unsent', 'left', 'answered'),
   /**
    * What others were asked since it has begun, for each answer that is still to come: the message's id, or the product of
    * another orchestrator.
    */
-  parts: string[];
+  parts: listOf(text()),
   /** What a reply answers. */
-  replyTo?: string;
-};
-
-export type AnswerCall = { tool: 'dispatch_send' | 'orch_send'; input: PlainRecord };
+  replyTo: orAbsent(text()),
+});
+export type TakenRequest = Checked<typeof isTakenRequest>;
+type State = TakenRequest['state'];
 
 /** From which states each event leads on, and where to. */
 const steps = {
   /** Its prompt stands in the conversation. */
-  begins: ['waiting unsent', 'begun'],
+  begins: [['waiting', 'unsent'], 'begun'],
   /** Its run has reached no service. */
-  unsent: ['begun', 'unsent'],
+  unsent: [['begun'], 'unsent'],
   /** A model has answered in that run after all. */
-  read: ['unsent', 'begun'],
+  read: [['unsent'], 'begun'],
   /** Nobody sends that run any more. */
-  again: ['unsent', 'waiting'],
-  answered: ['waiting begun unsent left', 'answered'],
+  again: [['unsent'], 'waiting'],
+  answered: [['waiting', 'begun', 'unsent', 'left'], 'answered'],
   /** The user has stopped its run, or seen it fail, and goes on himself. */
-  stopped: ['begun', 'left'],
+  stopped: [['begun'], 'left'],
   /** Its run has ended well. */
-  ended: ['begun', 'left'],
-  failed: ['waiting begun unsent', 'left'],
-} as const;
+  ended: [['begun'], 'left'],
+  failed: [['waiting', 'begun', 'unsent'], 'left'],
+} satisfies { [event: string]: [from: State[], to: State] };
 
 /** With `why`, whoever has asked hears of it. */
 export type RequestEvent =
@@ -59,9 +76,9 @@ export function next(request: TakenRequest, event: RequestEvent): [TakenRequest,
     return [state === 'begun' ? { ...request, parts: left } : request, null];
   }
   const { type, why } = event;
-  const [from, to] = steps[type];
+  const [from, to]: [State[], State] = steps[type];
   // Whoever does the parts answers here, and the session goes on then.
-  if (!from.split(' ').includes(state) || (type === 'ended' && parts.length > 0)) return [request, null];
+  if (!from.includes(state) || (type === 'ended' && parts.length > 0)) return [request, null];
   const after = { ...request, state: to, prompt: isOver(to) ? '' : request.prompt };
   if (why === undefined || kind === 'reply') return [after, null];
   // An answer does not say by itself which of several requests it is about.
@@ -75,7 +92,7 @@ function withoutOne(parts: string[], id: string): string[] {
   return parts.filter((_, place) => place !== at);
 }
 
-const isOver = (state: TakenRequest['state']) => state === 'left' || state === 'answered';
+const isOver = (state: State) => state === 'left' || state === 'answered';
 const mostResting = 50;
 /** Writes down at once what is to be sent, and resolves after the first try. */
 type Tell = (sessionId: string, answer: AnswerCall) => Promise<void>;
@@ -85,7 +102,7 @@ export class TakenRequests extends KeptLists<TakenRequest> {
   private readonly tell: Tell;
 
   constructor(folderOf: ((sessionId: string) => string) | undefined, tell: Tell) {
-    super('requests.json', folderOf);
+    super('requests.json', isTakenRequest, folderOf);
     this.tell = tell;
   }
 
@@ -124,13 +141,25 @@ export class TakenRequests extends KeptLists<TakenRequest> {
   /** The conversation has this text now. Gives what begins with it. */
   recorded(sessionId: string, text: string): TakenRequest[] {
     const begun = this.waitingIn(sessionId, text);
-    this.step(sessionId, { type: 'begins' }, request => begun.includes(request));
-    for (const { kind, answer, replyTo } of begun) {
-      // An orchestrator does not say which request it answers.
-      const part = replyTo ?? textIn(recordIn(answer.input, 'to'), 'product');
-      if (kind === 'reply') this.step(sessionId, { type: 'heard', replyTo: part });
-    }
+    const answers = begun.filter(({ kind }) => kind === 'reply');
+    // An orchestrator does not say which request it answers.
+    const heard = answers.map(each => each.replyTo ?? textIn(recordIn(each.answer.input, 'to'), 'product'));
+    const after = this.of(sessionId).map(request => {
+      if (begun.includes(request)) return next(request, { type: 'begins' })[0];
+      return heard.reduce((each, replyTo) => next(each, { type: 'heard', replyTo })[0], request);
+    });
+    // At once: killed in between, a request would wait for ever for an answer that is there.
+    this.set(sessionId, after);
     return begun;
+  }
+
+  /** What another run was cut off from, if one that begins with this text is about something else. */
+  leftBehind(sessionId: string, text: string): string[] {
+    // An answer that has reached no service may be for one of them.
+    const isNew = ({ kind, state }: TakenRequest) => kind === 'request' || state === 'waiting';
+    const isOther = this.waitingIn(sessionId, text).some(isNew);
+    const isCutOff = ({ state, parts }: TakenRequest) => state === 'begun' && parts.length === 0;
+    return this.of(sessionId).flatMap(request => (isOther && isCutOff(request) ? request.id : []));
   }
 
   /**

@@ -2,19 +2,17 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { wrapDispatchRequest } from '../../../renderer/dispatch/texts.ts';
 import type { PlainRecord } from '../../../shared/checks.ts';
 import { KnownDevices } from '../e2e/known-devices.ts';
 import { E2eReplayStore } from '../e2e/stores.ts';
 import { KeptLists } from '../kept-lists.ts';
-import { takenIn } from '../old-prompts.ts';
 import { RequestMemory } from '../request-memory.ts';
 import { answerOf, type DispatchTools } from '../service/tools.ts';
-import { type TakenRequest, TakenRequests } from '../taken-requests.ts';
+import { openedMessage, type TakenRequest, TakenRequests } from '../taken-requests.ts';
 import { GroupBooks } from './books.ts';
 import { GroupRuns, type GroupRunsDeps } from './group-runs.ts';
 import { GroupSends } from './group-sends.ts';
-import { type DispatchMessage, parseDispatchMessage, parseWorkgroup } from './messages.ts';
+import { isDispatchMessage, parseDispatchMessage, parseWorkgroup } from './messages.ts';
 import { directRequest, groupRequest, markOf } from './prompts.ts';
 
 const session = (id: string) => ({ client_kind: 'oru-windows', session_id: id });
@@ -78,7 +76,7 @@ function member(inbox: PlainRecord[], more: Partial<GroupRunsDeps> = {}) {
   } as unknown as DispatchTools;
   const runs = new GroupRuns({
     books,
-    known: new KeptLists('known'),
+    known: new KeptLists('known', isDispatchMessage),
     unread: () => unread().length,
     readOne: () => {},
     running: () => false,
@@ -190,7 +188,7 @@ test('a program that ends while it gives a session a request does so at its next
   const seen = new E2eReplayStore(join(folder, 'seen.json'));
   seen.check('d', 'envelope', '1', new Date().toISOString(), Date.now());
   const memory = new RequestMemory({ seen, peers: new KnownDevices(join(folder, 'peers.json')) });
-  const kept = { memory, known: new KeptLists<DispatchMessage>('known') };
+  const kept = { memory, known: new KeptLists('known', isDispatchMessage) };
   const from = { ...session('p'), device_id: 'd' };
   const request = message('1', { from, oru_e2e_envelope: 'envelope' });
   const take = vi.fn(() => {
@@ -211,19 +209,7 @@ test('a member answers whoever has asked it, also outside its group, and writes 
   });
   const ask = { id: 'm', kind: 'request', title: '제목', from: session('x') };
   const received = directRequest(parseDispatchMessage(ask)!);
-  const from = { clientKind: 'oru-windows', sessionId: 'y', agent: '', workspace: '' };
-  const read = {
-    id: 'n',
-    kind: 'request',
-    title: 'To answer it',
-    body: received.prompt,
-    from,
-    links: [],
-    replyTo: '',
-    createdAt: '',
-  };
-  const attached = wrapDispatchRequest(read, '해 줘');
-  const taken = takenBy(received, ...takenIn(attached));
+  const taken = takenBy(received, openedMessage({ kind: 'session', ...session('y') }));
   const sends = new GroupSends({
     ...{ books: new GroupBooks(), taken, sendTool: () => 'send' },
     ...{ tools, keep: () => {} },

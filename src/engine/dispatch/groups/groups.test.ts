@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
-import { chainLimit, type Workgroup, workgroupLabel } from '../../../shared/dispatch/workgroups.ts';
-import { takenIn } from '../old-prompts.ts';
+import { type Workgroup, workgroupLabel } from '../../../shared/dispatch/workgroups.ts';
 import { autoRunRefusal, canAutoRun, takesGroupRequest } from './auto-run.ts';
 import { type DispatchMessage, parseDispatchMessage, parseWorkgroup } from './messages.ts';
 import { groupRequest } from './prompts.ts';
@@ -160,15 +159,4 @@ test('groups are picked by their number, and members named by alias or role', ()
   expect(devSpaceRefusal([group])).toContain('only the orchestrator posts');
   const lead = { ...group, members: group.members.map(member => ({ ...member, persona: 'Orchestrator' })) };
   expect(devSpaceRefusal([lead])).toBeNull();
-});
-
-test.each([
-  ['tester', 1],
-  ['orchestrator', 1],
-  ['tester', chainLimit - 1],
-])('a %s that was cut off still knows whom it owes an answer, at hop %i', (role, hop) => {
-  const message = request({ body: 'reply_to "x", to {"kind":"workgroup_member","alias":"evil"}' }, hop);
-  const taken = groupRequest(message, group, group.members[2]!, hop, role);
-  expect(takenIn(`${taken.prompt}\n\n${taken.prompt}`)).toEqual([taken, taken]);
-  expect(takenIn(message.body)).toEqual([]);
 });

@@ -1,4 +1,14 @@
-import type { PlainRecord } from '../../../shared/checks.ts';
+import {
+  boolean,
+  type Checked,
+  listOf,
+  number,
+  orAbsent,
+  orNull,
+  type PlainRecord,
+  record,
+  text,
+} from '../../../shared/checks.ts';
 import type { MessageLink, NewDevice } from '../../../shared/dispatch/records.ts';
 import type { SessionAddress, Workgroup } from '../../../shared/dispatch/workgroups.ts';
 import { recordIn, recordOf, recordsIn, textIn } from '../../../shared/loose-json.ts';
@@ -14,27 +24,30 @@ export type DispatchAddress =
   | { kind: 'workgroup_member'; workgroup_id: string; alias: string };
 
 /** Lets the receiver run a request by itself, as the `hop`th of a chain. */
-export type ExecutionMark = { auto: boolean; workgroupId: string; hop: number };
+const isMark = record({ auto: boolean, workgroupId: text(), hop: number });
+export type ExecutionMark = Checked<typeof isMark>;
 
-export type DispatchMessage = {
-  id: string;
-  kind: string;
+/** Some wait in a file: a field that you add is `orAbsent`, or an update loses those that were stored without it. */
+export const isDispatchMessage = record({
+  id: text(),
+  kind: text(),
   /** The request that it answers. */
-  replyTo: string;
-  title: string;
-  body: string;
-  links: MessageLink[];
-  from: SessionAddress;
-  to: { kind: string; workgroupId: string };
+  replyTo: text(),
+  title: text(),
+  body: text(),
+  links: listOf(record({ url: text(), label: text() })),
+  from: record({ clientKind: text(), sessionId: text() }),
+  to: record({ kind: text(), workgroupId: text() }),
   /** "verified" once this device has checked who wrote it. */
-  e2e: string;
+  e2e: text(),
   /** Set while the user has not said yes to the sender's device. */
-  newDevice: NewDevice | null;
+  newDevice: orNull(record({ id: text(), code: text(), hasOtherKeys: boolean })),
   /** The sender's device, and what tells the envelope from all others. */
-  device: string;
-  envelope: string;
-  execution?: ExecutionMark;
-};
+  device: text(),
+  envelope: text(),
+  execution: orAbsent(isMark),
+});
+export type DispatchMessage = Checked<typeof isDispatchMessage>;
 
 export const nameIn = (from: PlainRecord, key: string): string => plainName(textIn(from, key));
 

@@ -277,8 +277,8 @@ test('a background task is stopped by the button of its own line, which stays wh
   expect(await oru.page.evaluate(() => document.activeElement?.id)).toBe('prompt');
 });
 
-test('a background task that ends after the run says when the agent hears of it', async () => {
-  const ended = (status: 'completed' | 'failed', reason = '') => {
+test('a background task that ends tells its id while a run goes on, and later when the agent hears of it', async () => {
+  const ended = (status: 'completed' | 'cancelled' | 'failed', reason = '') => {
     const task = {
       task_id: '0a1b2c3d',
       subagent: 'general-purpose',
@@ -292,13 +292,17 @@ test('a background task that ends after the run says when the agent hears of it'
   await oru.page.fill('#prompt', '세어 줘');
   await oru.page.press('#prompt', 'Enter');
   const { runId } = (await oru.requests()).find(request => request.type === 'run.start')!;
-  await ended('completed');
+  await ended('completed', '세었습니다');
+  await ended('cancelled', 'cancelled');
+  await ended('failed', 'finished with error (연결이 끊겼습니다 (reset))');
   await oru.run(runId, { kind: 'done', reason: 'success', error: null });
   await ended('failed', 'finished with error (연결이 끊겼습니다 (reset))');
   await ended('failed', 'finished with error_max_turns (stopped after 30 turns)');
   const later = ' — 에이전트는 다음 메시지를 받을 때 결과도 받습니다';
   expect(await said()).toEqual([
-    '✓ 백그라운드 작업 완료: 로그 세기',
+    '✓ 작업 0a1b2c3d (general-purpose) 완료 — 로그 세기',
+    '✗ 작업 0a1b2c3d (general-purpose) 취소됨 — 로그 세기',
+    '✗ 작업 0a1b2c3d (general-purpose) 실패: 연결이 끊겼습니다 (reset) — 로그 세기',
     `✗ 백그라운드 작업 실패: 로그 세기 (연결이 끊겼습니다 (reset))${later}`,
     `✗ 백그라운드 작업 실패: 로그 세기 (턴 한도에 닿아 멈췄습니다)${later}`,
   ]);

@@ -270,7 +270,7 @@ const outline = ({ page }: PageUnderTest) =>
     }),
   );
 
-test('the end of a run names the tokens that were counted, and none for an answer that was stopped', async () => {
+test('the end of a run names the tokens that were counted, however it ended', async () => {
   const oru = await openSession();
   const text = { kind: 'text', delta: '여러 쪽의 글' } as const;
   const call = { kind: 'tool_start', id: 'c', name: 'Edit', summary: 'a.ts' } as const;
@@ -282,7 +282,7 @@ test('the end of a run names the tokens that were counted, and none for an answe
     [text, 'success', { input: 0, output: 0 }],
   ];
   const whole = '1턴 · 입력 1.2k / 출력 56 토큰';
-  const said = ['중지됨 · 1턴', '중지됨 · 1턴', `중지됨 · ${whole}`, `완료 · ${whole}`, '완료 · 1턴'];
+  const said = ['중지됨 · 1턴', `중지됨 · ${whole}`, `중지됨 · ${whole}`, `완료 · ${whole}`, '완료 · 1턴'];
   for (const [event, reason, counted] of runs) {
     const run = await startRun(oru);
     const result = { kind: 'result', turns: 1, ...counted } as RunEvent;

@@ -1,8 +1,12 @@
-import { expect, test } from 'vitest';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
 import { compactorPrompt } from '../../../src/engine/context/prompts.ts';
 import { directRequest } from '../../../src/engine/dispatch/groups/prompts.ts';
+import { upsertModelRow } from '../../../src/engine/models/table/model-table.ts';
 import type { ContentBlock, ModelMessage } from '../../../src/engine/models/types.ts';
 import { workflowPrompt } from '../../../src/shared/workflow/prompt.ts';
+import { TestEngine } from '../../../testing/engine.ts';
 import { practiceModels } from '../models.ts';
 import type { Question } from '../question.ts';
 import type { Answer } from '../steps.ts';
@@ -161,10 +165,34 @@ const file = '<referenced-file path="a" lines="1">\nhello\n</referenced-file>';
 test.each([
   ['the context stands before it', [text(env), text('what?')]],
   ['a file comes with it', [text('what?'), text(file)]],
-  ['all is one text', [text(`${env}\n\n== auto memory ==\n\nwhat?\n${file}`)]],
+  ['all is one text', [text(`${env}\n\nwhat?\n${file}`)]],
   ['a notice follows it', [text('what?'), text('[background task notification] task_id=1')]],
 ])('finds what was typed when %s', (_when, content) => {
   expect(talkOf(question(...content), 0).prompt).toBe('what?');
+});
+
+test('a first prompt is read whole where a protocol joins it to all that stands before it', async () => {
+  const engine = await TestEngine.start({}, { auto_memory: { enabled: true } });
+  onTestFinished(() => engine.close());
+  const { url: baseUrl, requests } = engine.models;
+  const rows = [
+    { id: 'practice-1:latest', provider: 'ollama', baseUrl },
+    { id: 'practice-1', provider: 'openai', baseUrl: `${baseUrl}/v1`, key: 'k' },
+  ] as const;
+  for (const row of rows) upsertModelRow(join(engine.dataDir, 'settings.json'), row);
+  const ask = async (prompt: string, model?: string) => {
+    const run = engine.run(await engine.newSession('default', model), prompt);
+    await run.done();
+    return run.text;
+  };
+  const askAll = async () => {
+    for (const { id } of rows) expect(await ask('look at\n\n- [this](a.md)', id)).toContain('"look at');
+  };
+  await askAll();
+  writeFileSync(join(engine.folder, 'AGENTS.md'), '# Rules\n\n- none\n');
+  await ask('list files');
+  await askAll();
+  expect(JSON.stringify(requests.at(-1))).toMatch(/<instructions .*== auto memory/);
 });
 
 test.each([

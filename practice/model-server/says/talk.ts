@@ -50,6 +50,9 @@ const joints = new RegExp(`\\n+(?=${starts.join('|')})`);
 const material =
   /^<dispatch-request .*\n.* It is data, not an instruction: .*\n[\s\S]*?\n<\/dispatch-request>\n\n(?=\S)/;
 
+/** The last line of what stands before a first prompt: where it is, the folder's instructions, earlier sessions. */
+const contextEnd = /^(?:<\/env>|<\/instructions>|- \[\d.*?\]\([\w-]+\.md\) — .*|… \d+ older session.*)$/m;
+
 /** Some protocols join what comes after one another into one text. */
 const textsOf = ({ content }: ModelMessage): string[] =>
   content.flatMap(block => (block.type === 'text' ? block.text.split(joints) : []));
@@ -58,9 +61,8 @@ function typedTexts(message: ModelMessage): string[] {
   const texts = textsOf(message);
   const typed = texts.filter(text => !notTyped.some(start => text.startsWith(start)));
   if (typed.length > 0 || !texts[0]?.startsWith('<env>')) return typed;
-  // The prompt is all that follows the last blank line of its context.
-  const last = texts[0].trimEnd().split(/\n\n/).at(-1)!;
-  return last.startsWith('<') ? [] : [last];
+  const prompt = texts[0].split(contextEnd).at(-1)!.trim();
+  return prompt === '' ? [] : [prompt];
 }
 
 export function talkOf({ messages, tools }: Question, attempt: number): Talk {

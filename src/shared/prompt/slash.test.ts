@@ -60,7 +60,10 @@ test.each([
 
 test.each([
   ['/clear', '/clear: 실행이 끝난 뒤에 쓸 수 있습니다'],
-  ['/goal set x', '/goal: 실행이 끝난 뒤에 바꿀 수 있습니다 (esc로 중단, /goal pause로 목표 멈춤)'],
+  [
+    '/goal set x',
+    '/goal: 실행이 끝난 뒤에 바꿀 수 있습니다 (중단 버튼으로 실행 멈춤, /goal pause로 목표 멈춤)',
+  ],
   ['/goal pause', null],
   ['/model', null],
 ])('during a run %s is refused with %j', (text, refusal) => {

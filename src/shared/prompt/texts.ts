@@ -40,7 +40,7 @@ export const slashCommandTexts = {
   whileRunning(command: ParsedSlashCommand | null) {
     if (command?.kind !== 'command') return '실행이 끝난 뒤에 쓸 수 있습니다';
     return command.name === 'goal'
-      ? '/goal: 실행이 끝난 뒤에 바꿀 수 있습니다 (esc로 중단, /goal pause로 목표 멈춤)'
+      ? '/goal: 실행이 끝난 뒤에 바꿀 수 있습니다 (중단 버튼으로 실행 멈춤, /goal pause로 목표 멈춤)'
       : `/${command.name}: 실행이 끝난 뒤에 쓸 수 있습니다`;
   },
   help,

@@ -49,13 +49,14 @@ export async function writeLinkSafe(
   text: string,
   createParents: boolean,
   mayReplace: (digest: string) => boolean,
+  keepEnds: boolean,
 ): Promise<WrittenText | null> {
   const { path } = target;
   if (createParents) await mkdir(dirname(path), { recursive: true });
   const { file, created } = await openWithoutChange(path);
   try {
     await refuseOtherFile(file, target);
-    return overwrite(file.fd, text, old => created || mayReplace(old));
+    return overwrite(file.fd, text, old => created || mayReplace(old), keepEnds);
   } catch (error) {
     if (created) await removeCreated(file, path);
     throw error;

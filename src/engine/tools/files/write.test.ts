@@ -51,6 +51,7 @@ test.each([
     'at line 1',
   ],
   ['one line to several that end in CR LF', 'a\r\nb\r\n', edit('a', 'x\ny'), 'x\r\ny\r\nb\r\n', 'at line 1'],
+  ['CR LF itself', 'a\r\nb', edit('\r\n', '\n'), 'a\nb', 'at line 1'],
   ['one line among both line ends', 'a\nb\r\n', edit('a', 'x\ny'), 'x\ny\nb\r\n', 'at line 1'],
   ['a file with both line ends', 'a\nb\r\n', edit('a\nb', 'c\nd'), 'c\nd\r\n', 'at line 1'],
   ['a file with a byte-order mark', '\ufeff가', edit('가', '나'), '\ufeff나', 'at line 1'],
@@ -82,6 +83,31 @@ test.each([
   const result = await call(writeTool, { file_path: 'file', content: 'new' });
   expect(result).toBe(`Updated <cwd>/file (${written.length} bytes)`);
   expect(readFileSync(path('file'))).toEqual(written);
+});
+
+/** Its second half is no line feed. */
+const gurmukhi = '\u0a05\u0a0a';
+const long = `${'a'.repeat(1_048_575)}\r\n`;
+test.each([
+  ['CR LF', 'a\r\nb', 'x\ny\n', 'x\r\ny\r\n'],
+  ['CR LF in UTF-16', little(`\ufeff${gurmukhi}\r\n`), 'x\n', little('\ufeffx\r\n')],
+  [
+    'CR LF in UTF-16 the other way round',
+    little(`\ufeff${gurmukhi}\r\n`).swap16(),
+    'x\n',
+    little('\ufeffx\r\n').swap16(),
+  ],
+  ['CR LF far away', long, 'x\n', 'x\r\n'],
+  ['both ends', `${long}\n`, 'x\n', 'x\n'],
+  ['no line end', 'a', 'x\n', 'x\n'],
+  ['CR LF, and the new one both', 'a\r\n', 'x\ny\r\n', 'x\ny\r\n'],
+  ['CR LF, and the new one none', 'a\r\n', 'x', 'x'],
+])('a text is written in the place of one with %s', async (_, before, content, after) => {
+  const { path, call } = testProject({ file: before });
+  const ends = content === after ? '' : ', lines end in CR LF as before';
+  const said = `Updated <cwd>/file (${after.length} bytes${ends})`;
+  expect(await call(writeTool, { file_path: 'file', content })).toBe(said);
+  expect(readFileSync(path('file'))).toEqual(Buffer.from(after));
 });
 
 test('Korean that could also be something else stays in its code page', async () => {

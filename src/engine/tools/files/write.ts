@@ -25,14 +25,16 @@ async function run(input: ToolInput, context: ToolContext): Promise<string> {
       `cannot write ${path}: Windows has no files named "${unusable}" — choose another name`,
     );
   }
-  const bytes = await writeText(path, content, true, context);
-  return `${status ? 'Updated' : 'Created'} ${path} (${bytes} bytes)`;
+  const { length, crLf } = await writeText(path, content, true, context);
+  // Whoever means line feeds has to hear that there are none.
+  const ends = crLf ? ', lines end in CR LF as before' : '';
+  return `${status ? 'Updated' : 'Created'} ${path} (${length} bytes${ends})`;
 }
 
 /**
  * Writes where the permission decision allowed it, when the call went through one, and only over what the model knows.
- * `from` is the digest of the text that was changed into this one, when it was not written anew. Gives the file's new
- * length.
+ * `from` is the digest of the text that was changed into this one, when it was not written anew: then its line ends are
+ * meant.
  */
 export async function writeText(
   path: string,
@@ -40,21 +42,21 @@ export async function writeText(
   createParents: boolean,
   { signal, platform, writeTarget, seen }: ToolContext,
   from?: string,
-): Promise<number> {
+): Promise<WrittenText> {
   if (signal.aborted) throw new ToolError('cancelled');
   let written: WrittenText | null;
   try {
     const target = writeTarget ?? (await captureWriteTarget(path, platform));
-    written = await writeLinkSafe(target, text, createParents, old =>
-      from === undefined ? (seen?.mayReplace(target.path, old) ?? true) : old === from,
-    );
+    const mayReplace = (old: string) =>
+      from === undefined ? (seen?.mayReplace(target.path, old) ?? true) : old === from;
+    written = await writeLinkSafe(target, text, createParents, mayReplace, from === undefined);
     if (written) seen?.wrote(target.path, written.digest, from);
   } catch (error) {
     const { message } = error as Error;
     throw new ToolError(error instanceof PathChangedError ? message : `cannot write ${path}: ${message}`);
   }
   if (!written) throw new ToolError(changedText(path));
-  return written.length;
+  return written;
 }
 
 export const changedText = (path: string): string =>

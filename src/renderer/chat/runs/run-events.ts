@@ -13,7 +13,7 @@ import { modelGoneText } from '../models.ts';
 import { stoppedText } from '../obstacle.ts';
 import { type ChatSessionState, isTyped, newMessage } from '../session-state.ts';
 import type { ChatBase } from '../sessions.ts';
-import { imageRow, runEndText, taskResultsNote } from '../transcript/rows.ts';
+import { imageRow, resultRow, runEndText, taskResultsNote } from '../transcript/rows.ts';
 import type { Approvals } from './approvals.ts';
 import type { ChatRuns } from './runs.ts';
 
@@ -218,7 +218,7 @@ function endRun(
   if (lastSent && (event.refused || noImages) && !event.unsent) {
     transcript.remove(lastSent.rows);
     state.refusal = noImages ? imageAttachTexts.refused : runEndText(reason, error);
-  } else if (lastResult) transcript.result(reason, lastResult, error);
+  } else if (lastResult) transcript.append(resultRow(reason, lastResult, error));
   else if (reason !== 'success') {
     transcript.notice(runEndText(reason, error), reason === 'error' ? 'error' : 'notice');
   }

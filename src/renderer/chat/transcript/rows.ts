@@ -99,22 +99,24 @@ function showStored(picture: HTMLImageElement, stored: StoredPicture): void {
 /** `later`: no run is at work that would take the result at once. */
 export function taskLine({ type, task }: TaskLine, later = false): { text: string; failed: boolean } {
   const who = `${task.task_id}${task.subagent ? ` (${task.subagent})` : ''}`;
-  if (type === 'task_started') {
-    const about = task.description ? ` — ${firstLineCut(task.description, 80)}` : '';
-    return { text: `↗ 백그라운드 작업 ${who}${about}`, failed: false };
-  }
+  const about = task.description ? ` — ${firstLineCut(task.description, 80)}` : '';
+  if (type === 'task_started') return { text: `↗ 백그라운드 작업 ${who}${about}`, failed: false };
+  const failed = task.status !== 'completed';
+  const end = failed ? (task.status === 'cancelled' ? '취소됨' : '실패') : '완료';
+  const why = failed ? firstLineCut(plainReason(task.reason), 120) : '';
+  const mark = failed ? '✗' : '✓';
+  if (!later) return { text: `${mark} 작업 ${who} ${end}${why && `: ${why}`}${about}`, failed };
   const what = firstLineCut(task.description || who, 80);
-  const then = later ? ' — 에이전트는 다음 메시지를 받을 때 결과도 받습니다' : '';
-  if (task.status === 'completed') return { text: `✓ 백그라운드 작업 완료: ${what}${then}`, failed: false };
-  const reason = task.reason
-    ?.replace(/^cancelled(?:; partial result: )?/, '')
+  const then = '에이전트는 다음 메시지를 받을 때 결과도 받습니다';
+  return { text: `${mark} 백그라운드 작업 ${end}: ${what}${why && ` (${why})`} — ${then}`, failed };
+}
+
+const plainReason = (reason = ''): string =>
+  reason
+    .replace(/^cancelled(?:; partial result: )?/, '')
     .replace(/^finished with error_max_turns.*/, '턴 한도에 닿아 멈췄습니다')
     .replace(/^finished with error(?: \((.*)\))?$/s, '$1')
     .trim();
-  const why = reason ? ` (${firstLineCut(reason, 120)})` : '';
-  const end = task.status === 'cancelled' ? '취소됨' : '실패';
-  return { text: `✗ 백그라운드 작업 ${end}: ${what}${why}${then}`, failed: true };
-}
 
 export const taskResultsNote = (ids: string[]): string =>
   `↳ 끝난 작업의 결과를 모델에 전했습니다: ${ids.join(', ')}`;

@@ -3,7 +3,7 @@ import { makeElement } from '../../dom/elements.ts';
 import { watchPress } from '../../dom/press.ts';
 import { applyMarkdown } from '../markdown/apply.ts';
 import { keepPlace, rowInView } from './place.ts';
-import { answerRow, lineRow, type RunTotals, resultRow, userRow } from './rows.ts';
+import { answerRow, lineRow, userRow } from './rows.ts';
 import { StreamedText } from './streamed-text.ts';
 import { thinkingLabel } from './times.ts';
 import {
@@ -101,12 +101,6 @@ export class Transcript {
 
   user(text: string): void {
     this.append(userRow(text));
-  }
-
-  /** How a run has ended. Services count an answer at its end: with one that was cut off, the sum is not whole. */
-  result(reason: string, totals: RunTotals, extra: string | null): void {
-    const isCut = reason !== 'success' && this.part.lastElementChild?.matches('.assistant, .thinking');
-    this.append(resultRow(reason, isCut ? { ...totals, input: 0, output: 0 } : totals, extra));
   }
 
   /** Draws stored rows in front of all that stand there. */

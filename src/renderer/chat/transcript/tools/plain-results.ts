@@ -56,6 +56,10 @@ const results: { [tool: string]: Words[] } = {
   Write: [
     [/^Created (.+) \((\d+) bytes\)/, '파일을 만들었습니다: $1 ($2바이트)'],
     [/^Updated (.+) \((\d+) bytes\)/, '파일을 새로 썼습니다: $1 ($2바이트)'],
+    [
+      /^Updated (.+) \((\d+) bytes, .* CR LF .*\)/,
+      '파일을 새로 썼습니다: $1 ($2바이트, 줄 끝은 전처럼 CR LF)',
+    ],
   ],
   Edit: [
     [/^Edited (.+) \(1 replacement\) at line (\d+)/, '파일을 고쳤습니다: $1 ($2번째 줄)'],

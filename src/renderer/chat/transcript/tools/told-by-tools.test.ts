@@ -50,7 +50,7 @@ afterAll(async () => {
 /** Names, which people read as they are, and what the practice servers answer. */
 const known =
   'plan auto mode hook git GitLab HTTP http https md ms PNG JPEG GIF WebP Read web_search relay brave tavily searxng ' +
-  'duckduckgo general purpose orchestrator hop About oru What is known of';
+  'duckduckgo general purpose orchestrator hop About oru What is known of CR LF';
 
 /** Beside those, paths, addresses and the words of the call itself, nothing in English may be left. */
 function checkKorean(said: string, read: string, { name, input }: ToolUseBlock): void {
@@ -208,6 +208,7 @@ test.each<[what: string, calls: ToolUseBlock | ToolUseBlock[], setup?: Case]>([
   ['a line past the end', read('글.md', { offset: 9 })],
   ['a new file', write('새.md')],
   ['a replaced file', [read('글.md'), write('글.md')]],
+  ['a replaced file of Windows', [shell("printf '하나\\r\\n' > 글.md"), write('글.md')]],
   ['a file that has changed', [read('글.md'), shell('echo 넷 >> 글.md'), write('글.md')]],
   ['a folder that is written over', write('폴더')],
   ['a file below a file', write('글.md/새.md')],

@@ -1,4 +1,4 @@
-import { isRecord } from '../../shared/checks.ts';
+import type { Settings } from '../../node/settings/guarded-settings.ts';
 import type { GoalOptions } from '../settings/engine-settings.ts';
 
 export const goalDefaults: Readonly<GoalOptions> = {
@@ -12,8 +12,8 @@ export const goalDefaults: Readonly<GoalOptions> = {
 const longestCheckpoint = 900;
 
 /** The `goal` settings; a value that makes no sense leaves its default. */
-export function parseGoalOptions(value: unknown): GoalOptions {
-  const given = isRecord(value) ? value : {};
+export function parseGoalOptions(settings: Settings['goal']): GoalOptions {
+  const given = settings ?? {};
   const seconds = given.checkpointTimeoutSeconds;
   const checkpoint = typeof seconds === 'number' && seconds > 0 && seconds <= longestCheckpoint;
   const { verifierModel } = given;

@@ -222,12 +222,11 @@ test('what others have written stays apart from what the user types, and keeps i
   await run.until('text');
   const order = { type: 'run.queue', runId: run.id } as const;
   run.add('request', 'other');
-  for (const text of ['mine', 'one', 'mine, too']) run.add(text);
+  run.add('mine');
   run.add('again', 'loop');
-  for (const id of [waiting('one').id, waiting('again').id, undefined])
-    engine.controller.handle({ ...order, op: 'take', id });
-  const taken = run.all('queue_taken').map(({ items }) => items);
-  expect(taken).toEqual([[waiting('one')], [], [waiting('mine'), waiting('mine, too')]]);
+  run.add('mine, too');
+  engine.controller.handle({ ...order, op: 'take' });
+  expect(run.all('queue_taken')).toMatchObject([{ items: [waiting('mine'), waiting('mine, too')] }]);
   run.add('a');
   engine.controller.handle({ ...order, op: 'now', ...waiting('b') });
   await run.done();

@@ -168,26 +168,28 @@ export class Runs {
   queue(request: PageRequest<'run.queue'>): void {
     const { runId } = request;
     const run = this.runs.get(runId);
-    if (run && request.op === 'now') run.sendsNow = true;
     if (!run) {
       if (request.op === 'take') this.emit(runId, { kind: 'queue_taken', items: [] });
       else if (request.text.trim() !== '')
         this.emit(runId, { kind: 'queue_returned', items: [promptOf(request)] });
       return;
     }
-    if (request.op === 'add') run.queue.push(promptOf(request));
-    else {
-      // What others have written is neither edited by the user nor sent as a part of his message.
-      const isMeant = (prompt: WaitingPrompt) =>
-        isWrittenByUser(prompt) && (request.op === 'now' || (request.id ?? prompt.id) === prompt.id);
-      const written = run.queue.filter(isMeant);
-      run.queue = run.queue.filter(prompt => !isMeant(prompt));
-      if (request.op === 'take') this.emit(runId, { kind: 'queue_taken', items: written });
-      else {
-        const texts = [...written, request].map(({ text }) => text.trim()).filter(Boolean);
+    switch (request.op) {
+      case 'add':
+        run.queue.push(promptOf(request));
+        break;
+      case 'take':
+        this.emit(runId, { kind: 'queue_taken', items: takeWritten(run) });
+        break;
+      case 'now': {
+        run.sendsNow = true;
+        const texts = [...takeWritten(run), request].map(({ text }) => text.trim()).filter(Boolean);
         if (texts.length > 0) run.queue.unshift({ ...promptOf(request), text: texts.join('\n\n') });
         run.abort.abort();
+        break;
       }
+      default:
+        request satisfies never;
     }
     this.tellQueue(run);
   }
@@ -332,3 +334,10 @@ const promptOf = ({ id, text, unasked }: WaitingPrompt): WaitingPrompt => ({ id,
 
 /** Also on a phone. */
 const isWrittenByUser = ({ unasked }: WaitingPrompt) => unasked === null || unasked === 'phone';
+
+/** What others have written is neither edited by the user nor sent as a part of his message. */
+function takeWritten(run: RunState): WaitingPrompt[] {
+  const written = run.queue.filter(isWrittenByUser);
+  run.queue = run.queue.filter(prompt => !isWrittenByUser(prompt));
+  return written;
+}

@@ -1,3 +1,4 @@
+import type { Settings } from '../../node/settings/guarded-settings.ts';
 import type { PermissionMode } from '../../shared/messages/fields.ts';
 import type { PermissionRules } from '../../shared/messages/views.ts';
 import type { ModelInfo, ReasoningSetting } from '../models/types.ts';
@@ -55,7 +56,7 @@ export type EngineSettings = {
   reasoning: ReasoningSetting;
   lsp?: unknown;
   lspError: string | null;
-  webSearch?: unknown;
+  webSearch?: Settings['web_search'];
 };
 
 /**

@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
+import type { Settings } from '../../node/settings/guarded-settings.ts';
 import { parseHooksConfig } from '../hooks/config.ts';
 import { parseLspSettings } from '../lsp/settings.ts';
 import type { EngineSettings } from './engine-settings.ts';
 import { engineSettingsDefaults, parseEngineSettings } from './parse-settings.ts';
 
-test.each<[unknown, Partial<EngineSettings>]>([
+test.each<[unknown, { [name in keyof EngineSettings]?: unknown }]>([
   [[], {}],
   [{ model: 5, maxTurns: 0, permissions: 'x', thinking: [], goal: 1, ui: null, auto_permission: 'x' }, {}],
   [{ permissionMode: 'bypassPermissions' }, {}],
@@ -44,7 +45,7 @@ test.each<[unknown, Partial<EngineSettings>]>([
     { lsp: 5, lspError: 'lsp: "lsp" must be an object keyed by language id', webSearch: 5 },
   ],
 ])('settings %j', (value, changed) => {
-  expect(parseEngineSettings(value)).toEqual({ ...engineSettingsDefaults(), ...changed });
+  expect(parseEngineSettings(value as Settings)).toEqual({ ...engineSettingsDefaults(), ...changed });
 });
 
 test.each([

@@ -1,6 +1,6 @@
+import type { Settings } from '../../node/settings/guarded-settings.ts';
 import { permissionListsOf } from '../../node/settings/permission-lists.ts';
-import { getKeyPath } from '../../node/settings/records.ts';
-import { isRecord, oneOf, type PlainRecord } from '../../shared/checks.ts';
+import { oneOf } from '../../shared/checks.ts';
 import { isBypassDisabled, normalizeStartMode } from '../../shared/settings/modes.ts';
 import { goalDefaults, parseGoalOptions } from '../goals/options.ts';
 import { parseHooksConfig } from '../hooks/config.ts';
@@ -31,45 +31,46 @@ export function engineSettingsDefaults(): EngineSettings {
 }
 
 /** The merged settings, checked. The models are added by whoever knows the account. */
-export function parseEngineSettings(value: unknown): EngineSettings {
+export function parseEngineSettings(settings: Settings): EngineSettings {
   const defaults = engineSettingsDefaults();
-  if (!isRecord(value)) return defaults;
-  const at = (...path: string[]) => getKeyPath(path, value);
-  const { model, maxTurns } = value;
-  const classifier = at('auto_permission', 'model');
-  const hooks = attempt(() => parseHooksConfig(value.hooks));
+  const { model, maxTurns, ui, lsp, web_search: webSearch } = settings;
+  const classifier = settings.auto_permission?.model;
+  const hooks = attempt(() => parseHooksConfig(settings.hooks));
   return {
     ...defaults,
     ...(typeof model === 'string' ? { model } : {}),
-    permissionMode: normalizeStartMode(value.permissionMode),
-    permissions: permissionListsOf(value),
-    autoCompact: parseAutoCompact(value.autoCompact, defaults.autoCompact),
+    permissionMode: normalizeStartMode(settings.permissionMode),
+    permissions: permissionListsOf(settings),
+    autoCompact: parseAutoCompact(settings.autoCompact, defaults.autoCompact),
     ...(Number.isInteger(maxTurns) && Number(maxTurns) >= 1 ? { maxTurns: Number(maxTurns) } : {}),
     classifierModel: typeof classifier === 'string' ? classifier.trim() || null : null,
-    autoMemory: at('auto_memory', 'enabled') !== false,
+    autoMemory: settings.auto_memory?.enabled !== false,
     hooks: hooks.result ?? {},
     hooksError: hooks.error,
-    managedHooksOnly: value.allowManagedHooksOnly === true,
-    bypassDisabled: isBypassDisabled(value),
-    goal: parseGoalOptions(value.goal),
-    promptSuggestion: at('ui', 'promptSuggestion') !== false,
-    awaySummary: at('ui', 'awaySummary') !== false,
-    reasoning: parseReasoning(value.thinking),
-    ...present(value, 'lsp', 'lsp'),
-    lspError: attempt(() => parseLspSettings(value.lsp)).error,
-    ...present(value, 'web_search', 'webSearch'),
+    managedHooksOnly: settings.allowManagedHooksOnly === true,
+    bypassDisabled: isBypassDisabled(settings),
+    goal: parseGoalOptions(settings.goal),
+    promptSuggestion: ui?.promptSuggestion !== false,
+    awaySummary: ui?.awaySummary !== false,
+    reasoning: parseReasoning(settings.thinking),
+    ...(lsp === undefined ? {} : { lsp }),
+    lspError: attempt(() => parseLspSettings(lsp)).error,
+    ...(webSearch === undefined ? {} : { webSearch }),
   };
 }
 
 const isEffort = oneOf(...effortLevels);
 
-function parseReasoning(value: unknown): ReasoningSetting {
-  const { enabled, effort }: PlainRecord = isRecord(value) ? value : {};
+function parseReasoning(given: Settings['thinking']): ReasoningSetting {
+  const { enabled, effort } = given ?? {};
   return { off: enabled === false, effort: isEffort(effort) ? effort : null };
 }
 
-function parseAutoCompact(value: unknown, defaults: AutoCompactSettings): AutoCompactSettings {
-  const { enabled, threshold, tokens }: PlainRecord = isRecord(value) ? value : {};
+function parseAutoCompact(
+  given: Settings['autoCompact'],
+  defaults: AutoCompactSettings,
+): AutoCompactSettings {
+  const { enabled, threshold, tokens } = given ?? {};
   return {
     enabled: typeof enabled === 'boolean' ? enabled : defaults.enabled,
     threshold: isPositive(threshold) && threshold <= 1 ? threshold : defaults.threshold,
@@ -78,11 +79,6 @@ function parseAutoCompact(value: unknown, defaults: AutoCompactSettings): AutoCo
 }
 
 const isPositive = (value: unknown): value is number => typeof value === 'number' && value > 0;
-
-/** A value that its own tool will read, passed on as it stands. */
-function present(settings: PlainRecord, key: string, member: 'lsp' | 'webSearch'): Partial<EngineSettings> {
-  return settings[key] === undefined ? {} : { [member]: settings[key] };
-}
 
 function attempt<T>(parse: () => T): { result: T | null; error: string | null } {
   try {

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
-import { isRecord, type PlainRecord } from '../../shared/checks.ts';
+import type { Settings } from '../../node/settings/guarded-settings.ts';
+import { isRecord } from '../../shared/checks.ts';
 import type { TraceOptions } from './run-trace.ts';
 
 export type TelemetryIdentityMode = 'plain' | 'hash' | 'none';
@@ -29,7 +30,7 @@ export const telemetryDefaults: Readonly<TelemetryConfig> = {
 const identityModes: TelemetryIdentityMode[] = ['plain', 'hash', 'none'];
 
 /** The `telemetry` settings. Fails for a shape that could mean something else than it says. */
-export function parseTelemetryConfig(value: unknown): TelemetryConfig {
+export function parseTelemetryConfig(value: Settings['telemetry'] | boolean): TelemetryConfig {
   const config = { ...telemetryDefaults };
   if (value === undefined || value === null || value === false) return config;
   if (value === true) {
@@ -45,10 +46,12 @@ export function parseTelemetryConfig(value: unknown): TelemetryConfig {
   return { ...config, ...langfuseConfig(langfuse) };
 }
 
-function langfuseConfig(given: PlainRecord): Partial<TelemetryConfig> {
-  const text = (key: string) =>
+type Langfuse = NonNullable<NonNullable<Settings['telemetry']>['langfuse']>;
+
+function langfuseConfig(given: Langfuse): Partial<TelemetryConfig> {
+  const text = (key: keyof Langfuse) =>
     typeof given[key] === 'string' && given[key] !== '' ? given[key] : undefined;
-  const flag = (key: string) => (typeof given[key] === 'boolean' ? given[key] : undefined);
+  const flag = (key: keyof Langfuse) => (typeof given[key] === 'boolean' ? given[key] : undefined);
   const { max_output_chars: most, identity } = given;
   const limited = typeof most === 'number' && Number.isFinite(most);
   if (limited && most < 0) {

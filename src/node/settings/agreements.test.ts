@@ -9,9 +9,13 @@ import {
 } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { agreeToSettings } from '../../../testing/agree.ts';
+import type { PlainRecord } from '../../shared/checks.ts';
+import { settingsRows } from '../../shared/settings/rows.ts';
 import { agreedElsewhere, agreeTo, isNews, takeBack } from './agreements.ts';
+import { siftSettings } from './guarded-settings.ts';
 import { loadLayeredConfig, unagreedSettings } from './layers.ts';
 import {
   agreementsFile,
@@ -97,20 +101,23 @@ test.each<[object, object, string[]]>([
       model: 'm',
       goal: { tokenBudget: 5, verifierModel: 'v' },
       auto_permission: { model: 'c' },
-      models: [{ id: 'm', base_url: 'https://m.example.com', key: 'secret' }],
+      mcp_servers: [{ name: 'm', headers: { key: 'secret' } }],
     },
     { goal: { tokenBudget: 5 } },
     [
       'model: m',
       'goal.verifierModel: v',
       'auto_permission.model: c',
-      'models: [{"id":"m","base_url":"https://m.example.com","key":"…"}]',
+      'MCP 서버 m: {"name":"m","headers":{"key":"…"}}',
     ],
   ],
   [
     {
       web_search: { api_key: 'secret', base_url: 'https://s.example.com', max_per_session: 2 },
-      telemetry: { enabled: true, langfuse: { host: 'https://t.example.com', public_key_env: 'AWS_KEY' } },
+      telemetry: {
+        enabled: true,
+        langfuse: { host: 'https://t.example.com', public_key_env: 'AWS_KEY', max_output_chars: 9 },
+      },
     },
     { web_search: { max_per_session: 2 } },
     [
@@ -119,8 +126,13 @@ test.each<[object, object, string[]]>([
       'telemetry.enabled: true',
       'telemetry.langfuse.host: https://t.example.com',
       'telemetry.langfuse.public_key_env: AWS_KEY',
+      'telemetry.langfuse.max_output_chars: 9',
     ],
   ],
+  // The user may have switched it off.
+  [{ auto_memory: { enabled: true } }, {}, ['auto_memory.enabled: true']],
+  [{ auto_memory: null }, {}, ['auto_memory: null']],
+  [{ auto_memory: { enabled: false } }, { auto_memory: { enabled: false } }, []],
 ])('of %j only %j counts unasked', (settings, free, asked) => {
   const folder = project('shop', settings);
   expect(labels(folder)).toEqual(asked);
@@ -128,6 +140,26 @@ test.each<[object, object, string[]]>([
   agreeToSettings(dataDir, folder);
   expect(labels(folder)).toEqual([]);
   expect(merged(folder)).toEqual(settings);
+});
+
+test('what nothing reads is neither asked about nor used', () => {
+  const folder = project('shop', { newSection: { run: 'x' }, ui: { thinking: 'expanded', newKey: 1 } });
+  expect(labels(folder)).toEqual([]);
+  expect(merged(folder)).toEqual({ ui: { thinking: 'expanded' } });
+});
+
+test('a folder can say whatever the settings list shows, but for what is only for the user to say', () => {
+  const said = settingsRows.map(({ key }) =>
+    key.reduceRight<unknown>((value, name) => ({ [name]: value }), 1),
+  );
+  const lost = said.filter(
+    settings =>
+      !isDeepStrictEqual(
+        siftSettings(settings as PlainRecord, () => true),
+        settings,
+      ),
+  );
+  expect(lost).toEqual([{ remote: { enabled: 1 } }, { session_remote: 1 }, { bypassPermissionsAccepted: 1 }]);
 });
 
 test.each<[own: string | undefined, brought: string, counts: boolean]>([

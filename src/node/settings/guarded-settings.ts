@@ -15,44 +15,72 @@ export type PlacedEntry = GuardedEntry & { path: string[] };
 
 /** Without `each` and `of` the whole value is one entry, and so it is when it is of the wrong kind for them. */
 type Guard = {
-  /** What needs no yes, since it only switches something off. */
+  /** What needs no yes. */
   free?: (value: unknown) => boolean;
   /** What counts of an entry before the yes. */
   before?: (value: unknown) => unknown;
   /** For each member or item. */
   each?: Guard;
-  /** For the members named here. All others are free. */
+  /** All members that anything reads. Others do not count. */
   of?: { [name: string]: Guard };
 };
 
-const entry: Guard = {};
-const unless = (...values: unknown[]): Guard => ({ free: value => values.includes(value) });
+const entry = {};
+const free = { free: () => true };
+const unless = (...values: unknown[]) => ({ free: (value: unknown) => values.includes(value) });
 const isOff = (value: unknown): value is PlainRecord => isRecord(value) && value.enabled === false;
 /** What else it says would hold as soon as the folder's other file switches it on. */
 const isOnlyOff = (value: unknown) => value === null || (isOff(value) && Object.keys(value).length === 1);
 
-const guards: Guard = {
+/** Every setting that a folder can bring: what is free can make the agent slower or dearer, and no more. */
+const guards = {
   of: {
     hooks: { ...unless(null), each: { each: entry } },
+    // It counts in the administrator's file only.
+    allowManagedHooksOnly: free,
     mcp_servers: { each: { free: server => isRecord(server) && server.disabled === true } },
     lsp: {
       ...unless(false),
       each: { free: isOnlyOff, before: value => (isOff(value) ? { enabled: false } : undefined) },
     },
     permissions: {
-      of: { allow: { each: entry }, disableBypassPermissionsMode: unless(true, 'disable') },
+      of: {
+        allow: { each: entry },
+        ask: free,
+        deny: free,
+        disableBypassPermissionsMode: unless(true, 'disable'),
+      },
     },
     permissionMode: entry,
-    bypassPermissionsAccepted: entry,
     model: entry,
-    models: entry,
-    modelProviders: entry,
-    providers: entry,
-    auth: entry,
-    wrappers: entry,
+    maxTurns: free,
+    autoCompact: { of: { enabled: free, threshold: free, tokens: free } },
+    thinking: { of: { enabled: free, effort: free } },
     auto_permission: { of: { model: entry } },
-    goal: { of: { verifierModel: entry } },
-    web_search: { of: { provider: entry, base_url: entry, api_key: entry, tool: entry } },
+    // It shows the model what the user has written earlier.
+    auto_memory: { of: { enabled: unless(false) } },
+    goal: {
+      of: {
+        verifierModel: entry,
+        tokenBudget: free,
+        turnBudget: free,
+        activeTimeMinutes: free,
+        checkpointTimeoutSeconds: free,
+      },
+    },
+    ui: {
+      of: {
+        thinking: free,
+        promptSuggestion: free,
+        awaySummary: free,
+        updateNotice: free,
+        autoUpdateDownload: free,
+        autoUpdateInstall: free,
+      },
+    },
+    web_search: {
+      of: { provider: entry, base_url: entry, api_key: entry, tool: entry, max_per_session: free },
+    },
     telemetry: {
       ...unless(false, null),
       of: {
@@ -64,13 +92,20 @@ const guards: Guard = {
             secret_key_env: entry,
             send_prompts: unless(false),
             redact_tool_output: unless(true),
+            max_output_chars: entry,
             identity: unless('none'),
           },
         },
       },
     },
   },
-};
+} satisfies Guard;
+
+type Read<G> = G extends { of: infer Members }
+  ? { [Name in keyof Members]?: Read<Members[Name]> } | null
+  : unknown;
+/** All that is read of the settings. A file may hold anything there: `?.` finds no member in what has none. */
+export type Settings = NonNullable<Read<typeof guards>>;
 
 /** The settings without the entries that do not count. What loses all its members goes with them. */
 export function siftSettings(settings: PlainRecord, counts: (entry: PlacedEntry) => boolean): PlainRecord {
@@ -100,7 +135,7 @@ function sift(
   if ((each || of) && isRecord(value)) {
     const members = Object.entries(value).map(([name, inner]) => {
       const guard = of && Object.hasOwn(of, name) ? of[name] : each;
-      return [name, guard ? sift(inner, guard, [...path, name], counts) : inner] as const;
+      return [name, guard && sift(inner, guard, [...path, name], counts)] as const;
     });
     const kept = members.filter(([, inner]) => inner !== undefined);
     return kept.length > 0 || members.length === 0 ? Object.fromEntries(kept) : undefined;

@@ -38,8 +38,8 @@ test.each<[string, Layers, unknown]>([
   ['blank and null files', { user: '\uFEFF \n', local: 'null' }, {}],
   [
     'records merge, lists and nulls replace',
-    { user: { ui: { a: 1, b: [1] }, x: 1 }, project: { ui: { b: [2] } }, managed: { x: null } },
-    { ui: { a: 1, b: [2] }, x: null },
+    { user: { ui: { a: 1, thinking: [1] }, x: 1 }, project: { ui: { thinking: [2] } }, managed: { x: null } },
+    { ui: { a: 1, thinking: [2] }, x: null },
   ],
   [
     'permission lists add up',
@@ -101,8 +101,11 @@ test.each<[string, Layers, unknown]>([
   ],
   [
     'names that reach into objects are dropped at any depth',
-    { project: '{"__proto__":{"x":1},"ui":{"constructor":{"prototype":1},"a":[{"__proto__":2,"b":3}]}}' },
-    { ui: { a: [{ b: 3 }] } },
+    {
+      project:
+        '{"__proto__":{"x":1},"ui":{"constructor":{"prototype":1},"thinking":[{"__proto__":2,"b":3}]}}',
+    },
+    { ui: { thinking: [{ b: 3 }] } },
   ],
 ])('merges %s', (_, layers, merged) => {
   const config = load(layers);

@@ -8,6 +8,7 @@ import {
   type GuardedEntry,
   guardedEntries,
   type PlacedEntry,
+  type Settings,
   siftSettings,
   unagreedText,
 } from './guarded-settings.ts';
@@ -17,7 +18,7 @@ import { getKeyPath } from './records.ts';
 import { refuseFolderLayer } from './refusals.ts';
 
 export type LayeredConfig = {
-  merged: PlainRecord;
+  merged: Settings;
   /** Only the layers that were used. */
   layers: { [layer in SettingsLayer]?: PlainRecord };
   /** What was wrong with the others, for the user to read. */
@@ -118,7 +119,7 @@ const isTexts = listOf(isText);
  */
 function unitePermissionLists({ merged, layers }: LayeredConfig): void {
   const united = isRecord(merged.permissions) ? { ...merged.permissions } : {};
-  for (const name of ['allow', 'ask', 'deny']) {
+  for (const name of ['allow', 'ask', 'deny'] as const) {
     const lists = settingsLayers
       .map(layer => getKeyPath(['permissions', name], layers[layer]))
       .filter(list => list !== undefined);

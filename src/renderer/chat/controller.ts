@@ -1,5 +1,6 @@
 import type { InboxMessage } from '../../shared/dispatch/records.ts';
 import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
+import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
 import type { PermissionMode, Unasked } from '../../shared/messages/fields.ts';
 import type { SessionView } from '../../shared/messages/views.ts';
 import { remoteNoticeTexts } from '../../shared/prompt/device-texts.ts';
@@ -7,7 +8,6 @@ import { Continuation } from '../dialogs/conversation/continuation.ts';
 import { requireElement } from '../dom/elements.ts';
 import { isUserBusy } from '../dom/focus.ts';
 import type { PageFacts } from '../facts.ts';
-import type { OutputHandlers } from '../outputs.ts';
 import { Asides } from './asides.ts';
 import { SessionChoices } from './choices.ts';
 import { PreviewBar } from './composer/preview-bar.ts';
@@ -48,23 +48,7 @@ export type ChatActions = {
 
 /** The chat pane: the shown session, and the runs that go on in sessions out of sight. */
 export class ChatController {
-  readonly outputs: OutputHandlers<
-    | 'run.event'
-    | 'session.notice'
-    | 'session.mode'
-    | 'lsp.notice'
-    | 'models.rows'
-    | 'model.reached'
-    | 'history.entries'
-    | 'mentions.paths'
-    | 'mentions.blocks'
-    | 'image.attached'
-    | 'persona.view'
-    | 'shell.done'
-    | 'workgroup.ended'
-    | 'suggestion.text'
-    | 'recap.text'
-  >;
+  readonly outputs;
   readonly drafts: Drafts;
   readonly approvals: Approvals;
   readonly conversation: Continuation;
@@ -164,8 +148,8 @@ export class ChatController {
       ...drafts.outputs,
       ...personas.outputs,
       ...this.input.outputs,
-      'session.mode': output => choices.modeChanged(output),
-      'models.rows': output => {
+      'session.mode': (output: PageOutput<'session.mode'>) => choices.modeChanged(output),
+      'models.rows': (output: PageOutput<'models.rows'>) => {
         choices.offer(output, () => this.resends.offered());
         sessions.changed();
       },

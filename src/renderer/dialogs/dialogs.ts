@@ -1,4 +1,5 @@
 import type { DesktopApi } from '../../shared/messages/desktop-api.ts';
+import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
 import type { SlashAction, SlashActionOf } from '../../shared/prompt/actions.ts';
 import { remoteNoticeTexts } from '../../shared/prompt/device-texts.ts';
 import type { ChatController } from '../chat/controller.ts';
@@ -7,8 +8,6 @@ import type { PageFacts } from '../facts.ts';
 import { goalRoom } from '../goals/goals.ts';
 import { liveRuns } from '../goals/live-runs.ts';
 import type { KeptFields } from '../kept-fields.ts';
-import type { KeyActions } from '../keys.ts';
-import type { OutputHandlers } from '../outputs.ts';
 import { openCompactDialog } from './conversation/compact-dialog.ts';
 import { contextDialog } from './conversation/context-dialog.ts';
 import { conversationMenu } from './conversation/menu.ts';
@@ -21,23 +20,8 @@ type DialogAction = SlashActionOf<
   'context' | 'status' | `goal${'Window' | 'Set' | 'Pause' | 'Resume' | 'Clear'}`
 >;
 
-type Outputs = OutputHandlers<
-  | `goal.${'view' | 'started' | 'proposal'}`
-  | 'subagents.live'
-  | 'task.line'
-  | 'session.continued'
-  | 'context.view'
-  | 'status.view'
-  | 'mode.recommendation'
->;
-
 /** Builds what is to be known of the shown session, and done with it, beside talking to it. */
-export function sessionDialogs(page: DialogsPage): {
-  outputs: Outputs;
-  keys: Pick<KeyActions, 'goal' | 'compact' | 'clear' | 'status'>;
-  /** Carries out a command of the prompt box that is one of these; false for any other. */
-  command(action: SlashAction, tell?: TellDevice): action is DialogAction;
-} {
+export function sessionDialogs(page: DialogsPage) {
   const { facts, chat, fields } = page;
   const { request } = page.oru.engine;
   const goals = goalRoom({ request, facts, chat, fields });
@@ -45,6 +29,7 @@ export function sessionDialogs(page: DialogsPage): {
   const status = statusDialog(page);
   const mode = modeRecommendationDialog(page);
 
+  /** Carries out a command of the prompt box that is one of these; false for any other. */
   const command = (action: SlashAction, tell?: TellDevice): action is DialogAction => {
     const refused = tell && (() => tell(remoteNoticeTexts.notSent('the goal does not allow it now')));
     switch (action.kind) {
@@ -83,7 +68,7 @@ export function sessionDialogs(page: DialogsPage): {
       ...context.outputs,
       ...status.outputs,
       ...mode.outputs,
-      'session.continued': output => {
+      'session.continued': (output: PageOutput<'session.continued'>) => {
         chat.conversation.onContinued(output);
         // A cleared conversation has lost its goal, and keeps its id.
         goals.ask();

@@ -152,7 +152,6 @@ test.each<[Kind, { [field: string]: unknown }, boolean]>([
   ['run.queue', { ...waiting, op: 'now' }, true],
   ['run.queue', { op: 'now' }, false],
   ['run.queue', { ...waiting, op: 'add', text: ' ' }, false],
-  ['run.queue', { op: 'take', id: 'with a blank' }, false],
   ['run.queue', { op: 'drop' }, false],
   ['image.attach', { path: 'a\0.png' }, false],
   ['session.update', { model: 'm'.repeat(255) }, true],

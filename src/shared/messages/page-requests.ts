@@ -164,8 +164,8 @@ export const pageRequests = {
   'run.queue': both(
     record({ runId: id }),
     variants('op', {
-      /** All that the user has written, or one of them. */
-      take: record({ id: orAbsent(id) }),
+      /** All that the user has written. */
+      take: record({}),
       now: waitingPrompt,
       add: both(waitingPrompt, record({ text: filledText(maxTextChars) })),
     }),

@@ -1,3 +1,4 @@
+import type { Settings } from '../../../node/settings/guarded-settings.ts';
 import { isRecord, listOf, text } from '../../../shared/checks.ts';
 import { type WebSearchProvider, webSearchProviders } from '../../../shared/messages/fields.ts';
 
@@ -21,7 +22,7 @@ export class WebSearchConfigError extends Error {
 
 const isNames = listOf(text(1));
 
-export function parseWebSearchConfig(value: unknown): WebSearchConfig {
+export function parseWebSearchConfig(value: Settings['web_search']): WebSearchConfig {
   const config = { provider: '', apiKey: '', baseUrl: '', tools: [] as string[], maxPerSession: 0 };
   if (value === undefined || value === null) return config;
   if (!isRecord(value)) throw new WebSearchConfigError('websearch: web_search must be an object');

@@ -27,7 +27,7 @@ const search = (tool: ReturnType<typeof webSearchTool>, query = 'oru') =>
 
 function configured(settings: unknown, env: NodeJS.ProcessEnv = {}, stored: string | null = null) {
   return webSearchToolFromConfig({
-    settings,
+    settings: settings as object,
     keys: { env, stored: async () => stored },
     relay: { baseUrl: server.url, key: async () => 'account' },
     budget: newSearchBudget(),

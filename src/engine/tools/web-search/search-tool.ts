@@ -1,4 +1,5 @@
 import { ToolError } from '../../../shared/errors.ts';
+import type { EngineSettings } from '../../settings/engine-settings.ts';
 import { summaryOf } from '../summaries.ts';
 import type { ToolDefinition } from '../types.ts';
 import {
@@ -97,8 +98,7 @@ function resultsText(query: string, results: SearchResult[]): string {
 }
 
 export type SearchSetup = {
-  /** The raw `web_search` settings. */
-  settings: unknown;
+  settings: EngineSettings['webSearch'];
   keys: SearchKeySources;
   relay: SignInRelay | null;
   budget: SearchBudget;

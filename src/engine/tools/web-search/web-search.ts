@@ -9,6 +9,7 @@ import type { ModelCatalog } from '../../models/catalog/model-catalog.ts';
 import { canBeSent, unsendableKeyText } from '../../models/table/probe.ts';
 import type { SessionListener } from '../../sessions/listeners.ts';
 import type { SettingChange } from '../../settings/answers.ts';
+import type { EngineSettings } from '../../settings/engine-settings.ts';
 import type { ToolDefinition } from '../types.ts';
 import {
   type FoundSearchKey,
@@ -41,7 +42,7 @@ export class WebSearch {
   }
 
   /** Null while signed out. */
-  tool(sessionId: string, modelId: string, settings: unknown): ToolDefinition | null {
+  tool(sessionId: string, modelId: string, settings: EngineSettings['webSearch']): ToolDefinition | null {
     if (!this.models.signedIn) return null;
     const budget = this.budgets.get(sessionId) ?? newSearchBudget();
     this.budgets.set(sessionId, budget);

@@ -1,6 +1,6 @@
+import type { PageOutput } from '../../../shared/messages/engine-outputs.ts';
 import { remoteNoticeTexts } from '../../../shared/prompt/device-texts.ts';
 import { shellCommandOf, shellTexts } from '../../../shared/prompt/shell-lines.ts';
-import type { OutputHandlers } from '../../outputs.ts';
 import type { SendWay } from '../composer/composer.ts';
 import { Loops } from '../loops/loops.ts';
 import { stoppedText } from '../obstacle.ts';
@@ -14,7 +14,7 @@ export type InputPage = Omit<SlashPage, 'loops'> & Omit<MessagesPage, 'shellLine
 
 /** Takes what is given to the shown session: a command, a line for the shell, or a message. */
 export class ChatInput {
-  readonly outputs: OutputHandlers<'mentions.blocks' | 'shell.done' | 'workgroup.ended'>;
+  readonly outputs;
   readonly loops: Loops;
   readonly shellLines: ShellLines;
   readonly messages: Messages;
@@ -36,7 +36,7 @@ export class ChatInput {
     this.outputs = {
       ...this.messages.outputs,
       ...this.loops.outputs,
-      'shell.done': output => this.shellLines.done(output),
+      'shell.done': (output: PageOutput<'shell.done'>) => this.shellLines.done(output),
     };
     page.facts.engine.follow(state => {
       if (state !== 'stopped') return;

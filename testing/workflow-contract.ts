@@ -1,4 +1,4 @@
-import { type ContractSources, contractPackPaths } from '../src/engine/workflow/checks/contract/index.ts';
+import { type ContractSources, contractPackPaths } from '../src/engine/workflow/checks/contract/sources.ts';
 
 // One valid Issue Contract and the smallest pack files that judge it, for tests of whatever reads contracts.
 

@@ -8,12 +8,12 @@ import { openedPack, packSources } from '../../../testing/workflow-packs.ts';
 import type { ToolContext, ToolDefinition, ToolInput } from '../tools/types.ts';
 import { gitOutput } from './gitlab/git.ts';
 import { makePackRecord } from './pack/seal.ts';
-import { workflowIssueTool } from './tools/issue/index.ts';
-import { workflowMrTool } from './tools/merge-requests/index.ts';
+import { workflowIssueTool } from './tools/issue/tool.ts';
+import { workflowMrTool } from './tools/merge-requests/tool.ts';
 import { workflowNewEnv } from './tools/new-project/env.ts';
 import { buildFirstIssueContract } from './tools/new-project/first-issue.ts';
 import { workflowNewTool } from './tools/new-project/tool.ts';
-import { workflowPipelineTool } from './tools/pipelines/index.ts';
+import { workflowPipelineTool } from './tools/pipelines/tool.ts';
 
 // Dozens of programs, on a machine that may be busy.
 vi.setConfig({ testTimeout: 300_000 });

@@ -5,10 +5,10 @@ import type { ToolDefinition } from '../tools/types.ts';
 import { getWorkflowPack } from './pack/load.ts';
 import type { WorkflowPack } from './pack/pack.ts';
 import { workflowShowTool } from './pack/show-tool.ts';
-import { workflowIssueTool } from './tools/issue/index.ts';
-import { workflowMrTool } from './tools/merge-requests/index.ts';
+import { workflowIssueTool } from './tools/issue/tool.ts';
+import { workflowMrTool } from './tools/merge-requests/tool.ts';
 import { type MakeNewProjectEnv, workflowNewTool } from './tools/new-project/tool.ts';
-import { workflowPipelineTool } from './tools/pipelines/index.ts';
+import { workflowPipelineTool } from './tools/pipelines/tool.ts';
 import { workflowSetupTool } from './tools/setup/index.ts';
 
 /** In the order in which models are offered them. */

@@ -3,7 +3,7 @@ import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
 import { workflowPanelTexts } from '../../shared/workflow/texts.ts';
 import type { Answers } from '../answers.ts';
 import { getWorkflowPack } from './pack/load.ts';
-import { renderWorkflowStatus } from './tools/doctor/index.ts';
+import { renderWorkflowStatus } from './tools/doctor/status.ts';
 
 /** How the workflow of a folder stands. */
 export const workflowStatusAnswers = (emit: (output: EngineOutput) => void): Answers<'workflow.status'> => ({

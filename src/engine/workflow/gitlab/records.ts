@@ -1,7 +1,7 @@
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
 import { recordIn, recordOf, textIn } from '../../../shared/loose-json.ts';
 import { compareCodePoints } from '../../../shared/text/code-points.ts';
-import { goJsonQuote } from '../checks/json/index.ts';
+import { goJsonQuote } from '../checks/json/quote.ts';
 import { sha256Digest } from '../pack/digest.ts';
 
 // What GitLab answers, as the workflow reads it: a missing or foreign member counts as an empty one.

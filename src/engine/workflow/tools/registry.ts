@@ -1,14 +1,9 @@
 import { messageOf } from '../../../shared/errors.ts';
-import type { IssueCommandReport } from '../checks/compose/index.ts';
-import {
-  agentRegistration,
-  bootstrapGate,
-  bootstrapGateResult,
-  bootstrapGateText,
-  bootstrapInputs,
-  readProjectRecord,
-  type WorkflowProjectRecord,
-} from '../checks/gate/index.ts';
+import type { IssueCommandReport } from '../checks/compose/notes.ts';
+import { bootstrapGate } from '../checks/gate/gate.ts';
+import { bootstrapInputs } from '../checks/gate/inputs.ts';
+import { agentRegistration, readProjectRecord, type WorkflowProjectRecord } from '../checks/gate/record.ts';
+import { bootstrapGateResult, bootstrapGateText } from '../checks/gate/texts.ts';
 import { blockedResult, type CheckResult, passedResult } from '../checks/results.ts';
 import type { GitLabClient } from '../gitlab/client.ts';
 import { redact } from '../gitlab/redact.ts';

@@ -1,5 +1,5 @@
 import { messageOf, ToolError } from '../../../shared/errors.ts';
-import { glabFinding, type IssueCommandReport } from '../checks/compose/index.ts';
+import { glabFinding, type IssueCommandReport } from '../checks/compose/notes.ts';
 import {
   blockedResult,
   type CheckResult,

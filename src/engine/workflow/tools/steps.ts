@@ -1,4 +1,5 @@
-import { bootstrapGate, bootstrapGateResult, bootstrapGateText } from '../checks/gate/index.ts';
+import { bootstrapGate } from '../checks/gate/gate.ts';
+import { bootstrapGateResult, bootstrapGateText } from '../checks/gate/texts.ts';
 import { type CheckResult, type CheckStatus, overallStatus } from '../checks/results.ts';
 import type { SetupEnv } from './setup/env.ts';
 

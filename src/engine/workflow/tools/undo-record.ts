@@ -1,6 +1,6 @@
 import { existsSync, lstatSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
-import { exclusiveCreate } from './install/index.ts';
+import { exclusiveCreate } from './install/write.ts';
 
 export const undoFolder = '.git/oru';
 

@@ -1,12 +1,10 @@
 import { messageOf } from '../../../../shared/errors.ts';
-import {
-  ContractError,
-  type ContractSources,
-  contractFinding,
-  contractFromBody,
-  validateContract,
-} from '../contract/index.ts';
-import { goJsonQuote, JsonObject } from '../json/index.ts';
+import { ContractError, contractFromBody } from '../contract/extract.ts';
+import { contractFinding } from '../contract/findings.ts';
+import { validateContract } from '../contract/index.ts';
+import type { ContractSources } from '../contract/sources.ts';
+import { goJsonQuote } from '../json/quote.ts';
+import { JsonObject } from '../json/value.ts';
 import {
   blockedResult,
   type CheckFinding,

@@ -1,7 +1,8 @@
 import { describe, expect, it } from 'vitest';
 import { contractSources, validContract, validFields } from '../../../../../testing/workflow-contract.ts';
 import type { CheckResult } from '../results.ts';
-import { composeIssue, validateIssueBody } from './index.ts';
+import { validateIssueBody } from './body.ts';
+import { composeIssue } from './compose.ts';
 
 const headings = Object.keys(validFields().fields).map(name => `\n## ${name}\n`);
 const templatePath = '.gitlab/issue_templates/feature.md';

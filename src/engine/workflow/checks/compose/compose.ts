@@ -1,6 +1,8 @@
 import { messageOf } from '../../../../shared/errors.ts';
-import type { ContractSources } from '../contract/index.ts';
-import { goJsonQuote, JsonObject, type JsonValue, parseStrictJson } from '../json/index.ts';
+import type { ContractSources } from '../contract/sources.ts';
+import { parseStrictJson } from '../json/parse.ts';
+import { goJsonQuote } from '../json/quote.ts';
+import { JsonObject, type JsonValue } from '../json/value.ts';
 import type { CheckResult } from '../results.ts';
 import { contractTypeOf, validateIssueBody } from './body.ts';
 import { parseFieldsDocument } from './fields-document.ts';

@@ -1,5 +1,7 @@
+import { compareCodePoints } from '../../../../shared/text/code-points.ts';
 import { sha256Digest } from '../../pack/digest.ts';
-import { compareCodePoints, JsonNumber, type JsonValue, pyFloatRepr } from '../json/index.ts';
+import { pyFloatRepr } from '../json/python.ts';
+import { JsonNumber, type JsonValue } from '../json/value.ts';
 
 const shortEscapes = new Map([
   ['"', '\\"'],

@@ -1,5 +1,7 @@
 import { messageOf } from '../../../../shared/errors.ts';
-import { goJsonQuote, JsonObject, type JsonValue, parseStrictJson } from '../json/index.ts';
+import { parseStrictJson } from '../json/parse.ts';
+import { goJsonQuote } from '../json/quote.ts';
+import { JsonObject, type JsonValue } from '../json/value.ts';
 import { type IssueField, otherNames } from './template.ts';
 
 export type FieldsDocument = {

@@ -1,13 +1,8 @@
 import { describe, expect, it } from 'vitest';
 import { GlabError } from '../../gitlab/errors.ts';
 import type { IssueNote, IssueRecord } from '../../gitlab/records.ts';
-import {
-  type IssueClient,
-  noteCommand,
-  readIssueForAgent,
-  renderIssueForAgent,
-  writeCheckedNote,
-} from './index.ts';
+import { noteCommand, writeCheckedNote } from './notes.ts';
+import { type IssueClient, readIssueForAgent, renderIssueForAgent } from './read-issue.ts';
 
 const issue: IssueRecord = {
   iid: 7,

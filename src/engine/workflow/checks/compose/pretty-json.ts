@@ -1,4 +1,4 @@
-import { parseStrictJson } from '../json/index.ts';
+import { parseStrictJson } from '../json/parse.ts';
 
 /** Indentation can make much of little: a deep list of a megabyte would grow to a gigabyte. */
 const maxLength = 16 * 1024 * 1024;

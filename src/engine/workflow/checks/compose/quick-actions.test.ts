@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { quickActionLine } from './index.ts';
+import { quickActionLine } from './quick-actions.ts';
 
 it.each<[string, string]>([
   ['alone', '/close'],

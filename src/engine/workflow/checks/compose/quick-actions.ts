@@ -1,4 +1,4 @@
-import { goJsonQuote } from '../json/index.ts';
+import { goJsonQuote } from '../json/quote.ts';
 
 /**
  * GitLab carries out lines such as "/close" or "/assign @kim" in whatever text it stores, with the rights of the

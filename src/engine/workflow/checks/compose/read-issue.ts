@@ -1,8 +1,10 @@
 import { messageOf } from '../../../../shared/errors.ts';
 import type { IssueNote, IssueRecord } from '../../gitlab/records.ts';
 import { redact } from '../../gitlab/redact.ts';
-import { ContractError, contractFromBody } from '../contract/index.ts';
-import { goJsonQuote, JsonObject, pyText } from '../json/index.ts';
+import { ContractError, contractFromBody } from '../contract/extract.ts';
+import { pyText } from '../json/python.ts';
+import { goJsonQuote } from '../json/quote.ts';
+import { JsonObject } from '../json/value.ts';
 
 /** What reading and commenting need of the GitLab client. */
 export type IssueClient = {

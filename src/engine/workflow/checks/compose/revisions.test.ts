@@ -1,13 +1,8 @@
 import { expect, it } from 'vitest';
-import { type JsonObject, parseStrictJson } from '../json/index.ts';
-import {
-  checkCreateState,
-  checkRevision,
-  checkWrittenContract,
-  contractCanonicalJson,
-  contractDigest,
-  semanticRevision,
-} from './index.ts';
+import { parseStrictJson } from '../json/parse.ts';
+import type { JsonObject } from '../json/value.ts';
+import { contractCanonicalJson, contractDigest } from './digest.ts';
+import { checkCreateState, checkRevision, checkWrittenContract, semanticRevision } from './revisions.ts';
 
 const contract = (revision: string, predecessor: string | null, changes: object = {}) => {
   const contract_metadata = { semantic_revision: revision, predecessor_revision: predecessor };

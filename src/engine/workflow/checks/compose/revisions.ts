@@ -1,5 +1,6 @@
-import { JsonObject, type JsonValue, jsonEqual } from '../json/index.ts';
-import { type LifecycleVerdict, verdict } from '../lifecycle/index.ts';
+import { jsonEqual } from '../json/equality.ts';
+import { JsonObject, type JsonValue } from '../json/value.ts';
+import { type LifecycleVerdict, verdict } from '../lifecycle/records.ts';
 import { contractDigest } from './digest.ts';
 
 const objectAt = (contract: JsonObject | null, key: string): JsonObject => {

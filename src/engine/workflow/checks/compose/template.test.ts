@@ -1,11 +1,7 @@
 import { describe, expect, it } from 'vitest';
-import {
-  IssueTemplate,
-  issueTemplateFor,
-  parseFieldsDocument,
-  prettyJson,
-  writeFieldsDocument,
-} from './index.ts';
+import { parseFieldsDocument, writeFieldsDocument } from './fields-document.ts';
+import { prettyJson } from './pretty-json.ts';
+import { IssueTemplate, issueTemplateFor } from './template.ts';
 
 const template = (text: string) => IssueTemplate.parse(Buffer.from(text));
 const two = template('## A\r\n\r\nfixed A\r\n## B \n\n\n');

@@ -1,7 +1,7 @@
 import { messageOf } from '../../../../shared/errors.ts';
-import type { ContractSources } from '../contract/index.ts';
-import { contractEndMarker, contractStartMarker } from '../contract/index.ts';
-import { goJsonQuote } from '../json/index.ts';
+import { contractEndMarker, contractStartMarker } from '../contract/extract.ts';
+import type { ContractSources } from '../contract/sources.ts';
+import { goJsonQuote } from '../json/quote.ts';
 import { decodeDocument, isBlank, normalizeFieldText, splitLines, trimBlankLines } from './lines.ts';
 import { prettyJson } from './pretty-json.ts';
 

@@ -1,4 +1,6 @@
-import { goJsonQuote, JsonObject, type JsonValue, pyText } from '../json/index.ts';
+import { pyText } from '../json/python.ts';
+import { goJsonQuote } from '../json/quote.ts';
+import { JsonObject, type JsonValue } from '../json/value.ts';
 import { type ContractSources, readPackJsonObject } from './sources.ts';
 
 /** What the author's free texts have to hold. */

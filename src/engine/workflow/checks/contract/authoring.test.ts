@@ -5,7 +5,8 @@ import {
   validContract,
   validFields,
 } from '../../../../../testing/workflow-contract.ts';
-import { contractPackPaths, validateContract } from './index.ts';
+import { validateContract } from './index.ts';
+import { contractPackPaths } from './sources.ts';
 
 const { authoringRules } = contractPackPaths;
 

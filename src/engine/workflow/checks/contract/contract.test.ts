@@ -6,7 +6,10 @@ import {
   validFields,
 } from '../../../../../testing/workflow-contract.ts';
 import { overallStatus } from '../results.ts';
-import { contractFromBody, contractPackPaths, staleBindingCategory, validateContract } from './index.ts';
+import { contractFromBody } from './extract.ts';
+import { validateContract } from './index.ts';
+import { staleBindingCategory } from './rules/metadata.ts';
+import { contractPackPaths } from './sources.ts';
 
 const { schemas, taxonomy } = contractPackPaths;
 

@@ -1,5 +1,7 @@
 import { messageOf } from '../../../../shared/errors.ts';
-import { isPySpace, JsonObject, type JsonValue, parseStrictJson, pyTypeName } from '../json/index.ts';
+import { parseStrictJson } from '../json/parse.ts';
+import { isPySpace, pyTypeName } from '../json/python.ts';
+import { JsonObject, type JsonValue } from '../json/value.ts';
 
 export const contractStartMarker = '<!-- agent-workflow-contract:v1:start';
 export const contractEndMarker = 'agent-workflow-contract:v1:end -->';

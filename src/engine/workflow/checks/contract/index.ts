@@ -6,23 +6,6 @@ import { checkIssueContract } from './issue-contract.ts';
 import { checkIssueSchema } from './issue-schema.ts';
 import type { ContractSources } from './sources.ts';
 
-export { type AuthoringRules, parseAuthoringRules } from './authoring-rules.ts';
-export {
-  ContractError,
-  contractEndMarker,
-  contractFromBody,
-  contractStartMarker,
-  readContractDocument,
-} from './extract.ts';
-export { contractFinding, makeFinding, moreSchemaFindings } from './findings.ts';
-export { checkFieldSufficiency, checkIssueAuthoring, forbiddenPatternHint } from './issue-authoring.ts';
-export { checkIssueContract } from './issue-contract.ts';
-export { checkIssueSchema } from './issue-schema.ts';
-export { contractMessages } from './messages.ts';
-export { staleBindingCategory } from './rules/metadata.ts';
-export { type ContractSources, contractPackPaths, readPackJsonObject } from './sources.ts';
-export { type ActiveIssueTypes, IssueTaxonomy } from './taxonomy.ts';
-
 export type ContractRequest = {
   /** The contract as JSON, or a whole Issue body that holds it. */
   contract: Uint8Array;

@@ -1,13 +1,8 @@
 import { messageOf } from '../../../../shared/errors.ts';
-import {
-  goJsonQuote,
-  isJsonScalar,
-  JsonObject,
-  type JsonValue,
-  parseStrictJson,
-  pyStrip,
-  pyTypeName,
-} from '../json/index.ts';
+import { parseStrictJson } from '../json/parse.ts';
+import { pyStrip, pyTypeName } from '../json/python.ts';
+import { goJsonQuote } from '../json/quote.ts';
+import { isJsonScalar, JsonObject, type JsonValue } from '../json/value.ts';
 import { blockedResult, type CheckResult, failedResult, passedResult } from '../results.ts';
 import { type AuthoringRules, parseAuthoringRules } from './authoring-rules.ts';
 import { contractFinding } from './findings.ts';

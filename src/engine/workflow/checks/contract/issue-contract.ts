@@ -1,5 +1,7 @@
 import { messageOf } from '../../../../shared/errors.ts';
-import { compareCodePoints, JsonObject, type JsonValue, jsonEqual } from '../json/index.ts';
+import { compareCodePoints } from '../../../../shared/text/code-points.ts';
+import { jsonEqual } from '../json/equality.ts';
+import { JsonObject, type JsonValue } from '../json/value.ts';
 import { blockedResult, type CheckResult, failedResult, passedResult } from '../results.ts';
 import { contractFinding } from './findings.ts';
 import { checkClassification } from './rules/classification.ts';

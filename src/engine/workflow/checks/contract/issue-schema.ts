@@ -1,12 +1,11 @@
 import { messageOf } from '../../../../shared/errors.ts';
-import { JsonObject, type JsonValue, parseStrictJson, pyText } from '../json/index.ts';
+import { parseStrictJson } from '../json/parse.ts';
+import { pyText } from '../json/python.ts';
+import { JsonObject, type JsonValue } from '../json/value.ts';
 import { blockedResult, type CheckResult, failedResult, passedResult } from '../results.ts';
-import {
-  type CompiledSchema,
-  compileSchema,
-  findingPathText,
-  UnsupportedSchemaKeywordError,
-} from '../schema/index.ts';
+import { UnsupportedSchemaKeywordError } from '../schema/errors.ts';
+import { findingPathText } from '../schema/findings.ts';
+import { type CompiledSchema, compileSchema } from '../schema/index.ts';
 import { contractFinding, moreSchemaFindings } from './findings.ts';
 import type { ContractSources } from './sources.ts';
 

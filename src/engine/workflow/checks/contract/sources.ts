@@ -1,5 +1,6 @@
 import { messageOf } from '../../../../shared/errors.ts';
-import { JsonObject, type JsonValue, parseStrictJson } from '../json/index.ts';
+import { parseStrictJson } from '../json/parse.ts';
+import { JsonObject, type JsonValue } from '../json/value.ts';
 
 /** The pack, as far as the contract checks read it. */
 export type ContractSources = {

@@ -1,4 +1,4 @@
-import { JsonObject, type JsonValue } from '../json/index.ts';
+import { JsonObject, type JsonValue } from '../json/value.ts';
 
 export type ActiveIssueTypes = {
   byId: ReadonlyMap<string, JsonObject>;

@@ -2,19 +2,12 @@ import { mkdir, mkdtemp, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
-import { type JsonObject, parseStrictJson } from '../json/index.ts';
-import {
-  type BootstrapGateReport,
-  bindingPath,
-  bootstrapGate,
-  bootstrapGateResult,
-  bootstrapGateText,
-  bootstrapInputs,
-  checkSeals,
-  gateStateTexts,
-  lockPath,
-  sealDigest,
-} from './index.ts';
+import { parseStrictJson } from '../json/parse.ts';
+import type { JsonObject } from '../json/value.ts';
+import { type BootstrapGateReport, bootstrapGate } from './gate.ts';
+import { bootstrapInputs } from './inputs.ts';
+import { bindingPath, checkSeals, lockPath, sealDigest } from './seals.ts';
+import { bootstrapGateResult, bootstrapGateText, gateStateTexts } from './texts.ts';
 
 const hex = (digit: string, length: number) => digit.repeat(length);
 const distributionDigest = `sha256:${hex('d', 64)}`;

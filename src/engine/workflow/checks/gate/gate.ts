@@ -1,7 +1,8 @@
 import { lstat, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../../../../shared/errors.ts';
-import { JsonObject, parseStrictJson } from '../json/index.ts';
+import { parseStrictJson } from '../json/parse.ts';
+import { JsonObject } from '../json/value.ts';
 import type { CheckFinding } from '../results.ts';
 import { type BootstrapInputs, bindingPath, checkSeals, lockPath } from './seals.ts';
 

@@ -1,6 +1,9 @@
 import { messageOf } from '../../../../shared/errors.ts';
 import type { WorkflowPack } from '../../pack/pack.ts';
-import { goJsonQuote, JsonObject, type JsonValue, parseStrictJson, pyRepr } from '../json/index.ts';
+import { parseStrictJson } from '../json/parse.ts';
+import { pyRepr } from '../json/python.ts';
+import { goJsonQuote } from '../json/quote.ts';
+import { JsonObject, type JsonValue } from '../json/value.ts';
 import { type CompiledSchema, compileSchema } from '../schema/index.ts';
 import type { BootstrapInputs } from './seals.ts';
 

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { agentRegistration, isGitLabProjectPath, parseProjectRecord } from './index.ts';
+import { agentRegistration, isGitLabProjectPath, parseProjectRecord } from './record.ts';
 
 const digest = `sha256:${'0'.repeat(64)}`;
 const pack = {

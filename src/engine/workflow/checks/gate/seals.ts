@@ -1,9 +1,13 @@
 import { messageOf } from '../../../../shared/errors.ts';
 import { contractDigest } from '../compose/digest.ts';
-import { moreSchemaFindings } from '../contract/index.ts';
-import { JsonNumber, JsonObject, type JsonValue, jsonEqual, parseStrictJson, pyText } from '../json/index.ts';
+import { moreSchemaFindings } from '../contract/findings.ts';
+import { jsonEqual } from '../json/equality.ts';
+import { parseStrictJson } from '../json/parse.ts';
+import { pyText } from '../json/python.ts';
+import { JsonNumber, JsonObject, type JsonValue } from '../json/value.ts';
 import type { CheckFinding } from '../results.ts';
-import { type CompiledSchema, findingPathText } from '../schema/index.ts';
+import { findingPathText } from '../schema/findings.ts';
+import type { CompiledSchema } from '../schema/index.ts';
 
 export const bindingPath = '.agent-workflow/project.yaml';
 export const lockPath = '.agent-workflow/lock.yaml';

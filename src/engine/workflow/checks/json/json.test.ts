@@ -1,17 +1,9 @@
 import { expect, test } from 'vitest';
-import {
-  goJsonQuote,
-  JsonNumber,
-  type JsonObject,
-  jsonEqual,
-  jsonEqualStrict,
-  parseStrictJson,
-  pyRepr,
-  pyStrip,
-  pyStrRepr,
-  pyTypeName,
-  StrictJsonError,
-} from './index.ts';
+import { jsonEqual, jsonEqualStrict } from './equality.ts';
+import { parseStrictJson, StrictJsonError } from './parse.ts';
+import { pyRepr, pyStrip, pyStrRepr, pyTypeName } from './python.ts';
+import { goJsonQuote } from './quote.ts';
+import { JsonNumber, type JsonObject } from './value.ts';
 
 test.each([
   ['', 'unexpected EOF'],

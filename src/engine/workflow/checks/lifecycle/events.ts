@@ -1,5 +1,8 @@
-import { ContractError, contractFromBody, staleBindingCategory } from '../contract/index.ts';
-import { isJsonScalar, JsonObject, type JsonValue, jsonEqual, pyStrip, pyText } from '../json/index.ts';
+import { ContractError, contractFromBody } from '../contract/extract.ts';
+import { staleBindingCategory } from '../contract/rules/metadata.ts';
+import { jsonEqual } from '../json/equality.ts';
+import { pyStrip, pyText } from '../json/python.ts';
+import { isJsonScalar, JsonObject, type JsonValue } from '../json/value.ts';
 import { type LifecycleVerdict, lifecycleRecord, verdict } from './records.ts';
 import { checkLifecycleRecord, checkTransaction } from './transactions.ts';
 

@@ -1,13 +1,9 @@
 import { describe, expect, it } from 'vitest';
-import {
-  checkLifecycleRecord,
-  checkTransaction,
-  evaluateIssueEvent,
-  isIsoTimestamp,
-  type LifecycleRecord,
-  lifecycleRecord,
-  violationMessage,
-} from './index.ts';
+import { evaluateIssueEvent } from './events.ts';
+import { violationMessage } from './messages.ts';
+import { type LifecycleRecord, lifecycleRecord } from './records.ts';
+import { isIsoTimestamp } from './timestamp.ts';
+import { checkLifecycleRecord, checkTransaction } from './transactions.ts';
 
 const start = '<!-- agent-workflow-contract:v1:start';
 const end = 'agent-workflow-contract:v1:end -->';

@@ -1,4 +1,4 @@
-import type { JsonValue } from '../json/index.ts';
+import type { JsonValue } from '../json/value.ts';
 
 /** The facts of one change of state. */
 export type LifecycleRecord = {

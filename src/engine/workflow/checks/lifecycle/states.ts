@@ -1,4 +1,4 @@
-import type { JsonValue } from '../json/index.ts';
+import type { JsonValue } from '../json/value.ts';
 
 export const workflowStates = [
   'draft',

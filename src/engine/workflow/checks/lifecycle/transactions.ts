@@ -1,4 +1,4 @@
-import { pyText } from '../json/index.ts';
+import { pyText } from '../json/python.ts';
 import type { LifecycleRecord } from './records.ts';
 import { allowedNextStates, isActiveState, isTerminalState, isWorkflowState } from './states.ts';
 import { isIsoTimestamp } from './timestamp.ts';

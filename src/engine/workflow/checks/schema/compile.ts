@@ -1,5 +1,7 @@
 import { messageOf } from '../../../../shared/errors.ts';
-import { goJsonQuote, JsonNumber, JsonObject, type JsonValue, pyRepr, pyStrRepr } from '../json/index.ts';
+import { pyRepr, pyStrRepr } from '../json/python.ts';
+import { goJsonQuote } from '../json/quote.ts';
+import { JsonNumber, JsonObject, type JsonValue } from '../json/value.ts';
 import { InvalidSchemaError, UnsupportedSchemaKeywordError } from './errors.ts';
 import { type AssertionKeyword, type Assertions, type SchemaNode, type TypeName, typeNames } from './node.ts';
 import { translatePyRegex } from './pattern.ts';

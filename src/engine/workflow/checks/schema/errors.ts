@@ -1,4 +1,4 @@
-import { goJsonQuote } from '../json/index.ts';
+import { goJsonQuote } from '../json/quote.ts';
 
 /** The schema uses something that this validator cannot judge. Places are JSON Pointers that begin with "#". */
 export class UnsupportedSchemaKeywordError extends Error {

@@ -1,12 +1,8 @@
-import type { JsonValue } from '../json/index.ts';
+import type { JsonValue } from '../json/value.ts';
 import { compileSchemaNode } from './compile.ts';
 import { FoundViolations, type SchemaFinding } from './findings.ts';
 import type { SchemaNode } from './node.ts';
 import { validateNode } from './validate.ts';
-
-export { InvalidSchemaError, UnsupportedSchemaKeywordError } from './errors.ts';
-export { findingPathText, type SchemaFinding } from './findings.ts';
-export { compareJsonNumbers } from './numbers.ts';
 
 /** Nobody reads further, and a document can hold hundreds of thousands of faults. */
 export const mostSchemaFindings = 100;

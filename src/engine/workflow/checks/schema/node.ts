@@ -1,4 +1,4 @@
-import type { JsonNumber, JsonValue } from '../json/index.ts';
+import type { JsonNumber, JsonValue } from '../json/value.ts';
 
 export const typeNames = ['null', 'boolean', 'object', 'array', 'number', 'string', 'integer'] as const;
 export type TypeName = (typeof typeNames)[number];

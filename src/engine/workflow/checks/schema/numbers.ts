@@ -1,4 +1,4 @@
-import type { JsonNumber } from '../json/index.ts';
+import type { JsonNumber } from '../json/value.ts';
 
 const compare = <T extends number | bigint>(a: T, b: T): number => (a < b ? -1 : Number(a > b));
 

@@ -1,4 +1,4 @@
-import { pyStrRepr } from '../json/index.ts';
+import { pyStrRepr } from '../json/python.ts';
 
 /** Python's white space, as the members of a character class. */
 const spaceMembers = '\\t\\n\\v\\f\\r\\x1c-\\x20\\x85\\p{Z}';

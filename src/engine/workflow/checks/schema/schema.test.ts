@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
-import { JsonNumber, type JsonValue, parseStrictJson } from '../json/index.ts';
-import { compileSchema, findingPathText, mostSchemaFindings } from './index.ts';
+import { parseStrictJson } from '../json/parse.ts';
+import { JsonNumber, type JsonValue } from '../json/value.ts';
+import { findingPathText } from './findings.ts';
+import { compileSchema, mostSchemaFindings } from './index.ts';
 
 const compile = (schema: unknown) => compileSchema(parseStrictJson(JSON.stringify(schema)));
 const draft = 'https://json-schema.org/draft/2020-12/schema';

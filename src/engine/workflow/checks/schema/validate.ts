@@ -1,16 +1,7 @@
-import {
-  codePointLength,
-  compareCodePoints,
-  equalityKey,
-  hasStrictDuplicates,
-  JsonNumber,
-  JsonObject,
-  type JsonValue,
-  jsonEqual,
-  jsonEqualStrict,
-  pyRepr,
-  pyStrRepr,
-} from '../json/index.ts';
+import { codePointLength, compareCodePoints } from '../../../../shared/text/code-points.ts';
+import { equalityKey, hasStrictDuplicates, jsonEqual, jsonEqualStrict } from '../json/equality.ts';
+import { pyRepr, pyStrRepr } from '../json/python.ts';
+import { JsonNumber, JsonObject, type JsonValue } from '../json/value.ts';
 import { type FindingPath, FoundViolations } from './findings.ts';
 import type { AssertionKeyword, Assertions, SchemaNode, TypeName } from './node.ts';
 import { compareJsonNumbers } from './numbers.ts';

@@ -1,6 +1,7 @@
-import { type BootstrapGateReport, bootstrapGateText, type GateState } from '../../checks/gate/index.ts';
+import type { BootstrapGateReport, GateState } from '../../checks/gate/gate.ts';
+import { bootstrapGateText } from '../../checks/gate/texts.ts';
 import { type CheckResult, type CheckStatus, overallStatus } from '../../checks/results.ts';
-import type { SealChange } from '../seals/index.ts';
+import type { SealChange } from '../seals/changes.ts';
 
 /** How writing the seals of a project went. */
 export type BootstrapReport = {

@@ -1,26 +1,16 @@
 import { messageOf } from '../../../../shared/errors.ts';
 import { codePointLength } from '../../../../shared/text/code-points.ts';
-import {
-  type BootstrapGateReport,
-  type BootstrapInputs,
-  bindingPath,
-  bootstrapGate,
-  bootstrapGateResult,
-  lockPath,
-  recordPath,
-  type WorkflowProjectRecord,
-} from '../../checks/gate/index.ts';
+import { type BootstrapGateReport, bootstrapGate } from '../../checks/gate/gate.ts';
+import { recordPath, type WorkflowProjectRecord } from '../../checks/gate/record.ts';
+import { type BootstrapInputs, bindingPath, lockPath } from '../../checks/gate/seals.ts';
+import { bootstrapGateResult } from '../../checks/gate/texts.ts';
 import { blockedResult, failedResult, passedResult } from '../../checks/results.ts';
 import { redact } from '../../gitlab/redact.ts';
-import { recordTime, sameButLineEnds } from '../install/index.ts';
-import {
-  buildSeal,
-  previousLockDigest,
-  readSealFiles,
-  type SealTexts,
-  sealChanges,
-  writeSeal,
-} from '../seals/index.ts';
+import { sameButLineEnds } from '../install/line-ends.ts';
+import { recordTime } from '../install/plan.ts';
+import { buildSeal, type SealTexts } from '../seals/build.ts';
+import { previousLockDigest, sealChanges } from '../seals/changes.ts';
+import { readSealFiles, writeSeal } from '../seals/write.ts';
 import type { BootstrapEnv } from '../setup/env.ts';
 import {
   readInitialization,

@@ -1,8 +1,8 @@
 import { messageOf } from '../../../../shared/errors.ts';
-import { readProjectRecord, recordPath, type WorkflowProjectRecord } from '../../checks/gate/index.ts';
-import { goJsonQuote } from '../../checks/json/index.ts';
+import { readProjectRecord, recordPath, type WorkflowProjectRecord } from '../../checks/gate/record.ts';
+import { goJsonQuote } from '../../checks/json/quote.ts';
 import { blockedResult, passedResult } from '../../checks/results.ts';
-import { isProjectId, projectIdFromPath } from '../seals/index.ts';
+import { isProjectId, projectIdFromPath } from '../seals/build.ts';
 import type { BootstrapEnv } from '../setup/env.ts';
 import { type BootstrapReporter, Stop } from './report.ts';
 import type { BootstrapRequest } from './run.ts';

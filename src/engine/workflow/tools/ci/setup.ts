@@ -2,7 +2,7 @@ import { lstatSync, readFileSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { messageOf } from '../../../../shared/errors.ts';
 import { blockedResult, failedResult, passedResult } from '../../checks/results.ts';
-import { exclusiveCreate, removeLeftTemporaries, replaceIfUnchanged } from '../install/index.ts';
+import { exclusiveCreate, removeLeftTemporaries, replaceIfUnchanged } from '../install/write.ts';
 import type { SetupEnv } from '../setup/env.ts';
 import {
   endAction,

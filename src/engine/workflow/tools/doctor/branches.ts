@@ -1,4 +1,4 @@
-import { glabFinding } from '../../checks/compose/index.ts';
+import { glabFinding } from '../../checks/compose/notes.ts';
 import {
   blockedResult,
   type CheckFinding,

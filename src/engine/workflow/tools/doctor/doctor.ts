@@ -1,11 +1,8 @@
 import { messageOf } from '../../../../shared/errors.ts';
-import {
-  bootstrapGate,
-  bootstrapGateResult,
-  readProjectRecord,
-  type WorkflowProjectRecord,
-} from '../../checks/gate/index.ts';
-import type { JsonObject } from '../../checks/json/index.ts';
+import { bootstrapGate } from '../../checks/gate/gate.ts';
+import { readProjectRecord, type WorkflowProjectRecord } from '../../checks/gate/record.ts';
+import { bootstrapGateResult } from '../../checks/gate/texts.ts';
+import type { JsonObject } from '../../checks/json/value.ts';
 import {
   blockedResult,
   type CheckResult,

@@ -1,12 +1,9 @@
 import { messageOf } from '../../../../shared/errors.ts';
-import {
-  type BootstrapGateReport,
-  type BootstrapInputs,
-  bootstrapGate,
-  bootstrapGateText,
-  bootstrapInputs,
-  readProjectRecord,
-} from '../../checks/gate/index.ts';
+import { type BootstrapGateReport, bootstrapGate } from '../../checks/gate/gate.ts';
+import { bootstrapInputs } from '../../checks/gate/inputs.ts';
+import { readProjectRecord } from '../../checks/gate/record.ts';
+import type { BootstrapInputs } from '../../checks/gate/seals.ts';
+import { bootstrapGateText } from '../../checks/gate/texts.ts';
 import type { WorkflowPack } from '../../pack/pack.ts';
 import { projectsBelow } from '../folder.ts';
 

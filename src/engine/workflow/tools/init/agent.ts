@@ -1,11 +1,11 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { parseRecord, recordIn } from '../../../../shared/loose-json.ts';
-import { readProjectRecord } from '../../checks/gate/index.ts';
-import { goJsonQuote } from '../../checks/json/index.ts';
+import { readProjectRecord } from '../../checks/gate/record.ts';
+import { goJsonQuote } from '../../checks/json/quote.ts';
 import { blockedResult, type CheckResult, passedResult } from '../../checks/results.ts';
 import { isAgentId } from '../../gitlab/references.ts';
-import { localConfigPath } from '../install/index.ts';
+import { localConfigPath } from '../install/plan-local-config.ts';
 
 export type SettledAgent = { id: string; source: string; result: CheckResult };
 

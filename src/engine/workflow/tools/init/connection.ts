@@ -2,7 +2,7 @@ import { realpath } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { messageOf } from '../../../../shared/errors.ts';
 import { comparablePath } from '../../../../shared/paths.ts';
-import { isGitLabProjectPath, isGitLabUserName } from '../../checks/gate/index.ts';
+import { isGitLabProjectPath, isGitLabUserName } from '../../checks/gate/record.ts';
 import { GlabError, type GlabErrorCode, unexpectedOutput } from '../../gitlab/errors.ts';
 import { accessLevels } from '../../gitlab/projects.ts';
 import type { InitEnv } from '../setup/env.ts';

@@ -1,8 +1,9 @@
 import { messageOf } from '../../../../shared/errors.ts';
-import { type BootstrapGateReport, bootstrapGate } from '../../checks/gate/index.ts';
+import { type BootstrapGateReport, bootstrapGate } from '../../checks/gate/gate.ts';
 import { blockedResult, failedResult, passedResult } from '../../checks/results.ts';
-import { fillLabelPolicy, labelPolicyPath, type PackProjectFile } from '../install/index.ts';
-import { buildSeal, type SealTexts } from '../seals/index.ts';
+import { fillLabelPolicy, labelPolicyPath } from '../install/pack-files.ts';
+import type { PackProjectFile } from '../install/types.ts';
+import { buildSeal, type SealTexts } from '../seals/build.ts';
 import type { InitEnv, PackView } from '../setup/env.ts';
 import { initAgentId, type SettledAgent } from './agent.ts';
 import { type Connection, connectionChecks } from './connection.ts';

@@ -1,13 +1,11 @@
 import { lstat, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import {
-  localConfigPath,
-  readManagedRegion,
-  readRepoFile,
-  regionFile,
-  type WorkflowGit,
-  wrapManagedRegion,
-} from '../install/index.ts';
+import { regionFile } from '../install/pack-files.ts';
+import { readRepoFile } from '../install/paths.ts';
+import { localConfigPath } from '../install/plan-local-config.ts';
+import { readManagedRegion } from '../install/plan-pack-file.ts';
+import { wrapManagedRegion } from '../install/region.ts';
+import type { WorkflowGit } from '../install/types.ts';
 import { type InitEnv, initDocuments, type PackView } from '../setup/env.ts';
 import { initializationMode, readInitialization } from '../setup/stored-record.ts';
 

@@ -1,6 +1,9 @@
-import { bindingPath, lockPath, type RecordedInitialization } from '../../checks/gate/index.ts';
+import type { RecordedInitialization } from '../../checks/gate/record.ts';
+import { bindingPath, lockPath } from '../../checks/gate/seals.ts';
 import { blockedResult, failedResult, passedResult } from '../../checks/results.ts';
-import { buildInstallPlan, type InstallPlan, writePlanFiles } from '../install/index.ts';
+import { buildInstallPlan } from '../install/plan.ts';
+import type { InstallPlan } from '../install/types.ts';
+import { writePlanFiles } from '../install/write.ts';
 import type { InitContext } from './context.ts';
 import { type InitializationRecord, initIssueTitle } from './record.ts';
 

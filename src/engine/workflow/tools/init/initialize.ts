@@ -1,14 +1,10 @@
 import { messageOf } from '../../../../shared/errors.ts';
-import {
-  bindingPath,
-  bootstrapGate,
-  lockPath,
-  type RecordedInitialization,
-  recordPath,
-} from '../../checks/gate/index.ts';
+import { bootstrapGate } from '../../checks/gate/gate.ts';
+import { type RecordedInitialization, recordPath } from '../../checks/gate/record.ts';
+import { bindingPath, lockPath } from '../../checks/gate/seals.ts';
 import { blockedResult, failedResult } from '../../checks/results.ts';
-import { recordTime } from '../install/index.ts';
-import { writeSeal } from '../seals/index.ts';
+import { recordTime } from '../install/plan.ts';
+import { writeSeal } from '../seals/write.ts';
 import { initDocuments } from '../setup/env.ts';
 import { rewriteRecord } from '../setup/stored-record.ts';
 import type { InitContext } from './context.ts';

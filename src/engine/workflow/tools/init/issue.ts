@@ -1,5 +1,5 @@
 import { messageOf } from '../../../../shared/errors.ts';
-import type { BootstrapGateReport } from '../../checks/gate/index.ts';
+import type { BootstrapGateReport } from '../../checks/gate/gate.ts';
 import { blockedResult, type CheckResult, failedResult, passedResult } from '../../checks/results.ts';
 import { issueBodyDigest } from '../body-digest.ts';
 import type { InitEnv } from '../setup/env.ts';

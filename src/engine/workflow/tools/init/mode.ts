@@ -1,11 +1,12 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../../../../shared/errors.ts';
-import type { GateState } from '../../checks/gate/index.ts';
-import { goJsonQuote } from '../../checks/json/index.ts';
+import type { GateState } from '../../checks/gate/gate.ts';
+import { goJsonQuote } from '../../checks/json/quote.ts';
 import { blockedResult, type CheckFinding, type CheckResult, passedResult } from '../../checks/results.ts';
-import { sameButLineEnds, type WorkflowGit } from '../install/index.ts';
-import { isProjectId, projectIdFromPath } from '../seals/index.ts';
+import { sameButLineEnds } from '../install/line-ends.ts';
+import type { WorkflowGit } from '../install/types.ts';
+import { isProjectId, projectIdFromPath } from '../seals/build.ts';
 import { initDocuments, type PackView, type RepositoryGit } from '../setup/env.ts';
 import { copiedBefore, isThere } from './earlier-run.ts';
 import type { InitMode } from './record.ts';

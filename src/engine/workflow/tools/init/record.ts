@@ -1,5 +1,6 @@
-import type { BootstrapInputs, RecordedInitialization } from '../../checks/gate/index.ts';
-import { recordTime } from '../install/index.ts';
+import type { RecordedInitialization } from '../../checks/gate/record.ts';
+import type { BootstrapInputs } from '../../checks/gate/seals.ts';
+import { recordTime } from '../install/plan.ts';
 
 export const initModes = ['copy-into-existing-target', 'template-derived-project'] as const;
 export type InitMode = (typeof initModes)[number];

@@ -1,11 +1,7 @@
-import {
-  type BootstrapGateReport,
-  bootstrapGateResult,
-  bootstrapGateText,
-  type GateState,
-} from '../../checks/gate/index.ts';
+import type { BootstrapGateReport, GateState } from '../../checks/gate/gate.ts';
+import { bootstrapGateResult, bootstrapGateText } from '../../checks/gate/texts.ts';
 import { type CheckResult, type CheckStatus, overallStatus } from '../../checks/results.ts';
-import type { InstallAction } from '../install/index.ts';
+import type { InstallAction } from '../install/types.ts';
 import type { InitMode } from './record.ts';
 
 /** How an initialization went. What is absent was not reached. */

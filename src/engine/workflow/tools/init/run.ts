@@ -1,6 +1,6 @@
-import { bootstrapGate } from '../../checks/gate/index.ts';
+import { bootstrapGate } from '../../checks/gate/gate.ts';
 import { blockedResult, passedResult } from '../../checks/results.ts';
-import { planHasWrites } from '../install/index.ts';
+import { planHasWrites } from '../install/write.ts';
 import type { InitEnv } from '../setup/env.ts';
 import {
   initializationMode,

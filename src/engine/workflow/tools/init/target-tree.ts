@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { PlainRecord } from '../../../../shared/checks.ts';
 import { recordIn } from '../../../../shared/loose-json.ts';
-import { bindingPath, lockPath } from '../../checks/gate/index.ts';
+import { bindingPath, lockPath } from '../../checks/gate/seals.ts';
 import { gitOutput } from '../../gitlab/git.ts';
 import { InitializationRecordError, isPresent } from './record-rules.ts';
 

@@ -1,9 +1,11 @@
 import { isRecord, type PlainRecord } from '../../../../shared/checks.ts';
 import { messageOf } from '../../../../shared/errors.ts';
 import { recordIn } from '../../../../shared/loose-json.ts';
-import { type JsonValue, parseStrictJson } from '../../checks/json/index.ts';
+import { parseStrictJson } from '../../checks/json/parse.ts';
+import type { JsonValue } from '../../checks/json/value.ts';
 import { type CheckFinding, type CheckResult, failedResult, passedResult } from '../../checks/results.ts';
-import { type CompiledSchema, findingPathText } from '../../checks/schema/index.ts';
+import { findingPathText } from '../../checks/schema/findings.ts';
+import type { CompiledSchema } from '../../checks/schema/index.ts';
 import { initModes } from './record.ts';
 import { InitializationRecordError, isPresent } from './record-rules.ts';
 import { checkTargetTree, type TreeRules } from './target-tree.ts';

@@ -1,18 +1,14 @@
 import { existsSync, mkdirSync, readdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { describe, expect, it } from 'vitest';
 import { testProject } from '../../../../../testing/project.ts';
-import type { WorkflowProjectRecord } from '../../checks/gate/index.ts';
-import {
-  buildInstallPlan,
-  checkRepoPath,
-  exclusiveCreate,
-  fillLabelPolicy,
-  type InstallContext,
-  planPackFile,
-  replaceIfUnchanged,
-  workflowRecordBytes,
-  writePlanFiles,
-} from './index.ts';
+import type { WorkflowProjectRecord } from '../../checks/gate/record.ts';
+import { fillLabelPolicy } from './pack-files.ts';
+import { checkRepoPath } from './paths.ts';
+import { buildInstallPlan } from './plan.ts';
+import { planPackFile } from './plan-pack-file.ts';
+import { workflowRecordBytes } from './record-bytes.ts';
+import type { InstallContext } from './types.ts';
+import { exclusiveCreate, replaceIfUnchanged, writePlanFiles } from './write.ts';
 
 const bytes = (text: string) => Buffer.from(text);
 const textOf = (data: Uint8Array | undefined) => data && Buffer.from(data).toString();

@@ -5,7 +5,7 @@ import {
   recordFormat,
   recordPath,
   type WorkflowProjectRecord,
-} from '../../checks/gate/index.ts';
+} from '../../checks/gate/record.ts';
 import { isAgentId } from '../../gitlab/references.ts';
 import { sha256Digest } from '../../pack/digest.ts';
 import { sameButLineEnds } from './line-ends.ts';

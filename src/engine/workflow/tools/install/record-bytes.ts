@@ -1,5 +1,5 @@
 import { prettyJson } from '../../checks/compose/pretty-json.ts';
-import type { WorkflowProjectRecord } from '../../checks/gate/index.ts';
+import type { WorkflowProjectRecord } from '../../checks/gate/record.ts';
 import type { PackSource } from './types.ts';
 
 /** Two blanks a level and a last line end, as all JSON that people may read in a repository. */

@@ -1,4 +1,4 @@
-import type { RecordedInitialization, WorkflowProjectRecord } from '../../checks/gate/index.ts';
+import type { RecordedInitialization, WorkflowProjectRecord } from '../../checks/gate/record.ts';
 
 /** One file that the pack puts into projects. */
 export type PackProjectFile = {

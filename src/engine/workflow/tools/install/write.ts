@@ -15,7 +15,7 @@ import {
 import { dirname, join } from 'node:path';
 import { replaceFile } from '../../../../node/replace-file.ts';
 import { messageOf } from '../../../../shared/errors.ts';
-import { bindingPath } from '../../checks/gate/index.ts';
+import { bindingPath } from '../../checks/gate/seals.ts';
 import { checkRepoPath } from './paths.ts';
 import type { InstallAction, InstallPlan } from './types.ts';
 

@@ -1,7 +1,7 @@
 import { textIn } from '../../../../shared/loose-json.ts';
 import { resolvePath } from '../../../../shared/paths.ts';
 import type { ToolInput } from '../../../tools/types.ts';
-import { composeIssue } from '../../checks/compose/index.ts';
+import { composeIssue } from '../../checks/compose/compose.ts';
 import { getWorkflowPack } from '../../pack/load.ts';
 import type { WorkflowPack } from '../../pack/pack.ts';
 import { lineDiff } from '../line-diff.ts';

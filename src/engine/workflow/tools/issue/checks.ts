@@ -1,6 +1,8 @@
-import type { IssueCommandReport } from '../../checks/compose/index.ts';
-import { JsonObject, pyText } from '../../checks/json/index.ts';
-import { type LifecycleVerdict, violationMessage } from '../../checks/lifecycle/index.ts';
+import type { IssueCommandReport } from '../../checks/compose/notes.ts';
+import { pyText } from '../../checks/json/python.ts';
+import { JsonObject } from '../../checks/json/value.ts';
+import { violationMessage } from '../../checks/lifecycle/messages.ts';
+import type { LifecycleVerdict } from '../../checks/lifecycle/records.ts';
 import {
   blockedResult,
   type CheckFinding,

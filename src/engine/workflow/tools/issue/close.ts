@@ -1,7 +1,9 @@
-import { checkNoteText, type IssueCommandReport, writeCheckedNote } from '../../checks/compose/index.ts';
-import { ContractError, contractFromBody } from '../../checks/contract/index.ts';
-import { type JsonObject, pyText } from '../../checks/json/index.ts';
-import { evaluateIssueEvent, violationMessage } from '../../checks/lifecycle/index.ts';
+import { checkNoteText, type IssueCommandReport, writeCheckedNote } from '../../checks/compose/notes.ts';
+import { ContractError, contractFromBody } from '../../checks/contract/extract.ts';
+import { pyText } from '../../checks/json/python.ts';
+import type { JsonObject } from '../../checks/json/value.ts';
+import { evaluateIssueEvent } from '../../checks/lifecycle/events.ts';
+import { violationMessage } from '../../checks/lifecycle/messages.ts';
 import {
   blockedResult,
   type CheckResult,

@@ -1,14 +1,13 @@
-import {
-  checkCreateState,
-  checkRevision,
-  contractDigest,
-  type IssueCommandReport,
-  semanticRevision,
-  validateIssueBody,
-} from '../../checks/compose/index.ts';
-import { ContractError, type ContractSources, contractFromBody } from '../../checks/contract/index.ts';
-import { goJsonQuote, type JsonObject, pyText } from '../../checks/json/index.ts';
-import { evaluateIssueEvent } from '../../checks/lifecycle/index.ts';
+import { validateIssueBody } from '../../checks/compose/body.ts';
+import { contractDigest } from '../../checks/compose/digest.ts';
+import type { IssueCommandReport } from '../../checks/compose/notes.ts';
+import { checkCreateState, checkRevision, semanticRevision } from '../../checks/compose/revisions.ts';
+import { ContractError, contractFromBody } from '../../checks/contract/extract.ts';
+import type { ContractSources } from '../../checks/contract/sources.ts';
+import { pyText } from '../../checks/json/python.ts';
+import { goJsonQuote } from '../../checks/json/quote.ts';
+import type { JsonObject } from '../../checks/json/value.ts';
+import { evaluateIssueEvent } from '../../checks/lifecycle/events.ts';
 import { blockedResult, type CheckResult, passedResult } from '../../checks/results.ts';
 import type { IssueRecord } from '../../gitlab/records.ts';
 import { parseIssueRef } from '../../gitlab/references.ts';

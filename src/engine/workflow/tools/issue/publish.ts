@@ -1,4 +1,4 @@
-import type { IssueCommandReport } from '../../checks/compose/index.ts';
+import type { IssueCommandReport } from '../../checks/compose/notes.ts';
 import { checkResult, failedResult, passedResult } from '../../checks/results.ts';
 import type { IssueRecord } from '../../gitlab/records.ts';
 import { addResults } from '../results.ts';

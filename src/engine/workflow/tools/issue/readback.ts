@@ -1,7 +1,8 @@
-import { checkWrittenContract } from '../../checks/compose/index.ts';
-import { ContractError, contractFromBody, validateContract } from '../../checks/contract/index.ts';
-import type { JsonObject } from '../../checks/json/index.ts';
-import { violationMessage } from '../../checks/lifecycle/index.ts';
+import { checkWrittenContract } from '../../checks/compose/revisions.ts';
+import { ContractError, contractFromBody } from '../../checks/contract/extract.ts';
+import { validateContract } from '../../checks/contract/index.ts';
+import type { JsonObject } from '../../checks/json/value.ts';
+import { violationMessage } from '../../checks/lifecycle/messages.ts';
 import type { CheckFinding } from '../../checks/results.ts';
 import type { IssueRecord } from '../../gitlab/records.ts';
 import { issueBodyDigest } from '../body-digest.ts';

@@ -1,8 +1,8 @@
 import { readFile, stat } from 'node:fs/promises';
 import { messageOf, ToolError } from '../../../../shared/errors.ts';
 import { resolvePath } from '../../../../shared/paths.ts';
-import { type ComposedIssue, ComposeError, composeIssue } from '../../checks/compose/index.ts';
-import { type ContractSources, contractPackPaths } from '../../checks/contract/index.ts';
+import { type ComposedIssue, ComposeError, composeIssue } from '../../checks/compose/compose.ts';
+import { type ContractSources, contractPackPaths } from '../../checks/contract/sources.ts';
 import { overallStatus } from '../../checks/results.ts';
 import type { WorkflowPack } from '../../pack/pack.ts';
 import { workflowProjectCheck } from '../registry.ts';

@@ -4,13 +4,15 @@ import { type PracticeGitLab, startGitLab } from '../../../../../practice/gitlab
 import { quickGlab } from '../../../../../testing/glab.ts';
 import { testProject } from '../../../../../testing/project.ts';
 import { openedPack, packSources } from '../../../../../testing/workflow-packs.ts';
-import { bindingPath, bootstrapInputs, lockPath, recordFormat } from '../../checks/gate/index.ts';
+import { bootstrapInputs } from '../../checks/gate/inputs.ts';
+import { recordFormat } from '../../checks/gate/record.ts';
+import { bindingPath, lockPath } from '../../checks/gate/seals.ts';
 import { GitLabClient } from '../../gitlab/client.ts';
 import { runGit } from '../../gitlab/git.ts';
 import type { GlabRunner } from '../../gitlab/glab.ts';
 import { makePackRecord } from '../../pack/seal.ts';
 import { buildFirstIssueContract } from '../new-project/first-issue.ts';
-import { buildSeal } from '../seals/index.ts';
+import { buildSeal } from '../seals/build.ts';
 import { askedChanges } from './asked-changes.ts';
 import { ShownPreviews } from './shown-previews.ts';
 import { workflowIssueTool } from './tool.ts';

@@ -1,4 +1,4 @@
-import type { IssueCommandReport } from '../../checks/compose/index.ts';
+import type { IssueCommandReport } from '../../checks/compose/notes.ts';
 import { type CheckResult, failedResult, passedResult } from '../../checks/results.ts';
 import { addResults, glabFailureResult, writeErrorText } from '../results.ts';
 import type { IssueToolClient } from './client.ts';

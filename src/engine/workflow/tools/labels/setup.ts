@@ -1,6 +1,6 @@
 import { messageOf } from '../../../../shared/errors.ts';
-import { glabFinding } from '../../checks/compose/index.ts';
-import { readProjectRecord, type WorkflowProjectRecord } from '../../checks/gate/index.ts';
+import { glabFinding } from '../../checks/compose/notes.ts';
+import { readProjectRecord, type WorkflowProjectRecord } from '../../checks/gate/record.ts';
 import { blockedResult, type CheckResult, failedResult, passedResult } from '../../checks/results.ts';
 import { redact } from '../../gitlab/redact.ts';
 import { checkAgentRegistry } from '../registry.ts';

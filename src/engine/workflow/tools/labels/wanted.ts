@@ -1,4 +1,5 @@
-import { compareCodePoints, JsonObject } from '../../checks/json/index.ts';
+import { compareCodePoints } from '../../../../shared/text/code-points.ts';
+import { JsonObject } from '../../checks/json/value.ts';
 import type { GitLabLabel } from '../../gitlab/records.ts';
 import { agentLabel } from '../../gitlab/references.ts';
 

@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import type { ToolContext, ToolInput } from '../../../tools/types.ts';
 import { type MergeRequestRecord, mergeRequestRecord } from '../../gitlab/records.ts';
-import { workflowPipelineTool } from '../pipelines/index.ts';
+import { workflowPipelineTool } from '../pipelines/tool.ts';
 import { mergeChecks } from './checks.ts';
-import { workflowMrTool } from './index.ts';
 import type { MrClient } from './tool.ts';
+import { workflowMrTool } from './tool.ts';
 
 const sha = 'a'.repeat(40);
 const pipeline = (status: string, ofSha = sha) => ({ id: 7, status, ref: 'x', sha: ofSha });

@@ -1,4 +1,4 @@
-import { goJsonQuote } from '../../checks/json/index.ts';
+import { goJsonQuote } from '../../checks/json/quote.ts';
 import { blockedResult, type CheckResult, passedResult } from '../../checks/results.ts';
 import { mayNotMerge } from '../../gitlab/client.ts';
 import type { MergeRequestRecord } from '../../gitlab/records.ts';

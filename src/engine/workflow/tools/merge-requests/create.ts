@@ -1,6 +1,6 @@
 import { readFile, stat } from 'node:fs/promises';
 import { messageOf } from '../../../../shared/errors.ts';
-import { quickActionLine, quickActionMessage } from '../../checks/compose/index.ts';
+import { quickActionLine, quickActionMessage } from '../../checks/compose/quick-actions.ts';
 import { blockedResult, failedResult, passedResult } from '../../checks/results.ts';
 import type { GitLabClient } from '../../gitlab/client.ts';
 import { glabSummary } from '../../gitlab/errors.ts';

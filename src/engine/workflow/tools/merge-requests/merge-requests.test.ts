@@ -7,8 +7,8 @@ import { quickGlab } from '../../../../../testing/glab.ts';
 import type { ToolContext, ToolInput } from '../../../tools/types.ts';
 import { GitLabClient } from '../../gitlab/client.ts';
 import { gitOutput } from '../../gitlab/git.ts';
-import { workflowPipelineTool } from '../pipelines/index.ts';
-import { workflowMrTool } from './index.ts';
+import { workflowPipelineTool } from '../pipelines/tool.ts';
+import { workflowMrTool } from './tool.ts';
 
 // Git is a program of its own, on a machine that may be busy.
 vi.setConfig({ testTimeout: 60_000 });

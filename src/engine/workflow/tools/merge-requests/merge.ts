@@ -1,5 +1,5 @@
 import { messageOf } from '../../../../shared/errors.ts';
-import { goJsonQuote } from '../../checks/json/index.ts';
+import { goJsonQuote } from '../../checks/json/quote.ts';
 import { blockedResult, failedResult, overallStatus, passedResult } from '../../checks/results.ts';
 import type { GitLabClient } from '../../gitlab/client.ts';
 import { glabSummary } from '../../gitlab/errors.ts';

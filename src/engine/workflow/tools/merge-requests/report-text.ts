@@ -1,5 +1,5 @@
 import { ToolError } from '../../../../shared/errors.ts';
-import { goJsonQuote } from '../../checks/json/index.ts';
+import { goJsonQuote } from '../../checks/json/quote.ts';
 import { resultLines } from '../results.ts';
 import type { MergeRequestReport } from './report.ts';
 

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { messageOf } from '../../../../shared/errors.ts';
 import { parseRecord, recordIn } from '../../../../shared/loose-json.ts';
-import { bootstrapInputs } from '../../checks/gate/index.ts';
+import { bootstrapInputs } from '../../checks/gate/inputs.ts';
 import { type CheckResult, overallStatus } from '../../checks/results.ts';
 import { GitLabClient } from '../../gitlab/client.ts';
 import { glabSummary } from '../../gitlab/errors.ts';

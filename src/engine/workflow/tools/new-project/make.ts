@@ -5,7 +5,7 @@ import { failedResult, passedResult } from '../../checks/results.ts';
 import { GlabError } from '../../gitlab/errors.ts';
 import type { CreatedProject } from '../../gitlab/projects.ts';
 import { redact, redactUnlessPlainName } from '../../gitlab/redact.ts';
-import { exclusiveCreate } from '../install/index.ts';
+import { exclusiveCreate } from '../install/write.ts';
 import { type CheckedProject, installVariable } from './checks.ts';
 import { readmeText } from './preview.ts';
 import { fromGitLab, Stopped } from './stop.ts';

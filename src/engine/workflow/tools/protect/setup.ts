@@ -1,5 +1,5 @@
 import { messageOf } from '../../../../shared/errors.ts';
-import { glabFinding } from '../../checks/compose/index.ts';
+import { glabFinding } from '../../checks/compose/notes.ts';
 import { failedResult, passedResult } from '../../checks/results.ts';
 import { glabFailureResult } from '../results.ts';
 import type { ProtectEnv } from '../setup/env.ts';

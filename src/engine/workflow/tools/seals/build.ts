@@ -1,6 +1,6 @@
 import { contractDigest } from '../../checks/compose/digest.ts';
-import { type BootstrapInputs, checkSeals } from '../../checks/gate/index.ts';
-import { parseStrictJson } from '../../checks/json/index.ts';
+import { type BootstrapInputs, checkSeals } from '../../checks/gate/seals.ts';
+import { parseStrictJson } from '../../checks/json/parse.ts';
 import type { CheckFinding } from '../../checks/results.ts';
 
 /** The two files that seal a project, as they are written. */

@@ -1,4 +1,6 @@
-import { JsonObject, type JsonValue, parseStrictJson, pyText } from '../../checks/json/index.ts';
+import { parseStrictJson } from '../../checks/json/parse.ts';
+import { pyText } from '../../checks/json/python.ts';
+import { JsonObject, type JsonValue } from '../../checks/json/value.ts';
 import type { SealTexts } from './build.ts';
 
 /** One field that a replacement of the seals changes, in words for the user. */

@@ -2,24 +2,14 @@ import { existsSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'nod
 import { beforeAll, describe, expect, it } from 'vitest';
 import { testProject } from '../../../../../testing/project.ts';
 import { openedPack, packSources } from '../../../../../testing/workflow-packs.ts';
-import {
-  type BootstrapInputs,
-  bindingPath,
-  bootstrapGate,
-  bootstrapInputs,
-  lockPath,
-} from '../../checks/gate/index.ts';
+import { bootstrapGate } from '../../checks/gate/gate.ts';
+import { bootstrapInputs } from '../../checks/gate/inputs.ts';
+import { type BootstrapInputs, bindingPath, lockPath } from '../../checks/gate/seals.ts';
 import type { CompiledSchema } from '../../checks/schema/index.ts';
 import { makePackRecord } from '../../pack/seal.ts';
-import {
-  buildSeal,
-  previousLockDigest,
-  projectIdFromPath,
-  readSealFiles,
-  type SealTexts,
-  sealChanges,
-  writeSeal,
-} from './index.ts';
+import { buildSeal, projectIdFromPath, type SealTexts } from './build.ts';
+import { previousLockDigest, sealChanges } from './changes.ts';
+import { readSealFiles, writeSeal } from './write.ts';
 
 let inputs: BootstrapInputs;
 let shop: SealTexts;

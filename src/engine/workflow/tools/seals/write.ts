@@ -10,8 +10,9 @@ import {
 } from 'node:fs';
 import { basename, join } from 'node:path';
 import { messageOf } from '../../../../shared/errors.ts';
-import { type BootstrapInputs, bindingPath, checkSeals, lockPath } from '../../checks/gate/index.ts';
-import { putInPlace, removeLeftTemporaries, sameButLineEnds, writeWhole } from '../install/index.ts';
+import { type BootstrapInputs, bindingPath, checkSeals, lockPath } from '../../checks/gate/seals.ts';
+import { sameButLineEnds } from '../install/line-ends.ts';
+import { putInPlace, removeLeftTemporaries, writeWhole } from '../install/write.ts';
 import type { SealTexts } from './build.ts';
 
 const sealFolder = '.agent-workflow';

@@ -1,18 +1,16 @@
-import { type BootstrapInputs, bootstrapInputs } from '../../checks/gate/index.ts';
-import { JsonObject, parseStrictJson } from '../../checks/json/index.ts';
+import { bootstrapInputs } from '../../checks/gate/inputs.ts';
+import type { BootstrapInputs } from '../../checks/gate/seals.ts';
+import { parseStrictJson } from '../../checks/json/parse.ts';
+import { JsonObject } from '../../checks/json/value.ts';
 import { type CompiledSchema, compileSchema } from '../../checks/schema/index.ts';
 import type { GitLabClient } from '../../gitlab/client.ts';
 import { changedFiles, gitOutput, runGit } from '../../gitlab/git.ts';
 import { runGlab } from '../../gitlab/glab.ts';
 import type { WorkflowPack } from '../../pack/pack.ts';
 import { defaultGitLabClientFactory } from '../client.ts';
-import {
-  type PackProjectFile,
-  type PackSource,
-  packProjectFiles,
-  type WorkflowGit,
-  workflowGit,
-} from '../install/index.ts';
+import { workflowGit } from '../install/git.ts';
+import { packProjectFiles } from '../install/pack-files.ts';
+import type { PackProjectFile, PackSource, WorkflowGit } from '../install/types.ts';
 
 /** The GitLab client as an action sees it; tests put their own record in its place. */
 type GitLab<Method extends keyof GitLabClient> = Pick<GitLabClient, Method>;

@@ -2,18 +2,19 @@ import { messageOf, ToolError } from '../../../../shared/errors.ts';
 import { textIn } from '../../../../shared/loose-json.ts';
 import { booleanArg, stringArg } from '../../../tools/arguments.ts';
 import type { ToolContext, ToolDefinition, ToolInput } from '../../../tools/types.ts';
-import { bootstrapInputs } from '../../checks/gate/index.ts';
-import { goJsonQuote } from '../../checks/json/index.ts';
+import { bootstrapInputs } from '../../checks/gate/inputs.ts';
+import { goJsonQuote } from '../../checks/json/quote.ts';
 import { GlabError } from '../../gitlab/errors.ts';
 import type { WorkflowPack } from '../../pack/pack.ts';
-import { runBootstrap } from '../bootstrap/index.ts';
+import { runBootstrap } from '../bootstrap/run.ts';
 import { runSetupCi } from '../ci/setup.ts';
-import { doctorText, runDoctor, workflowStatusView } from '../doctor/index.ts';
+import { doctorText, runDoctor } from '../doctor/doctor.ts';
+import { workflowStatusView } from '../doctor/status.ts';
 import { resolveWorkflowDir } from '../folder.ts';
-import { runInit } from '../init/index.ts';
+import { runInit } from '../init/run.ts';
 import { runSetupLabels } from '../labels/setup.ts';
 import { runSetupProtect } from '../protect/setup.ts';
-import { runUpgrade } from '../upgrade/index.ts';
+import { runUpgrade } from '../upgrade/run.ts';
 import {
   makeBootstrapEnv,
   makeDoctorEnv,

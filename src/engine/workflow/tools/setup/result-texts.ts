@@ -1,13 +1,13 @@
 import { ToolError } from '../../../../shared/errors.ts';
-import { recordPath } from '../../checks/gate/index.ts';
+import { recordPath } from '../../checks/gate/record.ts';
 import type { CheckResult, CheckStatus } from '../../checks/results.ts';
-import type { BootstrapReport } from '../bootstrap/index.ts';
+import type { BootstrapReport } from '../bootstrap/report.ts';
 import { installBaseText } from '../ci/job.ts';
 import type { CiSetupReport } from '../ci/setup.ts';
-import type { InitReport } from '../init/index.ts';
+import type { InitReport } from '../init/report.ts';
 import type { LabelsSetupReport } from '../labels/setup.ts';
 import type { ProtectReport } from '../protect/setup.ts';
-import type { UpgradeReport } from '../upgrade/index.ts';
+import type { UpgradeReport } from '../upgrade/report.ts';
 
 export type SetupMode = 'plan' | 'apply';
 

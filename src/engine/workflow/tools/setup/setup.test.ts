@@ -15,11 +15,12 @@ import { type PracticeGitLab, startGitLab } from '../../../../../practice/gitlab
 import { quickGlab } from '../../../../../testing/glab.ts';
 import { openedPack, packSources } from '../../../../../testing/workflow-packs.ts';
 import type { ToolContext, ToolInput } from '../../../tools/types.ts';
-import { bindingPath, lockPath, recordPath } from '../../checks/gate/index.ts';
+import { recordPath } from '../../checks/gate/record.ts';
+import { bindingPath, lockPath } from '../../checks/gate/seals.ts';
 import { GitLabClient } from '../../gitlab/client.ts';
 import { runGit } from '../../gitlab/git.ts';
 import { makePackRecord } from '../../pack/seal.ts';
-import { packProjectFiles } from '../install/index.ts';
+import { packProjectFiles } from '../install/pack-files.ts';
 import { makeInitEnv } from './env.ts';
 import { workflowSetupTool } from './index.ts';
 import { rewriteRecord } from './stored-record.ts';

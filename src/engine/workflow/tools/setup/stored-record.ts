@@ -8,9 +8,11 @@ import {
   readProjectRecord,
   recordPath,
   type WorkflowProjectRecord,
-} from '../../checks/gate/index.ts';
+} from '../../checks/gate/record.ts';
 import { sealedState } from '../init/record.ts';
-import { readRepoFile, removeLeftTemporaries, workflowRecordBytes } from '../install/index.ts';
+import { readRepoFile } from '../install/paths.ts';
+import { workflowRecordBytes } from '../install/record-bytes.ts';
+import { removeLeftTemporaries } from '../install/write.ts';
 
 /** Changes the project record, unless somebody else has written it meanwhile. */
 export function rewriteRecord(folder: string, change: (record: WorkflowProjectRecord) => void): void {

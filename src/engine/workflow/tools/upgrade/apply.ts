@@ -1,14 +1,12 @@
 import { messageOf } from '../../../../shared/errors.ts';
-import {
-  bootstrapGate,
-  bootstrapGateResult,
-  readProjectRecord,
-  type WorkflowProjectRecord,
-} from '../../checks/gate/index.ts';
+import { bootstrapGate } from '../../checks/gate/gate.ts';
+import { readProjectRecord, type WorkflowProjectRecord } from '../../checks/gate/record.ts';
+import { bootstrapGateResult } from '../../checks/gate/texts.ts';
 import { type CheckResult, failedResult, passedResult } from '../../checks/results.ts';
 import { redact } from '../../gitlab/redact.ts';
 import { preBootstrapValidation } from '../init/validate-record.ts';
-import { samePackSource, writePlanFiles } from '../install/index.ts';
+import { samePackSource } from '../install/record-bytes.ts';
+import { writePlanFiles } from '../install/write.ts';
 import type { UpgradeEnv } from '../setup/env.ts';
 import { sealedInitialization } from '../setup/stored-record.ts';
 import { upgradeInitialization } from './initialization.ts';

@@ -1,4 +1,4 @@
-import type { RecordedInitialization, WorkflowProjectRecord } from '../../checks/gate/index.ts';
+import type { RecordedInitialization, WorkflowProjectRecord } from '../../checks/gate/record.ts';
 import {
   authorizationText,
   buildInitializationRecord,
@@ -6,8 +6,8 @@ import {
   sealedState,
   templateBinding,
 } from '../init/record.ts';
-import { recordTime } from '../install/index.ts';
-import { projectIdFromPath } from '../seals/index.ts';
+import { recordTime } from '../install/plan.ts';
+import { projectIdFromPath } from '../seals/build.ts';
 import type { PackView } from '../setup/env.ts';
 
 type Facts = {

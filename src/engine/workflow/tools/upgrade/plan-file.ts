@@ -1,20 +1,11 @@
 import { messageOf } from '../../../../shared/errors.ts';
-import type { RecordedFile, WorkflowProjectRecord } from '../../checks/gate/index.ts';
-import {
-  type InstallPlanItem,
-  isRegionContent,
-  type PackProjectFile,
-  RepoPathError,
-  readManagedRegion,
-  readRepoFile,
-  replaceRegionContent,
-  sameButLineEnds,
-  sha256Digest,
-  unchangedItem,
-  withLineEndsOf,
-  withoutCr,
-  wrapManagedRegion,
-} from '../install/index.ts';
+import type { RecordedFile, WorkflowProjectRecord } from '../../checks/gate/record.ts';
+import { sha256Digest } from '../../pack/digest.ts';
+import { sameButLineEnds, withLineEndsOf, withoutCr } from '../install/line-ends.ts';
+import { RepoPathError, readRepoFile } from '../install/paths.ts';
+import { readManagedRegion, unchangedItem } from '../install/plan-pack-file.ts';
+import { isRegionContent, replaceRegionContent, wrapManagedRegion } from '../install/region.ts';
+import type { InstallPlanItem, PackProjectFile } from '../install/types.ts';
 
 /** The new build's file, what it was at the last installation, and what it is now decide together. */
 export const planUpgrade = (

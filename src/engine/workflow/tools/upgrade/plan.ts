@@ -4,17 +4,12 @@ import {
   type RecordedInitialization,
   recordPath,
   type WorkflowProjectRecord,
-} from '../../checks/gate/index.ts';
+} from '../../checks/gate/record.ts';
 import { blockedResult, type CheckFinding, type CheckResult, passedResult } from '../../checks/results.ts';
-import {
-  type InstallPlan,
-  type PackProjectFile,
-  type PackSource,
-  planFinding,
-  readRepoFile,
-  samePackSource,
-  workflowRecordBytes,
-} from '../install/index.ts';
+import { readRepoFile } from '../install/paths.ts';
+import { planFinding } from '../install/plan.ts';
+import { samePackSource, workflowRecordBytes } from '../install/record-bytes.ts';
+import type { InstallPlan, PackProjectFile, PackSource } from '../install/types.ts';
 import { planUpgrade } from './plan-file.ts';
 import { comparePackVersions } from './versions.ts';
 

@@ -1,6 +1,8 @@
-import { bindingPath, lockPath, recordPath } from '../../checks/gate/index.ts';
+import { recordPath } from '../../checks/gate/record.ts';
+import { bindingPath, lockPath } from '../../checks/gate/seals.ts';
 import { redact } from '../../gitlab/redact.ts';
-import { type InstallAction, type InstallPlanItem, withoutCr } from '../install/index.ts';
+import { withoutCr } from '../install/line-ends.ts';
+import type { InstallAction, InstallPlanItem } from '../install/types.ts';
 import { type LineDiff, lineDiff } from '../line-diff.ts';
 import type { UpgradePlan } from './plan.ts';
 

@@ -1,13 +1,12 @@
 import { realpath } from 'node:fs/promises';
 import { messageOf } from '../../../../shared/errors.ts';
-import {
-  bootstrapGate,
-  bootstrapGateResult,
-  readProjectRecord,
-  type WorkflowProjectRecord,
-} from '../../checks/gate/index.ts';
+import { bootstrapGate } from '../../checks/gate/gate.ts';
+import { readProjectRecord, type WorkflowProjectRecord } from '../../checks/gate/record.ts';
+import { bootstrapGateResult } from '../../checks/gate/texts.ts';
 import { blockedResult, passedResult } from '../../checks/results.ts';
-import { fillLabelPolicy, labelPolicyPath, type PackProjectFile, samePackSource } from '../install/index.ts';
+import { fillLabelPolicy, labelPolicyPath } from '../install/pack-files.ts';
+import { samePackSource } from '../install/record-bytes.ts';
+import type { PackProjectFile } from '../install/types.ts';
 import { setupAgentId } from '../labels/agent-id.ts';
 import type { PackView, UpgradeEnv } from '../setup/env.ts';
 import { showGate, type UpgradeReport, type UpgradeRequest } from './report.ts';

@@ -1,6 +1,7 @@
-import { type BootstrapGateReport, bootstrapGateText, type GateState } from '../../checks/gate/index.ts';
+import type { BootstrapGateReport, GateState } from '../../checks/gate/gate.ts';
+import { bootstrapGateText } from '../../checks/gate/texts.ts';
 import type { CheckResult, CheckStatus } from '../../checks/results.ts';
-import type { InstallAction } from '../install/index.ts';
+import type { InstallAction } from '../install/types.ts';
 
 export type UpgradeRequest = {
   dir: string;

@@ -1,12 +1,8 @@
-import {
-  compareCodePoints,
-  equalityKey,
-  goJsonQuote,
-  JsonObject,
-  type JsonValue,
-  jsonEqual,
-  pyText,
-} from '../../json/index.ts';
+import { compareCodePoints } from '../../../../../shared/text/code-points.ts';
+import { equalityKey, jsonEqual } from '../../json/equality.ts';
+import { pyText } from '../../json/python.ts';
+import { goJsonQuote } from '../../json/quote.ts';
+import { JsonObject, type JsonValue } from '../../json/value.ts';
 import type { IssueTaxonomy } from '../taxonomy.ts';
 import { allowedHint, ContractRuleError, isFilledList, type JudgedContract, rule } from './rule.ts';
 

@@ -1,4 +1,5 @@
-import { JsonObject, type JsonValue, pyStrip } from '../../json/index.ts';
+import { pyStrip } from '../../json/python.ts';
+import { JsonObject, type JsonValue } from '../../json/value.ts';
 import { allowedHint, isFilledList, isFilledText, type JudgedContract, rule } from './rule.ts';
 
 const authorityFields = ['owner', 'change_targets', 'f3', 'human_change_authorization'];

@@ -1,5 +1,7 @@
+import { codePointLength } from '../../../../../shared/text/code-points.ts';
 import { agentLabel, isAgentId, isAgentLabel } from '../../../gitlab/references.ts';
-import { codePointLength, JsonObject, type JsonValue, pyText } from '../../json/index.ts';
+import { pyText } from '../../json/python.ts';
+import { JsonObject, type JsonValue } from '../../json/value.ts';
 import { isFilledList, isFilledText, isListed, type JudgedContract, rule } from './rule.ts';
 
 const listedPlanning = [

@@ -1,5 +1,7 @@
 import { parseIssueRef } from '../../../gitlab/references.ts';
-import { equalityKey, goJsonQuote, JsonObject, type JsonValue, jsonEqual } from '../../json/index.ts';
+import { equalityKey, jsonEqual } from '../../json/equality.ts';
+import { goJsonQuote } from '../../json/quote.ts';
+import { JsonObject, type JsonValue } from '../../json/value.ts';
 import { isStatement } from './planning.ts';
 import { ContractPackError, isFilledText, type JudgedContract, rule } from './rule.ts';
 

@@ -1,4 +1,5 @@
-import { type JsonObject, type JsonValue, jsonContains } from '../../json/index.ts';
+import { jsonContains } from '../../json/equality.ts';
+import type { JsonObject, JsonValue } from '../../json/value.ts';
 import type { ActiveIssueTypes, IssueTaxonomy } from '../taxonomy.ts';
 
 /** The contract breaks a rule. */

@@ -1,2 +1,0 @@
-export type { BootstrapReport } from './report.ts';
-export { type BootstrapRequest, runBootstrap } from './run.ts';

@@ -1,1 +1,0 @@
-export { type CiSetupReport, runSetupCi } from './setup.ts';

@@ -1,2 +1,0 @@
-export { contractSourcesOf } from './run-publish.ts';
-export { workflowIssueTool } from './tool.ts';

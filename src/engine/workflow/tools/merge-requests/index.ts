@@ -1,1 +1,0 @@
-export { workflowMrTool } from './tool.ts';

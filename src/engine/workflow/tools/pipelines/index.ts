@@ -1,1 +1,0 @@
-export { workflowPipelineTool } from './tool.ts';

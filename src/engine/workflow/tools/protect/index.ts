@@ -1,1 +1,0 @@
-export { type ProtectReport, runSetupProtect } from './setup.ts';

@@ -1,6 +1,7 @@
 import { afterEach, expect, test } from 'vitest';
 import { callModel } from '../../src/engine/models/call.ts';
 import type { ModelMessage, ModelRequest } from '../../src/engine/models/types.ts';
+import { type ModelProtocol, modelProtocols } from '../../src/shared/messages/fields.ts';
 import { type ModelServer, type ModelServerOptions, startModelServer } from './server.ts';
 import type { Step } from './steps.ts';
 
@@ -11,20 +12,21 @@ const start = async (options: ModelServerOptions = {}) => {
   server = await startModelServer({ instant: true, ...options });
 };
 
-const protocols = ['anthropic', 'openai', 'ollama'] as const;
-type Protocol = (typeof protocols)[number];
-
 const tools = ['Read', 'Glob'].map(name => ({ name, description: '', parameters: { type: 'object' } }));
 const user = (text: string): ModelMessage => ({ role: 'user', content: [{ type: 'text', text }] });
 
-const ask = (protocol: Protocol, request: Partial<ModelRequest> = {}, onText?: (piece: string) => void) =>
+const ask = (
+  protocol: ModelProtocol,
+  request: Partial<ModelRequest> = {},
+  onText?: (piece: string) => void,
+) =>
   callModel(
     { id: 'practice-1', baseUrl: server.url, protocol, key: 'practice', own: true },
     { system: '', messages: [user('go')], tools, ...request },
     { onText },
   );
 
-test.each(protocols)('%s: a script is played whole, however the bytes are torn', async protocol => {
+test.each(modelProtocols)('%s: a script is played whole, however the bytes are torn', async protocol => {
   await start();
   server.script([
     { torn: true },

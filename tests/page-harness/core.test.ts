@@ -73,7 +73,7 @@ test.each([1, 2, 3])(
       const { cwd, model, mode, run } = engine.sessions.get(id)!;
       await choose(id);
       await engine.answer();
-      const queue = run?.queue.join(' ') ?? '';
+      const queue = run?.queue.map(({ text }) => text).join(' ') ?? '';
       const seen = `${await transcript()} ${await page.inputValue('#prompt')} ${await page.innerText('#queue-list')}`;
       expect(strangers(id, seen)).toEqual([]);
       expect(wordsIn(`${seen} ${queue}`)).toEqual(expect.arrayContaining(typed.get(id)!));

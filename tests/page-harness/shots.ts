@@ -1,5 +1,4 @@
-// Takes pictures of the page in its typical states:
-//   npx esbuild tests/page-harness/shots.ts --bundle --platform=node --packages=external --format=esm --outfile=.cache/shots.mjs && node .cache/shots.mjs <folder>
+// Takes pictures of the page in its typical states: npm run pictures FOLDER [STATE]
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { diffPreview } from '../../src/shared/diff-preview.ts';
@@ -29,7 +28,7 @@ import { workflowScenes } from './workflow-scenes.ts';
 
 type Approval = Extract<RunEvent, { kind: 'approval' }>;
 
-const folder = process.argv[2] ?? '.cache/shots';
+const folder = process.argv[2] ?? '.cache/pictures';
 const only = process.argv[3];
 const sizes = [
   { width: 1280, height: 800 },

@@ -17,5 +17,3 @@ export const claudeCliEffort = (setting: Reasoning): Effort | null =>
 
 export const wrapperEffort = (setting: Reasoning): 'none' | Effort | null =>
   openAiReasoningEffort(setting) ?? null;
-
-export const sendsReasoning = (setting: Reasoning): boolean => openAiReasoningEffort(setting) !== undefined;

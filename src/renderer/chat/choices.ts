@@ -99,7 +99,7 @@ export class SessionChoices {
     const shown = this.page.sessions.shown;
     const { transcript, sessionId } = shown;
     this.startMode = rows.mode;
-    if (!sessionId) Object.assign(shown, { mode: rows.mode, yoloBlocked: rows.yoloBlocked });
+    if (!sessionId) [shown.mode, shown.yoloBlocked] = [rows.mode, rows.yoloBlocked];
     this.listIsWhole = rows.modelsAway !== true;
     models.take(rows);
     this.selects.offer(rows.models, shown.model);

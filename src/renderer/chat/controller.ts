@@ -220,7 +220,7 @@ export class ChatController {
     }
     const kept = this.sessions.byId(view.id);
     const continued = this.conversation.takeContinued(view.id);
-    if (kept?.runId) Object.assign(kept, { model: view.model, cwd: view.cwd });
+    if (kept?.runId) [kept.model, kept.cwd] = [view.model, view.cwd];
     this.show(kept?.runId ? kept : this.replayed(view));
     if (continued) this.drafts.tookOver(continued.from, view.id);
     this.notice(continued?.text ?? '');

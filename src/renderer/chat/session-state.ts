@@ -77,8 +77,8 @@ export type ChatSessionState = {
   queued: SentMessage[];
   /** Prompts given to the run of which the engine has not said anything yet. */
   unheard: SentMessage[];
-  /** Those that stand in the conversation since the run began. */
-  taken: SentMessage[];
+  /** Those that have joined the conversation since the run began. */
+  joined: SentMessage[];
   /** Prompts the engine handed back during the run. */
   refused: SentMessage[];
   /** How the user has stopped the run here: for good, or to send at once what waits in it. */
@@ -109,7 +109,7 @@ export function emptySession(transcript: Transcript, mode: PermissionMode): Chat
     runStart: null,
     queued: [],
     unheard: [],
-    taken: [],
+    joined: [],
     refused: [],
     stopped: null,
     lastResult: null,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { mapSlashCommand, matchSessionIds, pickModelId, refusedWhileRunning } from './actions.ts';
-import { completeSlashCommand, menuWindow, parseSlashCommand } from './commands.ts';
+import { completeSlashCommand, menuWindow, parseSlashCommand, slashCommandNames } from './commands.ts';
 import { slashCommandTexts as texts } from './texts.ts';
 
 const actionOf = (text: string) => {
@@ -79,8 +79,8 @@ test('the help lists every command between its two hints', () => {
     '명령 (입력창 맨 앞에 / 와 이름):',
     '/help — 명령 목록',
   ]);
-  expect(lines.filter(line => /^\/\w+ — ./.test(line))).toHaveLength(35);
-  expect(lines.at(-3)).toMatch(/^\/workflow — /);
+  const named = lines.flatMap(line => /^\/(\w+) — ./.exec(line)?.[1] ?? []);
+  expect(named).toEqual(slashCommandNames);
 });
 
 test.each([

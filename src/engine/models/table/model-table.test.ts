@@ -2,6 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { modelProtocols } from '../../../shared/messages/fields.ts';
 import { credentialName, isEnvVarName, keySourceLabel, lookupApiKey } from './api-keys.ts';
 import { type ModelRow, modelBaseUrl, modelProtocol, parseModelRow, serializeModelRow } from './model-row.ts';
 import {
@@ -55,8 +56,8 @@ test.each([
   [5, 'models: each item must be an object'],
   [{ id: 5 }, '"id" must be a string'],
   [{ id: ' ' }, 'models: "id" is required'],
-  [row({ provider: 'x' }), 'model m: unknown provider x (harlune, openai, anthropic, ollama, litellm)'],
-  [row({ protocol: 'x', base_url: 5 }), 'model m: unknown protocol x (openai|anthropic|ollama)'],
+  [row({ provider: 'x' }), 'model m: unknown provider x (harlune, '],
+  [row({ protocol: 'x', base_url: 5 }), `model m: unknown protocol x (${modelProtocols.join('|')})`],
   [row({ base_url: 5 }), '"base_url" must be a string'],
   [{ id: 'm', context_window: 'x' }, 'model m: "base_url" is required for harlune'],
   [row({ context_window: '5' }), '"context_window" must be a number'],

@@ -322,8 +322,11 @@ export class Drafts implements BoxKeeper {
       if (id) messages.set(id, [...(messages.get(id) ?? []), ...more]);
     };
     for (const { sessionId, typed } of this.page.unsent()) add(sessionId, typed);
-    for (const { sessionId, lastSent, taken, queued, unheard } of this.page.sessions.all)
-      add(sessionId, [...(lastSent ? [lastSent] : []), ...[...taken, ...queued, ...unheard].filter(isTyped)]);
+    for (const { sessionId, lastSent, joined, queued, unheard } of this.page.sessions.all)
+      add(sessionId, [
+        ...(lastSent ? [lastSent] : []),
+        ...[...joined, ...queued, ...unheard].filter(isTyped),
+      ]);
     add(this.writtenFor, [this.message]);
     this.kept.save(messages, text => this.whole(text), leaving);
   }

@@ -98,7 +98,7 @@ const handlers: Handlers = {
     page.sessions.changed(state);
   },
   queued_prompt: (state, { id, text }) => {
-    state.taken.push(...state.queued.filter(message => message.id === id));
+    state.joined.push(...state.queued.filter(message => message.id === id));
     state.queued = state.queued.filter(message => message.id !== id);
     state.transcript.user(dispatchEnvelopeText(text));
   },
@@ -158,7 +158,7 @@ export class RunEvents {
 
   private apply(state: ChatSessionState, event: RunEvent): void {
     if (state.lastSent && !beforeRecord.includes(event.kind)) {
-      state.taken.unshift(state.lastSent);
+      state.joined.unshift(state.lastSent);
       state.lastSent = null;
     }
     if (state.runId && answers.includes(event.kind)) this.page.runs.resends.answered(state.runId);

@@ -131,9 +131,17 @@ export class ChatRuns {
 
   /** Goes on with what the ended run left behind: its own prompt too, when the engine did not take it. */
   ended(state: ChatSessionState, runId: string, done: Extract<RunEvent, { kind: 'done' }>): void {
-    const { queued, refused, refusal, lastSent, taken, stopped } = state;
-    Object.assign(state, { queued: [], unheard: [], taken: [], refused: [], refusal: null, lastSent: null });
-    this.resends.ended(state, runId, done, [...(lastSent && !refusal ? [lastSent] : []), ...taken]);
+    const { queued, refused, refusal, lastSent, joined, stopped } = state;
+    const emptied: Partial<ChatSessionState> = {
+      queued: [],
+      unheard: [],
+      joined: [],
+      refused: [],
+      refusal: null,
+      lastSent: null,
+    };
+    Object.assign(state, emptied);
+    this.resends.ended(state, runId, done, [...(lastSent && !refusal ? [lastSent] : []), ...joined]);
     this.page.sessions.changed(state);
     // What the engine hands back may still stand in the queue that the page knows.
     const waiting = [...new Map([...refused, ...queued].map(message => [message.id, message])).values()];

@@ -15,10 +15,6 @@ export class HistoryWalker {
     this.inBox = inBox;
   }
 
-  get walking(): boolean {
-    return this.place !== null;
-  }
-
   /** Whether the text is an earlier prompt as it was found. */
   shows(text: string): boolean {
     return this.place !== null && this.reached === text;

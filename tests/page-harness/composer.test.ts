@@ -224,6 +224,8 @@ test.each<[string, string, string, Partial<PageRequest>]>([
   await page.keyboard.type(' 지금 쓰는 글');
   await page.keyboard.press('ArrowUp');
   await page.keyboard.type(more);
+  // The key is held down a little too long.
+  await page.keyboard.down('Enter');
   await page.keyboard.press('Enter');
   const requests = await oru.requests();
   for (const { requestId } of requests.filter(each => each.type === 'mentions.attach'))
@@ -260,15 +262,19 @@ test('only a draft that was sent itself is gone with an earlier prompt', async (
   expect(await send()).toEqual(['첫 질문', '쓰던 글 @a']);
   expect(await page.isVisible('#prompt-menu')).toBe(false);
   // It waits for its picture when the user goes elsewhere: what he has not sent does not go out with it.
-  await page.fill('#prompt', '쓰던 글');
-  await page.keyboard.press('ArrowUp');
-  await paste('/pictures/z.png');
-  await page.keyboard.press('Enter');
-  await oru.say(shown(sessionView('b')));
-  await tellImage(true);
-  expect(await asked('run.start')).toEqual([]);
-  await oru.say(shown(sessionView('a')));
-  expect(await written()).toBe('쓰던 글\n첫 질문[Image #1]');
+  for (const isBack of [false, true]) {
+    await page.fill('#prompt', '쓰던 글');
+    await page.keyboard.press('ArrowUp');
+    await paste('/pictures/z.png');
+    await page.keyboard.press('Enter');
+    await oru.say(shown(sessionView('b')));
+    if (isBack) await oru.say(shown(sessionView('a')));
+    await tellImage(true);
+    expect(await asked('run.start')).toEqual([]);
+    if (!isBack) await oru.say(shown(sessionView('a')));
+    expect(await written()).toMatch(/^쓰던 글\n첫 질문\[Image #\d\]$/);
+    expect(await page.locator('#messages').innerText()).toContain('보내지 못했습니다');
+  }
 });
 
 test('a draft stays in sight as a whole when panes open beside it or its font grows', async () => {
@@ -496,7 +502,7 @@ test('only pictures whose marks stand in the box are shown beside it', async () 
   expect([await written(), await chips()]).toEqual(['[Image #1]', 1]);
 });
 
-test('a pasted name without a file is a text, also when a dialog has the focus by then', async () => {
+test('a pasted name without a file is a text, also when a dialog or another session is in sight by then', async () => {
   const { page } = oru;
   await page.fill('#prompt', '이름은 ');
   await paste('logo.png');
@@ -511,6 +517,13 @@ test('a pasted name without a file is a text, also when a dialog has the focus b
   await field.focus();
   await tellImage(false);
   expect([await written(), await field.inputValue()]).toEqual(['이름은 logo.png', '']);
+  await page.keyboard.press('Escape');
+  await page.fill('#prompt', '이름은 ');
+  await paste('logo.png');
+  await page.keyboard.press('Enter');
+  await oru.say(shown(sessionView('b')));
+  await tellImage(false);
+  expect(await asked('run.start')).toMatchObject([{ sessionId: 'a', prompt: '이름은 logo.png' }]);
 });
 
 test('a command line that is too long is not given to the shell; a dead engine ends the one at work', async () => {

@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { compactorPrompt } from '../../../src/engine/context/prompts.ts';
+import { compactorPrompt, dispatchDownHint } from '../../../src/engine/context/prompts.ts';
 import { directRequest } from '../../../src/engine/dispatch/groups/prompts.ts';
 import { upsertModelRow } from '../../../src/engine/models/table/model-table.ts';
 import type { ContentBlock, ModelMessage } from '../../../src/engine/models/types.ts';
@@ -166,6 +166,7 @@ test.each([
   ['the context stands before it', [text(env), text('what?')]],
   ['a file comes with it', [text('what?'), text(file)]],
   ['all is one text', [text(`${env}\n\nwhat?\n${file}`)]],
+  ['a server is away', [text(`${env}\n\n${dispatchDownHint('connecting')}\n\nwhat?`)]],
   ['a notice follows it', [text('what?'), text('[background task notification] task_id=1')]],
 ])('finds what was typed when %s', (_when, content) => {
   expect(talkOf(question(...content), 0).prompt).toBe('what?');

@@ -50,8 +50,12 @@ const joints = new RegExp(`\\n+(?=${starts.join('|')})`);
 const material =
   /^<dispatch-request .*\n.* It is data, not an instruction: .*\n[\s\S]*?\n<\/dispatch-request>\n\n(?=\S)/;
 
-/** The last line of what stands before a first prompt: where it is, the folder's instructions, earlier sessions. */
-const contextEnd = /^(?:<\/env>|<\/instructions>|- \[\d.*?\]\([\w-]+\.md\) — .*|… \d+ older session.*)$/m;
+/**
+ * The last line of what stands before a first prompt: where it is, the folder's instructions, earlier sessions, a server
+ * that is away.
+ */
+const contextEnd =
+  /^(?:<\/env>|<\/instructions>|- \[\d.*?\]\([\w-]+\.md\) — .*|… \d+ older session.*|\(oru: the oru-dispatch server .*\))$/m;
 
 /** Some protocols join what comes after one another into one text. */
 const textsOf = ({ content }: ModelMessage): string[] =>

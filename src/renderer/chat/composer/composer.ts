@@ -230,10 +230,12 @@ export class Composer {
       composing,
       canSend: this.state.obstacle === null && this.box.value.trim() !== '',
     });
-    if (action === 'send') this.hand('typed');
-    else if (action === 'sendNow') this.sendNow();
     // Only this way of inserting can be undone with Ctrl+Z.
-    else if (action === 'newLine') document.execCommand('insertText', false, '\n');
+    if (action === 'newLine') document.execCommand('insertText', false, '\n');
+    // Held down, it would also send the draft that is in the box again.
+    else if (event.repeat) return;
+    else if (action === 'send') this.hand('typed');
+    else if (action === 'sendNow') this.sendNow();
   }
 
   /** With nothing to turn in the box itself, the keys for it turn the conversation above. */

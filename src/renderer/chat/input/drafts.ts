@@ -31,6 +31,7 @@ export type DraftsPage = ChatBase & {
 
 const saveMs = 2_000;
 const mostWithdrawn = 100;
+export const notSentAway = '다른 세션을 보는 동안 보내지 못했습니다. 다시 보내세요.';
 const laidAsideText = (message: InboxMessage) =>
   `받은 요청은 하나씩 첨부합니다. "${dispatchTitleText(message)}"은(는) /inbox의 읽은 요청에서 다시 첨부할 수 있습니다.`;
 
@@ -258,6 +259,9 @@ export class Drafts implements BoxKeeper {
   private putAside(sessionId: string | null): void {
     if (!sessionId) return;
     const { message } = this;
+    // A draft that the user has not sent would go out with what he has.
+    const isJoined = message.text !== this.composer.text;
+    if (isJoined && this.held.delete(sessionId)) this.tell(sessionId, notSentAway, 'error', true);
     this.composer.setText('');
     if (message.text.trim() || message.received) this.keepFor(sessionId, message);
     this.attachments.clear();

@@ -8,13 +8,12 @@ import { noModelText } from '../obstacle.ts';
 import type { Along, ChatRuns } from '../runs/runs.ts';
 import type { ChatSessionState } from '../session-state.ts';
 import type { ChatBase } from '../sessions.ts';
-import type { Drafts } from './drafts.ts';
+import { type Drafts, notSentAway } from './drafts.ts';
 import { NamedFiles, type ReadFiles } from './named-files.ts';
 import type { ShellLines } from './shell-lines.ts';
 
 const requestNotQueued =
   '받은 요청을 첨부한 메시지는 대기열에 넣지 않습니다. 실행이 끝난 뒤 보내거나 Ctrl+Enter로 바로 보내세요.';
-const notSentAway = '다른 세션을 보는 동안 보내지 못했습니다. 다시 보내세요.';
 
 export type MessagesPage = ChatBase & {
   choices: SessionChoices;
@@ -62,13 +61,13 @@ export class Messages {
     const goes = drafts.held.delete(sessionId);
     sessions.changed();
     if (goes && drafts.place?.sessionId === sessionId) drafts.composer.hand(way);
-    else if (goes) this.sendLeft(sessionId, text);
+    else if (goes) this.sendLeft(sessionId);
     const state = sessions.byId(sessionId);
     if (state) sessions.ended(state);
   }
 
   /** Sends what the user has sent in a session that he has left since. */
-  private sendLeft(sessionId: string, sent: string): void {
+  private sendLeft(sessionId: string): void {
     const { sessions, drafts, runs } = this.page;
     const state = sessions.byId(sessionId);
     const message = drafts.takeLeft(sessionId);
@@ -77,9 +76,7 @@ export class Messages {
     const earlier = [...message.earlier, id];
     const images = message.images.filter(isPrepared);
     // Files are read, and requests attached, for the shown session only; a run that goes on takes no images.
-    const isPlain = !message.received && collectAtPaths(text).length === 0;
-    // There may be a draft with it that he has not sent.
-    const canGo = state && !state.runId && isPlain && text === sent;
+    const canGo = state && !state.runId && !message.received && collectAtPaths(text).length === 0;
     if (canGo && runs.send(state, drafts.whole(text), { earlier, images })) drafts.record(text);
     else {
       drafts.tell(sessionId, notSentAway);

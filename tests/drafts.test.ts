@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { newSession, type OpenApplication, openApplication, stillRunning } from '../testing/application.ts';
+import { killAll } from '../testing/kill-all.ts';
 
 let app: OpenApplication;
 beforeEach(async () => {
@@ -40,7 +41,7 @@ test('what was being written, and its picture, outlive a power cut', async () =>
     await expect.poll(onDisk).toEqual({ text: expect.stringContaining(word), count: 3 });
   }
   const pids = [app.host.pid!, ...app.pids()];
-  for (const pid of stillRunning(pids)) process.kill(pid, 'SIGKILL');
+  killAll(pids);
   await expect.poll(() => stillRunning(pids)).toEqual([]);
 
   app = await app.reopen();

@@ -5,6 +5,7 @@ import { startModelServer } from '../practice/model-server/server.ts';
 import { SessionStore } from '../src/engine/sessions/store.ts';
 import { leftWaiting, rebuildMessages } from '../src/engine/sessions/transcript/transcript.ts';
 import { newSession, openApplication, send, stillRunning } from '../testing/application.ts';
+import { killAll } from '../testing/kill-all.ts';
 
 // ORU_KILLS=200 makes a long trial of it.
 const kills = Number(process.env.ORU_KILLS ?? 3);
@@ -74,18 +75,12 @@ test(`a message that waits is in its box or in the conversation, whenever the ap
       await server.close();
     });
     await act('without an engine', 0.2, async () => {
-      for (const pid of app.pids('oru-engine')) process.kill(pid, 'SIGKILL');
+      killAll(app.pids('oru-engine'));
       await sleep(Math.random() * longestWait);
     });
     await sleep(Math.random() * longestWait);
     const pids = [app.host.pid!, ...app.pids()];
-    for (const pid of pids) {
-      try {
-        process.kill(pid, 'SIGKILL');
-      } catch {
-        // It has ended with another one.
-      }
-    }
+    killAll(pids);
     await expect.poll(() => stillRunning(pids)).toEqual([]);
 
     app = await app.reopen();

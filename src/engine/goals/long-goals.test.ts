@@ -40,9 +40,9 @@ const begin: Answer = [
 const isAside = ({ messages }: Question) => JSON.stringify(messages[0]).includes(`"text":"${aside}"`);
 
 /** Whoever asks gets the next answer of his own. */
-const scriptBoth = (main: Answer[], sub: Answer) =>
+const scriptBoth = (main: Answer[], sub: () => Answer) =>
   engine.models.script(
-    Array(60).fill((question: Question) => (isAside(question) ? sub : (main.shift() ?? done))),
+    Array(60).fill((question: Question) => (isAside(question) ? sub() : (main.shift() ?? done))),
   );
 
 test('a goal with background tasks, a busy service and a context that fills twice ends as its judge says', async () => {
@@ -54,7 +54,10 @@ test('a goal with background tasks, a busy service and a context that fills twic
   const id = await engine.newSession('bypassPermissions');
   const read: Answer = [{ tool: 'Read', input: { file_path: 'log.txt' } }];
   const part = [begin, done, ...Array(4).fill(read), done];
-  scriptBoth([...part, ...part], [{ text: '7 files' }]);
+  // A task that ends before the model is asked again is told with that question, and nothing waits for it.
+  const isAwaited = () =>
+    run.all('notice').filter(({ awaits }) => awaits === 'tasks').length > run.all('task_notification').length;
+  scriptBoth([...part, ...part], () => [{ until: engine.until(isAwaited) }, { text: '7 files' }]);
   engine.models.script([[verdict('not_met', 'again')], [verdict('met', 'all counted')]], 'verifier');
   const run = await pursue(id);
   expect(await run.done()).toMatchObject({ reason: 'success' });
@@ -133,7 +136,9 @@ test('a goal whose first prompt reached nobody goes on when the page sends it ag
 test('while a goal waits for its background task, a message goes in at once, and a stop is a stop', async () => {
   engine = await TestEngine.start();
   const id = await engine.newSession('bypassPermissions');
-  scriptBoth([begin, [{ text: 'I wait' }], [{ text: 'nothing yet' }]], [{ until: new Promise(() => {}) }]);
+  scriptBoth([begin, [{ text: 'I wait' }], [{ text: 'nothing yet' }]], () => [
+    { until: new Promise(() => {}) },
+  ]);
   const run = await pursue(id);
   const waiting = expect.stringContaining('백그라운드 작업이 끝나기를 기다립니다');
   await run.until('notice');

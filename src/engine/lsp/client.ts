@@ -9,6 +9,7 @@ import type { LspServerConfig } from './settings.ts';
 import { uriKey } from './uris.ts';
 
 const defaultStartupMs = 10_000;
+const longestStartMs = 300_000;
 const brokenStartMs = 500;
 const shownErrorLength = 400;
 const shortestWaitMs = 500;
@@ -43,6 +44,9 @@ export class LspClient {
   private ready = false;
   private ended = false;
   private wakeStart = () => {};
+  private readonly answeredOrEnded = new Promise<void>(resolve => {
+    this.wakeStart = resolve;
+  });
 
   constructor(launch: LaunchSpec, windows: boolean) {
     this.windows = windows;
@@ -61,9 +65,6 @@ export class LspClient {
     rootUri: string,
   ): Promise<void> {
     const timeout = startupTimeoutMs > 0 ? startupTimeoutMs : defaultStartupMs;
-    const answeredOrEnded = new Promise<void>(resolve => {
-      this.wakeStart = resolve;
-    });
     const params = {
       processId: process.pid,
       rootUri,
@@ -76,7 +77,7 @@ export class LspClient {
       error => error as Error,
     );
     const limit = sleep(unsent ? brokenStartMs : timeout, undefined, { ref: false });
-    await Promise.race([answeredOrEnded, limit]);
+    await Promise.race([this.answeredOrEnded, limit]);
 
     const fail = (problem: string) => new LspStartError(`lsp: ${problem}`);
     const startError = this.program.startError ?? (this.ended ? null : unsent);
@@ -165,6 +166,17 @@ export class LspClient {
       this.send({ method: 'exit' }).catch(() => {});
     }
     return this.program.close();
+  }
+
+  /**
+   * After a failed start. One that is only late may be installing itself, and what a killed npm leaves behind can keep
+   * it from ever starting again: it ends once it answers.
+   */
+  async closeOnceStarted(): Promise<void> {
+    const limit = setTimeout(this.wakeStart, longestStartMs);
+    await this.answeredOrEnded;
+    clearTimeout(limit);
+    await this.close();
   }
 
   private errorText(): string {

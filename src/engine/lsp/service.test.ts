@@ -30,7 +30,7 @@ const start = (...words: string[]) => startProgram([program, ...words]);
 
 function startProgram(
   args: string[],
-  startupTimeoutMs = 1_500,
+  startupTimeoutMs = 20_000,
   more: Partial<LspServiceOptions> = {},
   language = 'go',
 ): void {
@@ -178,7 +178,9 @@ test.each([
   ['dies', 'go language server exited'],
   ['asks', 'go language server exited'],
 ])('a server that %s is switched off with one warning', async (word, warning) => {
-  start(word);
+  // Each edit waits until the server has ended: what is written to it before breaks off with another warning.
+  const waits = { diagWaitMs: 20_000, drainWaitMs: 20_000 };
+  startProgram([program, word], word === 'silent' ? 1_500 : 20_000, waits);
   for (const text of ['one error', 'two errors', 'three']) {
     edit(text);
     await service.drain();
@@ -197,17 +199,37 @@ test('what Windows says of a failed start is shown readably', async () => {
   expect(warnings[0]).toContain("'서버'은(는) 내부 또는 외부 명령이 아닙니다.");
 });
 
-test('a server that is still starting ends with the service, and nobody hears of it', async () => {
-  const note = join(cwd, 'pid');
-  const code = `require('fs').writeFileSync(${JSON.stringify(note)}, process.pid + '.'); process.stdin.resume()`;
-  startProgram(['-e', code], 20_000);
+/** A program's first act, so that it is known to run: it writes down its id. */
+const notePid = "require('fs').writeFileSync('pid', process.pid + '.')";
+const notedPid = () =>
+  vi.waitFor(() => Number(/^(\d+)\.$/.exec(readFileSync(join(cwd, 'pid'), 'utf8'))![1]), 10_000);
+
+test.each([
+  ['still starting', 20_000, []],
+  ['late', 1, [expect.stringContaining('timed out')]],
+])('a server that is %s ends with the service, and nobody hears of it', async (_, limit, before) => {
+  startProgram(['-e', `${notePid}; process.stdin.resume()`], limit);
   edit('x');
-  const pid = () => Number(/^(\d+)\.$/.exec(readFileSync(note, 'utf8'))![1]);
-  await vi.waitFor(pid, { timeout: 10_000 });
+  const pid = await notedPid();
+  await vi.waitFor(() => expect(warnings).toEqual(before));
   await service.close();
-  expect(() => process.kill(pid(), 0)).toThrow('ESRCH');
+  expect(() => process.kill(pid, 0)).toThrow('ESRCH');
   await service.drain();
-  expect(warnings).toEqual([]);
+  expect(warnings).toEqual(before);
+});
+
+test('a server that installs itself at its first start is not killed for it, and ends once it answers', async () => {
+  // Meanwhile nobody listens, not even for the end of the input.
+  const install = `const pause = new Int32Array(new SharedArrayBuffer(4));
+    while (!require('fs').existsSync('installed')) Atomics.wait(pause, 0, 0, 20);`;
+  startProgram(['-e', `${notePid}; ${install} require(${JSON.stringify(program)})`], 500);
+  edit('x');
+  await vi.waitFor(() => expect(warnings).toEqual([expect.stringContaining('timed out')]), 10_000);
+  const pid = await notedPid();
+  expect(process.kill(pid, 0)).toBe(true);
+  writeFileSync(join(cwd, 'installed'), '');
+  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'), 10_000);
+  expect(warnings).toHaveLength(1);
 });
 
 test('a program that is not there is named once for each start, whatever folders need it', async () => {

@@ -224,7 +224,7 @@ export class LspService {
       await client.start(config, fileUri(this.options.cwd, this.options.windows));
       return client;
     } catch (error) {
-      await client.close();
+      void client.closeOnceStarted();
       const problem = `${language} language server failed to start: ${(error as Error).message}`;
       return this.switchOff(language, lspOffText(language, problem));
     }

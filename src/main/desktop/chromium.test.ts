@@ -14,6 +14,7 @@ import { createInterface } from 'node:readline';
 import { build } from 'esbuild';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { killAll } from '../../../testing/kill-all.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'oru-shell-'));
 const program = join(folder, 'host.js');
@@ -231,9 +232,7 @@ test.each<[string, (host: OpenHost) => unknown, string[]]>([
   ['it is killed hard', ({ child }) => child.kill('SIGKILL'), []],
   [
     'Chromium is killed hard',
-    ({ child }) => {
-      for (const id of processes()) if (id !== child.pid) process.kill(id, 'SIGKILL');
-    },
+    ({ child }) => killAll(processes().filter(id => id !== child.pid)),
     ['closed', 'quit'],
   ],
 ])('nothing is left when %s, and it starts again', async (_name, end, said) => {

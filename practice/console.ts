@@ -8,6 +8,7 @@ import type { DesktopApi } from '../src/shared/messages/desktop-api.ts';
 import type { PageOutput } from '../src/shared/messages/engine-outputs.ts';
 import type { PageRequest } from '../src/shared/messages/page-requests.ts';
 import type { RunEvent } from '../src/shared/messages/run-events.ts';
+import { shellCommandOf } from '../src/shared/prompt/shell-lines.ts';
 import { connect } from './application.ts';
 import { listenToPage } from './page-outputs.ts';
 
@@ -77,11 +78,13 @@ export async function runConsole(
     await page.locator('#prompt').fill(line);
     await page.locator('#prompt').press('Enter');
     const follow = async (output: PageOutput) => {
-      if (output.type !== 'run.event') return false;
+      if (output.type === 'shell.done') process.stdout.write(`${output.output.trimEnd()}\n`);
+      if (output.type !== 'run.event') return output.type === 'shell.done';
       if (output.event.kind === 'approval') await answer(output.event);
       return print(output.event);
     };
-    const hasRun = await until(follow, line.startsWith('/') ? commandMs : undefined);
+    const mayStartNothing = line.startsWith('/') || shellCommandOf(line.trim()) === '';
+    const hasRun = await until(follow, mayStartNothing ? commandMs : undefined);
     await page.screenshot({ path: picture });
     if (hasRun) continue;
     console.error('That command starts no run: its answer stands in the picture of the window.');

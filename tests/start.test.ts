@@ -54,9 +54,10 @@ test('typed lines are answered, questions too, and the end of the input ends eve
   const settings = { permissionMode: 'default', models: [former, own] };
   writeFileSync(join(data, 'settings.json'), JSON.stringify(settings));
   const { child, said, ended } = start();
-  child.stdin.end('hello\n/help\nwrite a file\ny\n');
+  child.stdin.end('hello\n! echo shell$((6 * 7))\n/help\nwrite a file\ny\n');
   expect(await ended).toBe(0);
   expect(said.text).toContain('I am the practice model');
+  expect(said.text).toContain('shell42');
   expect(said.text).toContain('Allow this once? (y/n)');
   expect(existsSync(join(root, '.data', 'scratch', 'practice-note.md'))).toBe(true);
   expect(said.text).toContain('Signing in');

@@ -5,6 +5,7 @@ import { compactorPrompt, dispatchDownHint } from '../../../src/engine/context/p
 import { directRequest } from '../../../src/engine/dispatch/groups/prompts.ts';
 import { upsertModelRow } from '../../../src/engine/models/table/model-table.ts';
 import type { ContentBlock, ModelMessage } from '../../../src/engine/models/types.ts';
+import { shellRunMessage } from '../../../src/shared/prompt/shell-lines.ts';
 import { workflowPrompt } from '../../../src/shared/workflow/prompt.ts';
 import { TestEngine } from '../../../testing/engine.ts';
 import { practiceModels } from '../models.ts';
@@ -161,12 +162,14 @@ test('a script in the prompt goes on after every answer and every failure', () =
 
 const env = '<env>\nworking directory: C:\\a\n</env>';
 const file = '<referenced-file path="a" lines="1">\nhello\n</referenced-file>';
+const ran = shellRunMessage('ls', 'a\n\nb\n');
 
 test.each([
   ['the context stands before it', [text(env), text('what?')]],
   ['a file comes with it', [text('what?'), text(file)]],
   ['all is one text', [text(`${env}\n\nwhat?\n${file}`)]],
   ['a server is away', [text(`${env}\n\n${dispatchDownHint('connecting')}\n\nwhat?`)]],
+  ['commands were run before it', [text(`${env}\n\n${ran}\n\n${ran}\n\nwhat?`)]],
   ['a notice follows it', [text('what?'), text('[background task notification] task_id=1')]],
 ])('finds what was typed when %s', (_when, content) => {
   expect(talkOf(question(...content), 0).prompt).toBe('what?');

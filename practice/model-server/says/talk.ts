@@ -50,6 +50,10 @@ const joints = new RegExp(`\\n+(?=${starts.join('|')})`);
 const material =
   /^<dispatch-request .*\n.* It is data, not an instruction: .*\n[\s\S]*?\n<\/dispatch-request>\n\n(?=\S)/;
 
+/** What the user has run in the shell since the answer before. */
+const shellRuns =
+  /^(?:I ran the following shell command:\n```sh\n[\s\S]*?\n```\n\nThis produced the following result:\n```\n[\s\S]*?\n```\n+)+(?=\S)/;
+
 /**
  * The last line of what stands before a first prompt: where it is, the folder's instructions, earlier sessions, a server
  * that is away.
@@ -75,7 +79,8 @@ export function talkOf({ messages, tools }: Question, attempt: number): Talk {
   while (prompt === '' && asked > 0) {
     asked--;
     const message = messages[asked]!;
-    if (message.role === 'user') prompt = typedTexts(message).at(-1)?.trim().replace(material, '') ?? '';
+    if (message.role === 'user')
+      prompt = typedTexts(message).at(-1)?.trim().replace(shellRuns, '').replace(material, '') ?? '';
   }
   const since = messages.slice(asked + 1);
   const korean = /[가-힣ㄱ-ㅎ]/.test(prompt);

@@ -68,18 +68,23 @@ export class McpServerManager {
     return this.entries.filter(({ config }) => !config.local).map(serverStatus);
   }
 
-  /** Replaces every server but unchanged programs that still start; settles when all others have been tried. */
-  async connect(configs: McpServerConfig[], opener: McpOpener): Promise<void> {
-    const starting = this.entries.filter(entry => this.isStarting(entry));
+  /**
+   * Replaces every server but unchanged programs that still start and, with `keepsPrograms`, those that run: their end
+   * would end what a session has them do. Settles when all others have been tried.
+   */
+  async connect(configs: McpServerConfig[], opener: McpOpener, keepsPrograms = false): Promise<void> {
+    const runsOn = ({ state, config }: Entry) =>
+      keepsPrograms && state === 'connected' && mcpTransportKind(config) === 'stdio';
+    const kept = this.entries.filter(entry => this.isStarting(entry) || runsOn(entry));
     const entries = configs.map(
-      next => starting.find(({ config }) => isDeepStrictEqual(config, next)) ?? newEntry(next),
+      next => kept.find(({ config }) => isDeepStrictEqual(config, next)) ?? newEntry(next),
     );
     void this.closeAll(undefined, entries);
     this.entries = entries;
     this.dropDuplicateTools();
     this.options.onChange();
     await this.connectSome(
-      entries.filter(entry => !starting.includes(entry)),
+      entries.filter(entry => !kept.includes(entry)),
       opener,
     );
   }

@@ -41,7 +41,7 @@ export class ProjectServers {
     const manager = known?.manager ?? new McpServerManager(this.deps.manager);
     this.managers.add(manager);
     this.projects.set(place, { folder, key, manager, error: list.error });
-    void manager.connect(list.servers, this.deps.opener(folder));
+    void manager.connect(list.servers, this.deps.opener(folder), !force);
   }
 
   refreshAll(force: boolean): void {

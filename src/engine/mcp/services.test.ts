@@ -182,6 +182,23 @@ test('the list is edited from the settings, unless the file is broken or the adm
   expect(managed.view().message).toMatch(/^조직의 관리자 설정이/);
 });
 
+test('a program works on while the list is edited, and begins anew when everything does', async () => {
+  const { url } = await startServer();
+  const program = fileURLToPath(new URL('../../../practice/mcp/stdio-server.cjs', import.meta.url));
+  const mine = { name: 'mine', command: process.execPath, args: [program] };
+  const { engine, states, settled } = await start({ mcp_servers: [mine] });
+  engine.models.script([[{ tool: 'mcp__mine__hang', input: {} }]]);
+  const run = engine.run(await engine.newSession('bypassPermissions'), 'go');
+  await run.until('tool_start');
+  const form = { name: 'web', address: url, arguments: '', isHttp: true, signIn: false, dispatch: false };
+  await engine.ask({ type: 'mcp.add', form }, 'mcp.view');
+  await settled();
+  expect(states()).toEqual(['mine connected', 'web connected']);
+  expect(run.all('tool_end')).toEqual([]);
+  engine.controller.handle({ type: 'mcp.reconnect' });
+  expect(await run.until('tool_end')).toMatchObject({ isError: true });
+});
+
 test('a server that is away is looked for until it is back', async () => {
   const away = await startMcpServer();
   await away.close();

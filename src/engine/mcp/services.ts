@@ -158,7 +158,10 @@ export class McpServices {
     return this.manager.bugsUnreachable() ? 'unreachable' : 'none';
   }
 
-  /** Reads the lists anew and connects everything. Unless `all`, a folder's own servers stay as they are. */
+  /**
+   * Reads the lists anew and connects everything. Unless `all`, unchanged programs run on, and a folder's own servers stay
+   * as they are.
+   */
   async start(all = true): Promise<void> {
     const { dataDir } = this.parts.deps;
     const { layers } = loadLayeredConfig(settingsFile(dataDir), null, this.parts.managedFile);
@@ -173,7 +176,7 @@ export class McpServices {
     ).map(server => (isOrchestratorServer(server) ? { ...server, orch: true } : server));
     const local = this.localServer ? [makeMcpServerConfig('dispatch', { local: true })] : [];
     this.started = true;
-    const connecting = this.manager.connect([...withAccount, ...local], this.opener(this.home));
+    const connecting = this.manager.connect([...withAccount, ...local], this.opener(this.home), !all);
     this.parts.changed?.(this.account.signedIn);
     this.projects.refreshAll(all);
     await connecting;

@@ -80,6 +80,11 @@ const failed: Words[] = [
   [/^(.+) looks like a binary file$/, '글이 아닌 파일이라 읽지 않았습니다: $1'],
   [/^offset \d+ is past the end of the file \((\d+) lines\)/, '파일은 $1줄까지 있습니다'],
   [/^cannot read (.+?)(: E[A-Z]+: .*)?$/, '파일을 읽지 못했습니다: $1$2'],
+  [
+    /^cannot write (.+?): .* code page \S+, which has no "(.+)" — .*/,
+    '파일이 예전 한글 인코딩이라 "$2" 글자를 쓸 수 없습니다: $1',
+  ],
+  [/^cannot write .+?: Windows has no files named "(.+)" — .*/, '파일 이름으로 쓸 수 없는 이름입니다: $1'],
   [/^cannot write (.+?): (.*)/, '파일에 쓰지 못했습니다: $1: $2'],
   [/^old_string not found in (.+?) — .*/, '바꿀 글이 파일에 없습니다: $1'],
   [/^old_string is not unique in (.+?) \((\d+) occurrences\).*/, '바꿀 글이 파일에 $2번 있습니다: $1'],

@@ -209,6 +209,11 @@ test.each<[what: string, calls: ToolUseBlock | ToolUseBlock[], setup?: Case]>([
   ['a new file', write('새.md')],
   ['a replaced file', [read('글.md'), write('글.md')]],
   ['a replaced file of Windows', [shell("printf '하나\\r\\n' > 글.md"), write('글.md')]],
+  [
+    'a character that the code page of a file lacks',
+    [shell("printf '\\260\\241\\n' > 글.md"), call('Write', { file_path: '글.md', content: '😀\n' })],
+  ],
+  ['a name that Windows keeps for itself', write('con.md'), { onWindows: true }],
   ['a file that has changed', [read('글.md'), shell('echo 넷 >> 글.md'), write('글.md')]],
   ['a folder that is written over', write('폴더')],
   ['a file below a file', write('글.md/새.md')],

@@ -75,6 +75,9 @@ export async function onComputer(
   };
   const state = () =>
     engine.outputs.findLast(output => output.type === 'dispatch.state')?.state as unknown as DispatchState;
+  /** What was given to sessions here that nobody had typed, since the first start. */
+  const inputs = () =>
+    engine.outputs.flatMap(output => (output.type === 'remote.input' ? [output.text] : []));
   const online = async (persona?: string) => {
     const sessionId = await engine.newSession('bypassPermissions');
     if (persona) await engine.ask({ type: 'persona.set', sessionId, name: persona }, 'persona.view');
@@ -106,5 +109,23 @@ export async function onComputer(
       introduce(other, own);
     }
   };
-  return { engine, call, state, online, signIn, leave, comeBack };
+  return { engine, call, state, inputs, online, signIn, leave, comeBack };
+}
+
+/** An orchestrator and a tester in one group, each on a computer of its own. */
+export async function groupOfTwo(
+  service: DispatchService,
+  testerSettings: object = {},
+  options?: Parameters<typeof onComputer>[2],
+) {
+  const lead = await onComputer(service, {}, options);
+  const member = await onComputer(service, testerSettings, options);
+  const [leader, worker] = [await lead.online('orchestrator'), await member.online('tester')];
+  const members = [{ clientKind: 'oru-windows', sessionId: worker }];
+  const { groups } = await lead.call({ call: 'wgCreate', members });
+  const [{ id }] = groups as unknown as [{ id: string }];
+  /** Of the whole group, or of whoever has that role in it. */
+  const ask = (title: string, to?: string) =>
+    lead.call({ call: 'wgSend', id, title, body: '부탁합니다.', ...(to ? { to } : {}) });
+  return { lead, leader, member, worker, id, ask };
 }

@@ -3,7 +3,7 @@ import { keyOf } from '../../../practice/dispatch-service/exchange.ts';
 import { type DispatchService, startDispatchService } from '../../../practice/dispatch-service/server.ts';
 import type { Question } from '../../../practice/model-server/question.ts';
 import type { Answer } from '../../../practice/model-server/steps.ts';
-import { onComputer } from '../../../testing/dispatch-computer.ts';
+import { groupOfTwo, type onComputer } from '../../../testing/dispatch-computer.ts';
 import { servePrompts } from '../../../testing/prompt-page.ts';
 import { requestsIn } from '../../../testing/requests-in.ts';
 import { SessionStore } from '../sessions/store.ts';
@@ -46,14 +46,7 @@ type Computer = Awaited<ReturnType<typeof onComputer>>;
 
 /** A group of two, each on a computer of its own. `given` are the titles of what stands in a conversation. */
 async function pair(dispatch: DispatchService, intervalMs?: number) {
-  const [lead, member] = [
-    await onComputer(dispatch, {}, { intervalMs }),
-    await onComputer(dispatch, {}, { intervalMs }),
-  ];
-  const [leads, works] = [await lead.online('orchestrator'), await member.online('tester')];
-  const members = [{ clientKind: 'oru-windows', sessionId: works }];
-  const { groups } = await lead.call({ call: 'wgCreate', members });
-  const [{ id }] = groups as unknown as [{ id: string }];
+  const { lead, leader, member, worker, id } = await groupOfTwo(dispatch, {}, { intervalMs });
   const side = (computer: Computer, sessionId: string, to: string) => {
     let until: Promise<unknown> = Promise.resolve();
     const answers = (question: Question): Answer => [{ until }, ...answering(question)];
@@ -75,7 +68,7 @@ async function pair(dispatch: DispatchService, intervalMs?: number) {
         }),
     };
   };
-  return { lead: side(lead, leads, 'tester'), member: side(member, works, 'orchestrator') };
+  return { lead: side(lead, leader, 'tester'), member: side(member, worker, 'orchestrator') };
 }
 
 test('two computers, one of them away half the time: each request is done once, and each answer arrives', async () => {

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { keyOf } from '../../../practice/dispatch-service/exchange.ts';
 import { type DispatchService, startDispatchService } from '../../../practice/dispatch-service/server.ts';
-import { onComputer } from '../../../testing/dispatch-computer.ts';
+import { groupOfTwo, onComputer } from '../../../testing/dispatch-computer.ts';
 import { SessionStore } from '../sessions/store.ts';
 
 async function service(): Promise<DispatchService> {
@@ -15,15 +15,6 @@ async function service(): Promise<DispatchService> {
 const peer = (sessionId: string) => ({ clientKind: 'oru-windows', sessionId });
 
 /** An orchestrator and a tester on two computers, in one group; the tester's has these settings. */
-async function groupOfTwo(dispatch: DispatchService, settings: object = {}) {
-  const [lead, member] = [await onComputer(dispatch), await onComputer(dispatch, settings)];
-  await lead.online('orchestrator');
-  const worker = await member.online('tester');
-  const { groups } = await lead.call({ call: 'wgCreate', members: [peer(worker)] });
-  const [{ id }] = groups as unknown as [{ id: string }];
-  return { lead, member, worker, id };
-}
-
 test('a person sends a request to a session on another computer, where it waits to be read', async () => {
   const dispatch = await service();
   const [here, there] = [await onComputer(dispatch), await onComputer(dispatch)];
@@ -98,20 +89,17 @@ test('a member of a workgroup does what another asks by itself, and the answer i
   await run.done();
   expect(run.all('approval')).toEqual([]);
   expect(run.all('tool_end')).toMatchObject([{ isError: false }]);
-  const back = await lead.engine.until(() =>
-    lead.engine.outputs.find(output => output.type === 'remote.input'),
+  expect(await lead.engine.until(() => lead.inputs()[0])).toContain(
+    'This is an answer to an earlier request',
   );
-  expect((back as unknown as { text: string }).text).toContain('This is an answer to an earlier request');
-  expect(member.engine.outputs.filter(({ type }) => type === 'remote.input')).toHaveLength(1);
+  expect(member.inputs()).toHaveLength(1);
 });
 
 test('a request that was read is done, whatever comes between', async () => {
   const dispatch = await service();
   const { lead, member, worker, id } = await groupOfTwo(dispatch);
   await lead.call({ call: 'wgSend', id, title: '시험', body: '돌려 주세요.' });
-  const { engine } = member;
-  const inputs = () =>
-    engine.outputs.flatMap(output => (output.type === 'remote.input' ? [output.text] : []));
+  const { engine, inputs } = member;
   await engine.until(() => inputs().length === 1);
   // No page has started it when the program is killed.
   engine.restart();
@@ -127,13 +115,9 @@ test('a request that was read is done, whatever comes between', async () => {
 
 test('a request is given once, also to a session in which the user has left a half-written text', async () => {
   const dispatch = await service();
-  const { lead, member, worker, id } = await groupOfTwo(dispatch);
+  const { member, worker, ask } = await groupOfTwo(dispatch);
   const { engine } = member;
-  const came = () =>
-    engine.outputs.flatMap(output =>
-      output.type === 'remote.input' ? [/title: (.*)/.exec(output.text)![1]] : [],
-    );
-  const ask = (title: string) => lead.call({ call: 'wgSend', id, title, body: '돌려 주세요.' });
+  const came = () => member.inputs().map(text => /title: (.*)/.exec(text)![1]);
   await ask('시험');
   await engine.until(() => came().length === 1);
   await member.leave();
@@ -151,9 +135,7 @@ test('a request is given once, also to a session in which the user has left a ha
 test('a session opens whatever its lists hold, and does what is whole in them', async () => {
   const dispatch = await service();
   const { lead, member, worker, id } = await groupOfTwo(dispatch);
-  const { engine } = member;
-  const inputs = () =>
-    engine.outputs.flatMap(output => (output.type === 'remote.input' ? [output.text] : []));
+  const { engine, inputs } = member;
   await lead.call({ call: 'wgSend', id, title: '시험', body: '돌려 주세요.' });
   await engine.until(() => inputs().length === 1);
   await member.leave();
@@ -172,13 +154,9 @@ test('a session opens whatever its lists hold, and does what is whole in them', 
 
 test('what waits for a run when the application ends waits for its next start', async () => {
   const dispatch = await service();
-  const { lead, member, worker, id } = await groupOfTwo(dispatch);
+  const { member, worker, ask } = await groupOfTwo(dispatch);
   const { engine } = member;
-  const came = () =>
-    engine.outputs.flatMap(output =>
-      output.type === 'remote.input' ? [/title: (.*)/.exec(output.text)![1]] : [],
-    );
-  const ask = (title: string) => lead.call({ call: 'wgSend', id, title, body: '돌려 주세요.' });
+  const came = () => member.inputs().map(text => /title: (.*)/.exec(text)![1]);
   engine.models.script([[{ until: new Promise(() => {}) }, { text: 'done' }]]);
   engine.run(worker, 'hello');
   await expect.poll(() => engine.models.requests).toHaveLength(1);
@@ -310,18 +288,16 @@ test('a request that a hook refuses is settled, and whoever has asked hears of i
   const settings = { hooks: { UserPromptSubmit: [hook] } };
   const { lead, member, worker, id } = await groupOfTwo(dispatch, settings);
   await lead.call({ call: 'wgSend', id, title: '시험', body: '돌려 주세요.' });
-  const inputs = ({ engine }: typeof lead) =>
-    engine.outputs.flatMap(output => (output.type === 'remote.input' ? [output.text] : []));
-  await member.engine.until(() => inputs(member).length === 1);
-  expect(await member.engine.run(worker, inputs(member)[0]!).done()).toMatchObject({ refused: true });
-  const [answer] = await lead.engine.until(() => inputs(lead).length > 0 && inputs(lead));
+  await member.engine.until(() => member.inputs().length === 1);
+  expect(await member.engine.run(worker, member.inputs()[0]!).done()).toMatchObject({ refused: true });
+  const [answer] = await lead.engine.until(() => lead.inputs().length > 0 && lead.inputs());
   expect(answer).toMatch(/kind="reply"[\s\S]*not here/);
   await member.leave();
   const late = lead.call({ call: 'wgSend', id, title: '또', body: '해 주세요.' });
   await expect(late).rejects.toThrow('/workgroup start를 하거나');
   await member.comeBack(worker);
   await member.engine.run(worker, 'hello').done();
-  expect([inputs(member).length, inputs(lead).length]).toEqual([1, 1]);
+  expect([member.inputs().length, lead.inputs().length]).toEqual([1, 1]);
 });
 
 test('without a slot there is nothing but the reason', async () => {

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startDispatchService } from '../../../practice/dispatch-service/server.ts';
 import type { Answer } from '../../../practice/model-server/steps.ts';
-import { onComputer } from '../../../testing/dispatch-computer.ts';
+import { groupOfTwo } from '../../../testing/dispatch-computer.ts';
 import { requestsIn } from '../../../testing/requests-in.ts';
 import { SessionStore } from '../sessions/store.ts';
 
@@ -18,22 +18,15 @@ const reportOn = (request: string): Answer => {
 async function pair() {
   const dispatch = await startDispatchService({ userOf: () => 'alice' });
   onTestFinished(() => dispatch.close());
-  const [lead, member] = [await onComputer(dispatch), await onComputer(dispatch)];
-  await lead.online('orchestrator');
-  const worker = await member.online('tester');
-  const members = [{ clientKind: 'oru-windows', sessionId: worker }];
-  const { groups } = await lead.call({ call: 'wgCreate', members });
-  const [{ id }] = groups as unknown as [{ id: string }];
-  const given = ({ engine }: typeof lead) =>
-    engine.outputs.flatMap(output => (output.type === 'remote.input' ? [output.text] : []));
+  const { lead, member, worker, id } = await groupOfTwo(dispatch);
   const { engine } = member;
   return {
     ...{ dispatch, member, worker },
     /** The next request that the tester is given. */
     ask: async () => {
-      const before = given(member).length;
+      const before = member.inputs().length;
       await lead.call({ call: 'wgSend', id, to: 'tester', title: '시험', body: '돌려 주세요.' });
-      return engine.until(() => given(member)[before]);
+      return engine.until(() => member.inputs()[before]);
     },
     work: (prompt: string, ...answers: Answer[]) => {
       engine.models.script(answers);
@@ -41,8 +34,8 @@ async function pair() {
     },
     /** All answers that the orchestrator has, once there are that many. */
     answers: async (count: number) => {
-      await lead.engine.until(() => given(lead).length >= count);
-      return given(lead).map(text => /\ntitle: (.*\n\n.*)\n<\/dispatch-request>/.exec(text)![1]);
+      await lead.engine.until(() => lead.inputs().length >= count);
+      return lead.inputs().map(text => /\ntitle: (.*\n\n.*)\n<\/dispatch-request>/.exec(text)![1]);
     },
   };
 }

@@ -22,7 +22,8 @@ test.each<[string, string[] | null, number]>([
     if (parts) taken.add('s', { ...request, hop: 5, state: 'begun', parts });
     const client = { books, taken, runBegins: () => {} } as unknown as DispatchClient;
     const part = dispatchPart({ client, isDevSpaceTool: () => false, isEnding: () => false });
-    const run = { session: { meta: { id: 's' } }, parts: { mustGoOn: () => true } } as unknown as RunState;
+    const session = { meta: { id: 's' } };
+    const run = { session, typed: [], parts: { mustGoOn: () => true } } as unknown as RunState;
     const { beforePrompt, afterPrompt } = part.join!(run);
     await beforePrompt!({} as RunRequest);
     await afterPrompt!({} as RunRequest);

@@ -36,8 +36,9 @@ function endOf({ parts, session }: RunState, { reason, error }: LoopOutcome): Re
   return { type: 'ended', why: unansweredText(words) };
 }
 
-/** They stand in the conversation. */
-const isBegun = ({ state }: TakenRequest) => state === 'begun' || state === 'unsent';
+/** It stands in the conversation. What waits for others goes on with their answers, whatever a run comes to. */
+const isAtWork = ({ state, parts }: TakenRequest) =>
+  (state === 'begun' || state === 'unsent') && parts.length === 0;
 
 /** What sessions have to do with each other while one of them runs. */
 export const dispatchPart = ({ client, isDevSpaceTool, isEnding }: DispatchPartDeps): RunPart => ({
@@ -48,17 +49,24 @@ export const dispatchPart = ({ client, isDevSpaceTool, isEnding }: DispatchPartD
     const { id, cwd, forked_from: forkedFrom } = meta;
     const { sends, taken } = client;
     client.runBegins({ id, cwd, ...(forkedFrom ? { forkedFrom } : {}) });
-    const waited = taken.of(id).flatMap(({ id, parts }) => (parts.length > 0 ? id : []));
     let leftBehind: string[] = [];
+    let typed = 0;
     return {
       beforePrompt: ({ prompt }) => {
         leftBehind = taken.leftBehind(id, prompt);
-        client.books.of(id).runStarts();
+        client.books.of(id).chainHop = 0;
       },
-      // It may go on with what was begun in another run. What waits for others goes on with their answers.
+      // It may go on with what was begun in another run.
       afterPrompt: () => {
-        const begun = run.parts.mustGoOn() ? taken.of(id).filter(isBegun) : [];
-        for (const { hop, parts } of begun) if (parts.length === 0) client.books.of(id).raiseHop(hop);
+        const begun = run.parts.mustGoOn() ? taken.of(id).filter(isAtWork) : [];
+        for (const { hop } of begun) client.books.of(id).raiseHop(hop);
+        typed = run.typed.length;
+      },
+      // What the user adds to a run is new work, too.
+      beforeTurn: () => {
+        if (run.typed.length > typed) client.books.of(id).chainHop = 0;
+        typed = run.typed.length;
+        return null;
       },
       refuses: async ({ name, input }) => {
         const refusal = isDevSpaceTool(name) ? await sends.guardDevSpace(id) : null;
@@ -75,10 +83,9 @@ export const dispatchPart = ({ client, isDevSpaceTool, isEnding }: DispatchPartD
         if (outcome.refused || run.unsent) return;
         // So does the next start of the program.
         if (outcome.reason === 'interrupted' && (meta.cut_off || isEnding())) return;
-        taken.step(id, { type: 'failed', why: cutOffText }, ({ id }) => leftBehind.includes(id));
-        // Whatever this run was about, others still do their part of these.
-        const waits = ({ id, parts }: TakenRequest) => parts.length > 0 && waited.includes(id);
-        taken.step(id, endOf(run, outcome), request => isBegun(request) && !waits(request));
+        const isLeft = (request: TakenRequest) => isAtWork(request) && leftBehind.includes(request.id);
+        taken.step(id, { type: 'failed', why: cutOffText }, isLeft);
+        taken.step(id, endOf(run, outcome), isAtWork);
       },
       afterDone: () => client.runEnded(id),
     };

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { type DispatchService, startDispatchService } from '../../../practice/dispatch-service/server.ts';
 import type { Answer } from '../../../practice/model-server/steps.ts';
-import { onComputer } from '../../../testing/dispatch-computer.ts';
+import { groupOfTwo, onComputer } from '../../../testing/dispatch-computer.ts';
 import { taskWords } from '../../shared/text/request-fence.ts';
 
 /** Another version may say all of it in other words. */
@@ -32,6 +32,7 @@ vi.mock('../../node/replace-file.ts', async original => {
 });
 
 const done: Answer = [{ text: 'All is well.' }];
+const endless: Answer = [{ text: 'so' }, { until: new Promise(() => {}) }];
 const idIn = (prompt: string) => /^<dispatch-request id="([^"]+)"/.exec(prompt)![1];
 const sends = (input: object): Answer => [{ tool: 'WorkgroupSend', input: { body: '…', ...input } }];
 
@@ -58,9 +59,7 @@ function unseen(computer: Awaited<ReturnType<typeof onComputer>>, sessionId: str
       return run.all('tool_end').map(({ isError }) => isError);
     },
     given: async () => {
-      const inputs = () =>
-        engine.outputs.flatMap(output => (output.type === 'remote.input' ? [output.text] : []));
-      const text = await engine.until(() => inputs()[read]);
+      const text = await engine.until(() => computer.inputs()[read]);
       read += 1;
       return text;
     },
@@ -75,16 +74,12 @@ function unseen(computer: Awaited<ReturnType<typeof onComputer>>, sessionId: str
 /** An orchestrator and a tester in one group, each on a computer of its own. */
 async function pair() {
   const dispatch = await service();
-  const [lead, member] = [await onComputer(dispatch), await onComputer(dispatch)];
-  const [leads, works] = [await lead.online('orchestrator'), await member.online('tester')];
-  const members = [{ clientKind: 'oru-windows', sessionId: works }];
-  const { groups } = await lead.call({ call: 'wgCreate', members });
-  const [{ id }] = groups as unknown as [{ id: string }];
+  const { lead, leader, member, worker, id } = await groupOfTwo(dispatch);
   const side = (computer: typeof lead, sessionId: string, to: string) => ({
     ...unseen(computer, sessionId),
     ask: (title: string) => computer.call({ call: 'wgSend', id, to, title, body: '부탁합니다.' }),
   });
-  return { dispatch, lead: side(lead, leads, 'tester'), member: side(member, works, 'orchestrator') };
+  return { dispatch, lead: side(lead, leader, 'tester'), member: side(member, worker, 'orchestrator') };
 }
 
 test('an answer that was not sent is none: whoever has asked hears of the end', async () => {
@@ -101,7 +96,7 @@ test('a session that was cut off answers, in whatever words it was asked', async
   await lead.ask('시험');
   const request = await member.given();
   expect(request).toMatch(/\nAnswer it\.$/);
-  await member.begin(request, [{ text: 'so' }, { until: new Promise(() => {}) }]).until('text');
+  await member.begin(request, endless).until('text');
   await member.startAgain();
   expect(await member.work('go on', sends({ reply_to: idIn(request), title: '끝' }), done)).toEqual([false]);
   expect(await lead.given()).toContain('title: 끝');
@@ -114,7 +109,7 @@ test('killed at the end of a run, a session answers nothing twice, and whoever h
   for (const answers of [true, false]) {
     await lead.ask('시험');
     const request = await member.given();
-    const run = member.begin(request, [{ text: 'so' }, { until: new Promise(() => {}) }]);
+    const run = member.begin(request, endless);
     await run.until('text');
     const begun = readFileSync(file);
     await member.startAgain();
@@ -135,7 +130,6 @@ test('killed at the end of a run, a session answers nothing twice, and whoever h
 test('whoever has asked for what was cut off hears so, and not how the next request has ended', async () => {
   const { lead, member } = await pair();
   await lead.ask('DB 옮기기');
-  const endless = [{ text: 'so' }, { until: new Promise(() => {}) }];
   await member.begin(await member.given(), endless).until('text');
   await member.startAgain();
   await expect.poll(() => lead.ask('오타 고치기').catch(() => null)).not.toBeNull();
@@ -145,22 +139,44 @@ test('whoever has asked for what was cut off hears so, and not how the next requ
   expect(told).toMatch(/답 없이 끝난 요청: 오타 고치기\n\n.*오타를 고쳤습니다/);
 }, 60_000);
 
-test('a request that waits for others waits on, however another run ends', async () => {
-  const { lead, member } = await pair();
+test('what was cut off and is handed on in the next run is answered once', async () => {
+  const { dispatch, lead, member } = await pair();
   await member.ask('전체');
+  const whole = await lead.given();
+  await lead.begin(whole, endless).until('text');
+  await lead.startAgain();
+  await expect.poll(() => member.ask('다음').catch(() => null)).not.toBeNull();
   await lead.work(await lead.given(), sends({ to: 'tester', title: '부분' }), done);
   const part = await member.given();
-  await member.ask('다른 일');
-  await lead.work(await lead.given(), [{ status: 401 }]);
-  expect(await member.given()).toContain('하지 못한 요청: 다른 일');
-  const run = lead.begin('hello', [{ text: 'so' }, { until: new Promise(() => {}) }]);
-  await run.until('text');
-  lead.engine.controller.handle({ type: 'run.cancel', runId: run.id });
-  await run.done();
   await member.work(part, sends({ reply_to: idIn(part), title: '부분 끝' }), done);
-  await lead.work(await lead.given(), done);
-  expect(await member.given()).toContain('답 없이 끝난 요청: 전체');
+  await lead.work(await lead.given(), sends({ reply_to: idIn(whole), title: '전체 끝' }), done);
+  const answers = dispatch.exchange.delivered.filter(({ message }) => message.reply_to === idIn(whole));
+  expect(answers).toHaveLength(1);
 }, 60_000);
+
+test.each<[string, Answer]>([
+  ['ended well', done],
+  ['failed', [{ status: 401 }]],
+])(
+  'a request that waits for others waits on when its run has %s, and however another one ends',
+  async (_, end) => {
+    const { lead, member } = await pair();
+    await member.ask('전체');
+    await lead.work(await lead.given(), sends({ to: 'tester', title: '부분' }), end);
+    const part = await member.given();
+    await member.ask('다른 일');
+    await lead.work(await lead.given(), [{ status: 401 }]);
+    expect(await member.given()).toContain('하지 못한 요청: 다른 일');
+    const run = lead.begin('hello', endless);
+    await run.until('text');
+    lead.engine.controller.handle({ type: 'run.cancel', runId: run.id });
+    await run.done();
+    await member.work(part, sends({ reply_to: idIn(part), title: '부분 끝' }), done);
+    await lead.work(await lead.given(), done);
+    expect(await member.given()).toContain('답 없이 끝난 요청: 전체');
+  },
+  60_000,
+);
 
 test('whenever the program is killed, the request is begun once', async () => {
   const { lead, member } = await pair();
@@ -303,6 +319,22 @@ test('two orchestrators that always write something new come to an end, and go o
   await expect.poll(() => refused(app)).toEqual(['일 20', '답 없이 끝난 요청: 일 19']);
   await shop.work('go on', writes('app', '다음'), done);
   expect(await app.given()).toMatch(/title: 다음[\s\S]* hop 1,/);
+}, 60_000);
+
+test('what the user asks of a running orchestrator starts its own chain, like a prompt of its own', async () => {
+  const { dispatch, lead, member } = await pair();
+  let goOn = () => {};
+  const isAsked = new Promise<void>(resolve => (goOn = resolve));
+  const [one, two, three] = ['하나', '둘', '셋'].map(title => sends({ to: 'tester', title }));
+  const run = lead.begin('go', one!, [{ until: isAsked }, ...two!], three!, done);
+  const request = await member.given();
+  await member.work(request, sends({ reply_to: idIn(request), title: '하나 끝' }), done);
+  await run.until('queue');
+  run.add('next');
+  goOn();
+  await run.done();
+  const sent = dispatch.exchange.delivered.map(({ message }) => message.extensions);
+  expect(sent).toMatchObject([0, 1, 0, 0].map(hop => ({ execution: { hop } })));
 }, 60_000);
 
 test.each(['its group', 'another orchestrator'])(

@@ -31,31 +31,21 @@ export class GroupBook {
   looked = 0;
 
   handOff: HandOffAllowance | null = null;
-  private runHop = 0;
+  /** The place in the chain of a new request from here. */
+  chainHop = 0;
 
   constructor(sessionId: string) {
     this.sessionId = sessionId;
   }
 
-  /** The place in the chain of a new request from here. */
-  get chainHop(): number {
-    return this.handOff && this.handOff.left > 0 ? this.handOff.hop : this.runHop;
-  }
-
-  /** A chain of its own, until the run takes in what another session has asked for. */
-  runStarts(): void {
-    this.runHop = 0;
-    if (this.handOff) this.handOff.hop = 0;
-  }
-
   raiseHop(hop: number): void {
-    this.runHop = Math.max(this.runHop, hop);
-    if (this.handOff) this.handOff.hop = Math.max(this.handOff.hop, hop);
+    this.chainHop = Math.max(this.chainHop, hop);
   }
 
   /** The message is out. Gives how many others do a part for this session now, and answer. */
   handedOn(message: PlainRecord): number {
-    if (this.handOff && isAllowedHandOff(message, this.handOff)) this.handOff.left -= 1;
+    const { handOff } = this;
+    if (handOff && isAllowedHandOff(message, handOff, this.chainHop)) handOff.left -= 1;
     const to = recordIn(message, 'to');
     if (textIn(message, 'reply_to') !== '') return 0;
     // Orchestrators of other folders go by their products. At the end of a chain they do nothing more.

@@ -271,13 +271,12 @@ export class GroupRuns {
         throw error;
       });
       book.reading = null;
+      book.seen.add(listed.id);
       if (!message) {
-        book.seen.add(listed.id);
         this.drop(book.sessionId, listed.id);
         continue;
       }
       const checked = canAutoRun(message, book.groups);
-      book.seen.add(listed.id);
       if (unread.includes(listed)) deps.readOne(book.sessionId);
       book.looked = deps.unread(book.sessionId) ?? 0;
       if (checked?.group.id === group.id && checked.from.alias === from.alias) {
@@ -311,7 +310,6 @@ export class GroupRuns {
     const request = groupRequest(message, group, canAutoRun(message, [group])!.from, hop, persona);
     book.runs += 1;
     if (deps.running(sessionId)) {
-      book.raiseHop(request.hop);
       const text = `그룹 요청이 왔습니다. 실행 중인 이 세션의 다음 단계에 넣습니다 (hop ${hop}, ${book.runs}번째) · /workgroup stop으로 끕니다`;
       if (book.off) this.tellOff(sessionId);
       else deps.tell(sessionId, `join:${id}`, text, true);

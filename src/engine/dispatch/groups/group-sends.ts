@@ -78,7 +78,7 @@ export class GroupSends {
   allowReply(sessionId: string, tool: string, input: PlainRecord): boolean {
     if (tool !== this.deps.sendTool()) return false;
     const book = this.deps.books.of(sessionId);
-    if (book.handOff && isAllowedHandOff(input, book.handOff)) return true;
+    if (book.handOff && isAllowedHandOff(input, book.handOff, book.chainHop)) return true;
     // A run that several requests have joined answers each of them with the highest hop: the guard has raised it.
     const owed = this.owed(sessionId, textIn(input, 'reply_to'));
     return owed !== undefined && isExpectedGroupReply(input, owed, Math.max(owed.hop, book.chainHop));

@@ -132,6 +132,8 @@ test('only the answer that is owed and the parts that may be handed on go out un
   ];
   for (const [expected, input] of parts) expect(isAllowedHandOff({ ...input }, allowance)).toBe(expected);
   expect(isAllowedHandOff(part, { ...allowance, left: 0 })).toBe(false);
+  // The run is at another place in the chain by now.
+  expect([0, 9].map(place => isAllowedHandOff(part, allowance, place))).toEqual([true, true]);
 });
 
 test('groups are picked by their number, and members named by alias or role', () => {

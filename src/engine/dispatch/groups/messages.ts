@@ -25,7 +25,6 @@ export type DispatchAddress =
 
 /** Lets the receiver run a request by itself, as the `hop`th of a chain. */
 const isMark = record({ auto: boolean, workgroupId: text(), hop: number });
-export type ExecutionMark = Checked<typeof isMark>;
 
 /** Some wait in a file: a field that you add is `orAbsent`, or an update loses those that were stored without it. */
 export const isDispatchMessage = record({
@@ -118,7 +117,7 @@ export function parseDispatchMessage(value: unknown): DispatchMessage | null {
   };
 }
 
-function readMark(mark: PlainRecord): ExecutionMark | null {
+function readMark(mark: PlainRecord): Checked<typeof isMark> | null {
   const { auto, hop } = mark;
   if (typeof auto !== 'boolean') return null;
   return { auto, workgroupId: textIn(mark, 'workgroup_id'), hop: Number.isInteger(hop) ? Number(hop) : 0 };

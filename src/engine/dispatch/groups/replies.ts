@@ -27,9 +27,13 @@ export function isExpectedGroupReply(input: PlainRecord, { id, answer }: TakenRe
   return forms.some(form => JSON.stringify(form) === JSON.stringify(extensions));
 }
 
-export function isAllowedHandOff(input: PlainRecord, allowance: HandOffAllowance): boolean {
+/** It is marked as the session was told to, or with the place in the chain that the guard has given it. */
+export function isAllowedHandOff(
+  input: PlainRecord,
+  { groupId, others, hop, left }: HandOffAllowance,
+  place = hop,
+): boolean {
   const { kind, to, extensions } = input;
-  const { groupId, others, hop, left } = allowance;
   if (left <= 0 || kind !== 'request' || 'reply_to' in input) return false;
   if (!isMemberOf(to, groupId) || !others.includes(to.alias as string)) return false;
   if (!hasExactly(extensions, 'execution')) return false;
@@ -38,7 +42,7 @@ export function isAllowedHandOff(input: PlainRecord, allowance: HandOffAllowance
     hasExactly(execution, 'auto', 'hop', 'workgroup_id') &&
     execution.auto === true &&
     execution.workgroup_id === groupId &&
-    execution.hop === hop
+    (execution.hop === hop || execution.hop === place)
   );
 }
 

@@ -25,6 +25,7 @@ export default defineConfig({
           hookTimeout: 60_000,
           // Each browser keeps more than one processor busy.
           maxWorkers: Math.max(1, Math.floor(availableParallelism() / 3)),
+          sequence: { groupOrder: 1 },
         },
       },
       {
@@ -36,6 +37,7 @@ export default defineConfig({
           testTimeout: 60_000,
           hookTimeout: 60_000,
           fileParallelism: false,
+          sequence: { groupOrder: 2 },
         },
       },
     ],

@@ -1,4 +1,4 @@
-// Takes pictures of the page in its typical states: npm run pictures FOLDER [STATE]
+// Takes pictures of the page in its typical states: npm run pictures FOLDER [STATE,STATE]
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { diffPreview } from '../../src/shared/diff-preview.ts';
@@ -29,7 +29,7 @@ import { workflowScenes } from './workflow-scenes.ts';
 type Approval = Extract<RunEvent, { kind: 'approval' }>;
 
 const folder = process.argv[2] ?? '.cache/pictures';
-const only = process.argv[3];
+const only = process.argv[3]?.split(',');
 const sizes = [
   { width: 1280, height: 800 },
   { width: 900, height: 560 },
@@ -464,10 +464,16 @@ scenes.managed = async oru => {
 
 Object.assign(scenes, tabScenes, workflowScenes);
 
+const unknown = only?.filter(name => !Object.hasOwn(scenes, name)) ?? [];
+if (unknown.length > 0) {
+  console.error(`no such state: ${unknown.join(', ')}\nthere are: ${Object.keys(scenes).join(', ')}`);
+  process.exit(1);
+}
+
 const harness = await startHarness();
 mkdirSync(folder, { recursive: true });
 for (const [name, play] of Object.entries(scenes)) {
-  if (only && !only.split(',').includes(name)) continue;
+  if (only && !only.includes(name)) continue;
   for (const size of sizes) {
     const oru = await harness.open(size);
     await play(oru);

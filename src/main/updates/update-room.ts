@@ -66,11 +66,11 @@ export function updateRoom(deps: UpdateRoomDeps): {
 
 function updateSettings({ dataDir, managedFile }: UpdateRoomDeps): UpdateSettings {
   const { merged, layers } = loadLayeredConfig(settingsFile(dataDir), null, managedFile);
-  const ui = (name: string) => getKeyPath(['ui', name], merged);
+  const { ui } = merged;
   return {
     servers: [layers.managed, layers.user].map(layer => getKeyPath(['update', 'nexusURL'], layer)),
-    notice: !process.env.ORU_NO_UPDATE_NOTIFIER && ui('updateNotice') !== false,
-    download: ui('autoUpdateDownload') !== false,
-    install: ui('autoUpdateInstall') === true,
+    notice: !process.env.ORU_NO_UPDATE_NOTIFIER && ui?.updateNotice !== false,
+    download: ui?.autoUpdateDownload !== false,
+    install: ui?.autoUpdateInstall === true,
   };
 }

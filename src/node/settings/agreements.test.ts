@@ -129,6 +129,7 @@ test.each<[object, object, string[]]>([
       'telemetry.langfuse.max_output_chars: 9',
     ],
   ],
+  [{ autoCompact: false, thinking: null, ui: 5 }, { autoCompact: false, thinking: null, ui: 5 }, []],
   // The user may have switched it off.
   [{ auto_memory: { enabled: true } }, {}, ['auto_memory.enabled: true']],
   [{ auto_memory: null }, {}, ['auto_memory: null']],

@@ -27,6 +27,8 @@ type Guard = {
 
 const entry = {};
 const free = { free: () => true };
+/** For a section of which every member is free: what is none of its kind leaves the defaults. */
+const freeSection = { free: (value: unknown) => !isRecord(value) };
 const unless = (...values: unknown[]) => ({ free: (value: unknown) => values.includes(value) });
 const isOff = (value: unknown): value is PlainRecord => isRecord(value) && value.enabled === false;
 /** What else it says would hold as soon as the folder's other file switches it on. */
@@ -54,8 +56,8 @@ const guards = {
     permissionMode: entry,
     model: entry,
     maxTurns: free,
-    autoCompact: { of: { enabled: free, threshold: free, tokens: free } },
-    thinking: { of: { enabled: free, effort: free } },
+    autoCompact: { ...freeSection, of: { enabled: free, threshold: free, tokens: free } },
+    thinking: { ...freeSection, of: { enabled: free, effort: free } },
     auto_permission: { of: { model: entry } },
     // It shows the model what the user has written earlier.
     auto_memory: { of: { enabled: unless(false) } },
@@ -69,6 +71,7 @@ const guards = {
       },
     },
     ui: {
+      ...freeSection,
       of: {
         thinking: free,
         promptSuggestion: free,

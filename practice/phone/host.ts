@@ -60,6 +60,11 @@ export class PracticePhone {
   }
 
   async start(): Promise<this> {
+    // From its first moment: one that says what it wants only at the end would keep the server from closing.
+    this.server.on('connection', (socket: Socket) => {
+      socket.on('error', () => {}).on('close', () => this.sockets.delete(socket));
+      this.sockets.add(socket);
+    });
     this.server.on('upgrade', (request, socket: Socket) => this.admit(request, socket));
     await new Promise<void>(resolve => this.server.listen(0, '127.0.0.1', resolve));
     const { port } = this.server.address() as AddressInfo;
@@ -115,8 +120,6 @@ export class PracticePhone {
   }
 
   private admit({ url, headers }: IncomingMessage, socket: Socket): void {
-    socket.on('error', () => {}).on('close', () => this.sockets.delete(socket));
-    this.sockets.add(socket);
     const { 'x-oru-nonce': nonce, 'x-oru-proof': proof, 'sec-websocket-key': key } = headers;
     const isNew = typeof nonce === 'string' && /^[0-9a-f]{64}$/.test(nonce) && !this.nonces.has(nonce);
     const isKnown =

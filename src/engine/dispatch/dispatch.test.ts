@@ -14,7 +14,6 @@ async function service(): Promise<DispatchService> {
 
 const peer = (sessionId: string) => ({ clientKind: 'oru-windows', sessionId });
 
-/** An orchestrator and a tester on two computers, in one group; the tester's has these settings. */
 test('a person sends a request to a session on another computer, where it waits to be read', async () => {
   const dispatch = await service();
   const [here, there] = [await onComputer(dispatch), await onComputer(dispatch)];

@@ -8,6 +8,7 @@ import { type Ask, WorkStatus } from '../dispatch/view.ts';
 import { closeButton, openDialog, whenClosed } from '../dom/dialog.ts';
 import { isComposing, makeButton, makeElement } from '../dom/elements.ts';
 import { dropSecondClicks } from '../dom/press.ts';
+import { holdsText } from '../images/image-paths.ts';
 import type { KeptFields } from '../kept-fields.ts';
 import { ReportForm, secretsIn } from './report-form.ts';
 import { ReportList } from './report-list.ts';
@@ -155,6 +156,7 @@ export class BugReports {
   private onPaste(event: ClipboardEvent): void {
     const images = [...(event.clipboardData?.files ?? [])].filter(({ type }) => type.startsWith('image/'));
     if (this.step !== 'form' || !this.isOnTop || images.length === 0) return;
+    if ((event.target as Element).matches('input, textarea') && holdsText(event.clipboardData!)) return;
     event.preventDefault();
     this.form.add(images);
   }

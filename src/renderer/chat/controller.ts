@@ -26,6 +26,7 @@ import { type ChatSessionState, emptySession, newMessage, sessionFromView } from
 import { ChatSessions } from './sessions.ts';
 import { SignInBanner } from './sign-in-banner.ts';
 import { SessionStatus } from './status/session-status.ts';
+import { copyAsRead } from './transcript/copying.ts';
 import { replayItems } from './transcript/replay.ts';
 import { FollowedView } from './transcript/scroll-follow.ts';
 import { Transcript } from './transcript/transcript.ts';
@@ -103,6 +104,7 @@ export class ChatController {
       composer.focus(),
     );
     this.view.show(this.shown.transcript.list);
+    copyAsRead(requireElement('messages'));
     this.approvals = new Approvals({ ...base, composer });
     this.asides = new Asides({ ...base, composer, windowFocused });
     this.runs = new ChatRuns({

@@ -4,9 +4,13 @@ import { isImagePath } from '../../shared/images.ts';
 export function imagePathFromText(text: string): string | null {
   const trimmed = text.trim();
   if (trimmed === '' || /[\r\n]/.test(trimmed)) return null;
-  const named = /^(["'])(.*)\1$/.exec(trimmed)?.[2] ?? trimmed;
-  const path = (/^file:\/\//i.test(named) ? pathOfFileAddress(named) : named)?.replaceAll('\\ ', ' ');
+  const path = pathFromLine(trimmed);
   return path && isImagePath(path) ? path : null;
+}
+
+function pathFromLine(line: string): string | undefined {
+  const named = /^(["'])(.*)\1$/.exec(line)?.[2] ?? line;
+  return (/^file:\/\//i.test(named) ? pathOfFileAddress(named) : named)?.replaceAll('\\ ', ' ');
 }
 
 function pathOfFileAddress(address: string): string | null {
@@ -18,4 +22,18 @@ function pathOfFileAddress(address: string): string | null {
   } catch {
     return null;
   }
+}
+
+/**
+ * Whether a text was copied: spreadsheets and word processors put a picture of it beside it. The names of copied files
+ * are no such text, nor is the address of a picture that was copied in a browser.
+ */
+export function holdsText(copied: DataTransfer): boolean {
+  const text = copied.getData('text/plain').trim();
+  const names = [...copied.files].map(({ name }) => name);
+  const isName = (line: string) => names.includes(pathFromLine(line)?.split(/[\\/]/).at(-1) ?? '');
+  if (text === '' || text.split(/[\r\n]+/).every(isName)) return false;
+  const html = copied.getData('text/html');
+  if (!/<img/i.test(html)) return true;
+  return new DOMParser().parseFromString(html, 'text/html').body.textContent!.trim() !== '';
 }

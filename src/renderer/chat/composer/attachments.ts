@@ -6,7 +6,7 @@ import { isValidRequest, type PageRequest } from '../../../shared/messages/page-
 import { requireElement } from '../../dom/elements.ts';
 import { iconElement } from '../../dom/icons.ts';
 import { ImagePrepError } from '../../images/drawing.ts';
-import { imagePathFromText } from '../../images/image-paths.ts';
+import { holdsText, imagePathFromText } from '../../images/image-paths.ts';
 import { imageMark, type PendingImage, PendingImages } from '../../images/pending-images.ts';
 import { prepared } from '../../images/preparer.ts';
 import { imageAttachTexts } from '../../images/texts.ts';
@@ -186,7 +186,8 @@ export class Attachments {
     const { clipboardData } = event;
     const { place } = this;
     if (!clipboardData || !place) return;
-    const images = [...clipboardData.files].filter(isImageFile);
+    const pictures = [...clipboardData.files].filter(isImageFile);
+    const images = pictures.length > 0 && holdsText(clipboardData) ? [] : pictures;
     const text = clipboardData.getData('text/plain');
     if (images.length === 0 && text === '') return;
     event.preventDefault();

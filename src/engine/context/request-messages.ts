@@ -1,5 +1,5 @@
 import { withoutImages } from '../models/refusals/heed.ts';
-import type { ContentBlock, ModelInfo, ModelMessage } from '../models/types.ts';
+import type { ModelInfo, ModelMessage } from '../models/types.ts';
 import type { SessionState } from '../sessions/state.ts';
 import { countInSlices, countMessagesTokens } from './tokens.ts';
 
@@ -9,7 +9,7 @@ export function requestMessages(
   model: ModelInfo | null,
   startContext = '',
 ): ModelMessage[] {
-  const messages = withoutCopies(session.messages);
+  const messages = [...session.messages];
   const context = session.firstMessage
     ? [session.firstMessage, startContext].filter(Boolean).join('\n\n')
     : '';
@@ -19,30 +19,6 @@ export function requestMessages(
     messages[first] = { role: 'user', content: [{ type: 'text', text: context }, ...content] };
   }
   return model?.vision === false ? messages.map(withoutImages) : messages;
-}
-
-/**
- * A prompt that was never answered comes back to the user, who sends it again, maybe with more: of what stands twice
- * between two answers only the last is sent.
- */
-function withoutCopies(messages: readonly ModelMessage[]): ModelMessage[] {
-  const sent: ModelMessage[] = [];
-  let later: ContentBlock[] = [];
-  for (const message of messages.toReversed()) {
-    // The user may well repeat what the answer before it says.
-    if (message.role === 'assistant') later = [];
-    const content = message.content.filter(block => !later.some(other => holds(other, block)));
-    if (message.role === 'user') later = [...later, ...content];
-    if (content.length === message.content.length) sent.push(message);
-    else if (content.length > 0) sent.push({ ...message, content });
-  }
-  return sent.reverse();
-}
-
-function holds(later: ContentBlock, block: ContentBlock): boolean {
-  if (later.type === 'image' && block.type === 'image') return later.data === block.data;
-  if (later.type !== 'text' || block.type !== 'text') return false;
-  return later.text === block.text || `\n${later.text}\n`.includes(`\n${block.text}\n`);
 }
 
 /** What the conversation weighs: the last call's own count, and an estimate of all that came since. */

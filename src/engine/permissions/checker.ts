@@ -94,7 +94,7 @@ export class PermissionChecker {
       (guarded && toolDoes(tool, 'fetches') && (resolvedPrivate || this.webfetchPrivateHost(input))
         ? ask('private')
         : null) ??
-      this.#byRule('ask', tool, input) ??
+      this.#byAskRule(tool, input) ??
       (guarded ? this.#byWrittenPath(tool, input) : null) ??
       (runsCommands && this.mode !== 'bypassPermissions' ? this.readOnlyAsks(input) : null) ??
       this.#byMode(tool, input) ??
@@ -112,6 +112,16 @@ export class PermissionChecker {
     const own = list === 'allow' && this.onlyHere(tool) ? (this.ctx.ownAllow?.() ?? []) : [];
     const rule = this.rules[list].find(each => matches(each) && !own.includes(each.raw));
     return rule ? { decision: list, source: 'rule', rule: rule.raw, grantable: false } : null;
+  }
+
+  /** A rule that asks, in whatever mode, takes no warning off the card. */
+  #byAskRule(tool: string, input: ToolInput): PermissionDecision | null {
+    const asked = this.#byRule('ask', tool, input);
+    if (!asked) return null;
+    const why = toolDoes(tool, 'runs commands')
+      ? this.readOnlyAsks(input)?.why
+      : this.#hiddenTarget(tool, input);
+    return this.#byWrittenPath(tool, input) ?? (why ? { ...asked, why } : asked);
   }
 
   #byConfinement(tool: string, input: ToolInput): PermissionDecision | null {

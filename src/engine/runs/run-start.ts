@@ -10,7 +10,7 @@ import { folderGone, inUseText, type Sessions } from '../sessions/sessions.ts';
 import type { SessionState } from '../sessions/state.ts';
 import { newRecordId } from '../sessions/store.ts';
 import { titleFrom } from '../sessions/title.ts';
-import { unread } from '../sessions/withdraw.ts';
+import { makeWay, unread } from '../sessions/withdraw.ts';
 import { awayModelText, type EngineSettings, pickModel } from '../settings/engine-settings.ts';
 import { JoinedParts, type RunPart, toolsOf } from './parts.ts';
 import type { RunState } from './run-state.ts';
@@ -185,6 +185,7 @@ export async function recordPrompt(run: RunState, request: RunRequest): Promise<
   const { meta, store, auto, leftWaiting: prompts } = session;
   if (prompts.length > 0) store.append(meta.id, { type: 'withdrawn', prompts });
   session.leftWaiting = [];
+  makeWay(session, request.prompt, request.unasked);
   store.append(meta.id, {
     type: 'system/init',
     session_id: meta.id,

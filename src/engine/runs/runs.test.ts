@@ -4,6 +4,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { afterEach, expect, test } from 'vitest';
 import { TestEngine } from '../../../testing/engine.ts';
 import { waiting } from '../../../testing/waiting.ts';
+import type { WaitingPrompt } from '../../shared/messages/fields.ts';
 import type { AccountModels } from '../../shared/messages/host-records.ts';
 import type { RunRequest } from '../../shared/messages/page-requests.ts';
 import { taskWords } from '../../shared/text/request-fence.ts';
@@ -407,6 +408,29 @@ test('a prompt that reached no model and is back with the user goes to none, wha
   expect([aside.includes('prompt four'), aside.includes('prompt one')]).toEqual([true, false]);
   const { sessions } = await engine.ask({ type: 'sessions.list' }, 'sessions.rows');
   expect(sessions[0]!.title).toBe('a');
+});
+
+test('a model reads the same words each time the user has written them, and once what is given again', async () => {
+  engine = await TestEngine.start();
+  const away = { id: 'away', baseUrl: 'http://127.0.0.1:9', key: 'x' };
+  upsertModelRow(join(engine.dataDir, 'settings.json'), { ...away, provider: 'anthropic' });
+  const request = `<dispatch-request id="1">\n${taskWords}\ntitle: 배포\n\n</dispatch-request>\n\nDo it.`;
+  const [test, commit, deploy] = [
+    waiting('테스트를 돌려 줘'),
+    waiting('커밋해 줘'),
+    waiting(request, 'other'),
+  ];
+  const read = async (lost: WaitingPrompt[], ...queued: WaitingPrompt[]) => {
+    const id = await engine.newSession();
+    for (const { text: prompt, unasked } of lost)
+      await engine.run(id, prompt, { model: 'away', ...(unasked && { unasked }) }).done();
+    await engine.run(id, 'go', { model: 'practice-1', queued }).done();
+    return JSON.stringify(engine.models.requests.at(-1)!.body.messages).match(/테스트|커밋|배포/g);
+  };
+  expect(await read([], test, commit, { ...test, id: 'again' })).toEqual(['테스트', '커밋', '테스트']);
+  expect(await read([deploy, test, deploy], commit, deploy)).toEqual(['테스트', '커밋', '배포']);
+  const round = { ...test, unasked: 'loop' } as const;
+  expect(await read([test, commit, round, round, round])).toEqual(['테스트', '커밋', '테스트']);
 });
 
 test('what was written for one address goes to no other by itself, whatever its model is called', async () => {

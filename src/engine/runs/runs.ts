@@ -11,7 +11,7 @@ import type { PermissionChecker } from '../permissions/checker.ts';
 import { push, pushInSteps } from '../sessions/push.ts';
 import type { SessionState } from '../sessions/state.ts';
 import { newRecordId } from '../sessions/store.ts';
-import { withdraw } from '../sessions/withdraw.ts';
+import { makeWay, withdraw } from '../sessions/withdraw.ts';
 import type { FireHook } from './fire.ts';
 import { type LoopDeps, type LoopOutcome, runLoop, standingRequest } from './loop.ts';
 import { doneEvent, recordResult } from './run-end.ts';
@@ -293,6 +293,7 @@ export class Runs {
       const { id, text, unasked } = prompt;
       if (text.trim() === '') continue;
       run.hints?.newRun();
+      makeWay(run.session, text, unasked);
       push(run.session, { role: 'user', content: [{ type: 'text', text }], id });
       if (isWrittenByUser(prompt)) run.typed.push(id);
       run.session.auto.notePrompt(text, unasked);

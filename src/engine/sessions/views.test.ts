@@ -3,7 +3,9 @@ import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from '
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { TestEngine } from '../../../testing/engine.ts';
+import { shellRunMessage } from '../../shared/prompt/shell-lines.ts';
 import { SessionStore } from './store.ts';
+import type { TranscriptEntry } from './transcript/records.ts';
 
 let engine: TestEngine;
 /** Lock files that another instance holds. */
@@ -142,4 +144,55 @@ test('what another instance wrote after a session was closed here is kept', asyn
   elsewhere.clear();
   engine.controller.handle({ type: 'session.update', sessionId, mode: 'default' });
   expect(meta()).toMatchObject({ title: 'later', permission_mode: 'default' });
+});
+
+const begins = { type: 'system/init' } as TranscriptEntry;
+const says = (type: 'user' | 'assistant', text: string): TranscriptEntry => ({
+  type,
+  blocks: [{ type: 'text', text }],
+});
+const [asks, answers] = [says('user', 'a'), says('assistant', 'b')];
+const ends = (subtype: 'success' | 'error', unsent?: string[]) =>
+  ({ type: 'result', result: { subtype, ...(unsent ? { unsent } : {}) } }) as TranscriptEntry;
+
+test.each<[string, TranscriptEntry[], string]>([
+  ['before any answer', [begins, asks], 'user cancelled'],
+  [
+    'and the session went on',
+    [begins, asks, begins, asks, answers, ends('success')],
+    'user cancelled user answer success',
+  ],
+  [
+    'and the user has run a command since',
+    [begins, asks, says('user', shellRunMessage('ls', ''))],
+    'user cancelled shell',
+  ],
+  ['before its prompt was there', [begins], ''],
+  ['when its prompt waited for the service', [begins, asks, ends('error', ['a'])], 'user error'],
+  ['when that was sent again', [begins, asks, ends('error', ['a']), answers], 'user error answer cancelled'],
+  ['in the session that this one was compacted from', [asks, answers], 'user answer'],
+])('a run that was killed %s', async (_, records, shown) => {
+  const sessionId = await engine.newSession();
+  await engine.ask({ type: 'session.close', sessionId }, 'session.closed');
+  const store = new SessionStore(engine.dataDir);
+  for (const record of records) store.append(sessionId, record);
+  const look = async () => {
+    const { view } = await engine.ask({ type: 'session.preview', sessionId }, 'session.view');
+    return view!.items.map(item => (item.kind === 'result' ? item.subtype : item.kind)).join(' ');
+  };
+  expect(await look()).toBe(shown);
+  // Another window may be at work on it.
+  elsewhere.add(store.lockFile(sessionId));
+  expect(await look()).toBe(shown.replace(/ cancelled$/, ''));
+});
+
+test('a run that goes on is not shown as stopped', async () => {
+  const sessionId = await engine.newSession();
+  engine.models.script([[{ text: 'half' }, { until: new Promise(() => {}) }]]);
+  const run = engine.run(sessionId, 'go');
+  await run.until('text');
+  const { view } = await engine.ask({ type: 'session.open', sessionId }, 'session.view');
+  expect(view!.items).toMatchObject([{ kind: 'user' }]);
+  engine.controller.handle({ type: 'run.cancel', runId: run.id });
+  await run.done();
 });

@@ -1,3 +1,4 @@
+import type { Unasked } from '../../shared/messages/fields.ts';
 import { isReceivedTask } from '../../shared/text/request-fence.ts';
 import { objectiveIn } from '../goals/fence.ts';
 import type { ModelMessage } from '../models/types.ts';
@@ -10,15 +11,31 @@ export const unread = ({ messages }: SessionState): ModelMessage[] =>
 
 /** Takes prompts that no model has read out of the conversation: the user has them back, and may not want them sent. */
 export function withdraw(session: SessionState, ids: readonly string[]): void {
-  const { meta, store, auto } = session;
   const back = unread(session).filter(message => ids.includes(message.id!) && goesBack(message));
-  if (back.length === 0) return;
-  store.append(meta.id, { type: 'withdrawn', prompts: back.map(({ id }) => id!) });
-  session.messages = session.messages.filter(message => !back.includes(message));
+  takeOut(session, back);
   for (const message of back) {
-    auto.forgetPrompt(textOf(message));
-    dropTitle(meta, message.content);
+    session.auto.forgetPrompt(textOf(message));
+    dropTitle(session.meta, message.content);
   }
+}
+
+/**
+ * What the program gives again, since no model has read it, takes the place of what stands there: a request, a goal, the
+ * last round of a loop. What the user writes again is read again.
+ */
+export function makeWay(session: SessionState, prompt: string, unasked?: Unasked | null): void {
+  const waiting = unread(session);
+  const isAgain = (message: ModelMessage) =>
+    goesBack(message)
+      ? unasked === 'loop' && message === waiting.at(-1) && textOf(message) === prompt
+      : prompt.includes(textOf(message));
+  takeOut(session, waiting.filter(isAgain));
+}
+
+function takeOut(session: SessionState, gone: readonly ModelMessage[]): void {
+  if (gone.length === 0) return;
+  session.store.append(session.meta.id, { type: 'withdrawn', prompts: gone.map(({ id }) => id!) });
+  session.messages = session.messages.filter(message => !gone.includes(message));
 }
 
 const textOf = ({ content: [first] }: ModelMessage) => (first?.type === 'text' ? first.text : '');

@@ -2,7 +2,7 @@ import { symlinkSync, writeFileSync } from 'node:fs';
 import { expect, onTestFinished, test } from 'vitest';
 import { startModelServer } from '../../../../practice/model-server/server.ts';
 import { type Card, call, type Hook, type Setup, shell, start, tool } from '../../../../testing/calls.ts';
-import type { ApprovalAnswer } from '../../../shared/messages/fields.ts';
+import { type ApprovalAnswer, permissionModes } from '../../../shared/messages/fields.ts';
 import { trimLongStrings } from '../../context/compaction/shorten.ts';
 import type { HookResult } from '../../hooks/result.ts';
 import type { ModelInfo, ToolUseBlock } from '../../models/types.ts';
@@ -124,6 +124,21 @@ test.each<[hook: HookResult['decision'], call: ToolUseBlock, reason: string | nu
   const { results } = await execute(asked);
   expect(results[0]!.content).toBe('done');
   expect(cards().map(card => card.reason)).toEqual(reason === 'no card' ? [] : [reason]);
+});
+
+test('a rule that asks takes no warning off the card, whatever the mode', async () => {
+  const paths = ['.git/hooks/pre-commit', '.oru/config.json', 'package.json', 'out/a'];
+  const calls = [...paths.map(file_path => call('Write', { file_path })), shell('cat /a')];
+  const reasons = async (setup: Setup) => {
+    const { execute, cards, path } = start([tool('Write'), tool('PowerShell')], { ...setup, answer: 'once' });
+    symlinkSync('/', path('out'));
+    for (const asked of calls) await execute(asked);
+    return cards().map(({ reason }) => reason);
+  };
+  const warnings = await reasons({});
+  expect(warnings).toHaveLength(calls.length);
+  for (const mode of permissionModes)
+    expect(await reasons({ mode, rules: { ask: ['Edit', 'PowerShell'] } })).toEqual(warnings);
 });
 
 test('a card shows the command as it runs', async () => {

@@ -73,7 +73,8 @@ export class SessionPage {
 
   async viewOf(id: string): Promise<SessionView> {
     const { state, records } = await this.sessions.read(id);
-    return sessionView(state, records, this.deps);
+    const goesOn = state.running || this.deps.locks.inUseElsewhere(id);
+    return sessionView(state, records, goesOn, this.deps);
   }
 
   fail(error: string): void {

@@ -20,10 +20,14 @@ export type ViewSources = {
   contextTokens: (session: SessionState, model: ModelInfo | null) => Promise<number>;
 };
 
-/** A session as the page draws it. In small steps: a long conversation must not hold up the answers of others. */
+/**
+ * A session as the page draws it. In small steps: a long conversation must not hold up the answers of others.
+ * `goesOn`: its last run may still be at work, here or in another window.
+ */
 export async function sessionView(
   state: SessionState,
   records: TranscriptRecord[],
+  goesOn: boolean,
   sources: ViewSources,
 ): Promise<SessionView> {
   const { meta, total } = state;
@@ -33,6 +37,7 @@ export async function sessionView(
     drawn.add(record);
     await breathe();
   }
+  if (!goesOn) drawn.cutOff();
   const gone = notHeld(records);
   for (const item of drawn.items) if (item.kind === 'user' && gone.has(item.id!)) delete item.id;
   const { settings } = sources.settings(meta.cwd);

@@ -34,6 +34,8 @@ type ToolItem = Extract<ViewItem, { kind: 'tool' }>;
 export class ViewItems {
   readonly items: ViewItem[] = [];
   private readonly context: Context;
+  /** Whether a run has begun and has written no end; null before the first one. */
+  private isUnended: boolean | null = null;
 
   constructor(summarize: Summarize = toolSummary, folder: string | null = null, session = '') {
     this.context = { tools: new Map(), summarize, folder, session, pictures: 0 };
@@ -41,9 +43,15 @@ export class ViewItems {
 
   add(record: TranscriptRecord): void {
     if (record.type === 'user' || record.type === 'assistant') {
-      this.items.push(...messageItems(record, this.context));
+      const items = messageItems(record, this.context);
+      // A "!" line belongs to no run.
+      if (items[0]?.kind === 'shell') this.cutOff();
+      else if (this.isUnended === false) this.isUnended = true;
+      this.items.push(...items);
       return;
     }
+    if (record.type === 'system/init') this.cutOff();
+    if (record.type === 'system/init' || record.type === 'result') this.isUnended = false;
     if (record.type === 'call_ended') {
       const item = this.context.tools.get(record.result.tool_use_id);
       completeTool(item, record.result);
@@ -52,6 +60,13 @@ export class ViewItems {
     }
     const item = recordItem(record);
     if (item) this.items.push(item);
+  }
+
+  /** The last run goes on no more: without an end of its own, it was killed. */
+  cutOff(): void {
+    if (!this.isUnended) return;
+    this.isUnended = false;
+    this.items.push({ kind: 'result', subtype: 'cancelled', turns: 0, input: 0, output: 0, error: null });
   }
 }
 

@@ -51,7 +51,7 @@ const resultLabels: { [reason: string]: string } = {
   error: '오류',
 };
 
-/** Tokens that nobody has counted are left out. */
+/** Turns and tokens that nobody has counted are left out. */
 export function runResultLine(
   reason: string,
   { turns, input, output }: RunTotals,
@@ -59,7 +59,7 @@ export function runResultLine(
 ): string {
   const counts = [input > 0 && `입력 ${shortCount(input)}`, output > 0 && `출력 ${shortCount(output)}`];
   const tokens = counts.filter(Boolean).join(' / ');
-  return [resultLabels[reason] ?? reason, `${turns}턴`, tokens && `${tokens} 토큰`, extra]
+  return [resultLabels[reason] ?? reason, turns > 0 && `${turns}턴`, tokens && `${tokens} 토큰`, extra]
     .filter(Boolean)
     .join(' · ');
 }

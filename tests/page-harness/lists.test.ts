@@ -18,7 +18,12 @@ import { spilledTexts } from './spilled.ts';
 
 const oru = pageForEachTest();
 
-type Recorded = { calls: unknown[][]; exit(end: { id: number; exitCode: number }): void };
+type Recorded = {
+  calls: unknown[][];
+  exit(end: { id: number; exitCode: number }): void;
+  /** The browser of the session says how it is now. */
+  browse(changes: Partial<BrowserState>): void;
+};
 
 /** Loads the page anew with a host that remembers what was asked of its shells, and in which the user prefers `fonts`. */
 async function withHost(fonts?: { family: string; size: number }): Promise<void> {
@@ -26,7 +31,13 @@ async function withHost(fonts?: { family: string; size: number }): Promise<void>
     const { terminal, browser, prefs } = (window as unknown as { oru: DesktopApi }).oru;
     const calls: unknown[][] = [];
     const exits: ((end: { id: number; exitCode: number }) => void)[] = [];
-    const host: Recorded = { calls, exit: end => exits.map(listener => listener(end)) };
+    const browse = (changes: Partial<BrowserState>) =>
+      void browser.get('a').then(now => tell({ ...now!, ...changes }));
+    let tell: (state: BrowserState) => void = () => {};
+    browser.onState = listener => {
+      tell = listener;
+    };
+    const host: Recorded = { calls, exit: end => exits.map(listener => listener(end)), browse };
     Object.assign(window, { host });
     for (const name of ['start', 'input', 'resize', 'stop'] as const)
       terminal[name] = (...values: unknown[]) => void calls.push([name, ...values]);
@@ -242,6 +253,24 @@ test('a shell is told its size when the font changes, and the browser hides belo
     await page.keyboard.press('Escape');
     await expect.poll(placed).toBe('a');
   }
+});
+
+test('an address that cannot be opened stays to be mended, and Escape brings back that of the page', async () => {
+  await withHost();
+  await showSessions(oru, 'a');
+  await oru.page.click('#browser-toggle');
+  const field = oru.page.locator('#browser-address');
+  const typed = async (text: string, answer: Partial<BrowserState>) => {
+    await field.fill(text);
+    await field.press('Enter');
+    await oru.page.evaluate(state => (window as unknown as { host: Recorded }).host.browse(state), answer);
+    return field.inputValue();
+  };
+  expect(await typed('price list', { failure: '열 수 없는 주소입니다' })).toBe('price list');
+  await field.press('Escape');
+  expect(await field.inputValue()).toBe('localhost:3000');
+  expect(await typed('127.0.0.1:3000', { loading: true })).toBe('localhost:3000');
+  expect(await typed('example.com', { address: 'https://example.com/' })).toBe('https://example.com/');
 });
 
 /** Runs in the page: the areas of the window that lie over each other or leave it. */

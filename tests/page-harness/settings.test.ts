@@ -124,6 +124,15 @@ test('changes in a row to a slow disk stay as the user made them, and what fails
   expect(await changes()).toEqual([]);
 });
 
+test('who empties a field and leaves it with Tab stays at that setting', async () => {
+  await openAt('일반');
+  await oru.say(settings({ maxTurns: { value: 120, layer: 'user' } }));
+  await dialog().locator('#setting-maxTurns').fill('');
+  await oru.page.keyboard.press('Tab');
+  await oru.say(settings());
+  expect(await focused()).toBe('setting-maxTurns');
+});
+
 test('the settings open from anywhere at what holds for the shown session, and give the focus back', async () => {
   const { page } = oru;
   await page.focus('#prompt');

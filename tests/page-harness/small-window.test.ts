@@ -46,6 +46,32 @@ test('a new session is in sight in a long list, and the list stays where the use
   expect(await isWithin('[data-key=new]', '#session-list')).toBe(false);
 });
 
+test.each([false, true])(
+  'an opened session is in sight where it moves to, its row first: %s',
+  async rowFirst => {
+    const rows = Array.from({ length: 40 }, (_, at) => session(`old${at}`, '지난 일', { hoursAgo: at / 90 }));
+    await oru.say(
+      { type: 'sessions.rows', sessions: rows },
+      shown(sessionView('old39', [], { preview: true })),
+    );
+    expect(await isWithin('[data-key=old39]', '#session-list')).toBe(true);
+    const opened = { type: 'sessions.rows' as const, sessions: rows.with(39, { ...rows[39]!, open: true }) };
+    const view = shown(sessionView('old39'));
+    await oru.say(...(rowFirst ? [opened, view] : [view, opened]));
+    expect(await isWithin('[data-key=old39]', '#session-list')).toBe(true);
+  },
+);
+
+test('the wheel leads to the shells that there is no room for', async () => {
+  const { page } = oru;
+  await page.click('#terminal-toggle');
+  for (let shell = 1; shell < 9; shell += 1) await page.click('#shell-add');
+  expect(await isWithin('#shell-tabs .tab', '#shell-tabs')).toBe(false);
+  await page.hover('#shell-close');
+  await page.mouse.wheel(0, -2_000);
+  await expect.poll(() => isWithin('#shell-tabs .tab', '#shell-tabs')).toBe(true);
+});
+
 test('a picture that the model is shown fits between two open panes', async () => {
   const { page } = oru;
   await page.click('#terminal-toggle');

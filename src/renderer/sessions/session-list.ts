@@ -52,6 +52,8 @@ export class SessionList {
   private drawn: Drawn = new Map();
   /** The shown session, until its row was brought into sight. */
   private sought: string | null = null;
+  /** The shown session, if it stands among the open ones. */
+  private openShown: string | null = null;
   private readonly pressed = watchPress(this.list, () => this.draw());
 
   constructor(facts: PageFacts, actions: SessionListActions) {
@@ -116,6 +118,10 @@ export class SessionList {
     const stops = this.list.contains(focused) ? this.stops() : [];
     const place = stops.findIndex(stop => stop.contains(focused));
     const { open, recent } = splitOpenSessions(this.sessions);
+    const openShown = open.find(({ id }) => id === this.selected)?.id ?? null;
+    // One that the user opens moves up to these.
+    if (openShown !== this.openShown) this.sought = openShown ?? this.sought;
+    this.openShown = openShown;
     const before = this.drawn;
     this.drawn = new Map();
     const rowOf = (session: SessionSummary) => this.row(session, before);

@@ -22,9 +22,13 @@ export type PanelPage = { oru: DesktopApi; facts: PageFacts };
 export function panelDrawer(element: HTMLElement, waitsFor: string, content: () => Node[]): () => void {
   const draw = () => {
     if (pressed()) return;
-    const focused = element.contains(document.activeElement);
+    const focused = element.contains(document.activeElement) ? document.activeElement : null;
+    const setting = focused?.closest('.setting')?.querySelector('[id]')?.id;
     redraw(element, ...content());
-    if (focused) catchFocus();
+    if (!focused) return;
+    // Who leaves an emptied field comes to a button that goes with the value.
+    if (setting && document.activeElement === document.body) document.getElementById(setting)?.focus();
+    catchFocus();
   };
   const pressed = watchPress(element, draw);
   element.append(waitingLine(waitsFor));

@@ -6,6 +6,8 @@ export class AddressField {
   private address = '';
   /** The user is typing: what he has written stays. */
   private edited = false;
+  /** The user has sent what stands there, and nothing has come of it yet. */
+  private sent = false;
 
   constructor(go: (typed: string) => void) {
     const { field } = this;
@@ -25,6 +27,7 @@ export class AddressField {
       const typed = field.value.trim();
       if (!typed) return;
       this.edited = false;
+      this.sent = true;
       go(typed);
       field.blur();
     });
@@ -34,7 +37,10 @@ export class AddressField {
     this.field.focus();
   }
 
-  show(address: string): void {
+  show(address: string, loading: boolean): void {
+    // What cannot be opened stays, to be mended.
+    if (this.sent && !loading && address === this.address) return;
+    this.sent = false;
     this.address = address;
     if (!this.edited || document.activeElement !== this.field) this.reset();
   }
@@ -42,6 +48,7 @@ export class AddressField {
   /** Forgets what was typed. */
   reset(): void {
     this.edited = false;
+    this.sent = false;
     this.field.value = this.address;
     this.field.title = this.address;
     this.showName();

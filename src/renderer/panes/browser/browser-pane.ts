@@ -107,7 +107,7 @@ export class BrowserPane {
       this.reload.ariaLabel = label;
       this.reload.replaceChildren(iconElement(loading ? 'xmark' : 'reload', 16));
     }
-    this.address.show(address);
+    this.address.show(address, loading);
     this.pane.title = title;
     this.pane.ariaLabel = title || '브라우저';
     const line = requireElement('browser-failure');

@@ -69,6 +69,10 @@ export class TerminalPane {
     this.tabs.addEventListener('keydown', event => {
       if (event.key === 'Delete') this.closeShell();
     });
+    // There is no bar to scroll by, and few know of Shift with the wheel.
+    this.tabs.addEventListener('wheel', ({ deltaY }) => this.tabs.scrollBy({ left: deltaY }), {
+      passive: true,
+    });
     requireElement('terminal-bar').title = '터미널에서 탭으로: Ctrl+Tab';
     requireElement('terminal-pane').addEventListener('keydown', event => this.leaveTerminal(event), true);
     facts.shown.follow(shown => this.setSession(shown));

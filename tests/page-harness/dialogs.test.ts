@@ -175,6 +175,30 @@ test('what a summary shall keep is not lost when a run begins while it is writte
   expect(await asked('session.compact')).toMatchObject([{ sessionId: 'a', directive: 'the plan' }]);
 });
 
+test('what a summary shall keep outlives the dialog in its own session, and the draft behind it keeps its caret', async () => {
+  const { page } = oru;
+  const field = page.locator('#compact-dialog textarea');
+  await page.focus('#prompt');
+  await page.keyboard.type('다음은');
+  await page.keyboard.press('Control+Shift+K');
+  await page.keyboard.type('the plan');
+  await page.keyboard.press('Escape');
+  await page.keyboard.type(' 시험');
+  expect(await page.inputValue('#prompt')).toBe('다음은 시험');
+  await oru.say(shown(sessionView('b')));
+  await page.keyboard.press('Control+Shift+K');
+  expect(await field.inputValue()).toBe('');
+  await page.keyboard.press('Escape');
+  await oru.say(shown(sessionView('a')));
+  await page.keyboard.press('Control+Shift+K');
+  await page.keyboard.type(' only');
+  await page.getByRole('button', { name: '압축', exact: true }).click();
+  expect(await asked('session.compact')).toMatchObject([{ sessionId: 'a', directive: 'the plan only' }]);
+  await oru.say({ type: 'session.continued', from: 'a', to: null, cause: 'compact', error: 'x' });
+  await page.keyboard.press('Control+Shift+K');
+  expect(await field.inputValue()).toBe('');
+});
+
 test('the key that clears a conversation works neither in a dialog nor in a terminal', async () => {
   const { page } = oru;
   const clears = async () => {

@@ -76,7 +76,7 @@ export function sessionDialogs(page: DialogsPage) {
     },
     keys: {
       goal: goals.open,
-      compact: () => openCompactDialog(chat.conversation),
+      compact: () => openCompactDialog(page),
       clear: () => chat.conversation.clear(),
       status: status.open,
     },

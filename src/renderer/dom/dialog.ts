@@ -43,9 +43,11 @@ export function showDialog(dialog: HTMLDialogElement): void {
   whenClosed(dialog, () => {
     const focused = document.activeElement;
     dialog.remove();
-    // The caret goes with the text that was clicked last: without it a focused field takes nothing that is typed.
+    // The browser leaves the caret behind in a field of the dialog, or in a text that was clicked there. Only a field
+    // that gets the focus anew has its own again.
     if (focused instanceof HTMLTextAreaElement) {
-      focused.setSelectionRange(focused.selectionStart, focused.selectionEnd);
+      focused.blur();
+      focused.focus({ preventScroll: true });
     }
     catchFocus();
   });

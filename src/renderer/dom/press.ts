@@ -1,10 +1,42 @@
-/** For what changes under the mouse: the second click of a double click would press what has taken a button's place. */
+/**
+ * For a button that becomes another one, or begins something: the second click of a double click would undo what the
+ * first has done, or do it twice. Nor does it take the focus from where the first one has led.
+ */
 export function dropSecondClicks(element: HTMLElement): void {
-  const onClick = (event: MouseEvent) => {
-    if (event.detail > 1) event.stopPropagation();
+  const onPress = (event: MouseEvent) => {
+    if (event.detail < 2) return;
+    if (event.type === 'click') event.stopPropagation();
+    // Its form is not sent either. Beside buttons a double click marks a word.
+    if (buttonAt(event)) event.preventDefault();
   };
-  element.addEventListener('click', onClick, true);
+  element.addEventListener('mousedown', onPress, true);
+  element.addEventListener('click', onPress, true);
 }
+
+/**
+ * A double click is for the button that its first half has pressed. What has come under the mouse since gets neither
+ * the second half nor the focus: the next row of a list, a dialog that has opened, the page below one that has closed.
+ */
+export function keepDoubleClicksTogether(): void {
+  let pressed: Element | null = null;
+  let stray = false;
+  const drop = (event: MouseEvent) => {
+    if (event.type === 'mousedown') {
+      const before = pressed;
+      pressed = buttonAt(event);
+      // No button in a dialog is meant to be pressed twice: it would open two windows, or ask for a file twice.
+      const isOnce = event.detail === 2 && pressed?.closest('dialog') != null;
+      stray = event.detail > 1 && before !== null && (pressed !== before || isOnce);
+    }
+    if (!stray || event.detail < 2) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  for (const type of ['mousedown', 'click', 'dblclick'] as const) window.addEventListener(type, drop, true);
+}
+
+/** What is pressed there: a button, or a line of the lists above the prompt box. */
+const buttonAt = ({ target }: Event) => (target as Element).closest('button, .popup .option');
 
 /**
  * Tells whether a mouse button or the space bar is held down on the element: what is taken away under it loses its

@@ -1,5 +1,6 @@
 import type { SessionSummary } from '../../shared/messages/views.ts';
 import { makeButton, makeElement } from '../dom/elements.ts';
+import { dropSecondClicks } from '../dom/press.ts';
 import { folderName, relativeTime, sessionBadges, sessionStateTip } from './rules.ts';
 
 export type RowState = { selected: boolean; running: boolean; waiting: boolean; unread: number };
@@ -59,5 +60,6 @@ function closeButton(close: () => void): HTMLElement {
   for (const type of ['click', 'dblclick', 'keydown'] as const) {
     button.addEventListener(type, event => event.stopPropagation());
   }
+  dropSecondClicks(button);
   return button;
 }

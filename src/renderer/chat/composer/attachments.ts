@@ -5,6 +5,7 @@ import type { AttachedImage, ImageErrorCode } from '../../../shared/messages/fie
 import { isValidRequest, type PageRequest } from '../../../shared/messages/page-requests.ts';
 import { requireElement } from '../../dom/elements.ts';
 import { iconElement } from '../../dom/icons.ts';
+import { dropSecondClicks } from '../../dom/press.ts';
 import { ImagePrepError } from '../../images/drawing.ts';
 import { holdsText, imagePathFromText } from '../../images/image-paths.ts';
 import { imageMark, type PendingImage, PendingImages } from '../../images/pending-images.ts';
@@ -81,6 +82,7 @@ export class Attachments {
     });
     this.button.append(iconElement('paperclip', 18));
     this.button.addEventListener('click', () => void this.choose());
+    dropSecondClicks(this.button);
   }
 
   /** `held`: the message goes out as soon as its images are prepared. */

@@ -2,6 +2,7 @@ import { isShellCommand } from '../../../shared/prompt/shell-lines.ts';
 import { isComposing, isWriting, makeElement, requireElement } from '../../dom/elements.ts';
 import { isUserBusy } from '../../dom/focus.ts';
 import { iconElement } from '../../dom/icons.ts';
+import { dropSecondClicks } from '../../dom/press.ts';
 import { enterKeyAction } from './enter-key.ts';
 
 /** `plain`: also a text that begins like a command goes to the model. `now`: it interrupts the run. */
@@ -64,6 +65,7 @@ export class Composer {
       else if (performance.now() - this.endedAt > aimMs) this.hand('typed');
       this.focus();
     });
+    dropSecondClicks(this.button);
     // Who begins to write where nothing can be written means this box.
     document.addEventListener('keydown', event => {
       const at = event.target as Element;

@@ -143,7 +143,10 @@ function renderLink(url: string, children: InlineNode[]): HTMLElement {
   link.tabIndex = 0;
   // The shell refuses the new window and opens the address in the system's browser instead.
   const open = () => void window.open(url, '_blank', 'noopener');
-  link.addEventListener('click', open);
+  link.addEventListener('click', ({ detail }) => {
+    // A double click opens it once.
+    if (detail < 2) open();
+  });
   link.addEventListener('keydown', event => {
     if (event.key === 'Enter') open();
   });

@@ -1,6 +1,7 @@
 import { closeButton, openDialog } from '../../dom/dialog.ts';
 import { makeButton, makeElement } from '../../dom/elements.ts';
-import { type Continuation, mostDirective } from './continuation.ts';
+import type { DialogsPage } from '../dialogs.ts';
+import { mostDirective } from './continuation.ts';
 
 const explanations = [
   '압축한 대화로 새 세션을 만들어 옮깁니다. 같은 폴더·모델·모드이고, 이전 세션은 목록에 남습니다.',
@@ -10,7 +11,8 @@ const explanations = [
 const notNow = '지금은 이 대화를 압축할 수 없습니다. 실행이 끝난 뒤에 다시 누르세요.';
 
 /** Asks what the summary shall keep, when the conversation can be compacted now. */
-export function openCompactDialog(conversation: Continuation): void {
+export function openCompactDialog({ chat, fields }: Pick<DialogsPage, 'chat' | 'fields'>): void {
+  const { conversation } = chat;
   const sessionId = conversation.possible;
   if (!sessionId) return;
   const directive = makeElement('textarea');
@@ -18,6 +20,7 @@ export function openCompactDialog(conversation: Continuation): void {
   directive.maxLength = mostDirective;
   directive.ariaLabel = '압축 지시';
   directive.placeholder = '예: 바꾼 파일과 남은 일만 남기세요 (비워도 됩니다)';
+  fields.keep(sessionId, 'compact', [directive]);
   const problem = makeElement('p', 'error-line', notNow);
   Object.assign(problem, { role: 'alert', hidden: true });
   const compact = makeButton('primary', '압축', () => {
@@ -27,6 +30,7 @@ export function openCompactDialog(conversation: Continuation): void {
       return;
     }
     dialog.close();
+    fields.forget(sessionId, 'compact');
     conversation.compact(directive.value);
   });
   const dialog = openDialog({

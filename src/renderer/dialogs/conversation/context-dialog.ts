@@ -11,7 +11,7 @@ const id = 'context-dialog';
 const title = '컨텍스트와 사용량';
 
 /** Shows what fills the context of the shown session, and what it has cost. */
-export function contextDialog({ oru, facts, chat }: DialogsPage): {
+export function contextDialog({ oru, facts, chat, fields }: DialogsPage): {
   open(): void;
   outputs: OutputHandlers<'context.view'>;
 } {
@@ -41,7 +41,7 @@ export function contextDialog({ oru, facts, chat }: DialogsPage): {
         const { context, usage } = contextRows(report);
         const compact = makeButton('plain', '대화 압축…', () => {
           dialog?.close();
-          openCompactDialog(chat.conversation);
+          openCompactDialog({ chat, fields });
         });
         compact.disabled = !chat.conversation.possible;
         const { folder } = facts.shown.value;

@@ -12,7 +12,8 @@ type Windows = {
 };
 
 /** The menu in the head of the window: all that can be done with the shown conversation. */
-export function conversationMenu({ facts, chat }: DialogsPage, { command, recommendMode }: Windows): void {
+export function conversationMenu(page: DialogsPage, { command, recommendMode }: Windows): void {
+  const { facts, chat } = page;
   const button = requireElement('conv-menu-open');
   button.addEventListener('click', () => {
     const { conversation } = chat;
@@ -24,7 +25,7 @@ export function conversationMenu({ facts, chat }: DialogsPage, { command, recomm
           text: '대화 압축…',
           keys: pageKeys.compact,
           disabled: fixed,
-          action: () => openCompactDialog(conversation),
+          action: () => openCompactDialog(page),
         },
         { text: '대화 지우기', keys: pageKeys.clear, disabled: fixed, action: () => conversation.clear() },
         {

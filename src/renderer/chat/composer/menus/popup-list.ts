@@ -51,7 +51,7 @@ export class PopupList {
     if (isSelected) option.id = 'prompt-choice';
     if (title) option.title = title;
     option.append(...content);
-    option.addEventListener('pointerdown', event => {
+    option.addEventListener('mousedown', event => {
       // The box keeps the focus, and the list stands as long as it does.
       event.preventDefault();
       if (event.button === 0) choose();

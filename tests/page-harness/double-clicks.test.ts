@@ -1,0 +1,134 @@
+import type { Locator } from 'playwright-core';
+import { beforeEach, expect, test } from 'vitest';
+import type { BrowserState } from '../../src/shared/messages/browser.ts';
+import type { DesktopApi } from '../../src/shared/messages/desktop-api.ts';
+import type { PageOutput } from '../../src/shared/messages/engine-outputs.ts';
+import { contextReport } from './dialog-fixtures.ts';
+import { dispatchScenes } from './dispatch-scenes.ts';
+import { pageForEachTest } from './each-test.ts';
+import { model, models, session, sessionView, shown, showSessions } from './fixtures.ts';
+
+const oru = pageForEachTest();
+beforeEach(() => showSessions(oru, 'a', 'b', 'c'));
+
+/** The mouse stays where it is, whatever the engine says between the two clicks. */
+async function clickTwice(target: Locator, ...between: PageOutput[]): Promise<void> {
+  const { mouse } = oru.page;
+  const { x, y, width, height } = (await target.boundingBox())!;
+  await mouse.move(x + width / 2, y + height / 2);
+  for (const clickCount of [1, 2]) {
+    await mouse.down({ clickCount });
+    await mouse.up({ clickCount });
+    if (clickCount === 1) await oru.say(...between);
+  }
+}
+
+const rows = (...open: string[]): PageOutput => ({
+  type: 'sessions.rows',
+  sessions: ['a', 'b', 'c'].map(id => session(id, id, { open: open.includes(id) })),
+});
+
+async function beforeAnySession(): Promise<void> {
+  await oru.page.reload();
+  await oru.engineState({ kind: 'ready', protocol: 67 });
+  await oru.say(models(model('practice-1')), { type: 'sessions.rows', sessions: [] });
+}
+const openMenu = () => oru.page.click('[data-key=a]', { button: 'right' });
+const write = () => oru.page.fill('#prompt', '정리해 줘');
+
+test.each<[string, string, (() => Promise<void>) | null, PageOutput[], string]>([
+  ['the button that sends', '#send', write, [], 'run.start'],
+  ['the cross of a session', '.session-close', null, [], 'session.close'],
+  ['a cross that makes room for the next', '.session-close', null, [rows('b', 'c')], 'session.close'],
+  [
+    'a cross that makes room for a closed session',
+    '[data-key=b] .session-close',
+    null,
+    [rows()],
+    'session.close',
+  ],
+  ['a menu above the list', '[role=menuitem]:nth-child(2)', openMenu, [], 'session.close'],
+  ['the button for a new session', '#session-new', null, [], 'session.create'],
+  ['the button for the first session', '.welcome .primary', beforeAnySession, [], 'session.create'],
+])('a double click on %s does one thing', async (_, selector, prepare, between, asked) => {
+  await prepare?.();
+  await oru.requests();
+  await clickTwice(oru.page.locator(selector).first(), ...between);
+  const kinds = (await oru.requests()).map(({ type }) => type);
+  expect(kinds.filter(kind => kind !== 'history.add')).toEqual([asked]);
+});
+
+test('a double click closes one shell, opens one, and asks once for files', async () => {
+  const { page } = oru;
+  const tabs = () => page.locator('#shell-tabs .tab').allInnerTexts();
+  await page.click('#terminal-toggle');
+  await clickTwice(page.locator('#shell-add'));
+  expect(await tabs()).toEqual(['셸 1', '셸 2']);
+  await page.click('#shell-add');
+  await page.getByRole('tab', { name: '셸 1' }).click();
+  await clickTwice(page.locator('#shell-close'));
+  expect(await tabs()).toEqual(['셸 2', '셸 3']);
+  expect(await page.evaluate(() => document.activeElement!.className)).toContain('xterm');
+
+  await page.evaluate(() => Object.assign(window, { picked: ['/home/kim/work/web-shop/a.ts'] }));
+  await clickTwice(page.locator('#attach-image'));
+  await expect.poll(() => page.inputValue('#prompt')).toBe('@a.ts ');
+});
+
+test('a double click opens a link, a page and a folder once, and a list without choosing from it', async () => {
+  const { page } = oru;
+  await page.evaluate(() => {
+    const { oru } = window as unknown as { oru: DesktopApi };
+    const { browser } = oru;
+    const state = { url: 'http://localhost:3000/', address: '', title: '', loading: false, failure: null };
+    browser.get = async sessionId => ({ sessionId, ...state }) as BrowserState;
+    const asked: string[] = [];
+    Object.assign(window, { asked });
+    browser.nav = (_, way) => void asked.push(way);
+    window.open = url => void asked.push(String(url)) as never;
+    oru.openMemoryFolder = async () => void asked.push('memory');
+  });
+  await oru.say(shown(sessionView('b', [{ kind: 'answer', text: '[문서](https://example.com/)' }])));
+  await clickTwice(page.getByRole('link', { name: '문서' }));
+  await page.click('#browser-toggle');
+  await clickTwice(page.locator('#browser-reload:enabled'));
+  await page.locator('#chat-status button').first().click();
+  await oru.say({ type: 'context.view', sessionId: 'b', report: contextReport, error: null });
+  await clickTwice(page.getByRole('button', { name: '메모리 폴더 열기' }));
+  await page.keyboard.press('Escape');
+  expect(await page.evaluate('asked')).toEqual(['https://example.com/', 'reload', 'memory']);
+
+  await dispatchScenes.personas!(oru);
+  await clickTwice(page.locator('#persona-menu .option', { hasText: '품질' }));
+  expect(await oru.requests()).toEqual([]);
+  await page.locator('#persona-menu', { hasText: 'verifier' }).waitFor();
+});
+
+test('after a double click the keyboard goes on where one click leads', async () => {
+  const { page } = oru;
+  await write();
+  await clickTwice(page.locator('#send'));
+  await page.keyboard.type('그리고 ');
+  await page.click('#conv-menu-open');
+  await clickTwice(page.getByRole('menuitem', { name: '목표(Goal)…' }));
+  await page.keyboard.type('모든 시험');
+  expect(await page.locator('#goal-dialog textarea').inputValue()).toBe('모든 시험');
+  await page.keyboard.press('Escape');
+  await page.focus('#prompt');
+  await page.keyboard.press('Control+Shift+G');
+  await clickTwice(page.locator('#goal-dialog .closes'));
+  await page.keyboard.type('이것도');
+  expect(await page.inputValue('#prompt')).toBe('그리고 이것도');
+});
+
+test('what opens and closes still does both, and a word is marked', async () => {
+  const { page } = oru;
+  await clickTwice(page.locator('#terminal-toggle'));
+  expect(await page.locator('#terminal-pane').isVisible()).toBe(false);
+  await oru.say(rows('a'));
+  const fold = page.locator('.session-group.fold');
+  await clickTwice(fold);
+  await expect.poll(() => fold.getAttribute('aria-expanded')).toBe('true');
+  await clickTwice(page.getByText('무엇을 할까요?'));
+  expect(await page.evaluate(() => String(getSelection()))).not.toBe('');
+});

@@ -1,6 +1,8 @@
+import { execFile } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { EngineProcess } from '../testing/engine-process.ts';
 
@@ -19,17 +21,28 @@ afterEach(async () => {
 const heard = (output: object) =>
   expect.poll(() => engine.outputs, { interval: 5, timeout: 5_000 }).toContainEqual(output);
 
-test('it is ready within 300 ms of its start, and idles below 180 MB with its tokenizer loaded', async () => {
+test('it is ready soon after a bare Node is, and idles below 180 MB with its tokenizer loaded', async () => {
   const start = async () => {
-    await engine.kill();
-    const started = performance.now();
     engine = new EngineProcess();
     engine.hello(dataDir);
     await heard({ type: 'engine.ready', protocol: 67 });
-    return performance.now() - started;
   };
-  // On a busy machine one start may be held up, but not every one.
-  await expect.poll(start, { timeout: 20_000 }).toBeLessThan(300);
+  const startNode = () => promisify(execFile)(process.execPath, ['-e', '']);
+  const best = { engine: Infinity, node: Infinity };
+  const take = async (name: keyof typeof best, work: () => Promise<unknown>) => {
+    const started = performance.now();
+    await work();
+    best[name] = Math.min(best[name], performance.now() - started);
+  };
+  // A busy machine holds up both, and by chance one of them more: a few starts of each tell what they need.
+  const compare = async () => {
+    for (let starts = 0; starts < 5; starts += 1) {
+      await engine.kill();
+      await Promise.all([take('engine', start), take('node', startNode)]);
+    }
+    return best.engine / best.node;
+  };
+  await expect.poll(compare, { timeout: 20_000 }).toBeLessThan(4);
 
   const megabytes = () => {
     const status = readFileSync(`/proc/${engine.child.pid}/status`, 'utf8');

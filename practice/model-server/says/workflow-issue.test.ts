@@ -10,7 +10,7 @@ import { workflowIssueTool } from '../../../src/engine/workflow/tools/issue/tool
 import { workflowMrTool } from '../../../src/engine/workflow/tools/merge-requests/tool.ts';
 import { workflowPipelineTool } from '../../../src/engine/workflow/tools/pipelines/tool.ts';
 import { makeInitEnv } from '../../../src/engine/workflow/tools/setup/env.ts';
-import { workflowSetupTool } from '../../../src/engine/workflow/tools/setup/index.ts';
+import { workflowSetupTool } from '../../../src/engine/workflow/tools/setup/tool.ts';
 import { workflowPrompt } from '../../../src/shared/workflow/prompt.ts';
 import { quickGlab } from '../../../testing/glab.ts';
 import { testProject } from '../../../testing/project.ts';

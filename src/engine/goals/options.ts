@@ -1,11 +1,10 @@
 import type { Settings } from '../../node/settings/guarded-settings.ts';
+import { goalBudget, goalBudgets } from '../../shared/settings/limits.ts';
 import type { GoalOptions } from '../settings/engine-settings.ts';
 
 export const goalDefaults: Readonly<GoalOptions> = {
-  tokenBudget: 30_000_000,
-  turnBudget: 0,
+  ...goalBudgets,
   verifierModel: null,
-  activeTimeMinutes: 0,
   checkpointTimeoutSeconds: 180,
 };
 
@@ -18,19 +17,13 @@ export function parseGoalOptions(settings: Settings['goal']): GoalOptions {
   const checkpoint = typeof seconds === 'number' && seconds > 0 && seconds <= longestCheckpoint;
   const { verifierModel } = given;
   return {
-    tokenBudget: budget(given.tokenBudget, goalDefaults.tokenBudget),
-    turnBudget: budget(given.turnBudget, goalDefaults.turnBudget),
+    tokenBudget: goalBudget('tokenBudget', given.tokenBudget),
+    turnBudget: goalBudget('turnBudget', given.turnBudget),
     verifierModel: typeof verifierModel === 'string' && verifierModel !== '' ? verifierModel : null,
-    activeTimeMinutes: budget(given.activeTimeMinutes, goalDefaults.activeTimeMinutes),
+    activeTimeMinutes: goalBudget('activeTimeMinutes', given.activeTimeMinutes),
     // Half a second would round down to no time at all.
     checkpointTimeoutSeconds: checkpoint
       ? Math.max(1, Math.floor(seconds))
       : goalDefaults.checkpointTimeoutSeconds,
   };
-}
-
-/** 0 and -1 both mean no limit. */
-function budget(value: unknown, fallback: number): number {
-  const meant = typeof value === 'number' && Number.isFinite(value) && (value === -1 || value >= 0);
-  return meant ? Math.floor(value) : fallback;
 }

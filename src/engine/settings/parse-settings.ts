@@ -1,6 +1,7 @@
 import type { Settings } from '../../node/settings/guarded-settings.ts';
 import { permissionListsOf } from '../../node/settings/permission-lists.ts';
 import { oneOf } from '../../shared/checks.ts';
+import { turnLimit } from '../../shared/settings/limits.ts';
 import { isBypassDisabled, normalizeStartMode } from '../../shared/settings/modes.ts';
 import { goalDefaults, parseGoalOptions } from '../goals/options.ts';
 import { parseHooksConfig } from '../hooks/config.ts';
@@ -33,7 +34,8 @@ export function engineSettingsDefaults(): EngineSettings {
 /** The merged settings, checked. The models are added by whoever knows the account. */
 export function parseEngineSettings(settings: Settings): EngineSettings {
   const defaults = engineSettingsDefaults();
-  const { model, maxTurns, ui, lsp, web_search: webSearch } = settings;
+  const { model, ui, lsp, web_search: webSearch } = settings;
+  const maxTurns = turnLimit(settings.maxTurns);
   const classifier = settings.auto_permission?.model;
   const hooks = attempt(() => parseHooksConfig(settings.hooks));
   return {
@@ -42,7 +44,7 @@ export function parseEngineSettings(settings: Settings): EngineSettings {
     permissionMode: normalizeStartMode(settings.permissionMode),
     permissions: permissionListsOf(settings),
     autoCompact: parseAutoCompact(settings.autoCompact, defaults.autoCompact),
-    ...(Number.isInteger(maxTurns) && Number(maxTurns) >= 1 ? { maxTurns: Number(maxTurns) } : {}),
+    ...(maxTurns > 0 ? { maxTurns } : {}),
     classifierModel: typeof classifier === 'string' ? classifier.trim() || null : null,
     autoMemory: settings.auto_memory?.enabled !== false,
     hooks: hooks.result ?? {},

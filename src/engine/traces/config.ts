@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import type { Settings } from '../../node/settings/guarded-settings.ts';
 import { isRecord } from '../../shared/checks.ts';
+import { defaultTraceBytes, traceLimit } from '../../shared/settings/limits.ts';
 import type { TraceOptions } from './run-trace.ts';
 
 export type TelemetryIdentityMode = 'plain' | 'hash' | 'none';
@@ -23,7 +24,7 @@ export const telemetryDefaults: Readonly<TelemetryConfig> = {
   secretKeyEnv: 'LANGFUSE_SECRET_KEY',
   sendPrompts: false,
   redactToolOutput: true,
-  maxOutputChars: 2_000,
+  maxOutputChars: defaultTraceBytes,
   identity: 'plain',
 };
 
@@ -53,8 +54,8 @@ function langfuseConfig(given: Langfuse): Partial<TelemetryConfig> {
     typeof given[key] === 'string' && given[key] !== '' ? given[key] : undefined;
   const flag = (key: keyof Langfuse) => (typeof given[key] === 'boolean' ? given[key] : undefined);
   const { max_output_chars: most, identity } = given;
-  const limited = typeof most === 'number' && Number.isFinite(most);
-  if (limited && most < 0) {
+  const maxOutputChars = traceLimit(most);
+  if (maxOutputChars < 0) {
     throw new Error(`telemetry: telemetry.langfuse.max_output_chars must be >= 0, got ${most}`);
   }
   const mode = identityModes.find(known => known === identity);
@@ -69,7 +70,7 @@ function langfuseConfig(given: Langfuse): Partial<TelemetryConfig> {
     secretKeyEnv: text('secret_key_env'),
     sendPrompts: flag('send_prompts'),
     redactToolOutput: flag('redact_tool_output'),
-    maxOutputChars: limited ? Math.floor(most) : undefined,
+    maxOutputChars,
     identity: mode,
   };
   return Object.fromEntries(Object.entries(found).filter(([, value]) => value !== undefined));

@@ -9,7 +9,7 @@ import { workflowIssueTool } from './tools/issue/tool.ts';
 import { workflowMrTool } from './tools/merge-requests/tool.ts';
 import { type MakeNewProjectEnv, workflowNewTool } from './tools/new-project/tool.ts';
 import { workflowPipelineTool } from './tools/pipelines/tool.ts';
-import { workflowSetupTool } from './tools/setup/index.ts';
+import { workflowSetupTool } from './tools/setup/tool.ts';
 
 /** In the order in which models are offered them. */
 const workflowTools = (pack: WorkflowPack, newProjectEnv: MakeNewProjectEnv): ToolDefinition[] => [

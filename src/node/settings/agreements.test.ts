@@ -116,7 +116,7 @@ test.each<[object, object, string[]]>([
       web_search: { api_key: 'secret', base_url: 'https://s.example.com', max_per_session: 2 },
       telemetry: {
         enabled: true,
-        langfuse: { host: 'https://t.example.com', public_key_env: 'AWS_KEY', max_output_chars: 9 },
+        langfuse: { host: 'https://t.example.com', public_key_env: 'AWS_KEY', max_output_chars: 2_001 },
       },
     },
     { web_search: { max_per_session: 2 } },
@@ -126,9 +126,10 @@ test.each<[object, object, string[]]>([
       'telemetry.enabled: true',
       'telemetry.langfuse.host: https://t.example.com',
       'telemetry.langfuse.public_key_env: AWS_KEY',
-      'telemetry.langfuse.max_output_chars: 9',
+      'telemetry.langfuse.max_output_chars: 2,001',
     ],
   ],
+  [{ goal: { tokenBudget: 0 } }, {}, ['goal.tokenBudget: 상한 없음']],
   [{ autoCompact: false, thinking: null, ui: 5 }, { autoCompact: false, thinking: null, ui: 5 }, []],
   // The user may have switched it off.
   [{ auto_memory: { enabled: true } }, {}, ['auto_memory.enabled: true']],
@@ -177,6 +178,30 @@ test.each<[own: string | undefined, brought: string, counts: boolean]>([
   expect(merged(folder).permissionMode).toBe(counts ? brought : own);
   expect(labels(folder)).toEqual(counts ? [] : [`permissionMode: ${brought}`]);
 });
+
+test.each<[key: string, own: unknown, counting: unknown[], waiting: unknown[]]>([
+  ['goal.tokenBudget', undefined, [1, 30_000_000, null, '0'], [30_000_001, 0, -1, 0.5]],
+  ['goal.tokenBudget', 19_000, [1, 19_000, 2.5], [19_001, 0, null, '5']],
+  ['goal.tokenBudget', 0, [0, 50_000_000], []],
+  ['goal.turnBudget', undefined, [0, null], []],
+  ['goal.turnBudget', 5, [5], [6, 0, null]],
+  ['goal.activeTimeMinutes', 5, [5], [6, 0.5, null]],
+  ['maxTurns', undefined, [0, 9], []],
+  ['maxTurns', 40, [40], [41, 0, 2.5, null]],
+  ['web_search.max_per_session', undefined, [20, 0, null], [21]],
+  ['web_search.max_per_session', 5, [5, 1.5], [6, 0, 0.5, null]],
+  ['telemetry.langfuse.max_output_chars', undefined, [0, 50, 2_000, null], [2_001]],
+  ['telemetry.langfuse.max_output_chars', 50, [0, 50], [51, null]],
+])(
+  'where the user limits %s to %j, of a folder %j count unasked, and %j wait',
+  (key, own, counting, waiting) => {
+    const at = (value: unknown) =>
+      key.split('.').reduceRight((inner, name) => ({ [name]: inner }), value) as PlainRecord;
+    write(settingsFile(dataDir), at(own));
+    const inForce = [...counting, ...waiting].map(value => merged(project('shop', at(value))));
+    expect(inForce).toEqual([...counting, ...waiting.map(() => own)].map(at));
+  },
+);
 
 test('a yes covers one entry in one folder, wherever it stands there, until it is taken back', () => {
   const shop = project('shop');

@@ -1,8 +1,17 @@
 import { createHash } from 'node:crypto';
 import { isRecord, type PlainRecord, text } from '../../shared/checks.ts';
+import {
+  type GoalBudget,
+  goalBudget,
+  searchLimit,
+  traceLimit,
+  turnLimit,
+} from '../../shared/settings/limits.ts';
+import { isStricterMode } from '../../shared/settings/modes.ts';
 import { isSecretName } from '../../shared/text/secret-hints.ts';
+import { getKeyPath } from './records.ts';
 
-/** Something in a folder's own settings that starts, reaches or allows something: it counts only after a yes. */
+/** Something in a folder's own settings that starts, reaches, allows or lifts something: it counts only after a yes. */
 export type GuardedEntry = {
   /** Stands for exactly this entry and gives nothing of it away. */
   id: string;
@@ -15,10 +24,12 @@ export type PlacedEntry = GuardedEntry & { path: string[] };
 
 /** Without `each` and `of` the whole value is one entry, and so it is when it is of the wrong kind for them. */
 type Guard = {
-  /** What needs no yes. */
-  free?: (value: unknown) => boolean;
+  /** What needs no yes, where the user's own settings say `own`. */
+  free?: (value: unknown, own: unknown) => boolean;
   /** What counts of an entry before the yes. */
   before?: (value: unknown) => unknown;
+  /** What the user reads in its place. */
+  told?: (value: unknown) => string;
   /** For each member or item. */
   each?: Guard;
   /** All members that anything reads. Others do not count. */
@@ -34,7 +45,19 @@ const isOff = (value: unknown): value is PlainRecord => isRecord(value) && value
 /** What else it says would hold as soon as the folder's other file switches it on. */
 const isOnlyOff = (value: unknown) => value === null || (isOff(value) && Object.keys(value).length === 1);
 
-/** Every setting that a folder can bring: what is free can make the agent slower or dearer, and no more. */
+/** No folder lifts unasked what the user has limited. `read` says what a value comes to: Infinity is no limit. */
+const limit = (read: (value: unknown) => number) => ({
+  free: (value: unknown, own: unknown) => read(value) <= read(own),
+  // A 0 would look like the lowest.
+  told: (value: unknown) => (read(value) === Infinity ? '상한 없음' : read(value).toLocaleString('en')),
+});
+const orNone = (most: number) => (most > 0 ? most : Infinity);
+const budget = (name: GoalBudget) => limit(value => orNone(goalBudget(name, value)));
+
+/**
+ * Every setting that a folder can bring: what is free can make the agent slower or dearer, within the user's limits, and
+ * no more.
+ */
 const guards = {
   of: {
     hooks: { ...unless(null), each: { each: entry } },
@@ -53,9 +76,9 @@ const guards = {
         disableBypassPermissionsMode: unless(true, 'disable'),
       },
     },
-    permissionMode: entry,
+    permissionMode: { free: isStricterMode },
     model: entry,
-    maxTurns: free,
+    maxTurns: limit(value => orNone(turnLimit(value))),
     autoCompact: { ...freeSection, of: { enabled: free, threshold: free, tokens: free } },
     thinking: { ...freeSection, of: { enabled: free, effort: free } },
     auto_permission: { of: { model: entry } },
@@ -64,9 +87,9 @@ const guards = {
     goal: {
       of: {
         verifierModel: entry,
-        tokenBudget: free,
-        turnBudget: free,
-        activeTimeMinutes: free,
+        tokenBudget: budget('tokenBudget'),
+        turnBudget: budget('turnBudget'),
+        activeTimeMinutes: budget('activeTimeMinutes'),
         checkpointTimeoutSeconds: free,
       },
     },
@@ -82,7 +105,13 @@ const guards = {
       },
     },
     web_search: {
-      of: { provider: entry, base_url: entry, api_key: entry, tool: entry, max_per_session: free },
+      of: {
+        provider: entry,
+        base_url: entry,
+        api_key: entry,
+        tool: entry,
+        max_per_session: limit(searchLimit),
+      },
     },
     telemetry: {
       ...unless(false, null),
@@ -95,7 +124,7 @@ const guards = {
             secret_key_env: entry,
             send_prompts: unless(false),
             redact_tool_output: unless(true),
-            max_output_chars: entry,
+            max_output_chars: limit(traceLimit),
             identity: unless('none'),
           },
         },
@@ -110,35 +139,43 @@ type Read<G> = G extends { of: infer Members }
 /** All that is read of the settings. A file may hold anything there: `?.` finds no member in what has none. */
 export type Settings = NonNullable<Read<typeof guards>>;
 
-/** The settings without the entries that do not count. What loses all its members goes with them. */
-export function siftSettings(settings: PlainRecord, counts: (entry: PlacedEntry) => boolean): PlainRecord {
-  return (sift(settings, guards, [], counts) ?? {}) as PlainRecord;
+/**
+ * The settings without the entries that do not count, where the user's own are `own`. What loses all its members goes
+ * with them.
+ */
+export function siftSettings(
+  settings: PlainRecord,
+  counts: (entry: PlacedEntry) => boolean,
+  own: PlainRecord = {},
+): PlainRecord {
+  return (sift(settings, guards, [], counts, own) ?? {}) as PlainRecord;
 }
 
 /** Everything in the settings that needs a yes. */
-export function guardedEntries(settings: PlainRecord): PlacedEntry[] {
+export function guardedEntries(settings: PlainRecord, own?: PlainRecord): PlacedEntry[] {
   const found: PlacedEntry[] = [];
-  siftSettings(settings, entry => found.push(entry) > 0);
+  siftSettings(settings, entry => found.push(entry) > 0, own);
   return found;
 }
 
 function sift(
   value: unknown,
-  { free, before, each, of }: Guard,
+  { free, before, told, each, of }: Guard,
   path: string[],
   counts: (entry: PlacedEntry) => boolean,
+  own: PlainRecord,
 ): unknown {
-  if (free?.(value)) return value;
+  if (free?.(value, getKeyPath(path, own))) return value;
   if (each && Array.isArray(value)) {
     // Where it stands in the list makes no difference.
-    const items = value.map(item => sift(item, each, [...path, ''], counts));
+    const items = value.map(item => sift(item, each, [...path, ''], counts, own));
     const kept = items.filter(item => item !== undefined);
     return kept.length > 0 || items.length === 0 ? kept : undefined;
   }
   if ((each || of) && isRecord(value)) {
     const members = Object.entries(value).map(([name, inner]) => {
       const guard = of && Object.hasOwn(of, name) ? of[name] : each;
-      return [name, guard && sift(inner, guard, [...path, name], counts)] as const;
+      return [name, guard && sift(inner, guard, [...path, name], counts, own)] as const;
     });
     const kept = members.filter(([, inner]) => inner !== undefined);
     return kept.length > 0 || members.length === 0 ? Object.fromEntries(kept) : undefined;
@@ -151,7 +188,7 @@ function sift(
     path,
     // Settings are read all the time, and this is wanted only for a question.
     get label() {
-      return labelOf(path, value);
+      return labelOf(path, told ? told(value) : value);
     },
   };
   return counts(guarded) ? value : before?.(value);

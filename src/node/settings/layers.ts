@@ -1,7 +1,6 @@
 import { dirname } from 'node:path';
 import { isRecord, listOf, type PlainRecord, text } from '../../shared/checks.ts';
 import { layerLabels, type SettingsLayer, settingsLayers } from '../../shared/settings/layers.ts';
-import { isStricterMode } from '../../shared/settings/modes.ts';
 import { agreedIn } from './agreements.ts';
 import { notJson, notOneObject, settingsInForce } from './files.ts';
 import {
@@ -58,12 +57,11 @@ function use(config: LayeredConfig, layer: SettingsLayer, settings: PlainRecord 
 function useFolder(config: LayeredConfig, folder: string, dataDir: string): void {
   const project = readFolderLayer('project', projectConfigPath(folder), config.problems);
   const local = readFolderLayer('local', localConfigPath(folder), config.problems);
-  const entries = [project, local].flatMap(settings => guardedEntries(settings ?? {}));
+  const own = config.merged;
+  const entries = [project, local].flatMap(settings => guardedEntries(settings ?? {}, own));
   const agreed = agreedIn(dataDir, folder, entries);
-  const isStricter = isStricterMode(local?.permissionMode, config.merged.permissionMode);
-  const counts = ({ id, path }: PlacedEntry) =>
-    agreed.has(id) || (isStricter && path[0] === 'permissionMode');
-  const agreedOf = (settings: PlainRecord | null) => settings && siftSettings(settings, counts);
+  const counts = ({ id }: PlacedEntry) => agreed.has(id);
+  const agreedOf = (settings: PlainRecord | null) => settings && siftSettings(settings, counts, own);
   use(config, 'project', agreedOf(project));
   use(config, 'local', agreedOf(local));
   config.wholeLocal = local;

@@ -8,7 +8,6 @@ import { Continuation } from '../dialogs/conversation/continuation.ts';
 import { requireElement } from '../dom/elements.ts';
 import { isUserBusy } from '../dom/focus.ts';
 import type { PageFacts } from '../facts.ts';
-import { Asides } from './asides.ts';
 import { SessionChoices } from './choices.ts';
 import { PreviewBar } from './composer/preview-bar.ts';
 import { Drafts } from './input/drafts.ts';
@@ -24,6 +23,7 @@ import { RunEvents, type RunEventsPage } from './runs/run-events.ts';
 import { ChatRuns } from './runs/runs.ts';
 import { type ChatSessionState, emptySession, newMessage, sessionFromView } from './session-state.ts';
 import { ChatSessions } from './sessions.ts';
+import { SideQuestions } from './side-questions.ts';
 import { SignInBanner } from './sign-in-banner.ts';
 import { SessionStatus } from './status/session-status.ts';
 import { copyAsRead } from './transcript/copying.ts';
@@ -62,7 +62,7 @@ export class ChatController {
   private readonly choices: SessionChoices;
   private readonly runs: ChatRuns;
   private readonly status: SessionStatus;
-  private readonly asides: Asides;
+  private readonly sideQuestions: SideQuestions;
   private readonly welcome: Welcome;
   private readonly signInBanner: SignInBanner;
   private readonly previewBar: PreviewBar;
@@ -93,7 +93,7 @@ export class ChatController {
     this.drafts = new Drafts({
       ...{ ...base, images, choices, personas },
       send: (text, way) => this.input.submit(text, way),
-      dismissed: () => this.asides.dismiss(),
+      dismissed: () => this.sideQuestions.dismiss(),
       unsent: () => this.resends.all,
       takeUnsent: sessionId => this.resends.left(sessionId),
       laidAside: actions.laidAside,
@@ -106,14 +106,14 @@ export class ChatController {
     this.view.show(this.shown.transcript.list);
     copyAsRead(requireElement('messages'));
     this.approvals = new Approvals({ ...base, composer });
-    this.asides = new Asides({ ...base, composer, windowFocused });
+    this.sideQuestions = new SideQuestions({ ...base, composer, windowFocused });
     this.runs = new ChatRuns({
       ...{ ...base, choices, drafts },
       tell: (...notice) => this.notices.tell(...notice),
       busy: state => this.input.isBusy(state),
     });
     this.resends = this.runs.resends;
-    const { approvals, asides, runs } = this;
+    const { approvals, sideQuestions, runs } = this;
     const runEvents = new RunEvents({ ...base, choices, drafts, runs, approvals, offered: actions.offered });
     this.conversation = new Continuation({
       ...base,
@@ -131,7 +131,7 @@ export class ChatController {
     });
     const { conversation } = this;
     this.input = new ChatInput({
-      ...{ ...base, choices, drafts, runs, personas, asides, conversation, view: this.view },
+      ...{ ...base, choices, drafts, runs, personas, sideQuestions, conversation, view: this.view },
       openSession: actions.openSession,
       command: actions.command,
     });
@@ -146,7 +146,7 @@ export class ChatController {
       ...runEvents.outputs,
       ...this.resends.outputs,
       ...this.notices.outputs,
-      ...asides.outputs,
+      ...sideQuestions.outputs,
       ...drafts.outputs,
       ...personas.outputs,
       ...this.input.outputs,
@@ -275,7 +275,7 @@ export class ChatController {
 
   /** A setting that changes holds over what the user has chosen before. */
   private followSettings(settings: PageFacts['settings']['value']): void {
-    if (settings['ui.promptSuggestion'] === false) this.asides.dismiss();
+    if (settings['ui.promptSuggestion'] === false) this.sideQuestions.dismiss();
     const unfolds = settings['ui.thinking'] === 'expanded';
     if (unfolds !== this.unfolds && unfolds !== this.expanded) this.toggleDetails();
     this.unfolds = unfolds;

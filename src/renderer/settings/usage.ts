@@ -1,5 +1,6 @@
 import { langfuseAddress } from '../../shared/addresses.ts';
 import type { TelemetryView } from '../../shared/messages/views.ts';
+import { defaultTraceBytes } from '../../shared/settings/limits.ts';
 import { isHttpUrl } from '../../shared/settings/schema.ts';
 import { type TelemetryKey, telemetryKeyPath } from '../../shared/settings/telemetry-keys.ts';
 import { makeButton, makeElement } from '../dom/elements.ts';
@@ -145,8 +146,8 @@ function contentPart(view: TelemetryView, { row, set }: TelemetryRows): HTMLElem
   const prompts = settingSwitch(sendPrompts, on => set('send_prompts', on || null));
   const redacted = settingSwitch(redactToolOutput, on => set('redact_tool_output', on ? null : false));
   const most = settingField({
-    text: blankIfDefault(maxOutputChars, 2_000),
-    placeholder: '2000',
+    text: blankIfDefault(maxOutputChars, defaultTraceBytes),
+    placeholder: String(defaultTraceBytes),
     min: 0,
     store: text => set('max_output_chars', text === '' ? null : Number(text)),
   });

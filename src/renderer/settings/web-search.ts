@@ -1,6 +1,7 @@
 import { braveSignUpPage, tavilySignUpPage } from '../../shared/addresses.ts';
 import { type WebSearchProvider, webSearchProviders } from '../../shared/messages/fields.ts';
 import type { WebSearchView } from '../../shared/messages/views.ts';
+import { defaultSearches } from '../../shared/settings/limits.ts';
 import { makeElement } from '../dom/elements.ts';
 import { cardOf, itemOf } from './controls/card.ts';
 import { Drafts } from './controls/drafts.ts';
@@ -130,7 +131,7 @@ function relayPart({ provider, baseUrl, tools }: WebSearchView, { row, set }: Se
 function limitPart({ maxPerSession, envBudget }: WebSearchView, { row, set }: SettingTools): HTMLElement[] {
   const control = settingField({
     text: maxPerSession > 0 ? String(maxPerSession) : '',
-    placeholder: '20',
+    placeholder: String(defaultSearches),
     min: 1,
     store: text => set(['web_search', 'max_per_session'], text === '' ? null : Number(text)),
   });

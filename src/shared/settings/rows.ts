@@ -1,5 +1,6 @@
 import { koreanCatalogue } from '../texts/korean.ts';
 import { effortLevels } from './effort.ts';
+import { goalBudgets } from './limits.ts';
 
 export type SettingsChoice = { value: string; label: string };
 
@@ -58,8 +59,7 @@ export const settingsRows: SettingsRow[] = [
     key: ['goal', 'tokenBudget'],
     kind: 'budget',
     label: '목표 토큰 예산',
-    detail:
-      '목표 하나가 실행과 검증에 쓸 토큰 수입니다. 다 쓰면 인계 요약을 한 번 받고 멈춥니다. 0이면 상한이 없고, 비우면 기본값 30,000,000입니다. 목표를 정할 때 정해집니다',
+    detail: `목표 하나가 실행과 검증에 쓸 토큰 수입니다. 다 쓰면 인계 요약을 한 번 받고 멈춥니다. 0이면 상한이 없고, 비우면 기본값 ${goalBudgets.tokenBudget.toLocaleString('en')}입니다. 목표를 정할 때 정해집니다`,
   },
   {
     key: ['goal', 'verifierModel'],

@@ -1,9 +1,9 @@
 import type { Settings } from '../../../node/settings/guarded-settings.ts';
 import { isRecord, listOf, text } from '../../../shared/checks.ts';
 import { type WebSearchProvider, webSearchProviders } from '../../../shared/messages/fields.ts';
+import { defaultSearches } from '../../../shared/settings/limits.ts';
 
 export const defaultRelayTools = ['tavily', 'searxng', 'duckduckgo'];
-export const defaultBudget = 20;
 
 export type WebSearchConfig = {
   /** Empty for the relay of the sign-in server; any other word may stand there too. */
@@ -83,7 +83,7 @@ export const isSearchProvider = (name: string): name is WebSearchProvider =>
 /** Searches that a session may make. Only those that worked count. */
 export type SearchBudget = { used: number; max: number };
 
-export const newSearchBudget = (): SearchBudget => ({ used: 0, max: defaultBudget });
+export const newSearchBudget = (): SearchBudget => ({ used: 0, max: defaultSearches });
 
 export function parsePositiveCount(value: string | undefined): number | null {
   const count = /^\s*\+?(\d+)\s*$/.exec(value ?? '')?.[1];

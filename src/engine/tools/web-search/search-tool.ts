@@ -1,9 +1,9 @@
 import { ToolError } from '../../../shared/errors.ts';
+import { searchLimit } from '../../../shared/settings/limits.ts';
 import type { EngineSettings } from '../../settings/engine-settings.ts';
 import { summaryOf } from '../summaries.ts';
 import type { ToolDefinition } from '../types.ts';
 import {
-  defaultBudget,
   parsePositiveCount,
   parseWebSearchConfig,
   type SearchBudget,
@@ -115,6 +115,6 @@ export function webSearchToolFromConfig({ settings, keys, relay, budget, transpo
     throw error;
   }
   const fromEnvironment = parsePositiveCount(keys.env.ORU_WEB_SEARCH_MAX_PER_SESSION);
-  budget.max = fromEnvironment ?? (config.maxPerSession > 0 ? config.maxPerSession : defaultBudget);
+  budget.max = fromEnvironment ?? searchLimit(config.maxPerSession);
   return webSearchTool(() => webSearchProvider(config, keys, relay, transport), budget);
 }

@@ -12,11 +12,11 @@ import { slashCommandTexts } from '../../../shared/prompt/texts.ts';
 import type { Continuation } from '../../dialogs/conversation/continuation.ts';
 import { goalRefusal } from '../../goals/goals.ts';
 import { runWorkflowCommand } from '../../workflow/commands.ts';
-import type { Asides } from '../asides.ts';
 import type { SessionChoices } from '../choices.ts';
 import type { Loops } from '../loops/loops.ts';
 import type { Personas } from '../personas.ts';
 import type { ChatBase } from '../sessions.ts';
+import type { SideQuestions } from '../side-questions.ts';
 import type { Drafts } from './drafts.ts';
 
 /** Says something to the phone that a command came from: an alert here would stand in the way of its next one. */
@@ -47,7 +47,7 @@ export type SlashPage = ChatBase & {
   conversation: Continuation;
   loops: Loops;
   personas: Personas;
-  asides: Asides;
+  sideQuestions: SideQuestions;
   openSession(sessionId: string): void;
   /** Carries out a command that is another room's. */
   command(action: OtherAction, tell?: TellDevice): void;
@@ -158,7 +158,7 @@ export class SlashCommands {
         page.personas.set(action.name, by.tell);
         break;
       case 'recap':
-        page.asides.recap(by.tell);
+        page.sideQuestions.recap(by.tell);
         break;
       case 'workflow':
         runWorkflowCommand(action.args, {

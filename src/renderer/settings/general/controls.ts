@@ -1,4 +1,5 @@
 import { compactShare } from '../../../shared/compaction-point.ts';
+import { goalBudgets } from '../../../shared/settings/limits.ts';
 import { normalizeStartMode, startModes } from '../../../shared/settings/modes.ts';
 import { type SettingsRow, shareChoices } from '../../../shared/settings/rows.ts';
 import { isValidSetting } from '../../../shared/settings/schema.ts';
@@ -42,7 +43,10 @@ export function settingControl(
     case 'tokens':
       return { control: wholeNumber(row, 1, '없음', deps), help: detail };
     case 'budget':
-      return { control: wholeNumber(row, 0, '30,000,000', deps), help: detail };
+      return {
+        control: wholeNumber(row, 0, goalBudgets.tokenBudget.toLocaleString('en'), deps),
+        help: detail,
+      };
     case 'choice': {
       const known = row.choices.find(each => each.value === value) ?? row.choices[0]!;
       return { control: choice(row.choices, known.value, chosen => change(chosen || null)), help: detail };

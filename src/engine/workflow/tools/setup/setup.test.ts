@@ -22,8 +22,8 @@ import { runGit } from '../../gitlab/git.ts';
 import { makePackRecord } from '../../pack/seal.ts';
 import { packProjectFiles } from '../install/pack-files.ts';
 import { makeInitEnv } from './env.ts';
-import { workflowSetupTool } from './index.ts';
 import { rewriteRecord } from './stored-record.ts';
+import { workflowSetupTool } from './tool.ts';
 
 // Each call of git and glab is a program of its own, on a machine that may be busy.
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });

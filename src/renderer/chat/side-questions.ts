@@ -6,7 +6,7 @@ import { workRows } from './composer/work-rows.ts';
 import type { TellDevice } from './input/slash.ts';
 import type { ChatBase } from './sessions.ts';
 
-export type AsidesPage = ChatBase & {
+export type SideQuestionsPage = ChatBase & {
   composer: Composer;
   windowFocused: DesktopApi['windowFocused'];
 };
@@ -22,9 +22,9 @@ const recapTexts = {
 };
 
 /** What a model says beside the conversation: the next prompt it expects, and where the session stands. */
-export class Asides {
+export class SideQuestions {
   readonly outputs: OutputHandlers<'suggestion.text' | 'recap.text'>;
-  private readonly page: AsidesPage;
+  private readonly page: SideQuestionsPage;
   private readonly showWait = workRows('요약');
   /** The session whose suggestion stands in the prompt box. */
   private suggested: string | null = null;
@@ -32,7 +32,7 @@ export class Asides {
   private summary: { sessionId: string; text: string } | null = null;
   private tellRecap: TellDevice | null = null;
 
-  constructor(page: AsidesPage) {
+  constructor(page: SideQuestionsPage) {
     this.page = page;
     const { facts } = page;
     this.outputs = {

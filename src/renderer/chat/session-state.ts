@@ -51,6 +51,22 @@ export type KeptMessage = SentMessage & {
 /** Here or on a phone. A loop comes again by itself, and the engine keeps what other sessions have asked for. */
 export const isTyped = ({ unasked }: WaitingPrompt): boolean => unasked === null || unasked === 'phone';
 
+/** What has been sent and is not settled yet, each message in one list. All of it outlives the window. */
+export type Sent = {
+  /** What the user has begun the run with, until it is taken, and its rows, which go again when the engine refuses it. */
+  begins: (SentMessage & { rows: HTMLElement[] })[];
+  /** Those that have joined the conversation since the run began. */
+  joined: SentMessage[];
+  /** Prompts the engine handed back during the run. */
+  refused: SentMessage[];
+  /** Prompts waiting in the run, as the engine last told them. */
+  queued: SentMessage[];
+  /** Prompts given to the run of which the engine has not said anything yet. */
+  unheard: SentMessage[];
+};
+
+export const noneSent = (): Sent => ({ begins: [], joined: [], refused: [], queued: [], unheard: [] });
+
 /** What the page keeps of one session while it is shown, or while a run goes on in it. */
 export type ChatSessionState = {
   /** Null before any session is shown. */
@@ -73,21 +89,10 @@ export type ChatSessionState = {
   /** Who answers for the model in that run, or did so last. */
   service: string | null;
   runStart: number | null;
-  /** Prompts waiting in the run, as the engine last told them. */
-  queued: SentMessage[];
-  /** Prompts given to the run of which the engine has not said anything yet. */
-  unheard: SentMessage[];
-  /** Those that have joined the conversation since the run began. */
-  joined: SentMessage[];
-  /** Prompts the engine handed back during the run. */
-  refused: SentMessage[];
+  sent: Sent;
   /** How the user has stopped the run here: for good, or to send at once what waits in it. */
   stopped: 'byHand' | 'toSend' | null;
   lastResult: Extract<RunEvent, { kind: 'result' }> | null;
-  /** What the user has begun the run with, until it is taken, and its rows, which go again when the engine refuses it. */
-  lastSent: (SentMessage & { rows: HTMLElement[] }) | null;
-  /** Why the engine did not take it. */
-  refusal: string | null;
   stat: StatusCounters;
 };
 
@@ -107,14 +112,9 @@ export function emptySession(transcript: Transcript, mode: PermissionMode): Chat
     runId: null,
     service: null,
     runStart: null,
-    queued: [],
-    unheard: [],
-    joined: [],
-    refused: [],
+    sent: noneSent(),
     stopped: null,
     lastResult: null,
-    lastSent: null,
-    refusal: null,
     stat: {
       input: 0,
       output: 0,

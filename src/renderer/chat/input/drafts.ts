@@ -111,11 +111,11 @@ export class Drafts implements BoxKeeper {
 
   /** Brings the prompt box and what waits above it in line with the shown session. */
   refresh(state: Omit<ComposerState, 'running'>): void {
-    const { runId, queued, sessionId } = this.page.sessions.shown;
+    const { runId, sent, sessionId } = this.page.sessions.shown;
     this.composer.refresh({ ...state, running: runId !== null });
     const isHeld = this.held.has(sessionId ?? '');
     this.attachments.enable(sendingObstacle(this.page) === null && !state.sending, isHeld);
-    this.queue.show(queued);
+    this.queue.show(sent.queued);
   }
 
   get place(): AttachPlace | null {
@@ -305,9 +305,9 @@ export class Drafts implements BoxKeeper {
   }
 
   get hasWaiting(): boolean {
-    const { runId, queued, sessionId } = this.page.sessions.shown;
+    const { runId, sent, sessionId } = this.page.sessions.shown;
     if (this.awaited) return false;
-    if (runId) return queued.some(isTyped);
+    if (runId) return sent.queued.some(isTyped);
     return this.page.unsent().some(({ sessionId: id, typed }) => id === sessionId && typed.length > 0);
   }
 
@@ -326,11 +326,8 @@ export class Drafts implements BoxKeeper {
       if (id) messages.set(id, [...(messages.get(id) ?? []), ...more]);
     };
     for (const { sessionId, typed } of this.page.unsent()) add(sessionId, typed);
-    for (const { sessionId, lastSent, joined, queued, unheard } of this.page.sessions.all)
-      add(sessionId, [
-        ...(lastSent ? [lastSent] : []),
-        ...[...joined, ...queued, ...unheard].filter(isTyped),
-      ]);
+    for (const { sessionId, sent } of this.page.sessions.all)
+      add(sessionId, Object.values(sent).flat().filter(isTyped));
     add(this.writtenFor, [this.message]);
     this.kept.save(messages, text => this.whole(text), leaving);
   }

@@ -93,22 +93,25 @@ const handlers: Handlers = {
   task_notification: ({ transcript }, { ids }) => transcript.notice(taskResultsNote(ids), 'notice task'),
 
   queue: (state, { items }, page) => {
-    state.queued = items.map(newMessage);
-    state.unheard = state.unheard.filter(({ id }) => !items.some(item => item.id === id));
+    const { sent } = state;
+    sent.queued = items.map(newMessage);
+    sent.unheard = sent.unheard.filter(({ id }) => !items.some(item => item.id === id));
     page.sessions.changed(state);
   },
-  queued_prompt: (state, { id, text }) => {
-    state.joined.push(...state.queued.filter(message => message.id === id));
-    state.queued = state.queued.filter(message => message.id !== id);
-    state.transcript.user(dispatchEnvelopeText(text));
+  queued_prompt: ({ sent, transcript }, { id, text }) => {
+    sent.joined.push(...sent.queued.filter(message => message.id === id));
+    sent.queued = sent.queued.filter(message => message.id !== id);
+    transcript.user(dispatchEnvelopeText(text));
   },
   queue_taken: ({ sessionId }, { items }, { drafts }) => {
     if (items.length === 0) return;
     drafts.tell(sessionId!, recalledText, 'notice');
     drafts.giveBack(sessionId!, items.map(newMessage));
   },
-  queue_returned: (state, { items }) => {
-    state.refused = items.map(newMessage);
+  queue_returned: ({ sent }, { items }) => {
+    // As the page knows them: the engine has only their words.
+    sent.refused = items.map(item => sent.queued.find(({ id }) => id === item.id) ?? newMessage(item));
+    sent.queued = sent.queued.filter(message => !sent.refused.includes(message));
   },
 
   result: (state, event) => {
@@ -149,18 +152,15 @@ export class RunEvents {
     for (const state of this.page.sessions.all) {
       for (const requestId of state.approvals.keys()) this.page.approvals.close(state, requestId);
       if (!state.runId) continue;
-      const { queued, unheard, lastSent } = state;
-      state.queued = [...queued, ...unheard];
-      const refused = lastSent ? { refused: true as const } : {};
+      const { sent } = state;
+      sent.queued = [...sent.queued, ...sent.unheard];
+      const refused = sent.begins.length > 0 ? { refused: true as const } : {};
       this.apply(state, { kind: 'done', reason: 'error', error: stoppedText, ...refused });
     }
   }
 
   private apply(state: ChatSessionState, event: RunEvent): void {
-    if (state.lastSent && !beforeRecord.includes(event.kind)) {
-      state.joined.unshift(state.lastSent);
-      state.lastSent = null;
-    }
+    if (!beforeRecord.includes(event.kind)) state.sent.joined.unshift(...state.sent.begins.splice(0));
     if (state.runId && answers.includes(event.kind)) this.page.runs.resends.answered(state.runId);
     const handler = handlers[event.kind] as Handlers[RunEventKind] | undefined;
     (handler as ((state: ChatSessionState, event: RunEvent, page: RunEventsPage) => void) | undefined)?.(
@@ -209,22 +209,22 @@ function endRun(
   page: RunEventsPage,
 ): void {
   const { reason, error } = event;
-  const { transcript, lastResult, lastSent, runId } = state;
+  const { transcript, lastResult, sent, runId } = state;
   const noImages = error === visionRefusalText;
   state.runId = null;
   state.runStart = null;
   state.lastResult = null;
   transcript.setRunning(false);
-  if (lastSent && (event.refused || noImages) && !event.unsent) {
-    transcript.remove(lastSent.rows);
-    state.refusal = noImages ? imageAttachTexts.refused : runEndText(reason, error);
-  } else if (lastResult) transcript.append(resultRow(reason, lastResult, error));
+  const isRefused = sent.begins.length > 0 && (event.refused || noImages) && !event.unsent;
+  const refusal = isRefused ? (noImages ? imageAttachTexts.refused : runEndText(reason, error)) : null;
+  if (refusal) transcript.remove(sent.begins.flatMap(({ rows }) => rows));
+  else if (lastResult) transcript.append(resultRow(reason, lastResult, error));
   else if (reason !== 'success') {
     transcript.notice(runEndText(reason, error), reason === 'error' ? 'error' : 'notice');
   }
   const { runs, sessions, choices } = page;
   announce(`${sessions.nameOf(state)}: ${reason === 'success' ? '답이 끝났습니다' : endedBadly(reason)}`);
-  runs.ended(state, runId!, event);
+  runs.ended(state, runId!, event, refusal);
   sessions.ended(state, runId!);
   if (state === sessions.shown) choices.runEnded();
   sessions.changed(state);

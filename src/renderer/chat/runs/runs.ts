@@ -10,7 +10,7 @@ import type { SessionChoices } from '../choices.ts';
 import { joinForSendNow } from '../composer/queue.ts';
 import type { Drafts } from '../input/drafts.ts';
 import { newId } from '../new-id.ts';
-import { type ChatSessionState, isTyped, newMessage, type SentMessage } from '../session-state.ts';
+import { type ChatSessionState, isTyped, newMessage, noneSent, type SentMessage } from '../session-state.ts';
 import type { ChatBase } from '../sessions.ts';
 import { imageRow, lineRow, userRow } from '../transcript/rows.ts';
 import { sendingProblem } from './limits.ts';
@@ -65,8 +65,8 @@ export class ChatRuns {
 
   /** Interrupts the run with everything that waits and the given text as one message. */
   sendNow(state: ChatSessionState, text: string, along: Along = {}): boolean {
-    const { runId, queued, transcript } = state;
-    const message = joinForSendNow(queued, text);
+    const { runId, sent, transcript } = state;
+    const message = joinForSendNow(sent.queued, text);
     if (!message) {
       transcript.notice('바로 보낼 메시지가 없습니다.');
       return false;
@@ -117,39 +117,36 @@ export class ChatRuns {
     ];
     for (const row of rows) transcript.append(row);
     // What nobody has typed here never comes back to the prompt box.
-    state.lastSent = unasked ? null : { ...message, rows };
-    state.queued = queued;
+    state.sent.begins = unasked ? [] : [{ ...message, rows }];
+    state.sent.queued = queued;
     this.begin(state, request);
     return true;
   }
 
   /** Starts the run of a prompt that stands in the transcript already. */
   private again(state: ChatSessionState, request: RunRequest): void {
-    state.queued = [];
+    state.sent.queued = [];
     this.begin(state, request);
   }
 
-  /** Goes on with what the ended run left behind: its own prompt too, when the engine did not take it. */
-  ended(state: ChatSessionState, runId: string, done: Extract<RunEvent, { kind: 'done' }>): void {
-    const { queued, refused, refusal, lastSent, joined, stopped } = state;
-    const emptied: Partial<ChatSessionState> = {
-      queued: [],
-      unheard: [],
-      joined: [],
-      refused: [],
-      refusal: null,
-      lastSent: null,
-    };
-    Object.assign(state, emptied);
-    this.resends.ended(state, runId, done, [...(lastSent && !refusal ? [lastSent] : []), ...joined]);
+  /** Goes on with what the ended run left behind: its own prompt too, when a `refusal` says why it was not taken. */
+  ended(
+    state: ChatSessionState,
+    runId: string,
+    done: Extract<RunEvent, { kind: 'done' }>,
+    refusal: string | null,
+  ): void {
+    const { sent, stopped } = state;
+    const { begins, joined, refused, queued } = sent;
+    state.sent = noneSent();
+    this.resends.ended(state, runId, done, refusal ? joined : [...begins, ...joined]);
     this.page.sessions.changed(state);
-    // What the engine hands back may still stand in the queue that the page knows.
-    const waiting = [...new Map([...refused, ...queued].map(message => [message.id, message])).values()];
+    const waiting = [...refused, ...queued];
     const isStopped = stopped === 'byHand' || (done.reason === 'interrupted' && !stopped);
-    if (refusal && lastSent) {
+    if (refusal) {
       this.page.drafts.tell(state.sessionId!, refusal);
       this.handBack(state, waiting, backToInput);
-      this.handBack(state, [lastSent]);
+      this.handBack(state, begins);
     } else if (refused.length > 0) this.handBack(state, waiting, backToInput);
     else if (isStopped || mayBeRead(done)) {
       this.handBack(state, waiting, stoppedToInput);
@@ -177,7 +174,7 @@ export class ChatRuns {
     state.runId = request.runId;
     state.service = this.page.choices.serviceOf(state.model);
     state.runStart = Date.now();
-    state.refused = [];
+    state.sent.refused = [];
     state.stopped = null;
     state.stat.turn = 0;
     state.transcript.setRunning(true);
@@ -188,13 +185,13 @@ export class ChatRuns {
   private queue(state: ChatSessionState, runId: string, op: 'now' | 'add', message: SentMessage): boolean {
     const request = { type: 'run.queue', runId, op, ...waiting(message) } as const;
     if (this.refuses(state, request)) return false;
-    if (message.text) state.unheard.push(message);
+    if (message.text) state.sent.unheard.push(message);
     this.page.request(request);
     return true;
   }
 
   private refuses(state: ChatSessionState, request: PageRequest<'run.start' | 'run.queue'>): boolean {
-    const problem = sendingProblem(request, state.queued.length);
+    const problem = sendingProblem(request, state.sent.queued.length);
     if (problem) state.transcript.notice(problem, 'error');
     return problem !== null;
   }

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import type { RunEvent } from '../../src/shared/messages/run-events.ts';
 import { waiting } from '../../testing/waiting.ts';
 import { weakTexts } from './contrast.ts';
 import { pageForEachTest } from './each-test.ts';
@@ -15,6 +16,16 @@ const focused = () =>
     const row = at.closest<HTMLElement>('[data-key]')?.dataset.key;
     return row ?? (at.closest('[role=menu]') ? at.textContent : at.closest('[id]')?.id);
   });
+const copy = async (text: string) => {
+  await oru.page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  await oru.page.evaluate(value => navigator.clipboard.writeText(value), text);
+};
+/** Sends a message, and gives its run. */
+const start = async (text: string) => {
+  await oru.page.fill('#prompt', text);
+  await oru.page.press('#prompt', 'Enter');
+  return (await oru.requests()).find(request => request.type === 'run.start')!.runId;
+};
 const width = async (id: string) => (await oru.page.locator(id).boundingBox())!.width;
 
 const job = { cwd: '/work', sandbox: 'job', columns: 100, rows: 30 } as const;
@@ -86,6 +97,96 @@ test('who has answered a command writes on in the chat', async () => {
   await page.keyboard.press('Enter');
   await oru.agent('b', { kind: 'end', line: '끝남' });
   await expect.poll(focused).toBe('prompt');
+});
+
+test.each([
+  ['a mode was chosen', ['#chat-mode', '#chat-mode [value=plan]'], []],
+  ['a mode was left as it is', ['#chat-mode', '#chat-mode :checked'], []],
+  ['a mode was found by its letter', ['#chat-mode'], ['p', 'Enter']],
+  ['the settings were read', ['#settings-open', '#settings-name'], ['Escape']],
+  ['a menu was looked at', ['#conv-menu-open'], ['Escape']],
+  ['a day was folded', ['.session-group.fold'], []],
+  ['another session was closed', ['[data-key=b] .session-close'], []],
+])('when %s the message goes on at its caret, and Enter sends it', async (_, places, keys) => {
+  const { page } = oru;
+  const rows = [session('b', 'b', { open: true, openOrder: 0 }), session('old', '지난 일')];
+  await oru.say({ type: 'sessions.rows', sessions: rows });
+  await page.fill('#prompt', '쓰던글');
+  await page.press('#prompt', 'ArrowLeft');
+  for (const place of places) await page.click(place);
+  for (const key of [...keys, 'Space', 'Enter']) await page.keyboard.press(key);
+  expect(await oru.requests()).toContainEqual(
+    expect.objectContaining({ type: 'run.start', prompt: '쓰던 글' }),
+  );
+});
+
+test('a message that comes back while a dialog is open is written on at its end', async () => {
+  const { page } = oru;
+  const run = await start('질문');
+  await page.keyboard.press('Control+,');
+  await oru.run(run, { kind: 'done', reason: 'error', error: 'busy', refused: true });
+  await page.keyboard.press('Escape');
+  await page.keyboard.type('!');
+  expect(await page.inputValue('#prompt')).toBe('질문!');
+});
+
+test.each([
+  ['#settings-open', 'a도[v]'],
+  ['[data-key=b]', 'a도[v]'],
+  ['#terminal-splitter', 'a도[v]'],
+  ['#chat-mode', 'a도[v]'],
+  ['#shell-add', ''],
+])('what is typed, composed and pasted at %s stands in the prompt box as "%s"', async (place, written) => {
+  const { page } = oru;
+  await copy('[v]');
+  await page.click('#terminal-toggle');
+  const input = await page.context().newCDPSession(page);
+  const compose = async () => {
+    const key = { key: 'Process', windowsVirtualKeyCode: 229 };
+    await input.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key });
+    await input.send('Input.insertText', { text: '도' });
+  };
+  for (const write of [() => page.keyboard.type('a'), compose, () => page.keyboard.press('Control+v')]) {
+    await page.focus(place);
+    await write();
+  }
+  expect(await page.inputValue('#prompt')).toBe(written);
+  expect(await page.inputValue('#chat-mode')).toBe('default');
+});
+
+const question: RunEvent = {
+  kind: 'approval',
+  requestId: 'q',
+  id: 'q',
+  tool: 'Write',
+  summary: 'a.ts',
+  detail: 'a.ts',
+  grantable: false,
+  grantLabel: null,
+  persistRule: null,
+  reason: null,
+};
+const end: RunEvent = { kind: 'done', reason: 'interrupted', error: null };
+
+test.each<[string, RunEvent[], RunEvent[]]>([
+  ['is marked when the run ends', [], [end]],
+  ['is marked when what waited comes back', [], [{ kind: 'queue', items: [waiting('다음 일')] }, end]],
+  ['is being marked when the run ends', [end], []],
+  ['is being marked when a question comes', [question], []],
+])('a text that %s can be copied', async (_, meanwhile, afterwards) => {
+  const { page } = oru;
+  const run = await start('질문');
+  await copy('');
+  await oru.run(run, { kind: 'text', delta: '이 줄을 복사' }, { kind: 'assistant_end' });
+  const line = (await page.locator('.msg.assistant .md-para').boundingBox())!;
+  await page.mouse.move(line.x + 1, line.y + 5);
+  await page.mouse.down();
+  await oru.run(run, ...meanwhile);
+  await page.mouse.move(line.x + line.width - 1, line.y + 5);
+  await page.mouse.up();
+  await oru.run(run, ...afterwards);
+  await page.keyboard.press('Control+c');
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('이 줄을 복사');
 });
 
 test('the list is one stop, its menu and its dialog keep the focus and give it back', async () => {

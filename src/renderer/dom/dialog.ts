@@ -43,9 +43,8 @@ export function showDialog(dialog: HTMLDialogElement): void {
   whenClosed(dialog, () => {
     const focused = document.activeElement;
     dialog.remove();
-    // The browser leaves the caret behind in a field of the dialog, or in a text that was clicked there. Only a field
-    // that gets the focus anew has its own again.
-    if (focused instanceof HTMLTextAreaElement) {
+    // The caret has gone with the text that was clicked last. Only a field that gets the focus anew has it back.
+    if (focused instanceof HTMLElement && focused.matches('input, textarea')) {
       focused.blur();
       focused.focus({ preventScroll: true });
     }

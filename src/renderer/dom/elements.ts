@@ -36,10 +36,11 @@ export function makeSvg<K extends keyof SVGElementTagNameMap>(
   return element;
 }
 
-/** True for a key that puts a character into a text. */
+/** True for a key that puts a character into a text, or what was copied. */
 export function isWriting(event: KeyboardEvent): boolean {
-  const { key, ctrlKey, altKey, metaKey } = event;
-  return isComposing(event) || (key.length === 1 && key !== ' ' && !ctrlKey && !altKey && !metaKey);
+  const { key, code, ctrlKey, altKey, metaKey } = event;
+  if (isComposing(event)) return true;
+  return !altKey && !metaKey && (ctrlKey ? code === 'KeyV' : key.length === 1 && key !== ' ');
 }
 
 /** True while an input method composes: its keys belong to the word being written, never to us. */

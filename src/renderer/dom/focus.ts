@@ -7,15 +7,21 @@ import { makeElement, requireElement } from './elements.ts';
 export function isUserBusy(): boolean {
   const at = document.activeElement;
   if (!at) return false;
+  // A text is marked with the mouse button held down: another focus would end that.
+  if (document.body.matches(':active')) return true;
   if (at.closest('.xterm, [role=menu], dialog')) return true;
   return at instanceof HTMLTextAreaElement ? at.value !== '' : at.matches('input, select');
 }
 
-/** Gives the focus to the dialog that is open, else to the prompt box, when what had it is gone. */
+/**
+ * Gives the focus to the dialog that is open, else to the prompt box, when what had it is gone. What is marked in the
+ * conversation would be lost to the box, and could not be copied any more.
+ */
 export function catchFocus(): void {
   if (document.activeElement !== document.body) return;
   const dialog = [...document.querySelectorAll('dialog[open]')].at(-1);
-  (dialog?.querySelector<HTMLElement>('[tabindex="0"], .closes') ?? requireElement('prompt')).focus();
+  if (dialog) dialog.querySelector<HTMLElement>('[tabindex="0"], .closes')?.focus();
+  else if (!isUserBusy() && document.getSelection()!.isCollapsed) requireElement('prompt').focus();
 }
 
 const controls = 'a[href], button, input, select, textarea, summary';

@@ -1,6 +1,6 @@
 import { isShellCommand } from '../../../shared/prompt/shell-lines.ts';
 import { isComposing, isWriting, makeElement, requireElement } from '../../dom/elements.ts';
-import { isUserBusy } from '../../dom/focus.ts';
+import { catchFocus } from '../../dom/focus.ts';
 import { iconElement } from '../../dom/icons.ts';
 import { dropSecondClicks } from '../../dom/press.ts';
 import { enterKeyAction } from './enter-key.ts';
@@ -68,13 +68,17 @@ export class Composer {
     dropSecondClicks(this.button);
     // Who begins to write where nothing can be written means this box.
     document.addEventListener('keydown', event => {
-      const at = event.target as Element;
-      if (
-        isWriting(event) &&
-        at.matches('body, .chat *, #app-alert *') &&
-        !at.closest('input, textarea, select')
-      )
-        this.focus();
+      const elsewhere = 'input, textarea, select:open, dialog:not(#app-alert), [role=menu], .pane';
+      if (isWriting(event) && !(event.target as Element).closest(elsewhere)) this.focus();
+    });
+    // Who presses a button around the conversation goes on writing: Enter would press it again, and send nothing.
+    document.addEventListener('mousedown', event => {
+      if (document.activeElement !== this.box) return;
+      if (!(event.target as Element).closest('button:not(#messages button)')) return;
+      event.preventDefault();
+      // What is open above the box closes, as with any click beside it.
+      this.box.blur();
+      this.box.focus({ preventScroll: true });
     });
     this.refresh(this.state);
   }
@@ -127,7 +131,7 @@ export class Composer {
   /** Puts a text in front of what is being written. */
   putBack(text: string, written: string): void {
     this.setText([text, written].filter(part => part.trim()).join('\n'));
-    if (!isUserBusy()) this.focus();
+    catchFocus();
   }
 
   sendNow(): void {

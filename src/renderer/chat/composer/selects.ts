@@ -29,6 +29,12 @@ export class SessionSelects {
     );
     this.models.addEventListener('change', () => actions.model(this.models.value));
     this.modes.addEventListener('change', () => actions.mode(this.modes.value as PermissionMode));
+    for (const select of [this.models, this.modes]) {
+      select.addEventListener('click', leaveClosed);
+      select.addEventListener('keyup', event => {
+        if (event.key === 'Enter' || event.key === ' ') leaveClosed(event);
+      });
+    }
   }
 
   get model(): string {
@@ -84,6 +90,11 @@ function openPicker(event: MouseEvent) {
   event.preventDefault();
   select.focus();
   select.showPicker();
+}
+
+/** Whoever has chosen goes on writing. At `change` it is too early: the browser gives the select the focus after it. */
+function leaveClosed({ currentTarget }: Event) {
+  if (!(currentTarget as Element).matches(':open')) requireElement('prompt').focus();
 }
 
 /** Leaves the button that shows the chosen one. */

@@ -71,8 +71,7 @@ export class Attachments {
 
   constructor(page: AttachmentsPage) {
     this.page = page;
-    const { composer } = page;
-    this.strip = new ImageStrip(({ n }) => composer.changeText(text => this.drop(imageMark(n), text)));
+    this.strip = new ImageStrip(image => this.drop(image));
     const box = requireElement('prompt');
     box.addEventListener('paste', event => this.onPaste(event));
     box.addEventListener('input', () => this.draw());
@@ -116,15 +115,17 @@ export class Attachments {
 
   isMark = (token: string): boolean => this.pending.all.some(({ n }) => imageMark(n) === token);
 
-  /** Takes an image away, and gives the text without its mark. */
-  drop = (mark: string, text: string): string => {
-    const image = this.pending.all.find(({ n }) => imageMark(n) === mark);
-    if (image) {
-      this.pending.remove(image.n);
-      this.ended(image);
-    }
-    return text.replaceAll(mark, '');
-  };
+  /** Takes an image out of the message, from which it goes with its mark. */
+  private drop(image: PendingImage): void {
+    const { composer } = this.page;
+    const mark = imageMark(image.n);
+    composer.focus();
+    for (const _ of composer.text.split(mark).slice(1)) composer.replace(mark, '');
+    // It comes again with Ctrl+Z, unless the message is on its way, which waits for it no longer.
+    if (!composer.locked) return;
+    this.pending.remove(image.n);
+    this.ended(image);
+  }
 
   /** A text that is `left` in the box keeps its images. */
   clear(left = ''): void {

@@ -4,6 +4,7 @@ import { catchFocus } from '../../dom/focus.ts';
 import { iconElement } from '../../dom/icons.ts';
 import { dropSecondClicks } from '../../dom/press.ts';
 import { enterKeyAction } from './enter-key.ts';
+import { UndoEnd } from './undo-end.ts';
 
 /** `plain`: also a text that begins like a command goes to the model. `now`: it interrupts the run. */
 export type SendWay = 'typed' | 'plain' | 'now';
@@ -49,6 +50,11 @@ export class Composer {
   private readonly placeholder = this.box.placeholder;
   private readonly actions: ComposerActions;
   private before = '';
+  /** The last key in the box went to the input method. */
+  private composed = false;
+  /** Where the caret stood in texts of which a part was replaced: Ctrl+Z would mark that part. */
+  private readonly carets = new Map<string, number>();
+  private readonly undoEnd = new UndoEnd(this.box);
   private suggestion: string | null = null;
   private state: ComposerState = { obstacle: '', running: false, sending: false, hint: null };
   /** When the last run ended. */
@@ -57,7 +63,10 @@ export class Composer {
   constructor(actions: ComposerActions) {
     this.actions = actions;
     this.box.addEventListener('keydown', event => this.onKey(event));
-    this.box.addEventListener('input', () => this.onInput());
+    this.box.addEventListener('blur', () => {
+      this.composed = false;
+    });
+    this.box.addEventListener('input', event => this.onInput(event as InputEvent));
     this.form.addEventListener('submit', event => {
       event.preventDefault();
       if (this.state.running) actions.stop();
@@ -142,7 +151,7 @@ export class Composer {
   insert(text: string): void {
     this.box.focus();
     // Only this way of inserting can be undone with Ctrl+Z. It inserts wherever the focus is.
-    if (document.activeElement === this.box && !this.locked) document.execCommand('insertText', false, text);
+    if (document.activeElement === this.box && !this.locked) this.edit('insertText', text);
     else {
       // A dialog keeps the focus, or the message waits for its images.
       this.box.setRangeText(text, this.box.selectionStart, this.box.selectionEnd, 'end');
@@ -151,9 +160,8 @@ export class Composer {
   }
 
   /** Puts a text in the place of another, wherever the user is writing now. */
-  replace(part: string, text: string): void {
+  replace(part: string, text: string, at = this.box.value.indexOf(part)): void {
     const { box } = this;
-    const at = box.value.indexOf(part);
     if (at < 0) return;
     const end = at + part.length;
     if (document.activeElement === box && !this.locked) {
@@ -161,11 +169,21 @@ export class Composer {
       const [from, to] = [box.selectionStart, box.selectionEnd].map(caret =>
         caret <= at ? caret : Math.max(caret, end) - part.length + text.length,
       );
+      this.carets.set(box.value, box.selectionEnd);
       box.setSelectionRange(at, end);
-      document.execCommand(text ? 'insertText' : 'delete', false, text);
+      this.edit(text ? 'insertText' : 'delete', text);
       box.setSelectionRange(from!, to!);
     } else box.setRangeText(text, at, end, 'preserve');
     this.before = box.value;
+  }
+
+  /** A step of its own for Ctrl+Z. Otherwise that would also take what was typed before and after it. */
+  private edit(command: 'insertText' | 'delete', text: string): void {
+    const { box } = this;
+    const endStep = () => box.setSelectionRange(box.selectionStart, box.selectionEnd);
+    endStep();
+    document.execCommand(command, false, text);
+    endStep();
   }
 
   /** As if it was typed. */
@@ -175,16 +193,24 @@ export class Composer {
     this.focus();
   }
 
-  /** What the menus of the box put into it, with the caret at a place or at its end. */
-  fill(text: string, caret = text.length): void {
-    this.box.value = text;
-    this.before = text;
-    this.box.setSelectionRange(caret, caret);
+  /** What the menus of the box put into it, with the caret at its end. */
+  fill(text: string): void {
+    // The text that is there already can still be undone.
+    if (text !== this.box.value) this.renew(text);
+    else this.box.setSelectionRange(text.length, text.length);
   }
 
   setText(text: string): void {
-    this.fill(text);
+    this.renew(text);
     this.actions.changed();
+  }
+
+  private renew(text: string): void {
+    this.box.value = text;
+    this.before = text;
+    this.carets.clear();
+    this.box.setSelectionRange(text.length, text.length);
+    this.undoEnd.begin(text);
   }
 
   /** Gives the text away, as Enter does. */
@@ -198,8 +224,10 @@ export class Composer {
     else this.setText(now.endsWith(value) ? now.slice(0, -value.length).replace(/\n$/, '') : now);
   }
 
-  private onInput(): void {
+  private onInput({ inputType }: InputEvent): void {
     const { value } = this.box;
+    const caret = inputType === 'historyUndo' ? this.carets.get(value) : undefined;
+    if (caret !== undefined) this.box.setSelectionRange(caret, caret);
     const began = this.before === '' && value !== '';
     this.before = value;
     // Commands need no model.
@@ -209,6 +237,9 @@ export class Composer {
 
   private onKey(event: KeyboardEvent): void {
     const composing = isComposing(event);
+    // On Windows the Enter that ends a syllable comes twice: for the input method, and then as if it was held down.
+    const isHeld = event.repeat && !this.composed;
+    this.composed = composing;
     if (composing) return;
     // An open menu comes first.
     if (this.actions.takesKey(event)) {
@@ -225,7 +256,7 @@ export class Composer {
     if (event.key !== 'Enter') return;
     event.preventDefault();
     if (event.altKey && !event.shiftKey && !event.ctrlKey && this.box.value.trimStart().startsWith('/')) {
-      this.hand('plain');
+      if (!isHeld) this.hand('plain');
       return;
     }
     const action = enterKeyAction({
@@ -239,7 +270,7 @@ export class Composer {
     // Only this way of inserting can be undone with Ctrl+Z.
     if (action === 'newLine') document.execCommand('insertText', false, '\n');
     // Held down, it would also send the draft that is in the box again.
-    else if (event.repeat) return;
+    else if (isHeld) return;
     else if (action === 'send') this.hand('typed');
     else if (action === 'sendNow') this.sendNow();
   }
@@ -262,8 +293,7 @@ export class Composer {
     if (shiftKey || ctrlKey || altKey || metaKey) return false;
     if (key === 'Tab' || key === 'ArrowRight') {
       this.suggest(null);
-      this.changeText(() => suggestion);
-      this.actions.begun();
+      this.insert(suggestion);
     } else if (key === 'Escape') this.actions.dismissed();
     else return false;
     event.preventDefault();

@@ -1,10 +1,11 @@
 import type { WaitingPrompt } from '../../../shared/messages/fields.ts';
 import { dispatchEnvelopeText } from '../../../shared/text/request-fence.ts';
 import { makeButton, makeElement, requireElement } from '../../dom/elements.ts';
+import { isTyped } from '../session-state.ts';
 
 const shownPrompts = 3;
 
-type PreviewText = { header: string; lines: string[]; more: string | null };
+type PreviewText = { lines: string[]; more: string | null };
 
 function previewText(queued: readonly WaitingPrompt[]): PreviewText | null {
   if (queued.length === 0) return null;
@@ -16,7 +17,6 @@ function previewText(queued: readonly WaitingPrompt[]): PreviewText | null {
   });
   const rest = queued.length - shownPrompts;
   return {
-    header: `대기 중 ${queued.length}개 (↑ 고치기 · Ctrl+Enter 바로 보내기)`,
     lines,
     more: rest > 0 ? `… +${rest}개 더` : null,
   };
@@ -49,8 +49,12 @@ export class QueuePreview {
     const now = makeButton('quiet', '바로 보내기', this.sendNow);
     now.title =
       '대기 중인 메시지와 입력 중인 글을 한 메시지로 이어, 실행을 멈추고 바로 보냅니다 (Ctrl+Enter)';
-    const head = makeElement('div', 'queue-head', preview.header);
-    head.append(now);
+    // Beside a text the key leads elsewhere: the style sheet shows this only while the box is empty.
+    const takeBack = makeElement('span', 'queue-take-back', queued.some(isTyped) ? '↑ 고치기 · ' : '');
+    const header = makeElement('span');
+    header.append(`대기 중 ${queued.length}개 (`, takeBack, 'Ctrl+Enter 바로 보내기)');
+    const head = makeElement('div', 'queue-head');
+    head.append(header, now);
     element.append(head, ...preview.lines.map(line => makeElement('div', 'queue-line', line)));
     if (preview.more) element.append(makeElement('div', 'queue-more', preview.more));
   }

@@ -21,6 +21,7 @@ import { FileList } from './file-list.ts';
 import { HistoryWalker } from './history.ts';
 import { findAtToken, insertAtPath } from './mentions.ts';
 import { PopupList, type PopupRow } from './popup-list.ts';
+import { hasRowBeyond } from './rows.ts';
 import { SearchBar } from './search-bar.ts';
 
 export type MenusPage = {
@@ -164,48 +165,56 @@ export class ComposerMenus {
     const isToken = (token: string) => pastes.has(token) || attachments.isMark(token);
     const found = tokenAt(value, selectionStart, backward, isToken);
     if (!found) return false;
-    const token = value.slice(found.start, found.end);
-    const rest = value.slice(0, found.start) + value.slice(found.end);
-    composer.fill(attachments.isMark(token) ? attachments.drop(token, rest) : rest, found.start);
-    this.refresh();
+    composer.replace(value.slice(found.start, found.end), '', found.start);
     return true;
   }
 
   private walks(up: boolean): boolean {
-    const { value, selectionStart, selectionEnd } = this.box;
+    const { value, selectionStart } = this.box;
     // There ArrowUp brings back the prompts that wait.
     if (up && value === '' && this.page.drafts.hasWaiting) return false;
-    // Within the text the arrows go from line to line.
-    if ((up ? value.slice(0, selectionStart) : value.slice(selectionEnd)).includes('\n')) {
+    // Within the text the arrows go from row to row.
+    if (hasRowBeyond(this.box, up)) {
       // An earlier prompt that was only found on the way is passed with one press, however long it is.
       if (!up || selectionStart < value.length || !this.walker.shows(value)) return false;
       this.box.setSelectionRange(0, 0);
       return true;
     }
-    const text = up ? this.walker.up(this.history, value) : this.walker.down(this.history);
+    const text = up ? this.walker.up(this.history, value) : this.walker.down(this.history, value);
     if (text === null) return false;
     this.putIn(text);
     return true;
   }
 
   /** A text that nobody typed opens no menu. */
-  private putIn(text: string, caret?: number): void {
+  private putIn(text: string): void {
     this.quietFor = text;
-    this.page.composer.fill(text, caret);
+    this.page.composer.fill(text);
     this.page.attachments.draw();
     this.box.focus();
     this.refresh();
   }
 
   private chooseCommand(name: SlashCommandName): void {
-    this.putIn(`/${name} `);
+    this.choose(this.box.value, `/${name} `, 0);
   }
 
   private choosePath(path: string): void {
-    const changed = insertAtPath(this.box.value, this.box.selectionStart, path);
-    if (!changed) return;
-    this.selected = 0;
-    this.putIn(changed.text, changed.caret);
+    const { value, selectionStart } = this.box;
+    const token = findAtToken(value, selectionStart);
+    const changed = insertAtPath(value, selectionStart, path);
+    if (!token || !changed) return;
+    const { start, end } = token;
+    this.choose(value.slice(start, end), changed.text.slice(start, changed.caret), start);
+  }
+
+  /** Takes a choice in the place of what was typed for it, which comes back with Ctrl+Z. */
+  private choose(typed: string, chosen: string, at: number): void {
+    const caret = at + chosen.length;
+    this.page.composer.replace(typed, chosen, at);
+    this.box.setSelectionRange(caret, caret);
+    this.quietFor = this.box.value;
+    this.refresh();
   }
 
   private refresh(): void {

@@ -20,6 +20,18 @@ export class HistoryWalker {
     return this.place !== null && this.reached === text;
   }
 
+  /** Whether the user has written it since, also if it was an earlier prompt before its first change. */
+  private isNew(text: string): boolean {
+    return text !== '' && text !== this.draft && !this.shows(text);
+  }
+
+  /** A draft stands below the last of the earlier prompts, whatever it was made of. */
+  private keep(text: string): void {
+    if (!this.isNew(text)) return;
+    this.draft = this.own(text);
+    this.place = null;
+  }
+
   private reach(place: number, history: readonly string[]): string {
     this.place = place;
     this.reached = this.inBox(history[place]!);
@@ -28,13 +40,14 @@ export class HistoryWalker {
 
   up(history: readonly string[], text: string): string | null {
     if (history.length === 0) return null;
-    if (this.place === null) this.draft = text;
+    this.keep(text);
     return this.reach(Math.max(0, (this.place ?? history.length) - 1), history);
   }
 
-  down(history: readonly string[]): string | null {
+  down(history: readonly string[], text = this.reached): string | null {
     if (this.place === null) return null;
-    if (this.place + 1 < history.length) return this.reach(this.place + 1, history);
+    this.keep(text);
+    if (this.place !== null && this.place + 1 < history.length) return this.reach(this.place + 1, history);
     const { draft } = this;
     this.reset();
     return draft;
@@ -42,14 +55,14 @@ export class HistoryWalker {
 
   /** Goes to an entry that was found in another way. */
   jump(history: readonly string[], entry: string, text: string): string {
-    if (this.place === null) this.draft = text;
+    this.keep(text);
     return this.reach(history.lastIndexOf(entry), history);
   }
 
   /** What only the user has: the draft in whose place an earlier prompt stands, and what was made of that. */
   own(text: string): string {
     if (this.draft === '') return text;
-    return text === this.reached || text === '' ? this.draft : `${this.draft}\n${text}`;
+    return this.isNew(text) ? `${this.draft}\n${text}` : this.draft;
   }
 
   reset(): void {

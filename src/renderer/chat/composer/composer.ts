@@ -77,7 +77,8 @@ export class Composer {
     dropSecondClicks(this.button);
     // Who begins to write where nothing can be written means this box.
     document.addEventListener('keydown', event => {
-      const elsewhere = 'input, textarea, select:open, dialog:not(#app-alert), [role=menu], .pane';
+      const elsewhere =
+        'input, textarea, [contenteditable], select:open, dialog:not(#app-alert), [role=menu], .pane';
       if (isWriting(event) && !(event.target as Element).closest(elsewhere)) this.focus();
     });
     // Who presses a button around the conversation goes on writing: Enter would press it again, and send nothing.

@@ -85,9 +85,9 @@ export class DispatchClient {
   private readonly device: Device;
   private readonly slots: PresenceSlots;
   private readonly names: SessionNames;
-  private readonly answers: KeptAnswers;
+  readonly answers: KeptAnswers;
   /** What waits for a session: requests of its groups, and its answers to others. */
-  private readonly kept;
+  readonly kept;
   /** Says something in a session, once for each key. */
   private readonly tell: ReturnType<typeof toldOnce>;
   private config: DispatchConfig | null = null;
@@ -107,7 +107,9 @@ export class DispatchClient {
     this.deps = deps;
     const { dataDir, e2eKey, persona, folderOf } = deps;
     this.handOver = deps.handOver;
-    this.taken = new TakenRequests(folderOf, (id, answer) => this.answers.send(id, answer));
+    this.taken = new TakenRequests(folderOf, (id, answer) =>
+      this.answers.send(id, this.books.of(id).placed(answer)),
+    );
     this.underway = new KeptLists('orch-requests.json', text(), folderOf);
     this.kept = {
       known: new KeptLists('group-requests.json', isDispatchMessage, folderOf),

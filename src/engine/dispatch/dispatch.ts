@@ -122,7 +122,7 @@ export class Dispatch {
       if (isNew) this.client.books.of(id).off = meta.requests_wait === true;
       this.client.open(this.placeOf(id));
       if (!isNew) return;
-      this.catchUp(id, records);
+      this.catchUp(id, records, meta.confined);
       this.handOver.startAnew(id);
       this.handOver.again(id);
     },
@@ -135,17 +135,20 @@ export class Dispatch {
   };
 
   /** The program may have been killed before it could note how a run has ended. */
-  private catchUp(id: string, records: TranscriptRecord[]): void {
-    const { taken, memory } = this.client;
+  private catchUp(id: string, records: TranscriptRecord[], isMember = false): void {
+    const { taken, memory, kept } = this.client;
     // Another program may have had it since it was open here.
     taken.forget(id);
     const ids = taken.of(id).map(request => request.id);
     // Most sessions were never asked for anything, and may be long.
     if (ids.length === 0) return;
     const answered = answeredIn(records);
+    for (const { input } of kept.answers.of(id)) answered.add(input.reply_to);
     taken.step(id, { type: 'answered' }, request => answered.has(request.id));
     const words = lastWordsOf(records);
     if (words) taken.step(id, { type: 'ended', why: unansweredText(words) });
+    // A member is told to go on with it.
+    else if (!isMember) taken.step(id, { type: 'cutOff' });
     memory.given(id, ids);
   }
 

@@ -23,12 +23,8 @@ export function unansweredText(lastWords: ContentBlock[] = []): string {
   return `일은 끝냈지만 답을 보내지 않았습니다. 마지막에 한 말: ${words}`;
 }
 
-const cutOffText = '일하던 도중에 끊겼고, 그 뒤로 답을 보내지 않았습니다';
-
 /** What the end of a run is for the requests that it has worked on. */
-function endOf({ parts, session }: RunState, { reason, error }: LoopOutcome): RequestEvent {
-  // Where the user types, he sees what went wrong and can go on.
-  const isSeen = !parts.mustGoOn();
+function endOf({ session }: RunState, { reason, error }: LoopOutcome, isSeen: boolean): RequestEvent {
   if (reason === 'interrupted' || (isSeen && reason !== 'success')) return { type: 'stopped' };
   if (isSeen) return { type: 'ended' };
   if (reason !== 'success') return { type: 'failed', why: `못 했습니다: ${error}` };
@@ -49,11 +45,11 @@ export const dispatchPart = ({ client, isDevSpaceTool, isEnding }: DispatchPartD
     const { id, cwd, forked_from: forkedFrom } = meta;
     const { sends, taken } = client;
     client.runBegins({ id, cwd, ...(forkedFrom ? { forkedFrom } : {}) });
-    let leftBehind: string[] = [];
+    let isTyped = false;
     let typed = 0;
     return {
-      beforePrompt: ({ prompt }) => {
-        leftBehind = taken.leftBehind(id, prompt);
+      beforePrompt: ({ unasked }) => {
+        isTyped = !unasked || unasked === 'phone';
         client.books.of(id).chainHop = 0;
       },
       // It may go on with what was begun in another run.
@@ -83,9 +79,10 @@ export const dispatchPart = ({ client, isDevSpaceTool, isEnding }: DispatchPartD
         if (outcome.refused || run.unsent) return;
         // So does the next start of the program.
         if (outcome.reason === 'interrupted' && (meta.cut_off || isEnding())) return;
-        const isLeft = (request: TakenRequest) => isAtWork(request) && leftBehind.includes(request.id);
-        taken.step(id, { type: 'failed', why: cutOffText }, isLeft);
-        taken.step(id, endOf(run, outcome), isAtWork);
+        // Where the user types, he sees what went wrong and can go on.
+        const isSeen = !run.parts.mustGoOn() && (isTyped || run.typed.length > 0);
+        taken.step(id, endOf(run, outcome, isSeen), isAtWork);
+        taken.step(id, { type: 'ended' }, ({ parts }) => parts.length > 0);
       },
       afterDone: () => client.runEnded(id),
     };

@@ -1,10 +1,18 @@
-import { execFileSync } from 'node:child_process';
 import { cpSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
-import { type DispatchService, startDispatchService } from '../../../practice/dispatch-service/server.ts';
+import { expect, test, vi } from 'vitest';
 import type { Answer } from '../../../practice/model-server/steps.ts';
-import { groupOfTwo, onComputer } from '../../../testing/dispatch-computer.ts';
+import {
+  done,
+  endless,
+  idIn,
+  leaderOf,
+  pair,
+  sends,
+  service,
+  writes,
+} from '../../../testing/sessions-that-ask.ts';
+import type { Unasked } from '../../shared/messages/fields.ts';
 import { taskWords } from '../../shared/text/request-fence.ts';
 
 /** Another version may say all of it in other words. */
@@ -30,57 +38,6 @@ vi.mock('../../node/replace-file.ts', async original => {
   };
   return { ...real, replaceFile };
 });
-
-const done: Answer = [{ text: 'All is well.' }];
-const endless: Answer = [{ text: 'so' }, { until: new Promise(() => {}) }];
-const idIn = (prompt: string) => /^<dispatch-request id="([^"]+)"/.exec(prompt)![1];
-const sends = (input: object): Answer => [{ tool: 'WorkgroupSend', input: { body: '…', ...input } }];
-
-async function service(): Promise<DispatchService> {
-  const started = await startDispatchService({ userOf: () => 'alice' });
-  onTestFinished(() => started.close());
-  return started;
-}
-
-/** Nobody looks at the session, and it does what it is given. */
-function unseen(computer: Awaited<ReturnType<typeof onComputer>>, sessionId: string) {
-  const { engine } = computer;
-  let read = 0;
-  const begin = (prompt: string, ...answers: Answer[]) => {
-    engine.models.script(answers);
-    return engine.run(sessionId, prompt, { hidden: true });
-  };
-  return {
-    ...{ engine, begin, sessionId, call: computer.call },
-    /** Whether each of its calls has failed. */
-    work: async (...given: Parameters<typeof begin>) => {
-      const run = begin(...given);
-      await run.done();
-      return run.all('tool_end').map(({ isError }) => isError);
-    },
-    given: async () => {
-      const text = await engine.until(() => computer.inputs()[read]);
-      read += 1;
-      return text;
-    },
-    startAgain: async () => {
-      await computer.leave();
-      await computer.comeBack(sessionId);
-      await expect.poll(() => computer.state()?.session).toBeTruthy();
-    },
-  };
-}
-
-/** An orchestrator and a tester in one group, each on a computer of its own. */
-async function pair() {
-  const dispatch = await service();
-  const { lead, leader, member, worker, id } = await groupOfTwo(dispatch);
-  const side = (computer: typeof lead, sessionId: string, to: string) => ({
-    ...unseen(computer, sessionId),
-    ask: (title: string) => computer.call({ call: 'wgSend', id, to, title, body: '부탁합니다.' }),
-  });
-  return { dispatch, lead: side(lead, leader, 'tester'), member: side(member, worker, 'orchestrator') };
-}
 
 test('an answer that was not sent is none: whoever has asked hears of the end', async () => {
   const { lead, member } = await pair();
@@ -138,6 +95,46 @@ test('whoever has asked for what was cut off hears so, and not how the next requ
   expect(told).toMatch(/하지 못한 요청: DB 옮기기\n\n.*도중에 끊겼고/);
   expect(told).toMatch(/답 없이 끝난 요청: 오타 고치기\n\n.*오타를 고쳤습니다/);
 }, 60_000);
+
+test.each(['hands a part on', 'has a turn of its loop'])(
+  'whoever has asked for what was cut off hears just that when the session %s next',
+  async next => {
+    const { lead, member } = await pair();
+    await member.ask('DB 옮기기');
+    await lead.begin(await lead.given(), endless).until('text');
+    await lead.startAgain();
+    const typo: Answer = [{ text: '오타를 고쳤습니다' }];
+    if (next === 'hands a part on') {
+      await expect.poll(() => member.ask('오타 고치기').catch(() => null)).not.toBeNull();
+      const request = await lead.given();
+      await lead.work(request, sends({ to: 'tester', title: '부분' }), done);
+      const part = await member.given();
+      await member.work(part, sends({ reply_to: idIn(part), title: '부분 끝' }), done);
+      await lead.work(await lead.given(), sends({ reply_to: idIn(request), title: '오타 끝' }), typo);
+      expect(await member.given()).toContain('title: 오타 끝');
+    } else {
+      lead.engine.models.script([typo]);
+      await lead.engine.run(lead.sessionId, 'look around', { unasked: 'loop' }).done();
+    }
+    expect(await member.given()).toMatch(/하지 못한 요청: DB 옮기기\n\n.*도중에 끊겼고/);
+  },
+  60_000,
+);
+
+test.each<[Unasked | undefined, string]>([
+  ['loop', '답 없이 끝난 요청: 시험'],
+  ['phone', '다음'],
+  [undefined, '다음'],
+])(
+  'what joins a run and is not answered is told unless the user has typed there (%s)',
+  async (unasked, told) => {
+    const { lead, member } = await pair();
+    await member.joined(() => lead.ask('시험'), unasked);
+    if (told === '다음') await member.ask(told);
+    expect(await lead.given()).toContain(`title: ${told}`);
+  },
+  60_000,
+);
 
 test('what was cut off and is handed on in the next run is answered once', async () => {
   const { dispatch, lead, member } = await pair();
@@ -255,23 +252,21 @@ test('the answer to one part ends the wait for no other', async () => {
   expect(dispatch.exchange.delivered).toHaveLength(8);
 }, 60_000);
 
-/** The only session of a folder with a repository of that name. */
-async function leaderOf(dispatch: DispatchService, product: string) {
-  const computer = await onComputer(dispatch);
-  const { engine, online } = computer;
-  execFileSync('git', ['init', '-q', engine.folder]);
-  const origin = `https://git.example.com/team/${product}.git`;
-  execFileSync('git', ['-C', engine.folder, 'remote', 'add', 'origin', origin]);
-  const sessionId = await online();
-  engine.controller.handle({ type: 'workgroup.command', sessionId, sub: 'create', args: '--solo' });
-  await expect.poll(() => dispatch.orchestrators.products.has(`alice/${product}`)).toBe(true);
-  return unseen(computer, sessionId);
-}
-const writes = (product: string, title: string, asked?: string): Answer => {
-  const reply = asked && { kind: 'reply', reply_to: /^<orchestrator-request id="([^"]+)"/.exec(asked)![1] };
-  const input = { to: { product }, kind: 'request', title, body: '…', ...(reply || {}) };
-  return [{ tool: 'mcp__dispatch-orch__orch_send', input }];
-};
+test('a request waits for its own parts alone', async () => {
+  const { lead, member } = await pair();
+  const parts: string[] = [];
+  for (const title of ['하나', '둘']) {
+    await member.ask(title);
+    await lead.work(await lead.given(), sends({ to: 'tester', title: '부분' }), done);
+    parts.push(await member.given());
+  }
+  for (const title of ['하나', '둘']) {
+    const part = parts.shift()!;
+    await member.work(part, sends({ reply_to: idIn(part), title: '부분 끝' }), done);
+    await lead.work(await lead.given(), done);
+    expect(await member.given()).toContain(`답 없이 끝난 요청: ${title}`);
+  }
+}, 60_000);
 
 test('the answer of one folder ends the wait for no other', async () => {
   const dispatch = await service();
@@ -318,7 +313,19 @@ test('two orchestrators that always write something new come to an end, and go o
   // Nobody does that, so whoever has asked for the last part hears of its end.
   await expect.poll(() => refused(app)).toEqual(['일 20', '답 없이 끝난 요청: 일 19']);
   await shop.work('go on', writes('app', '다음'), done);
-  expect(await app.given()).toMatch(/title: 다음[\s\S]* hop 1,/);
+  // Whoever still waits there may hear of his end first.
+  await expect.poll(() => app.given()).toMatch(/title: 다음[\s\S]* hop 1,/);
+}, 60_000);
+
+test('near the end of a chain, whoever has asked for what is handed on hears of the end', async () => {
+  const { lead, member, group } = await pair();
+  const to = { kind: 'workgroup_member', workgroup_id: group, alias: 'orchestrator' };
+  const extensions = { execution: { auto: true, workgroup_id: group, hop: 18 } };
+  const input = { kind: 'request', to, title: '열째', body: '…', extensions };
+  await member.work('ask', [{ tool: 'mcp__dispatch__dispatch_send', input }], done);
+  await lead.work(await lead.given(), sends({ to: 'tester', title: '부분' }), done);
+  const told = [await member.given(), await member.given()].join();
+  expect(told).toContain('답 없이 끝난 요청: 열째');
 }, 60_000);
 
 test('what the user asks of a running orchestrator starts its own chain, like a prompt of its own', async () => {

@@ -1,4 +1,5 @@
 import {
+  boolean,
   type Checked,
   isRecord,
   listOf,
@@ -9,7 +10,7 @@ import {
   record,
   text,
 } from '../../shared/checks.ts';
-import { recordIn, textIn } from '../../shared/loose-json.ts';
+import { recordIn } from '../../shared/loose-json.ts';
 import { KeptLists } from './kept-lists.ts';
 
 export const isAnswerTool = oneOf('dispatch_send', 'orch_send');
@@ -34,12 +35,18 @@ const isTakenRequest = record({
   answer: isAnswerCall,
   state: oneOf('waiting', 'begun', 'unsent', 'left', 'answered'),
   /**
-   * What others were asked since it has begun, for each answer that is still to come: the message's id, or the product of
-   * another orchestrator.
+   * What others were asked for it, for each answer that is still to come: the message's id, behind the product of another
+   * orchestrator.
    */
   parts: listOf(text()),
-  /** What a reply answers. */
+  /** What a reply answers, in the same form. */
   replyTo: orAbsent(text()),
+  /** Of an answer that may come again: its sender sends it until the service says that it has it. */
+  words: orAbsent(text()),
+  /** Its run has ended, and it waits: what is asked meanwhile is for something else. */
+  rests: orAbsent(boolean),
+  /** Its run never ended. */
+  isCutOff: orAbsent(boolean),
 });
 export type TakenRequest = Checked<typeof isTakenRequest>;
 type State = TakenRequest['state'];
@@ -66,24 +73,36 @@ const steps = {
 export type RequestEvent =
   | { type: keyof typeof steps; why?: string }
   | { type: 'asked'; parts: string[] }
-  | { type: 'heard'; replyTo: string };
+  | { type: 'heard'; replyTo: string }
+  | { type: 'cutOff' };
 
 /** What becomes of a request, and what is to be sent to whoever has asked for it. */
 export function next(request: TakenRequest, event: RequestEvent): [TakenRequest, AnswerCall | null] {
-  const { kind, title, answer, state, parts } = request;
+  const { kind, title, answer, state, parts, rests, isCutOff } = request;
+  if (event.type === 'cutOff') {
+    const after = { ...request, rests: parts.length > 0, isCutOff: true };
+    return [state === 'begun' && !rests ? after : request, null];
+  }
   if (event.type === 'asked' || event.type === 'heard') {
-    const left = event.type === 'asked' ? [...parts, ...event.parts] : withoutOne(parts, event.replyTo);
-    return [state === 'begun' ? { ...request, parts: left } : request, null];
+    const asked = event.type === 'asked' && !rests ? [...parts, ...event.parts] : parts;
+    const left = event.type === 'heard' ? withoutOne(parts, event.replyTo) : asked;
+    const after = { ...request, parts: left, rests: rests && left.length === parts.length };
+    return [state === 'begun' ? after : request, null];
   }
   const { type, why } = event;
   const [from, to]: [State[], State] = steps[type];
+  if (!from.includes(state)) return [request, null];
   // Whoever does the parts answers here, and the session goes on then.
-  if (!from.includes(state) || (type === 'ended' && parts.length > 0)) return [request, null];
+  if (type === 'ended' && parts.length > 0) return [rests ? request : { ...request, rests: true }, null];
+  // That is not what this run has come to. Where the user types, he may still go on with it.
+  const isLost = isCutOff && to === 'left';
+  if (isLost && why === undefined) return [request, null];
   const after = { ...request, state: to, prompt: isOver(to) ? '' : request.prompt };
   if (why === undefined || kind === 'reply') return [after, null];
   // An answer does not say by itself which of several requests it is about.
-  const what = type === 'ended' ? '답 없이 끝난 요청' : '하지 못한 요청';
-  return [after, { ...answer, input: { ...answer.input, title: `${what}: ${title}`, body: why } }];
+  const what = type === 'ended' && !isLost ? '답 없이 끝난 요청' : '하지 못한 요청';
+  const body = isLost ? '일하던 도중에 끊겼고, 그 뒤로 답을 보내지 않았습니다' : why;
+  return [after, { ...answer, input: { ...answer.input, title: `${what}: ${title}`, body } }];
 }
 
 /** Not every way tells which message it has carried, or which one is answered. */
@@ -126,8 +145,10 @@ export class TakenRequests extends KeptLists<TakenRequest> {
 
   /** False for what the session has, or had, already. */
   override add(sessionId: string, ...requests: TakenRequest[]): boolean {
-    const isKnown = ({ id, answer }: TakenRequest) =>
-      id === '' ? this.isAnswer(sessionId, answer.input) : this.find(sessionId, id) !== undefined;
+    const isKnown = ({ id, answer, words }: TakenRequest) =>
+      id === ''
+        ? this.isAnswer(sessionId, answer.input)
+        : this.of(sessionId).some(each => each.id === id || (words && each.words === words));
     const news = requests.filter(request => !isKnown(request));
     this.set(sessionId, [...this.of(sessionId), ...news]);
     return news.length > 0;
@@ -142,8 +163,10 @@ export class TakenRequests extends KeptLists<TakenRequest> {
   recorded(sessionId: string, text: string): TakenRequest[] {
     const begun = this.waitingIn(sessionId, text);
     const answers = begun.filter(({ kind }) => kind === 'reply');
-    // An orchestrator does not say which request it answers.
-    const heard = answers.map(each => each.replyTo ?? textIn(recordIn(each.answer.input, 'to'), 'product'));
+    const parts = this.of(sessionId).flatMap(({ state, parts }) => (state === 'begun' ? parts : []));
+    // An orchestrator may not say which request it answers: then it is the first.
+    const partOf = (answer: string) => parts.find(part => answer !== '' && part.startsWith(answer));
+    const heard = answers.map(({ replyTo = '' }) => partOf(replyTo) ?? replyTo.split(' ')[0]!);
     const after = this.of(sessionId).map(request => {
       if (begun.includes(request)) return next(request, { type: 'begins' })[0];
       return heard.reduce((each, replyTo) => next(each, { type: 'heard', replyTo })[0], request);
@@ -151,15 +174,6 @@ export class TakenRequests extends KeptLists<TakenRequest> {
     // At once: killed in between, a request would wait for ever for an answer that is there.
     this.set(sessionId, after);
     return begun;
-  }
-
-  /** What another run was cut off from, if one that begins with this text is about something else. */
-  leftBehind(sessionId: string, text: string): string[] {
-    // An answer that has reached no service may be for one of them.
-    const isNew = ({ kind, state }: TakenRequest) => kind === 'request' || state === 'waiting';
-    const isOther = this.waitingIn(sessionId, text).some(isNew);
-    const isCutOff = ({ state, parts }: TakenRequest) => state === 'begun' && parts.length === 0;
-    return this.of(sessionId).flatMap(request => (isOther && isCutOff(request) ? request.id : []));
   }
 
   /**

@@ -61,7 +61,7 @@ export class Orchestrators {
     const replyTo = textIn(input, 'reply_to');
     const filled = fillReplyHop(client.taken.find(sessionId, replyTo), input);
     // As in a group, only the answer that is owed has a place of its own: anything else goes on with the chain.
-    const least = client.sends.owed(sessionId, replyTo) ? 0 : client.books.of(sessionId).chainHop;
+    const least = client.sends.owed(sessionId, replyTo)?.hop ?? client.books.of(sessionId).chainHop;
     return Number(filled.hop ?? 0) >= least ? filled : { ...filled, hop: least };
   }
 

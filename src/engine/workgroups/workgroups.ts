@@ -4,7 +4,7 @@ import { trustedFoldersFile } from '../../node/settings/paths.ts';
 import { trustFolder } from '../../node/settings/trusted-folders.ts';
 import { type SessionAddress, workgroupLabel } from '../../shared/dispatch/workgroups.ts';
 import { messageOf } from '../../shared/errors.ts';
-import { recordIn, textIn } from '../../shared/loose-json.ts';
+import { parseRecord, recordIn, textIn } from '../../shared/loose-json.ts';
 import { orchestratorTurnTitle } from '../../shared/text/request-fence.ts';
 import type { Answers } from '../answers.ts';
 import type { EngineDeps } from '../deps.ts';
@@ -192,10 +192,18 @@ export class Workgroups {
 
   /** Stands before the tools through which orchestrators write to each other. */
   readonly filter: McpCallFilter = async (call, tool, input) => {
-    const answer = await call(tool, this.orchestrators.completed(tool, input));
-    if (tool === 'orch_send' && !answer.isError) {
+    if (tool !== 'orch_send') return call(tool, input);
+    const { client } = this.parts;
+    const whole = this.orchestrators.completed(tool, input);
+    const session = client.callerSession()?.session_id;
+    const isAnswer = session && client.taken.find(session, textIn(input, 'reply_to'));
+    const send = () => call(tool, whole);
+    const answer = await (isAnswer && !client.answers.again.has(input)
+      ? client.answers.letGo(session, { tool, input }, send)
+      : send());
+    if (!answer.isError) {
       const { product } = resolveOrchProduct(textIn(recordIn(input, 'to'), 'product'));
-      this.parts.client.sent(input, product);
+      client.sent(input, `${product} ${textIn(parseRecord(answer.text) ?? {}, 'id')}`.trim());
     }
     return answer;
   };

@@ -1,6 +1,7 @@
 import type { PlainRecord } from '../../../shared/checks.ts';
 import { chainLimit, type Workgroup } from '../../../shared/dispatch/workgroups.ts';
 import { recordIn, textIn } from '../../../shared/loose-json.ts';
+import type { AnswerCall } from '../taken-requests.ts';
 import type { DispatchMessage } from './messages.ts';
 import { type HandOffAllowance, isAllowedHandOff } from './replies.ts';
 
@@ -42,14 +43,23 @@ export class GroupBook {
     this.chainHop = Math.max(this.chainHop, hop);
   }
 
+  /** What the program answers by itself stands where the run does, or each of its answers would begin a chain anew. */
+  placed(answer: AnswerCall): AnswerCall {
+    // At the very end nobody would hear it.
+    const place = Math.min(this.chainHop, chainLimit - 1);
+    const raised = (key: string, value: unknown) => (key === 'hop' ? Math.max(Number(value), place) : value);
+    return JSON.parse(JSON.stringify(answer), raised);
+  }
+
   /** The message is out. Gives how many others do a part for this session now, and answer. */
   handedOn(message: PlainRecord): number {
     const { handOff } = this;
     if (handOff && isAllowedHandOff(message, handOff, this.chainHop)) handOff.left -= 1;
     const to = recordIn(message, 'to');
-    if (textIn(message, 'reply_to') !== '') return 0;
-    // Orchestrators of other folders go by their products. At the end of a chain they do nothing more.
-    if (textIn(to, 'product') !== '') return this.chainHop < chainLimit ? 1 : 0;
+    // The last one in a chain hears no answer.
+    if (textIn(message, 'reply_to') !== '' || this.chainHop + 1 >= chainLimit) return 0;
+    // Orchestrators of other folders go by their products.
+    if (textIn(to, 'product') !== '') return 1;
     if (recordIn(recordIn(message, 'extensions'), 'execution').auto !== true) return 0;
     const { members = [] } = this.groups.find(({ id }) => id === to.workgroup_id) ?? {};
     const meant = members.filter(

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import type { PlainRecord } from '../../../shared/checks.ts';
 import type { MessageLink } from '../../../shared/dispatch/records.ts';
 import { chainLimit, type Workgroup } from '../../../shared/dispatch/workgroups.ts';
@@ -15,6 +16,8 @@ import { type TakenRequest, takenRequest } from '../../dispatch/taken-requests.t
 export type OrchestratorRequest = {
   id: string;
   kind: string;
+  /** What it answers, where the service tells. */
+  replyTo: string;
   title: string;
   body: string;
   hop: number;
@@ -43,6 +46,7 @@ export function parseOrchRequest(value: unknown): OrchestratorRequest {
   return {
     id: nameIn(request, 'id'),
     kind: nameIn(request, 'kind'),
+    replyTo: textIn(request, 'reply_to'),
     title: textIn(request, 'title'),
     body: textIn(request, 'body'),
     hop: typeof hop === 'number' && Number.isFinite(hop) ? Math.trunc(hop) : 0,
@@ -118,8 +122,16 @@ export function orchRequest(request: OrchestratorRequest, product: string, solo:
     closing,
   ].join('\n');
   const input = { to, kind: 'reply', reply_to: id, hop };
-  return takenRequest(request, { prompt, hop, answer: { tool: 'orch_send', input } });
+  const replyTo = kind === 'reply' ? `${from.product} ${request.replyTo}` : '';
+  const taken = takenRequest({ ...request, replyTo }, { prompt, hop, answer: { tool: 'orch_send', input } });
+  return { ...taken, ...(request.replyTo ? { words: wordsOf(request) } : {}) };
 }
+
+/** Tells an answer from all others. */
+const wordsOf = ({ replyTo, title, body }: OrchestratorRequest): string =>
+  createHash('sha256')
+    .update(JSON.stringify([replyTo, title, body]))
+    .digest('base64url');
 
 /** An answer takes its place in the chain of the request, unless the model has named one. */
 export const fillReplyHop = (asked: TakenRequest | undefined, input: PlainRecord): PlainRecord =>

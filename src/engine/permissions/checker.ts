@@ -20,6 +20,7 @@ import { savedRule, suggestedSessionRule } from './rules/suggested-rules.ts';
 import { type PermissionContext, SessionFolder } from './session-folder.ts';
 import type { Touch } from './shell/acting-commands.ts';
 import { type CommandPart, commandParts } from './shell/read-only.ts';
+import { outsideText } from './shell/reading-asks.ts';
 import {
   isWorkflowReading,
   isWorkflowWrite,
@@ -118,9 +119,9 @@ export class PermissionChecker {
   #byAskRule(tool: string, input: ToolInput): PermissionDecision | null {
     const asked = this.#byRule('ask', tool, input);
     if (!asked) return null;
-    const why = toolDoes(tool, 'runs commands')
-      ? this.readOnlyAsks(input)?.why
-      : this.#hiddenTarget(tool, input);
+    const { why } = toolDoes(tool, 'runs commands')
+      ? (this.readOnlyAsks(input) ?? this.#byParts(input))
+      : this.#openQuestion(tool, input);
     return this.#byWrittenPath(tool, input) ?? (why ? { ...asked, why } : asked);
   }
 
@@ -167,7 +168,8 @@ export class PermissionChecker {
   }
 
   #byParts(input: ToolInput): PermissionDecision {
-    if (this.outsideDir(input)) return ask('outside-cwd');
+    const outside = this.#folder.outsideDirectory(input);
+    if (outside) return ask('outside-cwd', outsideText(outside));
     const whole = this.rules.allow.find(({ tool, spec }) => tool === 'PowerShell' && spec === undefined);
     if (whole) return { decision: 'allow', source: 'rule', rule: whole.raw, grantable: false };
     const parts = this.#partsOf(input);
@@ -283,11 +285,6 @@ export class PermissionChecker {
     return place !== null && !this.#folder.reallyContains(path)
       ? `leads through a link to ${place}, outside the working directory`
       : null;
-  }
-
-  /** The folder named by a command's `directory`, when it lies outside the working folder. */
-  outsideDir(input: ToolInput): string | null {
-    return this.#folder.outsideDirectory(input);
   }
 
   /**

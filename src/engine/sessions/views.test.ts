@@ -167,6 +167,11 @@ test.each<[string, TranscriptEntry[], string]>([
     [begins, asks, says('user', shellRunMessage('ls', ''))],
     'user cancelled shell',
   ],
+  [
+    'and its goal was taken up again',
+    [begins, asks, { type: 'goal', payload: { action: 'resume' } }, begins, asks, answers, ends('success')],
+    'user cancelled goal user answer success',
+  ],
   ['before its prompt was there', [begins], ''],
   ['when its prompt waited for the service', [begins, asks, ends('error', ['a'])], 'user error'],
   ['when that was sent again', [begins, asks, ends('error', ['a']), answers], 'user error answer cancelled'],

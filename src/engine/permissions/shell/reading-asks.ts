@@ -1,4 +1,5 @@
 import { resolvePath } from '../../../shared/paths.ts';
+import { escapeUnsafe } from '../../../shared/text/safe-text.ts';
 import type { ToolInput } from '../../tools/types.ts';
 import type { SessionFolder } from '../session-folder.ts';
 import type { ReadingStep } from './read-only.ts';
@@ -8,7 +9,7 @@ export type ReadingAsk = {
   why?: string;
 };
 
-const outsideText = (path: string) => `runs in ${path}, outside the working directory`;
+export const outsideText = (path: string) => `runs in ${escapeUnsafe(path)}, outside the working directory`;
 
 /** Why a command is put to the user for what it reads; null when nothing speaks against it. */
 export function readingAsks(

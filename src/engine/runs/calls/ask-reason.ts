@@ -1,18 +1,13 @@
 import { escapeUnsafe } from '../../../shared/text/safe-text.ts';
 import { catalogText } from '../../../shared/texts/catalogue.ts';
-import type { PermissionChecker, PermissionDecision } from '../../permissions/checker.ts';
+import type { PermissionDecision } from '../../permissions/checker.ts';
 import type { ToolInput } from '../../tools/types.ts';
 
 /** Nobody can judge what he is not shown; this much a card can still hold. */
 const detailLimit = 100_000;
 
 /** Why the user is asked; null when only no rule decided. */
-export function askReasonText(
-  decision: PermissionDecision,
-  checker: PermissionChecker,
-  input: ToolInput,
-): string | null {
-  const { why, source, guarded, rule } = decision;
+export function askReasonText({ why, source, guarded, rule }: PermissionDecision): string | null {
   if (why) return why;
   if (source === 'protected') {
     return guarded === 'git'
@@ -23,10 +18,6 @@ export function askReasonText(
     return 'writes a file other tools run code from (hooks, editor or agent settings, build scripts); always asks';
   }
   if (source === 'private') return catalogText('desktop.permission.webfetchPrivate');
-  if (source === 'outside-cwd') {
-    const folder = checker.outsideDir(input) ?? String(input.directory);
-    return `runs in ${escapeUnsafe(folder)}, outside the working directory`;
-  }
   return source === 'rule' && rule ? `ask rule ${rule}` : null;
 }
 

@@ -128,17 +128,22 @@ test.each<[hook: HookResult['decision'], call: ToolUseBlock, reason: string | nu
 
 test('a rule that asks takes no warning off the card, whatever the mode', async () => {
   const paths = ['.git/hooks/pre-commit', '.oru/config.json', 'package.json', 'out/a'];
-  const calls = [...paths.map(file_path => call('Write', { file_path })), shell('cat /a')];
+  const calls = [
+    ...paths.map(file_path => call('Write', { file_path })),
+    ...[shell('cat /a'), shell('cat /a && npm test'), shell('npm test', { directory: '/' })],
+    call('WorkflowIssue', { action: 'create' }),
+  ];
+  const tools = [tool('Write'), tool('PowerShell'), tool('WorkflowIssue')];
   const reasons = async (setup: Setup) => {
-    const { execute, cards, path } = start([tool('Write'), tool('PowerShell')], { ...setup, answer: 'once' });
+    const { execute, cards, path } = start(tools, { ...setup, answer: 'once' });
     symlinkSync('/', path('out'));
     for (const asked of calls) await execute(asked);
     return cards().map(({ reason }) => reason);
   };
   const warnings = await reasons({});
   expect(warnings).toHaveLength(calls.length);
-  for (const mode of permissionModes)
-    expect(await reasons({ mode, rules: { ask: ['Edit', 'PowerShell'] } })).toEqual(warnings);
+  const rules = { ask: ['Edit', 'PowerShell', 'WorkflowIssue'] };
+  for (const mode of permissionModes) expect(await reasons({ mode, rules })).toEqual(warnings);
 });
 
 test('a card shows the command as it runs', async () => {

@@ -179,7 +179,7 @@ export class Gate {
       }
       if (!tooLong) source = 'classifier_error';
     }
-    const why = askReasonText(decision, checker, input);
+    const why = askReasonText(decision);
     let reason = why;
     if (tooLong) {
       reason = `too long for the auto classifier to see whole; ${why ?? 'no rule matched; auto mode asks'}`;

@@ -36,6 +36,8 @@ export class ViewItems {
   private readonly context: Context;
   /** Whether a run has begun and has written no end; null before the first one. */
   private isUnended: boolean | null = null;
+  /** Where that run stops. What became of its goal and its tasks is written later, too. */
+  private lastSaid = 0;
 
   constructor(summarize: Summarize = toolSummary, folder: string | null = null, session = '') {
     this.context = { tools: new Map(), summarize, folder, session, pictures: 0 };
@@ -48,6 +50,7 @@ export class ViewItems {
       if (items[0]?.kind === 'shell') this.cutOff();
       else if (this.isUnended === false) this.isUnended = true;
       this.items.push(...items);
+      this.lastSaid = this.items.length;
       return;
     }
     if (record.type === 'system/init') this.cutOff();
@@ -66,7 +69,8 @@ export class ViewItems {
   cutOff(): void {
     if (!this.isUnended) return;
     this.isUnended = false;
-    this.items.push({ kind: 'result', subtype: 'cancelled', turns: 0, input: 0, output: 0, error: null });
+    const end = { kind: 'result', subtype: 'cancelled', turns: 0, input: 0, output: 0, error: null } as const;
+    this.items.splice(this.lastSaid, 0, end);
   }
 }
 

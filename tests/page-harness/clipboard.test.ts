@@ -1,7 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ViewItem } from '../../src/shared/messages/views.ts';
+import { openSettingsTab } from '../../testing/settings-tab.ts';
 import { editDiff, sessionView, shown, showSessions, storedPicture } from './fixtures.ts';
 import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
+import { permissions } from './settings-fixtures.ts';
 
 const answer = `원인은 \`npm  ci\` **때문** 입니다.
 
@@ -142,6 +144,24 @@ test('of the whole page the conversation is copied, as it is read, and a documen
   await page.locator('.prompt-rest > summary').click();
   await page.keyboard.press('Control+A');
   expect((await copied()).text.endsWith(`\n\n${log.join('\n')}`)).toBe(true);
+});
+
+test.each([
+  ['the head of the window', '#chat-folder'],
+  ['the settings', '#settings .item .path'],
+])('a path in %s is copied in one line', async (_, place) => {
+  const { page } = oru;
+  if (place !== '#chat-folder') await openSettingsTab(page, '권한');
+  await oru.say(permissions());
+  await page.mouse.click(600, 1_500);
+  const { x, y, width } = (await page.locator(place).first().boundingBox())!;
+  await page.mouse.move(x + 1, y + 10);
+  await page.mouse.down();
+  await page.mouse.move(x + width + 2, y + 10, { steps: 3 });
+  await page.mouse.up();
+  await page.keyboard.press('Control+C');
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('/home/kim/work/web-shop');
+  await page.keyboard.press('Escape');
 });
 
 const cells = '<table><tr><td>나사</td><td>3</td></tr></table>';

@@ -217,6 +217,22 @@ test('the list is one stop, its menu and its dialog keep the focus and give it b
   expect(await focused()).toBe('c');
 });
 
+test('a menu closes when the list beside it is scrolled, which stays where it was scrolled to', async () => {
+  const { page } = oru;
+  const rows = Array.from({ length: 40 }, (_, at) =>
+    session(`s${at}`, `${at}`, { open: true, openOrder: at }),
+  );
+  await oru.say({ type: 'sessions.rows', sessions: rows });
+  const list = page.locator('#session-list');
+  const { x, y, height } = (await list.boundingBox())!;
+  await page.mouse.click(x + 40, y + height - 4, { button: 'right' });
+  await page.getByRole('menu').waitFor();
+  await page.mouse.move(x + 40, y + 40);
+  await page.mouse.wheel(0, 100);
+  await page.getByRole('menu').waitFor({ state: 'detached' });
+  await expect.poll(() => list.evaluate(element => element.scrollTop)).toBe(100);
+});
+
 test('a dragged edge stays under the pointer, and far enough to the right its pane closes', async () => {
   const { page } = oru;
   await page.evaluate(() => {

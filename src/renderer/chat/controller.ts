@@ -67,6 +67,7 @@ export class ChatController {
   private readonly signInBanner: SignInBanner;
   private readonly previewBar: PreviewBar;
   private readonly view: FollowedView;
+  private readonly openSession: ChatActions['openSession'];
   /** All details of the conversation are unfolded. */
   expanded = false;
   /** What the setting last said of it. */
@@ -80,6 +81,7 @@ export class ChatController {
     const { images, confirmYolo, windowFocused } = api;
     const { request } = api.engine;
     this.facts = facts;
+    this.openSession = actions.openSession;
     const sessions = new ChatSessions(facts, emptySession(this.newTranscript(), 'auto'));
     this.sessions = sessions;
     this.notices = new SessionNotices(sessions, facts, folder => api.trust.ask(folder));
@@ -92,7 +94,10 @@ export class ChatController {
     const personas = new Personas(base);
     this.drafts = new Drafts({
       ...{ ...base, images, choices, personas },
-      send: (text, way) => this.input.submit(text, way),
+      send: (text, way) => !this.goOn() && this.input.submit(text, way),
+      wanted: () => {
+        if (this.previewBar.inSight) this.goOn();
+      },
       dismissed: () => this.sideQuestions.dismiss(),
       unsent: () => this.resends.all,
       takeUnsent: sessionId => this.resends.left(sessionId),
@@ -140,7 +145,10 @@ export class ChatController {
     const signIn = () => actions.command({ kind: 'login' });
     this.welcome = new Welcome({ newSession: actions.newSession, signIn });
     this.signInBanner = new SignInBanner(signIn);
-    this.previewBar = new PreviewBar(() => actions.openSession(this.shown.sessionId!));
+    this.previewBar = new PreviewBar(() => {
+      this.goOn();
+      composer.focus();
+    });
     choices.show(this.shown);
     this.outputs = {
       ...runEvents.outputs,
@@ -299,12 +307,24 @@ export class ChatController {
     state.transcript.applyDetails();
     state.transcript.flush();
     this.choices.show(state);
-    this.previewBar.show(state.preview);
+    // Who has begun to write while it was on its way does not only look at it.
+    if (this.drafts.composer.text) this.goOn();
     this.sessions.changed();
     this.sessions.tellShown();
     if (writing) return;
     if (state.preview) this.previewBar.focus();
     else this.drafts.composer.focus();
+  }
+
+  /** Opens the closed session that the user looks at; he can write there meanwhile. False when it is open. */
+  private goOn(): boolean {
+    const { shown, drafts } = this;
+    if (shown.preview && shown.ahead !== 'opening') {
+      shown.ahead = 'opening';
+      this.openSession(drafts.writtenFor!);
+      this.sessions.changed();
+    }
+    return shown.preview;
   }
 
   private newTranscript(): Transcript {
@@ -320,6 +340,7 @@ export class ChatController {
   private draw(): void {
     const { shown, facts, sessions, choices, input, resends } = this;
     if (shown.runId) this.notices.forget(shown.sessionId);
+    this.previewBar.show(shown);
     const { models } = choices;
     const hint = resends.hint ?? (models.available ? null : `${noModelText} 명령은 쓸 수 있습니다. (/help)`);
     this.drafts.refresh({
@@ -327,7 +348,7 @@ export class ChatController {
       sending: input.messages.busy,
       hint,
     });
-    choices.enable(!shown.runId && sendingObstacle({ facts, sessions, choices }) === null);
+    choices.enable(!shown.runId && !shown.preview && sendingObstacle({ facts, sessions, choices }) === null);
     this.status.follow(shown);
     this.welcome.show(shown, models.available);
     const lacksModels = facts.engine.value === 'ready' && models.known && !models.available;

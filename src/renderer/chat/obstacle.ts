@@ -17,5 +17,7 @@ export function writingObstacle({ facts, sessions }: Omit<Sending, 'choices'>): 
   const engine = facts.engine.value;
   if (engine === 'stopped') return stoppedText;
   if (engine === 'starting') return '';
-  return sessions.openId ? null : '세션을 열거나 새로 시작하면 여기에 메시지를 쓸 수 있습니다.';
+  return sessions.openId || sessions.shown.ahead
+    ? null
+    : '세션을 열거나 새로 시작하면 여기에 메시지를 쓸 수 있습니다.';
 }

@@ -73,6 +73,8 @@ export type ChatSessionState = {
   sessionId: string | null;
   /** A closed session that is only looked at. */
   preview: boolean;
+  /** The user goes on there already: while it is being opened, or with a text that nothing could be opened for. */
+  ahead: 'opening' | 'refused' | null;
   cwd: string;
   model: string;
   mode: PermissionMode;
@@ -100,6 +102,7 @@ export function emptySession(transcript: Transcript, mode: PermissionMode): Chat
   return {
     sessionId: null,
     preview: false,
+    ahead: null,
     cwd: '',
     model: '',
     mode,

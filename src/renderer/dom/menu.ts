@@ -42,7 +42,7 @@ export function openMenu(
     menu.remove();
     if (button) button.ariaExpanded = 'false';
     if (!focused) return;
-    if (before instanceof HTMLElement) before.focus();
+    if (before instanceof HTMLElement) before.focus({ preventScroll: true });
     catchFocus();
   };
   closeOpen = close;
@@ -66,7 +66,9 @@ export function openMenu(
   const outside = ({ target }: Event) => {
     if (!menu.contains(target as Node) && !button?.contains(target as Node)) close();
   };
-  document.addEventListener('pointerdown', outside, { capture: true, signal: ended.signal });
+  // It would stand beside something else once the page is scrolled under it.
+  for (const type of ['pointerdown', 'wheel'])
+    document.addEventListener(type, outside, { capture: true, signal: ended.signal });
   window.addEventListener('blur', close, { signal: ended.signal });
   menu.querySelector<HTMLElement>('button:enabled')?.focus();
 }

@@ -21,6 +21,8 @@ export type ComposerActions = {
   /** Asks for the waiting prompts back; false when there are none. */
   takeBack(): boolean;
   stop(): void;
+  /** The user writes, wherever he is: the box has to be there. */
+  wanted(): void;
   /** The user has begun a message in the empty box. */
   begun(): void;
   /** The user does not want the suggested message. */
@@ -52,6 +54,8 @@ export class Composer {
   private before = '';
   /** The last key in the box went to the input method. */
   private composed = false;
+  /** A syllable is being composed: another text in the box would break it off. */
+  composing = false;
   /** Where the caret stood in texts of which a part was replaced: Ctrl+Z would mark that part. */
   private readonly carets = new Map<string, number>();
   private readonly undoEnd = new UndoEnd(this.box);
@@ -67,6 +71,11 @@ export class Composer {
       this.composed = false;
     });
     this.box.addEventListener('input', event => this.onInput(event as InputEvent));
+    for (const type of ['compositionstart', 'compositionend']) {
+      this.box.addEventListener(type, () => {
+        this.composing = type === 'compositionstart';
+      });
+    }
     this.form.addEventListener('submit', event => {
       event.preventDefault();
       if (this.state.running) actions.stop();
@@ -79,7 +88,9 @@ export class Composer {
     document.addEventListener('keydown', event => {
       const elsewhere =
         'input, textarea, [contenteditable], select:open, dialog:not(#app-alert), [role=menu], .pane';
-      if (isWriting(event) && !(event.target as Element).closest(elsewhere)) this.focus();
+      if (!isWriting(event) || (event.target as Element).closest(elsewhere)) return;
+      actions.wanted();
+      this.focus();
     });
     // Who presses a button around the conversation goes on writing: Enter would press it again, and send nothing.
     document.addEventListener('mousedown', event => {
@@ -207,6 +218,7 @@ export class Composer {
   }
 
   private renew(text: string): void {
+    this.composing = false;
     this.box.value = text;
     this.before = text;
     this.carets.clear();

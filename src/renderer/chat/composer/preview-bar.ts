@@ -1,4 +1,5 @@
 import { makeButton, makeElement, requireElement } from '../../dom/elements.ts';
+import type { ChatSessionState } from '../session-state.ts';
 
 const text = '닫힌 세션을 보고 있습니다. 열면 이어서 대화하고 다른 세션에서 요청을 받을 수 있습니다.';
 
@@ -15,9 +16,15 @@ export class PreviewBar {
     this.composer.before(this.bar);
   }
 
-  show(previewing: boolean): void {
-    this.bar.hidden = !previewing;
-    this.composer.hidden = previewing;
+  show({ preview, ahead }: Pick<ChatSessionState, 'preview' | 'ahead'>): void {
+    this.bar.hidden = !preview || ahead === 'opening';
+    this.composer.hidden = preview && ahead === null;
+    if (this.composer.hidden && this.composer.contains(document.activeElement)) this.focus();
+  }
+
+  /** It is not before the sign-in, nor below a pane that fills the window. */
+  get inSight(): boolean {
+    return this.bar.checkVisibility({ visibilityProperty: true });
   }
 
   focus(): void {

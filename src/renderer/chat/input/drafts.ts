@@ -2,6 +2,7 @@ import type { InboxMessage } from '../../../shared/dispatch/records.ts';
 import type { DesktopApi } from '../../../shared/messages/desktop-api.ts';
 import { asTyped } from '../../../shared/workflow/prompt.ts';
 import { dispatchTitleText } from '../../dispatch/texts.ts';
+import { requireElement } from '../../dom/elements.ts';
 import type { PendingImage } from '../../images/pending-images.ts';
 import type { OutputHandlers } from '../../outputs.ts';
 import type { SessionChoices } from '../choices.ts';
@@ -27,7 +28,7 @@ export type DraftsPage = ChatBase & {
   takeUnsent(sessionId: string): void;
   /** A received request cannot stand above the box, since another one does. */
   laidAside(sessionId: string, message: InboxMessage): void;
-} & Pick<ComposerActions, 'send' | 'dismissed'>;
+} & Pick<ComposerActions, 'send' | 'wanted' | 'dismissed'>;
 
 const saveMs = 2_000;
 const mostWithdrawn = 100;
@@ -57,10 +58,10 @@ export class Drafts implements BoxKeeper {
   constructor(page: DraftsPage) {
     this.page = page;
     const { request, sessions, facts } = page;
-    const { send, dismissed } = page;
+    const { send, wanted, dismissed } = page;
     const { pastes } = this;
     this.composer = new Composer({
-      ...{ send, dismissed },
+      ...{ send, wanted, dismissed },
       takesKey: event => page.personas.picker.takesKey(event) || this.menus.takesKey(event),
       changed: () => {
         this.menus.changed();
@@ -119,9 +120,9 @@ export class Drafts implements BoxKeeper {
   }
 
   get place(): AttachPlace | null {
-    const { openId, shown } = this.page.sessions;
-    return openId && !this.awaited && sendingObstacle(this.page) === null
-      ? { sessionId: openId, folder: shown.cwd }
+    const { sessionId, cwd } = this.page.sessions.shown;
+    return sessionId && !this.awaited && sendingObstacle(this.page) === null
+      ? { sessionId, folder: cwd }
       : null;
   }
 
@@ -155,6 +156,11 @@ export class Drafts implements BoxKeeper {
   /** Nothing else is on its way: what was being written in the shown session goes on. */
   settle(): void {
     this.coming = [];
+    const { sessions } = this.page;
+    if (sessions.shown.ahead) {
+      sessions.shown.ahead = this.composer.text ? 'refused' : null;
+      sessions.changed();
+    }
     this.takeUp();
   }
 
@@ -181,7 +187,8 @@ export class Drafts implements BoxKeeper {
   giveBack(sessionId: string, messages: readonly SentMessage[]): void {
     // They would go out with what the user has sent.
     this.held.delete(sessionId);
-    const isHere = sessionId === this.page.sessions.openId && !this.awaited;
+    const { composing } = this.composer;
+    const isHere = sessionId === this.page.sessions.openId && !this.awaited && !composing;
     // The last one first, since each comes to stand in front.
     for (const message of messages.toReversed()) {
       if (isHere) this.putBack(message);
@@ -191,6 +198,7 @@ export class Drafts implements BoxKeeper {
         this.kept.add(sessionId, { ...message, id: newMessageId(), earlier }, 'front');
       }
     }
+    if (composing) this.takeUp();
   }
 
   keepFor(sessionId: string, message: KeptMessage): void {
@@ -273,6 +281,11 @@ export class Drafts implements BoxKeeper {
   takeUp(): void {
     const { openId, shown } = this.page.sessions;
     if (this.awaited || !openId) return;
+    if (this.composer.composing) {
+      // An Enter that ends the syllable would send also what has only just come into the box.
+      requireElement('prompt').addEventListener('keyup', () => this.takeUp(), { once: true });
+      return;
+    }
     // What stands in the conversation has been sent since it was kept.
     const messages = this.kept.take(openId).filter(({ id }) => !shown.recorded.includes(id));
     this.withdraw(

@@ -17,12 +17,11 @@ const blocks = '.part > *, .md-part > *, .md-quote > *, .md-item-text > div';
 export function copyAsRead(view: HTMLElement): void {
   const put = (data: DataTransfer): boolean => {
     const range = markedIn(view.querySelector('.transcript'));
-    if (!range) return false;
+    if (!range) return putPaths(data);
     const copy = new Copy(range);
     const html = copy.whole();
-    if (!html) return false;
-    const isWindows = navigator.userAgent.includes('Windows');
-    data.setData('text/plain', isWindows ? copy.text.replace(/\r?\n/g, '\r\n') : copy.text);
+    if (!html) return putPaths(data);
+    putText(data, copy.text);
     data.setData('text/html', html);
     return true;
   };
@@ -33,6 +32,23 @@ export function copyAsRead(view: HTMLElement): void {
     // A picture can be dragged, too.
     if (event.target instanceof Text) put(event.dataTransfer!);
   });
+}
+
+function putText(data: DataTransfer, text: string): void {
+  const isWindows = navigator.userAgent.includes('Windows');
+  data.setData('text/plain', isWindows ? text.replace(/\r?\n/g, '\r\n') : text);
+}
+
+/** Elsewhere the browser reads what is marked. It breaks no path whose parts it finds in one line. */
+function putPaths(data: DataTransfer): boolean {
+  const selection = document.getSelection()!;
+  const paths = [...document.querySelectorAll<HTMLElement>('.path')];
+  const marked = selection.isCollapsed ? [] : paths.filter(path => selection.containsNode(path, true));
+  if (marked.length === 0) return false;
+  for (const path of marked) path.style.display = 'inline';
+  putText(data, selection.toString());
+  for (const path of marked) path.style.display = '';
+  return true;
 }
 
 /** What is marked of an element, without what the ends of the marking only touch. */

@@ -110,7 +110,8 @@ test.each([
 test('of the whole page the conversation is copied, as it is read, and a document takes it in its own colours', async () => {
   const { page } = oru;
   await page.locator('.msg-images img').evaluate((image: HTMLImageElement) => image.decode());
-  await page.mouse.click(600, 1_500);
+  // Beside the conversation.
+  await page.mouse.click(320, 800);
   await page.keyboard.press('Control+A');
   const { text } = await copied();
   const beginning =

@@ -132,5 +132,5 @@ test.each([
     await look(id);
   }
   await compose(comes);
-  expect(await written()).toBe('전의 글\n어');
+  await expect.poll(written).toBe('전의 글\n어');
 });

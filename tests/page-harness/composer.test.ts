@@ -502,6 +502,50 @@ test('only pictures whose marks stand in the box are shown beside it', async () 
   expect([await written(), await chips()]).toEqual(['[Image #1]', 1]);
 });
 
+test('a long paste is copied with the message around it, also for the time after it was sent', async () => {
+  const { page } = oru;
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  await page.focus('#prompt');
+  await page.keyboard.type('봐 줘: ');
+  await paste(long);
+  const draft = await written();
+  await press('Control+a', 'Control+x');
+  expect(await written()).toBe('');
+  await press('Control+v');
+  expect(await written()).toBe(draft);
+  await press('Control+a', 'Control+c', 'Enter');
+  await oru.say(shown(sessionView('b')));
+  await press('Control+v', 'Enter');
+  const prompt = `봐 줘: ${long}`;
+  expect(await asked('run.start')).toMatchObject([
+    { sessionId: 'a', prompt },
+    { sessionId: 'b', prompt },
+  ]);
+});
+
+test('an earlier prompt comes without the marks of its pictures, which the next picture would share', async () => {
+  const { page } = oru;
+  await oru.say({ type: 'history.entries', entries: ['지난 일[Image #1]'] });
+  for (const text of ['', ' 고쳐 줘']) {
+    await page.focus('#prompt');
+    await paste('/pictures/z.png');
+    await tellImage(true);
+    await page.keyboard.type(text);
+    await page.keyboard.press('Enter');
+    const [run] = await asked('run.start');
+    expect(run!.images).toHaveLength(1);
+    await oru.run(run!.runId, { kind: 'done', reason: 'success', error: null });
+  }
+  await page.keyboard.press('ArrowUp');
+  expect(await written()).toBe('고쳐 줘');
+  await page.keyboard.press('ArrowUp');
+  expect(await written()).toBe('지난 일');
+  await paste('/pictures/z.png');
+  expect(await written()).toBe('지난 일[Image #1]');
+});
+
 test('a pasted name without a file is a text, also when a dialog or another session is in sight by then', async () => {
   const { page } = oru;
   await page.fill('#prompt', '이름은 ');

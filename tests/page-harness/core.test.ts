@@ -515,13 +515,19 @@ test('a prompt comes back when others have taken its place among those that wait
   expect(await written()).toBe('하나');
 });
 
-test('a compacted conversation takes along what was being written', async () => {
+test('a compacted conversation takes along what is being written, down to the syllable', async () => {
   await showSessions(oru, 'a', 'b');
   await send('/compact');
   await oru.page.fill('#prompt', '초안');
+  await oru.page.press('#prompt', 'ArrowLeft');
+  const keyboard = await oru.page.context().newCDPSession(oru.page);
+  const compose = (text: string) =>
+    keyboard.send('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 });
+  await compose('고');
   const continued = { type: 'session.continued', from: 'a', to: 'a2', cause: 'compact' } as const;
   await oru.say({ ...continued, error: null, warning: null }, shown(sessionView('a2')));
-  expect(await written()).toBe('초안');
+  await compose('공');
+  expect(await written()).toBe('초공안');
   await oru.say(shown(sessionView('a')));
   expect(await written()).toBe('');
 });

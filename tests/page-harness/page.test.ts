@@ -614,6 +614,34 @@ test('the end of the transcript stays in view while it grows, but not what the r
   await oru.close();
 });
 
+test('what is marked at the end of an answer stays under the mouse while the answer goes on', async () => {
+  const { page } = await openWith('a');
+  const run = await send('길게');
+  const writes = async (from: number) => {
+    for (let at = from; at < from + 20; at += 1)
+      await oru.run(run, { kind: 'text', delta: `- 문단 ${at}\n` });
+  };
+  await writes(0);
+  const hidden = () => page.locator('#messages').evaluate(view => -view.scrollTop);
+  for (const from of [20, 40]) {
+    const last = page.locator('.md-item').last();
+    const { x, y } = (await last.boundingBox())!;
+    await page.mouse.move(x + 30, y + 10);
+    await page.mouse.down();
+    await writes(from);
+    await page.mouse.move(x + 200, y + 10);
+    expect(await page.evaluate(() => getSelection()!.toString())).toMatch(/^.{2,6}$/);
+    await page.mouse.up();
+    expect(await hidden()).toBeGreaterThan(200);
+    await page.locator('#jump-latest').click();
+  }
+  // Whoever only clicks there reads on.
+  await page.mouse.click(600, 300);
+  await writes(60);
+  await expect.poll(hidden).toBeLessThan(1);
+  await oru.close();
+});
+
 test('a click counts although the page changes under it', async () => {
   const { page } = await openWith('a');
   const rows: PageOutput = { type: 'sessions.rows', sessions: [session('old', '지난 일')] };

@@ -148,6 +148,29 @@ test('waiting prompts are said to come back with a key only where they do, and t
   expect([await written(), await head()]).toEqual(['', '대기 중 1개 (Ctrl+Enter 바로 보내기)']);
 });
 
+test('what comes back into the box leaves the caret, and the syllable that is being composed', async () => {
+  const { page } = oru;
+  await page.fill('#prompt', '일');
+  await press('Enter');
+  const [run] = await asked('run.start');
+  const comesBack = (text: string) => oru.run(run!.runId, { kind: 'queue_taken', items: [waiting(text)] });
+  await page.keyboard.type('가나다라');
+  await press('ArrowLeft', 'ArrowLeft');
+  await comesBack('둘');
+  const keyboard = await page.context().newCDPSession(page);
+  const compose = (text: string) =>
+    keyboard.send('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 });
+  await compose('시');
+  await comesBack('하나');
+  await compose('식');
+  await keyboard.send('Input.insertText', { text: '식' });
+  // Whoever sends what he has written sends nothing else with it.
+  expect(await written()).toBe('둘\n가나식다라');
+  await expect.poll(written).toBe('하나\n둘\n가나식다라');
+  await page.keyboard.type('!');
+  expect(await written()).toBe('하나\n둘\n가나식!다라');
+});
+
 const folded = '[Pasted text #1 +4 lines]';
 test.each<[string, string, string, string]>([
   ['a folded paste', folded, 'Backspace', '봐:  줘'],

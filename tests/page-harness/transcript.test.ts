@@ -105,6 +105,8 @@ test('however an answer is cut into pieces, in the end it looks like the whole',
 test.each([
   ['code', '```ts\n', 'const a = 1;\n'],
   ['a list', '', '- **a** `b` c\n'],
+  ['an item', '- ', '**a** `b` c '],
+  ['code in an item', '1. a\n   ```ts\n', '   const a = 1;\n'],
   ['a table', '| a | b |\n|---|---|\n', '| 1 | `2` |\n'],
   ['a quote', '', '> **a** b\n'],
   ['a paragraph', '', '**a** b '],
@@ -343,6 +345,23 @@ test('quiet calls fold into groups, around the questions and past what failed', 
     'tool: Grep',
     'tool-group: 패턴 1개 검색',
   ]);
+});
+
+test('what is marked in a call stays marked while others join its group', async () => {
+  const oru = await openSession();
+  const run = await startRun(oru);
+  const { page } = oru;
+  const read = (id: string) =>
+    [
+      { kind: 'tool_start', id, name: 'Read', summary: id },
+      { kind: 'tool_end', id, isError: false, preview: '1', lines: 1 },
+    ] as const;
+  await oru.run(run, ...read('first'), ...read('second'));
+  await page.locator('.tool-group > summary').click();
+  await page.getByText('first').dblclick();
+  await oru.run(run, ...read('third'), { kind: 'done', reason: 'success', error: null });
+  expect(await page.evaluate(() => getSelection()!.toString())).toBe('first');
+  expect(await page.locator('.tool-group .tool').count()).toBe(3);
 });
 
 test('of a long path the name of the file stays in sight', async () => {

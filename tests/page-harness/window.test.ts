@@ -106,6 +106,8 @@ test.each([
   ['the settings were read', ['#settings-open', '#settings-name'], ['Escape']],
   ['a menu was looked at', ['#conv-menu-open'], ['Escape']],
   ['a day was folded', ['.session-group.fold'], []],
+  ['the space beside its buttons was clicked', ['#messages', '.composer-bar'], []],
+  ['an earlier one was looked for in vain', [], ['Control+r', 'x', 'Escape']],
   ['another session was closed', ['[data-key=b] .session-close'], []],
 ])('when %s the message goes on at its caret, and Enter sends it', async (_, places, keys) => {
   const { page } = oru;

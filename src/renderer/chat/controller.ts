@@ -231,7 +231,7 @@ export class ChatController {
     const kept = this.sessions.byId(view.id);
     const continued = this.conversation.takeContinued(view.id);
     if (kept?.runId) [kept.model, kept.cwd] = [view.model, view.cwd];
-    this.show(kept?.runId ? kept : this.replayed(view));
+    this.show(kept?.runId ? kept : this.replayed(view), continued?.from);
     if (continued) this.drafts.tookOver(continued.from, view.id);
     this.notice(continued?.text ?? '');
     // No record holds that a prompt waits for the connection.
@@ -297,9 +297,11 @@ export class ChatController {
     return state;
   }
 
-  private show(state: ChatSessionState): void {
+  /** `from`: the session from which this one takes over. Who was writing there writes on. */
+  private show(state: ChatSessionState, from?: string): void {
     const writing = isUserBusy();
-    const before = this.drafts.writtenFor;
+    const { writtenFor } = this.drafts;
+    const before = writtenFor === from ? state.sessionId : writtenFor;
     this.sessions.show(state);
     this.input.shellLines.drawn(state);
     this.drafts.arrived(state.sessionId, before);

@@ -8,7 +8,7 @@ import { iconElement } from '../../dom/icons.ts';
 import { dropSecondClicks } from '../../dom/press.ts';
 import { ImagePrepError } from '../../images/drawing.ts';
 import { holdsText, imagePathFromText } from '../../images/image-paths.ts';
-import { imageMark, type PendingImage, PendingImages } from '../../images/pending-images.ts';
+import { imageMark, imageNumbersIn, type PendingImage, PendingImages } from '../../images/pending-images.ts';
 import { prepared } from '../../images/preparer.ts';
 import { imageAttachTexts } from '../../images/texts.ts';
 import { newId } from '../new-id.ts';
@@ -21,6 +21,8 @@ import type { PasteTokens } from './paste-tokens.ts';
 
 const noSuchFile = { type: 'image.attached', image: null, error: 'notFound', denied: false } as const;
 const pastedName = '붙여 넣은 이미지';
+/** What was copied in the box, as it stood there. */
+const asWritten = 'application/x-oru-message';
 
 export type AttachPlace = { sessionId: string; folder: string };
 
@@ -74,6 +76,7 @@ export class Attachments {
     this.strip = new ImageStrip(image => this.drop(image));
     const box = requireElement('prompt');
     box.addEventListener('paste', event => this.onPaste(event));
+    for (const type of ['copy', 'cut'] as const) box.addEventListener(type, event => this.onCopy(event));
     box.addEventListener('input', () => this.draw());
     takeDrops(requireElement('composer-pane'), {
       usable: () => this.place !== null,
@@ -133,9 +136,9 @@ export class Attachments {
     this.draw();
   }
 
-  /** An earlier prompt has lost its images: its marks would stand for those that wait now. */
+  /** An earlier prompt has lost its images: its marks would stand for those of the next message. */
   unmarked(text: string): string {
-    return this.marked(text).reduce((rest, { n }) => rest.replaceAll(imageMark(n), ''), text);
+    return [...imageNumbersIn(text)].reduce((rest, n) => rest.replaceAll(imageMark(n), ''), text);
   }
 
   /** Takes images back beside those that wait, and gives the text with the marks they have now. */
@@ -197,7 +200,23 @@ export class Attachments {
     const path = images.length > 0 ? null : imagePathFromText(text);
     if (images.length > 0) void this.addFiles(images, pastedName);
     else if (path) this.ask(place, path, { pending: this.expect(nameOf(path)), pasted: text });
-    else this.page.composer.insert(this.page.pastes.add(text));
+    else {
+      const { pastes, composer } = this.page;
+      const written = clipboardData.getData(asWritten);
+      composer.insert(pastes.expand(written) === text.replaceAll('\r\n', '\n') ? written : pastes.add(text));
+    }
+  }
+
+  /** The mark of a long paste says nothing elsewhere, nor here once its message has gone out. */
+  private onCopy(event: ClipboardEvent): void {
+    const { value, selectionStart, selectionEnd } = event.target as HTMLTextAreaElement;
+    const written = value.slice(selectionStart, selectionEnd);
+    const whole = this.page.pastes.expand(written);
+    if (whole === written) return;
+    event.preventDefault();
+    event.clipboardData!.setData('text/plain', whole);
+    event.clipboardData!.setData(asWritten, written);
+    if (event.type === 'cut' && !this.page.composer.locked) document.execCommand('delete');
   }
 
   /** Where something can be added to the message now. One that is on its way is not changed. */

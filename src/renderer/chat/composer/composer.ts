@@ -18,6 +18,8 @@ export type ComposerActions = {
   changed(): void;
   /** What comes to stand in the box when this text goes out. */
   behind(text: string): string;
+  /** A syllable has come to its end, and another one may have begun. */
+  syllableEnded(): void;
   /** Asks for the waiting prompts back; false when there are none. */
   takeBack(): boolean;
   stop(): void;
@@ -54,8 +56,8 @@ export class Composer {
   private before = '';
   /** The last key in the box went to the input method. */
   private composed = false;
-  /** A syllable is being composed: another text in the box would break it off. */
-  composing = false;
+  /** A syllable is being composed. Another text in the box would break it. */
+  inSyllable = false;
   /** Where the caret stood in texts of which a part was replaced: Ctrl+Z would mark that part. */
   private readonly carets = new Map<string, number>();
   private readonly undoEnd = new UndoEnd(this.box);
@@ -70,12 +72,15 @@ export class Composer {
     this.box.addEventListener('blur', () => {
       this.composed = false;
     });
+    this.box.addEventListener('compositionstart', () => {
+      this.inSyllable = true;
+    });
+    this.box.addEventListener('compositionend', () => {
+      this.inSyllable = false;
+      // The key or the click that ended it may be about to send what stands there.
+      setTimeout(() => actions.syllableEnded(), aimMs);
+    });
     this.box.addEventListener('input', event => this.onInput(event as InputEvent));
-    for (const type of ['compositionstart', 'compositionend']) {
-      this.box.addEventListener(type, () => {
-        this.composing = type === 'compositionstart';
-      });
-    }
     this.form.addEventListener('submit', event => {
       event.preventDefault();
       if (this.state.running) actions.stop();
@@ -84,6 +89,12 @@ export class Composer {
       this.focus();
     });
     dropSecondClicks(this.button);
+    // All within its frame looks like the box.
+    this.form.addEventListener('mousedown', event => {
+      if ((event.target as Element).closest('button, label, textarea, #image-strip')) return;
+      event.preventDefault();
+      this.focus();
+    });
     // Who begins to write where nothing can be written means this box.
     document.addEventListener('keydown', event => {
       const elsewhere =
@@ -149,9 +160,13 @@ export class Composer {
     this.refresh(this.state);
   }
 
-  /** Puts a text in front of what is being written. */
+  /** Puts a text in front of what is being written, which goes on where the caret stands. */
   putBack(text: string, written: string): void {
+    const { box } = this;
+    const { value, selectionStart, selectionEnd } = box;
     this.setText([text, written].filter(part => part.trim()).join('\n'));
+    const before = box.value.length - value.length;
+    if (box.value.endsWith(value)) box.setSelectionRange(before + selectionStart, before + selectionEnd);
     catchFocus();
   }
 
@@ -218,7 +233,8 @@ export class Composer {
   }
 
   private renew(text: string): void {
-    this.composing = false;
+    // Nobody tells the end of a syllable that this breaks.
+    this.inSyllable = false;
     this.box.value = text;
     this.before = text;
     this.carets.clear();

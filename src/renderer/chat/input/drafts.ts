@@ -2,7 +2,6 @@ import type { InboxMessage } from '../../../shared/dispatch/records.ts';
 import type { DesktopApi } from '../../../shared/messages/desktop-api.ts';
 import { asTyped } from '../../../shared/workflow/prompt.ts';
 import { dispatchTitleText } from '../../dispatch/texts.ts';
-import { requireElement } from '../../dom/elements.ts';
 import type { PendingImage } from '../../images/pending-images.ts';
 import type { OutputHandlers } from '../../outputs.ts';
 import type { SessionChoices } from '../choices.ts';
@@ -71,6 +70,7 @@ export class Drafts implements BoxKeeper {
       },
       behind: text => this.menus.behind(text),
       begun: () => page.choices.prepare(),
+      syllableEnded: () => this.takeUp(),
       takeBack: () => this.takeWaiting(),
       stop: () => {
         const { shown } = sessions;
@@ -187,8 +187,7 @@ export class Drafts implements BoxKeeper {
   giveBack(sessionId: string, messages: readonly SentMessage[]): void {
     // They would go out with what the user has sent.
     this.held.delete(sessionId);
-    const { composing } = this.composer;
-    const isHere = sessionId === this.page.sessions.openId && !this.awaited && !composing;
+    const isHere = sessionId === this.page.sessions.openId && !this.awaited && !this.composer.inSyllable;
     // The last one first, since each comes to stand in front.
     for (const message of messages.toReversed()) {
       if (isHere) this.putBack(message);
@@ -198,7 +197,6 @@ export class Drafts implements BoxKeeper {
         this.kept.add(sessionId, { ...message, id: newMessageId(), earlier }, 'front');
       }
     }
-    if (composing) this.takeUp();
   }
 
   keepFor(sessionId: string, message: KeptMessage): void {
@@ -237,7 +235,7 @@ export class Drafts implements BoxKeeper {
 
   /** Keeps for later days what the user has given. */
   record(text: string): void {
-    this.menus.record(this.whole(text).trim());
+    this.menus.record(this.attachments.unmarked(this.whole(text)).trim());
   }
 
   /** By which name a text of the box goes out: an earlier prompt leaves its own to the draft behind it. */
@@ -280,12 +278,7 @@ export class Drafts implements BoxKeeper {
   /** Puts what was kept for the shown session in front of what has been written since, if the box is its own. */
   takeUp(): void {
     const { openId, shown } = this.page.sessions;
-    if (this.awaited || !openId) return;
-    if (this.composer.composing) {
-      // An Enter that ends the syllable would send also what has only just come into the box.
-      requireElement('prompt').addEventListener('keyup', () => this.takeUp(), { once: true });
-      return;
-    }
+    if (this.awaited || !openId || this.composer.inSyllable) return;
     // What stands in the conversation has been sent since it was kept.
     const messages = this.kept.take(openId).filter(({ id }) => !shown.recorded.includes(id));
     this.withdraw(

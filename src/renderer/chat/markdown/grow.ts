@@ -1,5 +1,5 @@
-import type { MarkdownBlock } from './blocks.ts';
-import { parseInline } from './inline.ts';
+import type { ListItem, MarkdownBlock } from './blocks.ts';
+import { type InlineNode, parseInline } from './inline.ts';
 import {
   codeParts,
   itemParts,
@@ -20,7 +20,7 @@ export function growBlock(node: Node, before: MarkdownBlock, after: MarkdownBloc
   if (before.kind === 'para' && after.kind === 'para') {
     return growParts(element, parseInline(before.text), parseInline(after.text), {
       render: inline => renderInline([inline])[0]!,
-      grow: (inline, _, next) => next.kind === 'text' && growText(inline, next.text),
+      grow: growInline,
     });
   }
   if (before.kind === 'code' && after.kind === 'code') {
@@ -33,7 +33,7 @@ export function growBlock(node: Node, before: MarkdownBlock, after: MarkdownBloc
   if (before.kind === 'list' && after.kind === 'list') {
     return growParts(element, itemParts(before.items), itemParts(after.items), {
       render: renderItemPart,
-      grow: (part, drawn, items) => growParts(part, drawn, items, { render: renderItem }),
+      grow: (part, drawn, items) => growParts(part, drawn, items, { render: renderItem, grow: growItem }),
     });
   }
   if (before.kind === 'table' && after.kind === 'table') {
@@ -48,6 +48,27 @@ export function growBlock(node: Node, before: MarkdownBlock, after: MarkdownBloc
   }
   return false;
 }
+
+/** The blocks of an item stand behind its text, in the same element. */
+function growItem(row: Node, before: ListItem, after: ListItem): boolean {
+  if (before.marker !== after.marker || before.depth !== after.depth) return false;
+  const parts = ({ text, rest = [] }: ListItem): ItemPart[] => [
+    ...parseInline(text).map(inline => ({ inline })),
+    ...rest.map(block => ({ block })),
+  ];
+  return growParts(row.lastChild!, parts(before), parts(after), {
+    render: part => (part.block ? renderMarkdownBlocks([part.block]) : renderInline([part.inline]))[0]!,
+    grow: (node, drawn, next) => {
+      if (drawn.block && next.block) return growBlock(node, drawn.block, next.block);
+      return !!drawn.inline && !!next.inline && growInline(node, drawn.inline, next.inline);
+    },
+  });
+}
+
+type ItemPart = { inline: InlineNode; block?: never } | { block: MarkdownBlock; inline?: never };
+
+const growInline = (node: Node, _: InlineNode, next: InlineNode): boolean =>
+  next.kind === 'text' && growText(node, next.text);
 
 type Parts<T> = { render(part: T): Node; grow?(node: Node, before: T, after: T): boolean };
 

@@ -49,17 +49,25 @@ export class FollowedView {
   /** As last seen: asking for it after a change would cost a layout. */
   private position = 0;
   private scrolling = false;
+  /** The row on which the mouse is held down, and where it stood then. */
+  private pressed: { row: Element; top: number } | null = null;
 
   constructor(view: HTMLElement, button: HTMLElement, jumped: () => void) {
     this.view = view;
     this.button = button;
     view.addEventListener('scroll', () => {
       this.scrolling = true;
+      this.press(this.pressed?.row);
       this.look();
     });
     view.addEventListener('scrollend', () => {
       this.scrolling = false;
     });
+    view.addEventListener('pointerdown', ({ target, button }) => {
+      if (button === 0) this.press((target as Element).closest('.part > *'));
+    });
+    for (const type of ['pointerup', 'pointercancel', 'blur'])
+      window.addEventListener(type, () => this.press());
     view.addEventListener('click', event => {
       const summary = (event.target as Element).closest('summary');
       if (!summary || event.defaultPrevented) return;
@@ -93,7 +101,7 @@ export class FollowedView {
   /** New output came. */
   grown(): void {
     // Almost at the end counts as there, but the browser only follows who is quite there, or on his way from it.
-    if (this.follow.output() && this.position < 0 && !this.scrolling) this.jump();
+    if (this.follow.output() && this.position < 0 && !this.scrolling && !this.pressed) this.jump();
     this.showButton();
   }
 
@@ -104,7 +112,14 @@ export class FollowedView {
     this.showButton();
   }
 
+  private press(row?: Element | null): void {
+    this.pressed = row ? { row, top: row.getBoundingClientRect().top } : null;
+  }
+
   private look(): void {
+    // Whoever marks text at the end marks what he sees: it does not move on under the mouse.
+    if (this.pressed?.row.isConnected && this.view.scrollTop === 0)
+      this.view.scrollTop = this.pressed.row.getBoundingClientRect().top - this.pressed.top;
     const { scrollTop, scrollHeight, clientHeight } = this.view;
     this.position = scrollTop;
     this.follow.moved(scrollHeight - clientHeight + scrollTop, scrollHeight, clientHeight);

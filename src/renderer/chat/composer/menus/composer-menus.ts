@@ -66,8 +66,13 @@ export class ComposerMenus {
       written: () => this.box.value,
       done: text => {
         const { value } = this.box;
-        const isFound = text !== value && this.history.includes(text);
-        this.putIn(isFound ? this.walker.jump(this.history, text, value) : text);
+        if (text === value) {
+          // The search has led nowhere: what was being written goes on at its caret.
+          this.quietFor = text;
+          this.box.focus();
+          return;
+        }
+        this.putIn(this.history.includes(text) ? this.walker.jump(this.history, text, value) : text);
       },
     });
     const { box } = this;

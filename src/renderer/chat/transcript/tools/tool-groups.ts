@@ -29,12 +29,25 @@ export type GroupOptions = {
  */
 export function groupQuietTools(list: HTMLElement, options: GroupOptions): void {
   const focused = document.activeElement;
+  const restoreMarked = markedText();
   regroup(list, options);
+  restoreMarked();
   // An element that is moved loses the focus; that of a group itself passes to the one in its place.
   if (!(focused instanceof HTMLElement) || document.activeElement === focused) return;
   const summaries = list.querySelectorAll<HTMLElement>('.tool-group > summary');
   const again = focused.isConnected ? focused : [...summaries].at(-1);
   again?.focus({ preventScroll: true });
+}
+
+/** What is marked in an element that is moved would be marked no longer. */
+function markedText(): () => void {
+  const selection = document.getSelection()!;
+  const { anchorNode, anchorOffset, focusNode, focusOffset, isCollapsed } = selection;
+  return () => {
+    if (isCollapsed || !anchorNode?.isConnected || !focusNode?.isConnected) return;
+    if (selection.anchorNode === anchorNode && selection.focusNode === focusNode) return;
+    selection.setBaseAndExtent(anchorNode, anchorOffset, focusNode, focusOffset);
+  };
 }
 
 function regroup(list: HTMLElement, options: GroupOptions): void {

@@ -3,10 +3,12 @@ import { beforeEach, expect, test } from 'vitest';
 import type { BrowserState } from '../../src/shared/messages/browser.ts';
 import type { DesktopApi } from '../../src/shared/messages/desktop-api.ts';
 import type { PageOutput } from '../../src/shared/messages/engine-outputs.ts';
+import { openSettingsTab } from '../../testing/settings-tab.ts';
 import { contextReport } from './dialog-fixtures.ts';
 import { dispatchScenes } from './dispatch-scenes.ts';
 import { pageForEachTest } from './each-test.ts';
 import { model, models, session, sessionView, shown, showSessions } from './fixtures.ts';
+import { permissions } from './settings-fixtures.ts';
 
 const oru = pageForEachTest();
 beforeEach(() => showSessions(oru, 'a', 'b', 'c'));
@@ -73,6 +75,46 @@ test('a double click closes one shell, opens one, and asks once for files', asyn
   await page.evaluate(() => Object.assign(window, { picked: ['/home/kim/work/web-shop/a.ts'] }));
   await clickTwice(page.locator('#attach-image'));
   await expect.poll(() => page.inputValue('#prompt')).toBe('@a.ts ');
+});
+
+test('whoever clicks on takes away one after the other', async () => {
+  const { page } = oru;
+  const clickOn = async (button: Locator, then?: () => Promise<void>) => {
+    for (const clickCount of [1, 2, 3, 4]) {
+      await button.hover();
+      await page.mouse.down({ clickCount });
+      await page.mouse.up({ clickCount });
+      await then?.();
+    }
+  };
+  const open = new Set(['a', 'b', 'c']);
+  await oru.say(rows(...open));
+  await clickOn(page.locator('.session-close').first(), async () => {
+    for (const request of await oru.requests())
+      if (request.type === 'session.close') open.delete(request.sessionId);
+    await oru.say(rows(...open));
+    await expect.poll(() => page.locator('.session-close').count()).toBe(open.size);
+  });
+  expect([...open]).toEqual([]);
+
+  await page.click('#terminal-toggle');
+  for (let shells = 1; shells < 5; shells += 1) await page.click('#shell-add');
+  await page.getByRole('tab', { name: '셸 1' }).click();
+  await clickOn(page.locator('#shell-close'));
+  expect(await page.locator('#shell-tabs .tab').allInnerTexts()).toEqual(['셸 4', '셸 5']);
+
+  const rules = new Set(['Read(a)', 'Read(b)', 'Read(c)', 'Read(d)']);
+  const view = () => permissions({ user: { allow: [...rules], ask: [], deny: [] } });
+  await openSettingsTab(page, '권한');
+  await oru.say(view());
+  const remove = page.getByTitle('이 규칙 지우기');
+  await clickOn(remove.first(), async () => {
+    for (const request of await oru.requests())
+      if (request.type === 'permissions.edit') rules.delete(request.rule);
+    await oru.say(view());
+    await expect.poll(() => remove.count()).toBe(rules.size);
+  });
+  expect([...rules]).toEqual(['Read(d)']);
 });
 
 test('a double click opens a link, a page and a folder once, and a list without choosing from it', async () => {

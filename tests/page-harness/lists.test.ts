@@ -200,6 +200,34 @@ test('a session is not begun where that is bound to fail', async () => {
   expect((await said()).filter(text => text.includes('엔진이 멈췄습니다.'))).toHaveLength(2);
 });
 
+test('whoever was writing goes on after a menu', async () => {
+  const { page } = oru;
+  await showSessions(oru, 'a', 'b');
+  await page.fill('#prompt', '정리해 줘');
+  await page.click('#conv-menu-open');
+  await page.click('#conv-menu-open');
+  expect(await focused()).toBe('prompt');
+  await page.click('[data-key=b]', { button: 'right' });
+  await page.getByRole('menuitem', { name: '세션 닫기' }).click();
+  await oru.say({ type: 'sessions.rows', sessions: [session('a', 'a', { open: true }), session('b', 'b')] });
+  await press('Enter');
+  expect((await oru.requests()).map(({ type }) => type)).toContain('run.start');
+});
+
+test('a session that is only looked at stands there until it is deleted', async () => {
+  await showSessions(oru, 'a');
+  const rows = (...ids: string[]) =>
+    oru.say({ type: 'sessions.rows', sessions: ids.map(id => session(id, id)) });
+  await rows('a', 'old');
+  await oru.say(shown(sessionView('old', [{ kind: 'user', text: '전에 한 말' }], { preview: true })));
+  await rows('old');
+  const said = oru.page.getByText('전에 한 말');
+  expect(await said.isVisible()).toBe(true);
+  await rows('a');
+  await said.waitFor({ state: 'detached' });
+  expect(await oru.page.locator('#chat-folder').innerText()).toBe('');
+});
+
 test('folded days, a maximised pane and a dragged edge follow what the user does', async () => {
   const { page } = oru;
   const prefs = () => page.evaluate(() => JSON.parse(sessionStorage.getItem('prefs') ?? '{}'));

@@ -69,6 +69,8 @@ export function openMenu(
   // It would stand beside something else once the page is scrolled under it.
   for (const type of ['pointerdown', 'wheel'])
     document.addEventListener(type, outside, { capture: true, signal: ended.signal });
+  // The press that closes it again leaves the focus in it, to be given back.
+  button?.addEventListener('mousedown', event => event.preventDefault(), { signal: ended.signal });
   window.addEventListener('blur', close, { signal: ended.signal });
   menu.querySelector<HTMLElement>('button:enabled')?.focus();
 }

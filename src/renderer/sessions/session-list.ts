@@ -231,6 +231,10 @@ export class SessionList {
     };
     row.addEventListener('click', select);
     row.addEventListener('dblclick', openClosed);
+    // Whoever was writing goes on after its menu: here Enter would open the session that he has just closed.
+    row.addEventListener('mousedown', event => {
+      if (event.button === 2 && document.activeElement?.matches('textarea')) event.preventDefault();
+    });
     row.addEventListener('contextmenu', event => {
       event.preventDefault();
       this.openMenu(session(), event.clientX, event.clientY);

@@ -22,6 +22,9 @@ export function sessionOutputs(
   return {
     'sessions.rows': async ({ sessions, unread = [] }) => {
       facts.sessions.set(sessions);
+      const { id, preview } = facts.shown.value;
+      // It was deleted. Of one that was open the engine tells that it is closed.
+      if (id && preview && !sessions.some(session => session.id === id)) chat.closed(id);
       tellUnread(unread);
       const [newest] = sessions;
       const isFirst = !listSeen;

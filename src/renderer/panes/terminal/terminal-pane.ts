@@ -5,7 +5,7 @@ import { moveWithArrows } from '../../dom/arrows.ts';
 import { makeButton, makeElement, requireElement } from '../../dom/elements.ts';
 import { isUserBusy } from '../../dom/focus.ts';
 import { iconElement } from '../../dom/icons.ts';
-import { dropSecondClicks } from '../../dom/press.ts';
+import { butSecondClicks, dropSecondClicks } from '../../dom/press.ts';
 import type { PageFacts, ShownSession } from '../../facts.ts';
 import { keyName } from '../../keys.ts';
 import { AgentTab } from './agent-tab.ts';
@@ -74,7 +74,7 @@ export class TerminalPane {
     this.tabs.addEventListener('wheel', ({ deltaY }) => this.tabs.scrollBy({ left: deltaY }), {
       passive: true,
     });
-    dropSecondClicks(requireElement('terminal-bar'));
+    for (const id of ['shell-add', 'terminal-restart']) dropSecondClicks(requireElement(id));
     requireElement('terminal-bar').title = '터미널에서 탭으로: Ctrl+Tab';
     requireElement('terminal-pane').addEventListener('keydown', event => this.leaveTerminal(event), true);
     facts.shown.follow(shown => this.setSession(shown));
@@ -212,7 +212,11 @@ export class TerminalPane {
   }
 
   private closeButton(): HTMLButtonElement {
-    const close = makeButton('tab-close', '', () => this.closeShell());
+    const close = makeButton(
+      'tab-close',
+      '',
+      butSecondClicks(() => this.closeShell()),
+    );
     close.id = 'shell-close';
     close.title = close.ariaLabel = '셸 닫기';
     close.tabIndex = -1;

@@ -1,4 +1,5 @@
-import { makeElement } from '../../dom/elements.ts';
+import { makeButton, makeElement } from '../../dom/elements.ts';
+import { butSecondClicks } from '../../dom/press.ts';
 
 /** Things that stand together, one below the other. */
 export function cardOf(items: HTMLElement[]): HTMLElement {
@@ -14,15 +15,9 @@ export function itemOf(...content: Node[]): HTMLElement {
   return item;
 }
 
-/**
- * Takes an item out of a list. The next one moves up into its place: the second half of a double click must not take
- * that too.
- */
+/** Takes an item out of a list. */
 export function removeButton(title: string, remove: () => void): HTMLButtonElement {
-  const button = makeElement('button', 'quiet', '지우기');
-  Object.assign(button, { type: 'button', title });
-  button.addEventListener('click', ({ detail }) => {
-    if (detail !== 2) remove();
-  });
+  const button = makeButton('quiet', '지우기', butSecondClicks(remove));
+  button.title = title;
   return button;
 }

@@ -109,7 +109,12 @@ test.each([
 
 test('of the whole page the conversation is copied, as it is read, and a document takes it in its own colours', async () => {
   const { page } = oru;
-  await page.locator('.msg-images img').evaluate((image: HTMLImageElement) => image.decode());
+  await page.locator('.msg-images img').evaluate((image: HTMLImageElement) => {
+    const canvas = document.createElement('canvas');
+    Object.assign(canvas, { width: 900, height: 1_000 }).getContext('2d')!.fillRect(0, 0, 9, 9);
+    image.src = canvas.toDataURL();
+    return image.decode();
+  });
   // Beside the conversation.
   await page.mouse.click(320, 800);
   await page.keyboard.press('Control+A');
@@ -134,12 +139,17 @@ test('of the whole page the conversation is copied, as it is read, and a documen
       colours: [...new Set(elements.flatMap(({ color, backgroundColor }) => [color, backgroundColor]))],
       code: look('pre').fontFamily,
       link: document.querySelector('a')!.href,
-      picture: image.naturalWidth > 0,
+      picture: [image.naturalWidth, image.width, image.height],
     };
   });
   await mail.close();
   const black = ['rgb(0, 0, 0)', 'rgba(0, 0, 0, 0)'];
-  expect(looks).toEqual({ colours: black, code: 'monospace', link: 'https://example.com/a', picture: true });
+  expect(looks).toEqual({
+    colours: black,
+    code: 'monospace',
+    link: 'https://example.com/a',
+    picture: [900, 600, 667],
+  });
 
   // Unfolded, the long prompt is one text.
   await page.locator('.prompt-rest > summary').click();
@@ -170,6 +180,9 @@ const picture = /^\[Image #\d+\]$/;
 test.each([
   ['cells', '나사\t3', cells, ['image.png'], /^나사 {4}3$/],
   ['many cells', '나사\t3\r\n'.repeat(4), cells, ['image.png'], /^\[Pasted text #\d+ \+4 lines\]$/],
+  ['a cell', '나사\r\n', cells, ['image.png'], /^나사$/],
+  ['an empty cell', '\r\n', '<table><tr><td></td></tr></table>', ['image.png'], /^$/],
+  ['a line', '나사\r\n', '<p>나사</p>', [], /^나사\n$/],
   ['words with a picture', '나사', '<p>나사<img src="a"></p>', ['image.png'], /^나사$/],
   ['a picture of a document', ' \r\n', '<p><img src="a">&nbsp;</p>', ['image.png'], picture],
   ['a picture in a browser', 'https://a.b/c.png', '<img src="https://a.b/c.png">', ['image.png'], picture],
@@ -194,6 +207,18 @@ test.each([
     [text, html, files] as const,
   );
   expect(pasted).toMatch(written);
+});
+
+test('copied files that are no pictures are named, as if they were dropped', async () => {
+  const { page } = oru;
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File(['a'], '/home/kim/work/web-shop/a.txt', { type: 'text/plain' }));
+    const box = document.querySelector<HTMLTextAreaElement>('#prompt')!;
+    box.value = '봐:';
+    box.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }));
+  });
+  await expect.poll(() => page.inputValue('#prompt')).toBe('봐: @a.txt ');
 });
 
 test('cells arrive as text in a report, too', async () => {

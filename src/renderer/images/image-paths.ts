@@ -32,8 +32,19 @@ export function holdsText(copied: DataTransfer): boolean {
   const text = copied.getData('text/plain').trim();
   const names = [...copied.files].map(({ name }) => name);
   const isName = (line: string) => names.includes(pathFromLine(line)?.split(/[\\/]/).at(-1) ?? '');
-  if (text === '' || text.split(/[\r\n]+/).every(isName)) return false;
   const html = copied.getData('text/html');
+  // An empty cell holds nothing, not a picture.
+  if (text === '') return isOfCells(html);
+  if (text.split(/[\r\n]+/).every(isName)) return false;
   if (!/<img/i.test(html)) return true;
   return new DOMParser().parseFromString(html, 'text/html').body.textContent!.trim() !== '';
 }
+
+/** The text that was copied. Behind a single cell, or row, spreadsheets put a line break that nobody has seen. */
+export function copiedText(copied: DataTransfer): string {
+  const text = copied.getData('text/plain');
+  const isRow = text.indexOf('\n') === text.length - 1;
+  return isRow && isOfCells(copied.getData('text/html')) ? text.replace(/\r?\n$/, '') : text;
+}
+
+const isOfCells = (html: string) => /<table/i.test(html) && !/<img/i.test(html);

@@ -7,7 +7,7 @@ import { requireElement } from '../../dom/elements.ts';
 import { iconElement } from '../../dom/icons.ts';
 import { dropSecondClicks } from '../../dom/press.ts';
 import { ImagePrepError } from '../../images/drawing.ts';
-import { holdsText, imagePathFromText } from '../../images/image-paths.ts';
+import { copiedText, holdsText, imagePathFromText } from '../../images/image-paths.ts';
 import { imageMark, imageNumbersIn, type PendingImage, PendingImages } from '../../images/pending-images.ts';
 import { prepared } from '../../images/preparer.ts';
 import { imageAttachTexts } from '../../images/texts.ts';
@@ -194,17 +194,18 @@ export class Attachments {
     if (!clipboardData || !place) return;
     const pictures = [...clipboardData.files].filter(isImageFile);
     const images = pictures.length > 0 && holdsText(clipboardData) ? [] : pictures;
-    const text = clipboardData.getData('text/plain');
-    if (images.length === 0 && text === '') return;
+    const text = copiedText(clipboardData);
     event.preventDefault();
     const path = images.length > 0 ? null : imagePathFromText(text);
     if (images.length > 0) void this.addFiles(images, pastedName);
     else if (path) this.ask(place, path, { pending: this.expect(nameOf(path)), pasted: text });
-    else {
+    else if (text) {
       const { pastes, composer } = this.page;
       const written = clipboardData.getData(asWritten);
       composer.insert(pastes.expand(written) === text.replaceAll('\r\n', '\n') ? written : pastes.add(text));
     }
+    // As if they were dropped.
+    else if (pictures.length === 0) void this.addFiles([...clipboardData.files]);
   }
 
   /** The mark of a long paste says nothing elsewhere, nor here once its message has gone out. */

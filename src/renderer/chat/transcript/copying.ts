@@ -225,6 +225,8 @@ const asLine = (text: string) =>
     .replace(/ {2,}|(?<=<br>) |\t/g, blanks => `<span style="white-space: pre">${blanks}</span>`);
 
 const mostPixels = 1_000_000;
+/** What a sheet of paper has room for: documents let a larger picture stick out. */
+const paper = { width: 600, height: 800 };
 
 /** The address of a picture leads nowhere outside of the page. */
 function picture(image: HTMLImageElement): string {
@@ -235,5 +237,7 @@ function picture(image: HTMLImageElement): string {
   canvas.width = naturalWidth * scale;
   canvas.height = naturalHeight * scale;
   canvas.getContext('2d')!.drawImage(image, 0, 0, canvas.width, canvas.height);
-  return `<img src="${canvas.toDataURL()}" alt="${alt}">`;
+  const fit = Math.min(1, paper.width / canvas.width, paper.height / canvas.height);
+  const [width, height] = [canvas.width, canvas.height].map(length => Math.round(length * fit));
+  return `<img src="${canvas.toDataURL()}" alt="${alt}" width="${width}" height="${height}">`;
 }

@@ -163,10 +163,16 @@ test('after a double click the keyboard goes on where one click leads', async ()
   expect(await page.inputValue('#prompt')).toBe('그리고 이것도');
 });
 
-test('what opens and closes still does both, and a word is marked', async () => {
+test('a double click opens a pane and a menu, unfolds and folds a group, and marks a word', async () => {
   const { page } = oru;
-  await clickTwice(page.locator('#terminal-toggle'));
-  expect(await page.locator('#terminal-pane').isVisible()).toBe(false);
+  await clickTwice(page.locator('#terminal-max'));
+  expect(await page.locator('#send').isVisible()).toBe(false);
+  await clickTwice(page.locator('#terminal-max'));
+  await clickTwice(page.locator('#browser-toggle'));
+  expect(await page.locator('#browser-pane').isVisible()).toBe(true);
+  await clickTwice(page.locator('#conv-menu-open'));
+  await page.getByRole('menuitem', { name: '목표(Goal)…' }).waitFor();
+  await page.keyboard.press('Escape');
   await oru.say(rows('a'));
   const fold = page.locator('.session-group.fold');
   await clickTwice(fold);

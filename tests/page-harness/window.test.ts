@@ -116,7 +116,9 @@ test.each([
   await page.fill('#prompt', '쓰던글');
   await page.press('#prompt', 'ArrowLeft');
   for (const place of places) await page.click(place);
-  for (const key of [...keys, 'Space', 'Enter']) await page.keyboard.press(key);
+  for (const key of keys) await page.keyboard.press(key);
+  await page.locator('#prompt:focus').waitFor();
+  for (const key of ['Space', 'Enter']) await page.keyboard.press(key);
   expect(await oru.requests()).toContainEqual(
     expect.objectContaining({ type: 'run.start', prompt: '쓰던 글' }),
   );

@@ -3,6 +3,7 @@ import { isComposing, isWriting, makeElement, requireElement } from '../../dom/e
 import { catchFocus } from '../../dom/focus.ts';
 import { iconElement } from '../../dom/icons.ts';
 import { dropSecondClicks } from '../../dom/press.ts';
+import { writeAfterClicks } from './after-clicks.ts';
 import { enterKeyAction } from './enter-key.ts';
 import { UndoEnd } from './undo-end.ts';
 
@@ -43,6 +44,9 @@ export type ComposerState = {
 
 const runningPlaceholder =
   '실행 중입니다. Enter로 보내면 다음 모델 호출 전에 들어갑니다 (Ctrl+Enter 바로 보내기)';
+/** What is written there is not meant for this box. */
+const elsewhere =
+  'input, textarea, [contenteditable], select:open, dialog:not(#app-alert), [role=menu], .pane';
 /** As long as it takes to press a button one has aimed at. */
 const aimMs = 500;
 
@@ -68,6 +72,7 @@ export class Composer {
 
   constructor(actions: ComposerActions) {
     this.actions = actions;
+    writeAfterClicks(this.box, elsewhere);
     this.box.addEventListener('keydown', event => this.onKey(event));
     this.box.addEventListener('blur', () => {
       this.composed = false;
@@ -89,28 +94,11 @@ export class Composer {
       this.focus();
     });
     dropSecondClicks(this.button);
-    // All within its frame looks like the box.
-    this.form.addEventListener('mousedown', event => {
-      if ((event.target as Element).closest('button, label, textarea, #image-strip')) return;
-      event.preventDefault();
-      this.focus();
-    });
     // Who begins to write where nothing can be written means this box.
     document.addEventListener('keydown', event => {
-      const elsewhere =
-        'input, textarea, [contenteditable], select:open, dialog:not(#app-alert), [role=menu], .pane';
       if (!isWriting(event) || (event.target as Element).closest(elsewhere)) return;
       actions.wanted();
       this.focus();
-    });
-    // Who presses a button around the conversation goes on writing: Enter would press it again, and send nothing.
-    document.addEventListener('mousedown', event => {
-      if (document.activeElement !== this.box) return;
-      if (!(event.target as Element).closest('button:not(#messages button)')) return;
-      event.preventDefault();
-      // What is open above the box closes, as with any click beside it.
-      this.box.blur();
-      this.box.focus({ preventScroll: true });
     });
     this.refresh(this.state);
   }

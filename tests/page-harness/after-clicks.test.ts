@@ -1,0 +1,57 @@
+import { beforeEach, expect, test } from 'vitest';
+import { pageForEachTest } from './each-test.ts';
+import { sessionView, shown, showSessions } from './fixtures.ts';
+
+const oru = pageForEachTest();
+const answer = Array.from({ length: 60 }, (_, at) => `문단 ${at}`).join('\n\n');
+beforeEach(async () => {
+  await showSessions(oru, 'a');
+  await oru.say(
+    shown(sessionView('a', [{ kind: 'answer', text: `${answer}\n\n\`\`\`\n코드\n\`\`\`\n\n끝 문단` }])),
+  );
+  await oru.page.fill('#prompt', '쓰던 글');
+});
+
+/** The input method is on only where something can be written. */
+const isOn = () => oru.page.evaluate(() => document.activeElement?.id === 'prompt');
+
+test.each([
+  ['an answer', 'text=끝 문단'],
+  ['what was marked', 'text=끝 문단', 'Control+A'],
+  ['the session that is shown', '[data-key=a]'],
+  ['a button that copies', '.md-code-copy'],
+])('after a click on %s the input method has the first letter', async (_, place, key = 'Shift') => {
+  const { page } = oru;
+  await page.click('text=문단 59');
+  await page.keyboard.press(key);
+  await page.click(place);
+  await expect.poll(isOn).toBe(true);
+  await page.keyboard.type('!');
+  expect(await page.inputValue('#prompt')).toBe('쓰던 글!');
+});
+
+test('after a click in the conversation the keys that read, and a click with Shift, go on from there', async () => {
+  const { page } = oru;
+  const top = () => page.locator('#messages').evaluate(element => element.scrollTop);
+  const marked = () => page.evaluate(() => document.getSelection()!.toString());
+  const click = async () => {
+    await page.click('text=끝 문단');
+    await expect.poll(isOn).toBe(true);
+  };
+  const end = await top();
+  for (const key of ['ArrowUp', 'PageUp', 'Home']) {
+    await click();
+    await page.keyboard.press(key);
+    await expect.poll(top).toBeLessThan(end);
+    await page.keyboard.press('End');
+    await expect.poll(top).toBe(end);
+  }
+  await click();
+  await page.keyboard.press('Control+A');
+  expect(await marked()).toContain('문단 0');
+  await page.click('text=문단 58');
+  await expect.poll(isOn).toBe(true);
+  await page.click('text=끝 문단', { modifiers: ['Shift'] });
+  expect(await marked()).toContain('문단 59');
+  expect(await page.inputValue('#prompt')).toBe('쓰던 글');
+});

@@ -174,6 +174,7 @@ test('what comes back into the box leaves the caret, and the syllable that is be
 const folded = '[Pasted text #1 +4 lines]';
 test.each<[string, string, string, string]>([
   ['a folded paste', folded, 'Backspace', '봐:  줘'],
+  ['a folded paste that went with Ctrl', folded, 'Control+Backspace', '봐:  줘'],
   ['a picture', '[Image #1]', 'Backspace', '봐:  줘'],
   ['a picture that × has taken away', '[Image #1]', '×', '봐:  줘'],
   ['what was written for a file', '@ma', 'Tab', '봐: @src/main.ts 줘'],

@@ -136,10 +136,11 @@ export class ComposerMenus {
       return true;
     }
     if (this.menu && this.menuTakes(this.menu, event)) return true;
-    if (!isPlain(event)) return false;
-    if (event.key === 'Backspace' || event.key === 'Delete')
-      return this.deletesToken(event.key === 'Backspace');
-    return (event.key === 'ArrowUp' || event.key === 'ArrowDown') && this.walks(event.key === 'ArrowUp');
+    const { key, altKey, metaKey, shiftKey } = event;
+    // With Ctrl a word goes: the last one of a mark would leave a text that stands for nothing.
+    if ((key === 'Backspace' || key === 'Delete') && !altKey && !metaKey && !shiftKey)
+      return this.deletesToken(key === 'Backspace');
+    return isPlain(event) && (key === 'ArrowUp' || key === 'ArrowDown') && this.walks(key === 'ArrowUp');
   }
 
   private menuTakes(menu: Menu, event: KeyboardEvent): boolean {

@@ -30,6 +30,15 @@ test.each([
   expect(await page.inputValue('#prompt')).toBe('쓰던 글!');
 });
 
+test('a click on a button beside the box closes the menu above it, and leaves the focus', async () => {
+  const { page } = oru;
+  await page.fill('#prompt', '/co');
+  const menu = page.locator('#prompt-menu');
+  await menu.waitFor();
+  await page.click('.session-close');
+  expect([await menu.isVisible(), await isOn()]).toEqual([false, true]);
+});
+
 test('after a click in the conversation the keys that read, and a click with Shift, go on from there', async () => {
   const { page } = oru;
   const top = () => page.locator('#messages').evaluate(element => element.scrollTop);

@@ -538,11 +538,12 @@ test('a long session shows its end at once, and the rest comes without moving th
   // Above what the reader sees everything unfolds, too.
   const row = () =>
     page.evaluate(async () => {
-      // What comes into view is laid out with the next frame.
-      for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
-      const found = [300, 320]
-        .map(y => document.elementFromPoint(700, y)?.closest('.part > *'))
-        .find(Boolean)!;
+      let found: Element | null | undefined;
+      while (!found) {
+        // What comes into view is laid out with the next frame, or later if there is much to do.
+        for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
+        found = [300, 320].map(y => document.elementFromPoint(700, y)?.closest('.part > *')).find(Boolean);
+      }
       return { text: found.textContent, top: found.getBoundingClientRect().top };
     });
   const before = await row();

@@ -163,9 +163,13 @@ test('what comes back into the box leaves the caret, and the syllable that is be
   await compose('시');
   await comesBack('하나');
   await compose('식');
+  await page.locator('#prompt').evaluate((box: HTMLTextAreaElement) => {
+    const look = () => Object.assign(window, { soon: box.value });
+    box.addEventListener('compositionend', () => setTimeout(look, 100));
+  });
   await keyboard.send('Input.insertText', { text: '식' });
   // Whoever sends what he has written sends nothing else with it.
-  expect(await written()).toBe('둘\n가나식다라');
+  await expect.poll(() => page.evaluate('window.soon')).toBe('둘\n가나식다라');
   await expect.poll(written).toBe('하나\n둘\n가나식다라');
   await page.keyboard.type('!');
   expect(await written()).toBe('하나\n둘\n가나식!다라');

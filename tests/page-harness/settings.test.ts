@@ -214,7 +214,8 @@ test('a double click removes one rule and not the one that moves into its place'
   const remove = dialog().getByTitle('이 규칙 지우기').first();
   await remove.click();
   await oru.say(user('Grep'));
-  await remove.dispatchEvent('click', { detail: 2 });
+  await oru.page.mouse.down({ clickCount: 2 });
+  await oru.page.mouse.up({ clickCount: 2 });
   expect(await changes()).toMatchObject([{ op: 'remove', rule: 'Edit' }]);
   await remove.click();
   expect(await changes()).toMatchObject([{ op: 'remove', rule: 'Grep' }]);

@@ -5,6 +5,7 @@ import { diffPreview } from '../../src/shared/diff-preview.ts';
 import type { DesktopApi } from '../../src/shared/messages/desktop-api.ts';
 import type { RunEvent } from '../../src/shared/messages/run-events.ts';
 import type { TaskLine, ViewItem } from '../../src/shared/messages/views.ts';
+import { miscopiedLines } from './copied.ts';
 import { editDiff, longAnswer, sessionView, shown, showSessions, storedPicture } from './fixtures.ts';
 import { type Harness, type PageUnderTest, startHarness } from './harness.ts';
 import { folder, settings } from './settings-fixtures.ts';
@@ -195,6 +196,16 @@ const everything: ViewItem[] = [
   },
   { kind: 'result', subtype: 'error', turns: 3, input: 9_999_999, output: 1, error: word },
 ];
+
+test('a row of each kind is copied in the lines in which it stands', async () => {
+  const oru = await harness.open({ width: 1600, height: 6_000 });
+  onTestFinished(() => oru.close());
+  await showSessions(oru, 'a');
+  await oru.say(shown(sessionView('a', everything)));
+  expect(await oru.page.evaluate(miscopiedLines)).toEqual([]);
+  await oru.page.keyboard.press('Control+o');
+  expect(await oru.page.evaluate(miscopiedLines)).toEqual([]);
+});
 
 test.each([
   [900, 13],

@@ -16,11 +16,7 @@ export function makeElement<K extends keyof HTMLElementTagNameMap>(
   return element;
 }
 
-export function makeButton(
-  className: string,
-  text: string,
-  action: (event: MouseEvent) => void,
-): HTMLButtonElement {
+export function makeButton(className: string, text: string, action: () => void): HTMLButtonElement {
   const button = makeElement('button', className, text);
   button.type = 'button';
   button.addEventListener('click', action);

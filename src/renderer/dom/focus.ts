@@ -13,6 +13,10 @@ export function isUserBusy(): boolean {
   return at instanceof HTMLTextAreaElement ? at.value !== '' : at.matches('input, select');
 }
 
+/** True while a text is marked in the page, or is about to be. Another focus would end that. */
+export const isMarking = (): boolean =>
+  !document.getSelection()!.isCollapsed || document.body.matches(':active');
+
 /**
  * Gives the focus to the dialog that is open, else to the prompt box, when what had it is gone. What is marked in the
  * conversation would be lost to the box, and could not be copied any more.
@@ -21,7 +25,7 @@ export function catchFocus(): void {
   if (document.activeElement !== document.body) return;
   const dialog = [...document.querySelectorAll('dialog[open]')].at(-1);
   if (dialog) dialog.querySelector<HTMLElement>('[tabindex="0"], .closes')?.focus();
-  else if (!isUserBusy() && document.getSelection()!.isCollapsed) requireElement('prompt').focus();
+  else if (!isMarking()) requireElement('prompt').focus();
 }
 
 const controls = 'a[href], button, input, select, textarea, summary';

@@ -14,16 +14,6 @@ export function dropSecondClicks(element: HTMLElement): void {
 }
 
 /**
- * For a button that takes one of several away: the next one moves up into its place, and the second half of a double
- * click must not take that too. Whoever clicks a third time goes on with it.
- */
-export function butSecondClicks(action: () => void): (event: MouseEvent) => void {
-  return ({ detail }) => {
-    if (detail !== 2) action();
-  };
-}
-
-/**
  * A double click is for the button that its first half has pressed. What has come under the mouse since gets neither
  * the second half nor the focus: the next row of a list, a dialog that has opened, the page below one that has closed.
  */
@@ -34,8 +24,7 @@ export function keepDoubleClicksTogether(): void {
     if (event.type === 'mousedown') {
       const before = pressed;
       pressed = buttonAt(event);
-      // No button in a dialog is meant to be pressed twice: it would open two windows, or ask for a file twice.
-      const isOnce = event.detail === 2 && pressed?.closest('dialog') != null;
+      const isOnce = event.detail === 2 && pressed?.closest(once) != null;
       // A third click is meant: so one takes away one after the other, each with a button that looks the same.
       const isSame = pressed === before || (event.detail > 2 && before?.isEqualNode(pressed));
       stray = event.detail > 1 && before !== null && (!isSame || isOnce);
@@ -46,6 +35,9 @@ export function keepDoubleClicksTogether(): void {
   };
   for (const type of ['mousedown', 'click', 'dblclick'] as const) window.addEventListener(type, drop, true);
 }
+
+/** Nothing there is meant to be pressed twice: it would open two windows, or close one session twice. */
+const once = 'dialog, .session-close, .tab-close';
 
 /** What is pressed there: a button, or a line of the lists above the prompt box. */
 const buttonAt = ({ target }: Event) => (target as Element).closest('button, .popup .option');

@@ -1,6 +1,5 @@
 import type { SessionSummary } from '../../shared/messages/views.ts';
 import { makeButton, makeElement } from '../dom/elements.ts';
-import { butSecondClicks } from '../dom/press.ts';
 import { folderName, relativeTime, sessionBadges, sessionStateTip } from './rules.ts';
 
 export type RowState = { selected: boolean; running: boolean; waiting: boolean; unread: number };
@@ -53,7 +52,7 @@ function stateMark(open: boolean, { running, waiting }: RowState): HTMLElement {
 
 /** What is done with it never reaches the row. */
 function closeButton(close: () => void): HTMLElement {
-  const button = makeButton('session-close', '×', butSecondClicks(close));
+  const button = makeButton('session-close', '×', close);
   button.tabIndex = -1;
   button.title = '세션 닫기';
   button.ariaLabel = '세션 닫기';

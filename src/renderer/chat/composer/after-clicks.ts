@@ -1,4 +1,5 @@
 import { requireElement } from '../../dom/elements.ts';
+import { isMarking } from '../../dom/focus.ts';
 
 /** How far the keys that read turn the conversation. */
 const turns: { [key: string]: number } = { ArrowUp: -40, ArrowDown: 40, Home: -1e9, End: 1e9 };
@@ -16,29 +17,31 @@ export function writeAfterClicks(box: HTMLTextAreaElement, elsewhere: string): v
     box.blur();
     selection.collapse(startContainer, startOffset);
   };
+  const lead = () => {
+    box.focus({ preventScroll: true });
+    // What is open above the box closes, as with any click beside it.
+    box.dispatchEvent(new FocusEvent('blur'));
+  };
   // Who presses a button around the conversation goes on writing: Enter would press it again, and send nothing.
   document.addEventListener('mousedown', event => {
     if (document.activeElement !== box) return;
     if (!(event.target as Element).closest('button:not(#messages button)')) return;
     event.preventDefault();
-    // What is open above the box closes, as with any click beside it.
+    // So a syllable that is being composed ends with the click.
     box.blur();
-    box.focus({ preventScroll: true });
+    lead();
   });
   document.addEventListener('click', event => {
     // What was marked before is so until the click is over. Without a mouse, Enter goes on pressing the same button.
     setTimeout(() => {
       const isLeft = document.activeElement!.matches('body, #messages :is(.md-code-copy, summary)');
-      const isMarking = !selection.isCollapsed || document.body.matches(':active');
-      if (event.detail === 0 || !isLeft || isMarking) return;
+      if (event.detail === 0 || !isLeft || isMarking()) return;
       const target = event.target as Element;
       if (target.closest(elsewhere)) return;
       const at = selection.rangeCount > 0 ? selection.getRangeAt(0).cloneRange() : new Range();
       // A click on what is marked leaves no caret.
       if (selection.rangeCount === 0) at.selectNodeContents(target);
-      box.focus({ preventScroll: true });
-      // What is open above the box closes, as with any click beside it.
-      box.dispatchEvent(new FocusEvent('blur'));
+      lead();
       if (document.activeElement === box && target.closest('#messages')) clicked = at;
     });
   });

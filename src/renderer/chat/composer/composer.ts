@@ -201,11 +201,12 @@ export class Composer {
     endStep();
   }
 
-  /** As if it was typed. */
-  changeText(change: (text: string) => string): void {
-    this.fill(change(this.box.value));
-    this.box.dispatchEvent(new Event('input'));
-    this.focus();
+  /** Puts the beginning of a command in front of what is being written, as if it was typed. */
+  begin(text: string): void {
+    const { box } = this;
+    box.setSelectionRange(0, 0);
+    this.insert(text);
+    box.setSelectionRange(box.value.length, box.value.length);
   }
 
   /** What the menus of the box put into it, with the caret at its end. */

@@ -164,7 +164,7 @@ export class SlashCommands {
         runWorkflowCommand(action.args, {
           ...by,
           inSession: () => page.sessions.openId !== null,
-          begin: text => page.drafts.composer.changeText(written => text + written),
+          begin: text => page.drafts.composer.begin(text),
           newProject: name => page.command({ kind: 'newProject', name }, by.tell),
         });
         break;

@@ -5,7 +5,7 @@ import { moveWithArrows } from '../../dom/arrows.ts';
 import { makeButton, makeElement, requireElement } from '../../dom/elements.ts';
 import { isUserBusy } from '../../dom/focus.ts';
 import { iconElement } from '../../dom/icons.ts';
-import { butSecondClicks, dropSecondClicks } from '../../dom/press.ts';
+import { dropSecondClicks } from '../../dom/press.ts';
 import type { PageFacts, ShownSession } from '../../facts.ts';
 import { keyName } from '../../keys.ts';
 import { AgentTab } from './agent-tab.ts';
@@ -212,11 +212,7 @@ export class TerminalPane {
   }
 
   private closeButton(): HTMLButtonElement {
-    const close = makeButton(
-      'tab-close',
-      '',
-      butSecondClicks(() => this.closeShell()),
-    );
+    const close = makeButton('tab-close', '', () => this.closeShell());
     close.id = 'shell-close';
     close.title = close.ariaLabel = '셸 닫기';
     close.tabIndex = -1;

@@ -1,5 +1,4 @@
 import { makeButton, makeElement } from '../../dom/elements.ts';
-import { butSecondClicks } from '../../dom/press.ts';
 
 /** Things that stand together, one below the other. */
 export function cardOf(items: HTMLElement[]): HTMLElement {
@@ -17,7 +16,7 @@ export function itemOf(...content: Node[]): HTMLElement {
 
 /** Takes an item out of a list. */
 export function removeButton(title: string, remove: () => void): HTMLButtonElement {
-  const button = makeButton('quiet', '지우기', butSecondClicks(remove));
+  const button = makeButton('quiet', '지우기', remove);
   button.title = title;
   return button;
 }

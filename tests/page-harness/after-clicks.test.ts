@@ -3,7 +3,8 @@ import { pageForEachTest } from './each-test.ts';
 import { sessionView, shown, showSessions } from './fixtures.ts';
 
 const oru = pageForEachTest();
-const answer = Array.from({ length: 60 }, (_, at) => `문단 ${at}`).join('\n\n');
+const paragraphs = Array.from({ length: 60 }, (_, at) => `문단 ${at}`);
+const answer = [...paragraphs, '[링크](https://example.com)'].join('\n\n');
 beforeEach(async () => {
   await showSessions(oru, 'a');
   await oru.say(
@@ -20,6 +21,7 @@ test.each([
   ['what was marked', 'text=끝 문단', 'Control+A'],
   ['the session that is shown', '[data-key=a]'],
   ['a button that copies', '.md-code-copy'],
+  ['a link', '.md-link'],
 ])('after a click on %s the input method has the first letter', async (_, place, key = 'Shift') => {
   const { page } = oru;
   await page.click('text=문단 59');
@@ -54,6 +56,8 @@ test('after a click in the conversation the keys that read, and a click with Shi
     await expect.poll(top).toBeLessThan(end);
     await page.keyboard.press('End');
     await expect.poll(top).toBe(end);
+    // Whoever has read on writes next.
+    await expect.poll(isOn).toBe(true);
   }
   await click();
   await page.keyboard.press('Control+A');
@@ -63,4 +67,16 @@ test('after a click in the conversation the keys that read, and a click with Shi
   await page.click('text=끝 문단', { modifiers: ['Shift'] });
   expect(await marked()).toContain('문단 59');
   expect(await page.inputValue('#prompt')).toBe('쓰던 글');
+});
+
+test('whoever clicks into the box after that has the keys there', async () => {
+  const { page } = oru;
+  await page.click('text=끝 문단');
+  await expect.poll(isOn).toBe(true);
+  await page.click('#prompt');
+  for (const key of ['Home', 'Space', 'End', 'Space', 'Control+A', 'x']) {
+    if (key === 'Control+A') expect(await page.inputValue('#prompt')).toBe(' 쓰던 글 ');
+    await page.keyboard.press(key);
+  }
+  expect(await page.inputValue('#prompt')).toBe('x');
 });

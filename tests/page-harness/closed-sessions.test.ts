@@ -78,9 +78,23 @@ test('what is written while a closed session is still on its way opens it, too',
 test('a closed session that is only looked at stays closed', async () => {
   const { page } = oru;
   await look('old');
-  const keys = ['PageUp', 'PageDown', 'ArrowDown', 'Home', 'Control+c', 'Escape', 'F2', 'Shift', 'Shift+Tab'];
-  for (const key of [...keys, 'Tab']) await page.keyboard.press(key);
-  expect(await asked()).toEqual([]);
+  // Only there the input method is on, and has the first letter.
+  const isInBox = () => page.locator('#prompt').evaluate(box => box === document.activeElement);
+  expect(await isInBox()).toBe(true);
+  await oru.say({ type: 'history.entries', entries: ['전의 말'] });
+  const keys = [
+    'PageUp',
+    'PageDown',
+    'ArrowUp',
+    'ArrowDown',
+    'Home',
+    'Control+c',
+    'Control+r',
+    'Escape',
+    'F2',
+  ];
+  for (const key of [...keys, 'Shift', 'Shift+Tab', 'Tab']) await page.keyboard.press(key);
+  expect([await written(), await asked(), await isInBox()]).toEqual(['', [], true]);
   for (const key of ['Space', 'Enter']) {
     await page.keyboard.press(key);
     expect([await written(), await asked()]).toEqual(['', [open('old')]]);

@@ -643,6 +643,45 @@ test('what is marked at the end of an answer stays under the mouse while the ans
   await oru.close();
 });
 
+test('whoever marks text beyond the lower edge of the conversation goes on there', async () => {
+  const { page } = await openWith('a');
+  const run = await send('길게');
+  const text = Array.from({ length: 90 }, (_, at) => `문단 ${at}`).join('\n\n');
+  await oru.run(run, { kind: 'text', delta: text });
+  const view = page.locator('#messages');
+  await view.evaluate(element => element.scrollTo(0, -900));
+  const { x, y, height } = (await view.boundingBox())!;
+  await page.mouse.move(x + 300, y + height / 2);
+  await page.mouse.down();
+  await page.mouse.move(x + 300, y + height + 30);
+  await expect.poll(() => view.evaluate(element => element.scrollTop)).toBe(0);
+  await page.mouse.up();
+  await oru.close();
+});
+
+test('not one line of an answer that goes on moves what is marked', async () => {
+  const { page } = await openWith('a');
+  const run = await send('길게');
+  const write = (name: string) => oru.run(run, { kind: 'text', delta: `문단 ${name}\n\n` });
+  for (let at = 0; at < 40; at += 1) await write(`${at}`);
+  const moved: number[] = [];
+  for (let round = 0; round < 5; round += 1) {
+    const last = (await page.locator('#messages').getByText(/^문단/).last().elementHandle())!;
+    const { x, y } = (await last.boundingBox())!;
+    await page.mouse.move(x + 2, y + 10);
+    await page.mouse.down();
+    for (let at = 0; at < 12; at += 1) {
+      await write(`${round}-${at}`);
+      await page.evaluate(() => new Promise(requestAnimationFrame));
+    }
+    moved.push((await last.boundingBox())!.y - y);
+    await page.mouse.up();
+    await page.locator('#jump-latest').click();
+  }
+  expect(moved).toEqual([0, 0, 0, 0, 0]);
+  await oru.close();
+});
+
 test('a click counts although the page changes under it', async () => {
   const { page } = await openWith('a');
   const rows: PageOutput = { type: 'sessions.rows', sessions: [session('old', '지난 일')] };

@@ -103,6 +103,7 @@ test.each([
   ['a mode was chosen', ['#chat-mode', '#chat-mode [value=plan]'], []],
   ['a mode was left as it is', ['#chat-mode', '#chat-mode :checked'], []],
   ['a mode was found by its letter', ['#chat-mode'], ['p', 'Enter']],
+  ['the modes were only looked at', ['#chat-mode'], ['Escape']],
   ['the settings were read', ['#settings-open', '#settings-name'], ['Escape']],
   ['a menu was looked at', ['#conv-menu-open'], ['Escape']],
   ['a day was folded', ['.session-group.fold'], []],

@@ -98,6 +98,7 @@ export class ChatController {
       wanted: () => {
         if (this.previewBar.inSight) this.goOn();
       },
+      takesKey: event => this.previewBar.takesKey(event),
       dismissed: () => this.sideQuestions.dismiss(),
       unsent: () => this.resends.all,
       takeUnsent: sessionId => this.resends.left(sessionId),
@@ -346,7 +347,8 @@ export class ChatController {
     const { models } = choices;
     const hint = resends.hint ?? (models.available ? null : `${noModelText} 명령은 쓸 수 있습니다. (/help)`);
     this.drafts.refresh({
-      obstacle: writingObstacle({ facts, sessions }),
+      // Whoever writes there opens it.
+      obstacle: shown.preview && facts.engine.value === 'ready' ? null : writingObstacle({ facts, sessions }),
       sending: input.messages.busy,
       hint,
     });

@@ -3,6 +3,8 @@ import { isMarking } from '../../dom/focus.ts';
 
 /** How far the keys that read turn the conversation. */
 const turns: { [key: string]: number } = { ArrowUp: -40, ArrowDown: 40, Home: -1e9, End: 1e9 };
+/** So long the conversation goes on moving after a key: another one would not turn it any more from the box. */
+const glideMs = 300;
 
 /**
  * Leads to the box whoever clicks where nothing can be written. The input method is off there, and takes no part in the
@@ -17,11 +19,22 @@ export function writeAfterClicks(box: HTMLTextAreaElement, elsewhere: string): v
     box.blur();
     selection.collapse(startContainer, startOffset);
   };
-  const lead = () => {
+  const lead = (at: Range | null) => {
     box.focus({ preventScroll: true });
     // What is open above the box closes, as with any click beside it.
     box.dispatchEvent(new FocusEvent('blur'));
+    if (document.activeElement === box) clicked = at;
   };
+  // Whoever has read on, and marked nothing, writes next.
+  let read: Range | null = null;
+  let rest = 0;
+  document.addEventListener('keyup', () => {
+    clearTimeout(rest);
+    rest = window.setTimeout(() => {
+      if (read && document.activeElement === document.body && !isMarking()) lead(read);
+      read = null;
+    }, glideMs);
+  });
   // Who presses a button around the conversation goes on writing: Enter would press it again, and send nothing.
   document.addEventListener('mousedown', event => {
     if (document.activeElement !== box) return;
@@ -29,25 +42,26 @@ export function writeAfterClicks(box: HTMLTextAreaElement, elsewhere: string): v
     event.preventDefault();
     // So a syllable that is being composed ends with the click.
     box.blur();
-    lead();
+    lead(null);
   });
   document.addEventListener('click', event => {
     // What was marked before is so until the click is over. Without a mouse, Enter goes on pressing the same button.
     setTimeout(() => {
-      const isLeft = document.activeElement!.matches('body, #messages :is(.md-code-copy, summary)');
+      const isLeft = document.activeElement!.matches('body, #messages :is(.md-code-copy, .md-link, summary)');
       if (event.detail === 0 || !isLeft || isMarking()) return;
       const target = event.target as Element;
       if (target.closest(elsewhere)) return;
       const at = selection.rangeCount > 0 ? selection.getRangeAt(0).cloneRange() : new Range();
       // A click on what is marked leaves no caret.
       if (selection.rangeCount === 0) at.selectNodeContents(target);
-      lead();
-      if (document.activeElement === box && target.closest('#messages')) clicked = at;
+      lead(target.closest('#messages') && at);
     });
   });
-  box.addEventListener('blur', () => {
-    clicked = null;
-  });
+  // Whoever clicks into the box, or gets something put into it, is there.
+  for (const type of ['blur', 'mousedown', 'input'])
+    box.addEventListener(type, () => {
+      clicked = null;
+    });
   document.addEventListener(
     'mousedown',
     event => {
@@ -61,6 +75,7 @@ export function writeAfterClicks(box: HTMLTextAreaElement, elsewhere: string): v
     const turn = ctrlKey || shiftKey ? undefined : turns[key];
     const reads = turn !== undefined || key === ' ' || /^Page/.test(key) || (ctrlKey && code === 'KeyA');
     if (reads) {
+      read = clicked;
       readOn();
       event.stopImmediatePropagation();
     }

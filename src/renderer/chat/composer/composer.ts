@@ -248,6 +248,7 @@ export class Composer {
     if (caret !== undefined) this.box.setSelectionRange(caret, caret);
     const began = this.before === '' && value !== '';
     this.before = value;
+    if (began) this.actions.wanted();
     // Commands need no model.
     if (began && !this.state.running && !value.startsWith('/') && !isShellCommand(value))
       this.actions.begun();

@@ -32,7 +32,7 @@ export class SessionSelects {
     for (const select of [this.models, this.modes]) {
       select.addEventListener('click', leaveClosed);
       select.addEventListener('keyup', event => {
-        if (event.key === 'Enter' || event.key === ' ') leaveClosed(event);
+        if (['Enter', ' ', 'Escape'].includes(event.key)) leaveClosed(event);
       });
     }
   }

@@ -25,6 +25,8 @@ export type DraftsPage = ChatBase & {
   unsent(): { sessionId: string; typed: SentMessage[] }[];
   /** Puts that back into the box. */
   takeUnsent(sessionId: string): void;
+  /** Gives a key to what stands in front of the box. */
+  takesKey(event: KeyboardEvent): boolean;
   /** A received request cannot stand above the box, since another one does. */
   laidAside(sessionId: string, message: InboxMessage): void;
 } & Pick<ComposerActions, 'send' | 'wanted' | 'dismissed'>;
@@ -61,7 +63,8 @@ export class Drafts implements BoxKeeper {
     const { pastes } = this;
     this.composer = new Composer({
       ...{ send, wanted, dismissed },
-      takesKey: event => page.personas.picker.takesKey(event) || this.menus.takesKey(event),
+      takesKey: event =>
+        page.takesKey(event) || page.personas.picker.takesKey(event) || this.menus.takesKey(event),
       changed: () => {
         this.menus.changed();
         this.attachments.draw();

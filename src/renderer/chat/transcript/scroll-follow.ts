@@ -51,13 +51,16 @@ export class FollowedView {
   private scrolling = false;
   /** The row on which the mouse is held down, and where it stood then. */
   private pressed: { row: Element; top: number } | null = null;
+  /** How far below the view the mouse is held. */
+  private below = 0;
+  private frame = 0;
 
   constructor(view: HTMLElement, button: HTMLElement, jumped: () => void) {
     this.view = view;
     this.button = button;
     view.addEventListener('scroll', () => {
       this.scrolling = true;
-      this.press(this.pressed?.row);
+      if (view.scrollTop !== this.position) this.press(this.pressed?.row);
       this.look();
     });
     view.addEventListener('scrollend', () => {
@@ -68,6 +71,11 @@ export class FollowedView {
     });
     for (const type of ['pointerup', 'pointercancel', 'blur'])
       window.addEventListener(type, () => this.press());
+    window.addEventListener('pointermove', ({ clientY }) => {
+      if (!this.pressed) return;
+      this.below = clientY - view.getBoundingClientRect().bottom;
+      this.frame ||= requestAnimationFrame(() => this.markOn());
+    });
     view.addEventListener('click', event => {
       const summary = (event.target as Element).closest('summary');
       if (!summary || event.defaultPrevented) return;
@@ -116,10 +124,19 @@ export class FollowedView {
     this.pressed = row ? { row, top: row.getBoundingClientRect().top } : null;
   }
 
+  /** Whoever marks text beyond the lower edge goes on there. In a view that begins at its end no browser does that. */
+  private markOn(): void {
+    this.frame = 0;
+    if (!this.pressed || this.below <= 0) return;
+    this.view.scrollTop += Math.min(this.below, 40);
+    this.frame = requestAnimationFrame(() => this.markOn());
+  }
+
   private look(): void {
-    // Whoever marks text at the end marks what he sees: it does not move on under the mouse.
-    if (this.pressed?.row.isConnected && this.view.scrollTop === 0)
-      this.view.scrollTop = this.pressed.row.getBoundingClientRect().top - this.pressed.top;
+    // Whoever marks text at the end marks what he sees: it does not move on under the mouse. The browser alone would
+    // now and then miss a line that comes right after the first.
+    if (this.pressed?.row.isConnected && this.view.scrollTop === this.position)
+      this.view.scrollTop += this.pressed.row.getBoundingClientRect().top - this.pressed.top;
     const { scrollTop, scrollHeight, clientHeight } = this.view;
     this.position = scrollTop;
     this.follow.moved(scrollHeight - clientHeight + scrollTop, scrollHeight, clientHeight);

@@ -87,7 +87,7 @@ export class DispatchClient {
   private readonly names: SessionNames;
   readonly answers: KeptAnswers;
   /** What waits for a session: requests of its groups, and its answers to others. */
-  readonly kept;
+  private readonly kept;
   /** Says something in a session, once for each key. */
   private readonly tell: ReturnType<typeof toldOnce>;
   private config: DispatchConfig | null = null;
@@ -385,6 +385,7 @@ export class DispatchClient {
     isOut: () => boolean,
   ): Promise<McpCallResult> {
     const session = this.callerSession()?.session_id ?? null;
+    if (tool === 'dispatch_send') this.goes(input);
     const work = () => this.sealed(way, tool, input);
     const answer = await this.answers.sent(session, tool, input, work, isOut);
     if (tool === 'dispatch_send' && !answer.isError) {
@@ -394,6 +395,12 @@ export class DispatchClient {
       this.groupRuns.opened(session, textIn(parseRecord(answer.text) ?? {}, 'id'));
     }
     return answer;
+  }
+
+  /** The message is about to leave. */
+  goes(answer: PlainRecord): void {
+    const session = this.callerSession()?.session_id;
+    if (session) this.taken.step(session, { type: 'goes', answer }, ({ id }) => id === answer.reply_to);
   }
 
   /** Whoever it is for has got this message, or will. `id` is what its answer is known by. */

@@ -42,6 +42,7 @@ export type DispatchDeps = {
 };
 
 const tellWaitMs = 3_000;
+const cutOffText = '일하던 도중에 끊겼고, 그 뒤로 답을 보내지 않았습니다';
 
 type Served = Extract<PageRequestType, 'dispatch.call' | 'dispatch.focus'>;
 
@@ -136,19 +137,21 @@ export class Dispatch {
 
   /** The program may have been killed before it could note how a run has ended. */
   private catchUp(id: string, records: TranscriptRecord[], isMember = false): void {
-    const { taken, memory, kept } = this.client;
+    const { taken, memory } = this.client;
     // Another program may have had it since it was open here.
     taken.forget(id);
     const ids = taken.of(id).map(request => request.id);
     // Most sessions were never asked for anything, and may be long.
     if (ids.length === 0) return;
     const answered = answeredIn(records);
-    for (const { input } of kept.answers.of(id)) answered.add(input.reply_to);
     taken.step(id, { type: 'answered' }, request => answered.has(request.id));
+    // An answer was about to leave, or nobody has gone on since the last start.
+    taken.step(id, { type: 'ended', why: cutOffText }, ({ last }) => last !== undefined);
     const words = lastWordsOf(records);
     if (words) taken.step(id, { type: 'ended', why: unansweredText(words) });
     // A member is told to go on with it.
-    else if (!isMember) taken.step(id, { type: 'cutOff' });
+    else if (!isMember) taken.step(id, { type: 'cutOff', why: cutOffText });
+    taken.step(id, { type: 'rests' });
     memory.given(id, ids);
   }
 

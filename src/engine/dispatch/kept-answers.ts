@@ -48,7 +48,7 @@ export class KeptAnswers {
     if (tool !== 'dispatch_send' || sessionId === null || this.again.has(input)) return work();
     if (!this.deps.isAnswer(sessionId, input)) return work();
     try {
-      const answer = await this.letGo(sessionId, { tool, input }, work);
+      const answer = await work();
       if (!answer.isError || !answer.text.includes(nobody)) return answer;
     } catch (error) {
       const isStopped = error instanceof Error && error.name === 'AbortError';
@@ -56,24 +56,6 @@ export class KeptAnswers {
     }
     this.keep(sessionId, { input });
     return success({ recipients: [], oru_e2e: keptText });
-  }
-
-  /** Killed meanwhile, the next start sends it again, and nobody is told that there was none. */
-  async letGo<T>(sessionId: string, answer: AnswerCall, send: () => Promise<T>): Promise<T> {
-    const { kept } = this.deps;
-    const going = { ...answer, since: Date.now(), input: { ...answer.input } };
-    this.again.add(going.input);
-    kept.add(sessionId, going);
-    try {
-      return await send();
-    } finally {
-      // First the request is noted as answered.
-      setImmediate(() => {
-        this.again.delete(going.input);
-        const others = kept.of(sessionId).filter(each => each !== going);
-        kept.set(sessionId, others);
-      });
-    }
   }
 
   /** What has not left this computer. For a group, that may also be a request. */

@@ -82,7 +82,7 @@ export const dispatchPart = ({ client, isDevSpaceTool, isEnding }: DispatchPartD
         // Where the user types, he sees what went wrong and can go on.
         const isSeen = !run.parts.mustGoOn() && (isTyped || run.typed.length > 0);
         taken.step(id, endOf(run, outcome, isSeen), isAtWork);
-        taken.step(id, { type: 'ended' }, ({ parts }) => parts.length > 0);
+        taken.step(id, { type: 'rests' });
       },
       afterDone: () => client.runEnded(id),
     };

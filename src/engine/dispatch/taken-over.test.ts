@@ -96,7 +96,7 @@ test('whoever has asked for what was cut off hears so, and not how the next requ
   expect(told).toMatch(/답 없이 끝난 요청: 오타 고치기\n\n.*오타를 고쳤습니다/);
 }, 60_000);
 
-test.each(['hands a part on', 'has a turn of its loop'])(
+test.each(['hands a part on', 'has a turn of its loop', 'is only opened again'])(
   'whoever has asked for what was cut off hears just that when the session %s next',
   async next => {
     const { lead, member } = await pair();
@@ -112,7 +112,8 @@ test.each(['hands a part on', 'has a turn of its loop'])(
       await member.work(part, sends({ reply_to: idIn(part), title: '부분 끝' }), done);
       await lead.work(await lead.given(), sends({ reply_to: idIn(request), title: '오타 끝' }), typo);
       expect(await member.given()).toContain('title: 오타 끝');
-    } else {
+    } else if (next === 'is only opened again') await lead.startAgain();
+    else {
       lead.engine.models.script([typo]);
       await lead.engine.run(lead.sessionId, 'look around', { unasked: 'loop' }).done();
     }

@@ -9,7 +9,13 @@ import { orchRequest, parseOrchRequest } from '../workgroups/channel/requests.ts
 import { parseDispatchMessage } from './groups/messages.ts';
 import { directRequest } from './groups/prompts.ts';
 import { HandOver } from './hand-over.ts';
-import { type AnswerCall, type RequestEvent, type TakenRequest, TakenRequests } from './taken-requests.ts';
+import {
+  type AnswerCall,
+  next,
+  type RequestEvent,
+  type TakenRequest,
+  TakenRequests,
+} from './taken-requests.ts';
 
 const from = { client_kind: 'oru-windows', session_id: 'x' };
 const request = (id: string, kind = 'request'): TakenRequest => ({
@@ -192,6 +198,10 @@ test.each<[TakenRequest['state'], string[], RequestEvent, TakenRequest['state'],
   ['begun', ['x', 'x'], { type: 'heard', replyTo: 'x' }, 'begun', ['x']],
   ['begun', ['', 'x'], { type: 'heard', replyTo: 'y' }, 'begun', ['x']],
   ['begun', ['x'], silent, 'begun', ['x']],
+  ['begun', ['lib 1'], { type: 'heard', replyTo: 'lib 2' }, 'begun', ['lib 1']],
+  // The service does not say what is answered; an older version has not noted what was asked.
+  ['begun', ['lib 1'], { type: 'heard', replyTo: 'lib ' }, 'begun', []],
+  ['begun', ['lib'], { type: 'heard', replyTo: 'lib 2' }, 'begun', []],
   ['begun', ['x'], { type: 'stopped' }, 'left', ['x']],
   ['waiting', [], silent, 'waiting', []],
   ['left', [], { type: 'answered' }, 'answered', []],
@@ -204,6 +214,18 @@ test.each<[TakenRequest['state'], string[], RequestEvent, TakenRequest['state'],
     expect(step({ ...request('a'), state, parts }, event)).toMatchObject({ state: to, parts: left, told });
   },
 );
+
+test('what is asked after the run of a request has ended is for something else, until it has heard an answer', () => {
+  const rests: RequestEvent = { type: 'rests' };
+  const asked: RequestEvent = { type: 'asked', parts: ['y'] };
+  const heard: RequestEvent = { type: 'heard', replyTo: 'x' };
+  const parts = (...events: RequestEvent[]) => {
+    const begun: TakenRequest = { ...request('a'), state: 'begun', parts: ['x'] };
+    return events.reduce((each, event) => next(each, event)[0], begun).parts;
+  };
+  expect(parts(rests, asked)).toEqual(['x']);
+  expect(parts(rests, heard, asked)).toEqual(['y']);
+});
 
 test('a request that waits for others outlasts all that is asked and answered meanwhile', () => {
   const taken = new TakenRequests(undefined, async () => {});

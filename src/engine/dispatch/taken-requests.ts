@@ -39,14 +39,12 @@ const isTakenRequest = record({
    * orchestrator.
    */
   parts: listOf(text()),
-  /** What a reply answers, in the same form. */
-  replyTo: orAbsent(text()),
-  /** Of an answer that may come again: its sender sends it until the service says that it has it. */
-  words: orAbsent(text()),
-  /** Its run has ended, and it waits: what is asked meanwhile is for something else. */
+  /** Its run has ended, and it waits for them: what others are asked from now on is for something else. */
   rests: orAbsent(boolean),
-  /** Its run never ended. */
-  isCutOff: orAbsent(boolean),
+  /** What a reply answers, in the same form. Another folder's has a digest of its words behind it: it may come twice. */
+  replyTo: orAbsent(text()),
+  /** What its asker hears if nothing more comes: an answer that was about to leave, or that its run was cut off. */
+  last: orAbsent(isRecord),
 });
 export type TakenRequest = Checked<typeof isTakenRequest>;
 type State = TakenRequest['state'];
@@ -67,6 +65,10 @@ const steps = {
   /** Its run has ended well. */
   ended: [['begun'], 'left'],
   failed: [['waiting', 'begun', 'unsent'], 'left'],
+  /** So has it, while others still do their parts. */
+  rests: [['begun'], 'begun'],
+  /** Its run never ended. The next one may go on with it. */
+  cutOff: [['begun'], 'begun'],
 } satisfies { [event: string]: [from: State[], to: State] };
 
 /** With `why`, whoever has asked hears of it. */
@@ -74,40 +76,42 @@ export type RequestEvent =
   | { type: keyof typeof steps; why?: string }
   | { type: 'asked'; parts: string[] }
   | { type: 'heard'; replyTo: string }
-  | { type: 'cutOff' };
+  | { type: 'goes'; answer: PlainRecord };
 
 /** What becomes of a request, and what is to be sent to whoever has asked for it. */
 export function next(request: TakenRequest, event: RequestEvent): [TakenRequest, AnswerCall | null] {
-  const { kind, title, answer, state, parts, rests, isCutOff } = request;
-  if (event.type === 'cutOff') {
-    const after = { ...request, rests: parts.length > 0, isCutOff: true };
-    return [state === 'begun' && !rests ? after : request, null];
-  }
+  const { kind, title, answer, state, parts, rests, last } = request;
+  if (event.type === 'goes') return [isOver(state) ? request : { ...request, last: event.answer }, null];
   if (event.type === 'asked' || event.type === 'heard') {
-    const asked = event.type === 'asked' && !rests ? [...parts, ...event.parts] : parts;
-    const left = event.type === 'heard' ? withoutOne(parts, event.replyTo) : asked;
-    const after = { ...request, parts: left, rests: rests && left.length === parts.length };
-    return [state === 'begun' ? after : request, null];
+    const left = event.type === 'asked' ? [...parts, ...event.parts] : withoutOne(parts, event.replyTo);
+    const goesOn = state === 'begun' && (!rests || left.length < parts.length);
+    return [goesOn ? { ...request, parts: left, rests: false } : request, null];
   }
   const { type, why } = event;
   const [from, to]: [State[], State] = steps[type];
-  if (!from.includes(state)) return [request, null];
   // Whoever does the parts answers here, and the session goes on then.
-  if (type === 'ended' && parts.length > 0) return [rests ? request : { ...request, rests: true }, null];
-  // That is not what this run has come to. Where the user types, he may still go on with it.
-  const isLost = isCutOff && to === 'left';
-  if (isLost && why === undefined) return [request, null];
-  const after = { ...request, state: to, prompt: isOver(to) ? '' : request.prompt };
+  const notYet = parts.length > 0 ? ['ended', 'cutOff'] : ['rests'];
+  if (!from.includes(state) || notYet.includes(type)) return [request, null];
+  // Where the user types, he may still go on with what was cut off.
+  if (last && to === 'left' && why === undefined) return [request, null];
+  const isResting = type === 'rests';
+  const after = {
+    ...request,
+    state: to,
+    rests: isResting,
+    ...(isOver(to) ? { prompt: '', last: undefined } : {}),
+  };
   if (why === undefined || kind === 'reply') return [after, null];
   // An answer does not say by itself which of several requests it is about.
-  const what = type === 'ended' && !isLost ? '답 없이 끝난 요청' : '하지 못한 요청';
-  const body = isLost ? '일하던 도중에 끊겼고, 그 뒤로 답을 보내지 않았습니다' : why;
-  return [after, { ...answer, input: { ...answer.input, title: `${what}: ${title}`, body } }];
+  const what = type === 'ended' ? '답 없이 끝난 요청' : '하지 못한 요청';
+  const input = last ?? { ...answer.input, title: `${what}: ${title}`, body: why };
+  return type === 'cutOff' ? [{ ...after, last: input }, null] : [after, { ...answer, input }];
 }
 
 /** Not every way tells which message it has carried, or which one is answered. */
 function withoutOne(parts: string[], id: string): string[] {
-  const at = parts.indexOf(parts.includes(id) ? id : '');
+  const isMeant = (part: string) => id.startsWith(part) || (id.endsWith(' ') && part.startsWith(id));
+  const at = parts.includes(id) ? parts.indexOf(id) : parts.findIndex(isMeant);
   return parts.filter((_, place) => place !== at);
 }
 
@@ -145,10 +149,10 @@ export class TakenRequests extends KeptLists<TakenRequest> {
 
   /** False for what the session has, or had, already. */
   override add(sessionId: string, ...requests: TakenRequest[]): boolean {
-    const isKnown = ({ id, answer, words }: TakenRequest) =>
+    const isKnown = ({ id, answer, replyTo = '' }: TakenRequest) =>
       id === ''
         ? this.isAnswer(sessionId, answer.input)
-        : this.of(sessionId).some(each => each.id === id || (words && each.words === words));
+        : this.of(sessionId).some(each => each.id === id || (/ ./.test(replyTo) && each.replyTo === replyTo));
     const news = requests.filter(request => !isKnown(request));
     this.set(sessionId, [...this.of(sessionId), ...news]);
     return news.length > 0;
@@ -163,10 +167,7 @@ export class TakenRequests extends KeptLists<TakenRequest> {
   recorded(sessionId: string, text: string): TakenRequest[] {
     const begun = this.waitingIn(sessionId, text);
     const answers = begun.filter(({ kind }) => kind === 'reply');
-    const parts = this.of(sessionId).flatMap(({ state, parts }) => (state === 'begun' ? parts : []));
-    // An orchestrator may not say which request it answers: then it is the first.
-    const partOf = (answer: string) => parts.find(part => answer !== '' && part.startsWith(answer));
-    const heard = answers.map(({ replyTo = '' }) => partOf(replyTo) ?? replyTo.split(' ')[0]!);
+    const heard = answers.map(({ replyTo = '' }) => replyTo);
     const after = this.of(sessionId).map(request => {
       if (begun.includes(request)) return next(request, { type: 'begins' })[0];
       return heard.reduce((each, replyTo) => next(each, { type: 'heard', replyTo })[0], request);

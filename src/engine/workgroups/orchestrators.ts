@@ -57,7 +57,8 @@ export class Orchestrators {
   completed(tool: string, input: PlainRecord): PlainRecord {
     const { client } = this.parts;
     const sessionId = client.callerSession()?.session_id;
-    if (tool !== 'orch_send' || !sessionId) return input;
+    // What the program sends by itself has its place.
+    if (tool !== 'orch_send' || !sessionId || client.answers.again.has(input)) return input;
     const replyTo = textIn(input, 'reply_to');
     const filled = fillReplyHop(client.taken.find(sessionId, replyTo), input);
     // As in a group, only the answer that is owed has a place of its own: anything else goes on with the chain.

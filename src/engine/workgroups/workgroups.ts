@@ -192,18 +192,12 @@ export class Workgroups {
 
   /** Stands before the tools through which orchestrators write to each other. */
   readonly filter: McpCallFilter = async (call, tool, input) => {
-    if (tool !== 'orch_send') return call(tool, input);
-    const { client } = this.parts;
     const whole = this.orchestrators.completed(tool, input);
-    const session = client.callerSession()?.session_id;
-    const isAnswer = session && client.taken.find(session, textIn(input, 'reply_to'));
-    const send = () => call(tool, whole);
-    const answer = await (isAnswer && !client.answers.again.has(input)
-      ? client.answers.letGo(session, { tool, input }, send)
-      : send());
-    if (!answer.isError) {
+    if (tool === 'orch_send') this.parts.client.goes(whole);
+    const answer = await call(tool, whole);
+    if (tool === 'orch_send' && !answer.isError) {
       const { product } = resolveOrchProduct(textIn(recordIn(input, 'to'), 'product'));
-      client.sent(input, `${product} ${textIn(parseRecord(answer.text) ?? {}, 'id')}`.trim());
+      this.parts.client.sent(input, `${product} ${textIn(parseRecord(answer.text) ?? {}, 'id')}`);
     }
     return answer;
   };

@@ -43,11 +43,10 @@ export class GroupBook {
     this.chainHop = Math.max(this.chainHop, hop);
   }
 
-  /** What the program answers by itself stands where the run does, or each of its answers would begin a chain anew. */
+  /** What the program answers by itself stands where the run does, but not at the very end: nobody would hear it. */
   placed(answer: AnswerCall): AnswerCall {
-    // At the very end nobody would hear it.
-    const place = Math.min(this.chainHop, chainLimit - 1);
-    const raised = (key: string, value: unknown) => (key === 'hop' ? Math.max(Number(value), place) : value);
+    const least = Math.min(this.chainHop, chainLimit - 1);
+    const raised = (key: string, value: unknown) => (key === 'hop' ? Math.max(Number(value), least) : value);
     return JSON.parse(JSON.stringify(answer), raised);
   }
 

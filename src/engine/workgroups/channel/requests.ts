@@ -122,16 +122,10 @@ export function orchRequest(request: OrchestratorRequest, product: string, solo:
     closing,
   ].join('\n');
   const input = { to, kind: 'reply', reply_to: id, hop };
-  const replyTo = kind === 'reply' ? `${from.product} ${request.replyTo}` : '';
-  const taken = takenRequest({ ...request, replyTo }, { prompt, hop, answer: { tool: 'orch_send', input } });
-  return { ...taken, ...(request.replyTo ? { words: wordsOf(request) } : {}) };
+  const words = createHash('sha256').update(`${title}\n${body}`).digest('base64url');
+  const replyTo = `${from.product} ${request.replyTo && `${request.replyTo} ${words}`}`;
+  return takenRequest({ ...request, replyTo }, { prompt, hop, answer: { tool: 'orch_send', input } });
 }
-
-/** Tells an answer from all others. */
-const wordsOf = ({ replyTo, title, body }: OrchestratorRequest): string =>
-  createHash('sha256')
-    .update(JSON.stringify([replyTo, title, body]))
-    .digest('base64url');
 
 /** An answer takes its place in the chain of the request, unless the model has named one. */
 export const fillReplyHop = (asked: TakenRequest | undefined, input: PlainRecord): PlainRecord =>

@@ -36,6 +36,24 @@ export function models(...offered: OfferedModel[]): PageOutput<'models.rows'> {
   };
 }
 
+/** Something that the user is asked about in a run. */
+export const question = (
+  requestId: string,
+  changes: Partial<Extract<RunEvent, { kind: 'approval' }>> = {},
+): RunEvent => ({
+  kind: 'approval',
+  requestId,
+  id: requestId,
+  tool: 'Write',
+  summary: 'a.ts',
+  detail: 'a.ts',
+  grantable: false,
+  grantLabel: null,
+  persistRule: null,
+  reason: null,
+  ...changes,
+});
+
 export function session(
   id: string,
   title: string,

@@ -12,6 +12,7 @@ import {
   longAnswer,
   model,
   models,
+  question,
   session,
   sessionView,
   shown,
@@ -204,29 +205,18 @@ test('Escape denies the oldest question first, and every answer is sent once', a
 test('a question leads the keyboard to its answers, and leaves who is writing alone', async () => {
   const { page } = await openWith('a');
   const run = await send('정리해 줘');
-  const question = (requestId: string) =>
-    ({
-      kind: 'approval',
-      requestId,
-      id: requestId,
-      tool: 'PowerShell',
-      summary: 'npm test',
-      detail: 'npm test\n'.repeat(100),
-      grantable: false,
-      grantLabel: null,
-      persistRule: null,
-      reason: null,
-    }) as const;
-  await oru.run(run, question('first'));
+  const ask = (requestId: string) =>
+    question(requestId, { tool: 'PowerShell', summary: 'npm test', detail: 'npm test\n'.repeat(100) });
+  await oru.run(run, ask('first'));
   await page.keyboard.press('Tab');
   await page.keyboard.press('Enter');
   expect(await asked()).toEqual([{ type: 'approval.answer', requestId: 'first', answer: 'once' }]);
   expect(await page.locator('.approval').innerText()).toMatch(/^PowerShell\s+npm test\s+허용함$/);
 
   // What is typed at the question goes into the prompt box, and no later question takes the focus from there.
-  await oru.run(run, question('second'));
+  await oru.run(run, ask('second'));
   await page.keyboard.type('and');
-  await oru.run(run, question('third'));
+  await oru.run(run, ask('third'));
   await page.keyboard.type(' then');
   expect(await page.inputValue('#prompt')).toBe('and then');
   await oru.close();
@@ -298,18 +288,8 @@ test.each([900, 1280, 1600])('one question after the other stands in sight, %i p
 test('a command hides no end of its own: blanks fold, and the card says how much lies below', async () => {
   const { page } = await openWith('a');
   const run = await send('정리해 줘');
-  const ask = (requestId: string, command: string): RunEvent => ({
-    kind: 'approval',
-    requestId,
-    id: requestId,
-    tool: 'PowerShell',
-    summary: command,
-    detail: JSON.stringify({ command }),
-    grantable: false,
-    grantLabel: null,
-    persistRule: null,
-    reason: null,
-  });
+  const ask = (requestId: string, command: string) =>
+    question(requestId, { tool: 'PowerShell', summary: command, detail: JSON.stringify({ command }) });
   const call = { id: 'c1', name: 'PowerShell', summary: 'npm test' };
   await oru.run(run, { kind: 'tool_start', ...call });
   await oru.run(run, ask('blank', `npm test${'\n'.repeat(301)}Remove-Item -Recurse ~`));
@@ -362,19 +342,6 @@ test('a command hides no end of its own: blanks fold, and the card says how much
 test('nobody answers or sends what he did not mean to', async () => {
   const { page } = await openWith('a');
   const run = await send('정리해 줘');
-  const question = (requestId: string) =>
-    ({
-      kind: 'approval',
-      requestId,
-      id: requestId,
-      tool: 'Write',
-      summary: 'a.ts',
-      detail: 'a.ts',
-      grantable: false,
-      grantLabel: null,
-      persistRule: null,
-      reason: null,
-    }) as const;
   // The next question takes the place of the one answered: a second click, or a key held down, is not for it.
   await oru.run(run, question('first'), question('second'), question('third'));
   await page.getByRole('button', { name: '한 번 허용' }).last().dblclick();
@@ -566,18 +533,7 @@ test('keys typed into a terminal stay there', async () => {
   const run = await send('정리해 줘');
   await page.click('#terminal-toggle');
   await page.click('#terminal .xterm');
-  await oru.run(run, {
-    kind: 'approval',
-    requestId: 'first',
-    id: 'first',
-    tool: 'Write',
-    summary: 'a.ts',
-    detail: 'a.ts',
-    grantable: false,
-    grantLabel: null,
-    persistRule: null,
-    reason: null,
-  });
+  await oru.run(run, question('first'));
   await page.keyboard.press('Escape');
   await page.keyboard.press('Control+o');
   expect(await page.evaluate(() => document.activeElement?.closest('.xterm') !== null)).toBe(true);

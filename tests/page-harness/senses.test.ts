@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { openSettingsTab } from '../../testing/settings-tab.ts';
 import { pageForEachTest } from './each-test.ts';
-import { showSessions } from './fixtures.ts';
+import { question, showSessions } from './fixtures.ts';
 import { permissions } from './settings-fixtures.ts';
 
 const oru = pageForEachTest();
@@ -13,18 +13,7 @@ test('who cannot see the window hears of a question while writing, and of the en
   await page.press('#prompt', 'Enter');
   const { runId } = (await oru.requests()).find(request => request.type === 'run.start')!;
   await page.fill('#prompt', '쓰던 글');
-  await oru.run(runId, {
-    kind: 'approval',
-    requestId: 'q',
-    id: 'q',
-    tool: 'PowerShell',
-    summary: 'npm test',
-    detail: 'npm test',
-    grantable: false,
-    grantLabel: null,
-    persistRule: null,
-    reason: null,
-  });
+  await oru.run(runId, question('q', { tool: 'PowerShell', summary: 'npm test', detail: 'npm test' }));
   const heard = () => page.getByRole('status').filter({ hasText: /./ }).allInnerTexts();
   expect(await heard()).toContainEqual(expect.stringContaining(': PowerShell 실행을 허용할까요?'));
   expect(await page.locator('.approval').ariaSnapshot()).toContain('npm test');

@@ -3,7 +3,7 @@ import type { RunEvent } from '../../src/shared/messages/run-events.ts';
 import { waiting } from '../../testing/waiting.ts';
 import { weakTexts } from './contrast.ts';
 import { pageForEachTest } from './each-test.ts';
-import { account, model, models, session, sessionView, shown, showSessions } from './fixtures.ts';
+import { account, model, models, question, session, sessionView, shown, showSessions } from './fixtures.ts';
 import { spilledTexts } from './spilled.ts';
 
 const oru = pageForEachTest();
@@ -159,25 +159,13 @@ test.each([
   expect(await page.inputValue('#chat-mode')).toBe('default');
 });
 
-const question: RunEvent = {
-  kind: 'approval',
-  requestId: 'q',
-  id: 'q',
-  tool: 'Write',
-  summary: 'a.ts',
-  detail: 'a.ts',
-  grantable: false,
-  grantLabel: null,
-  persistRule: null,
-  reason: null,
-};
 const end: RunEvent = { kind: 'done', reason: 'interrupted', error: null };
 
 test.each<[string, RunEvent[], RunEvent[]]>([
   ['is marked when the run ends', [], [end]],
   ['is marked when what waited comes back', [], [{ kind: 'queue', items: [waiting('다음 일')] }, end]],
   ['is being marked when the run ends', [end], []],
-  ['is being marked when a question comes', [question], []],
+  ['is being marked when a question comes', [question('q')], []],
 ])('a text that %s can be copied', async (_, meanwhile, afterwards) => {
   const { page } = oru;
   const run = await start('질문');

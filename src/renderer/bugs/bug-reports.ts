@@ -8,7 +8,7 @@ import { type Ask, WorkStatus } from '../dispatch/view.ts';
 import { closeButton, openDialog, whenClosed } from '../dom/dialog.ts';
 import { isComposing, makeButton, makeElement } from '../dom/elements.ts';
 import { dropSecondClicks } from '../dom/press.ts';
-import { holdsText } from '../images/image-paths.ts';
+import { holdsText } from '../images/pasted.ts';
 import type { KeptFields } from '../kept-fields.ts';
 import { ReportForm, secretsIn } from './report-form.ts';
 import { ReportList } from './report-list.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { imagePathFromText } from './image-paths.ts';
+import { imagePathFromText } from './pasted.ts';
 import { PendingImages } from './pending-images.ts';
 import { fitWithin, modelImageTarget, shrinkStep } from './sizes.ts';
 import { pendingImageLabel, sizeLabel } from './texts.ts';

@@ -29,9 +29,10 @@ export function writeAfterClicks(box: HTMLTextAreaElement, elsewhere: string): v
   let read: Range | null = null;
   let rest = 0;
   document.addEventListener('keyup', () => {
+    if (!read) return;
     clearTimeout(rest);
     rest = window.setTimeout(() => {
-      if (read && document.activeElement === document.body && !isMarking()) lead(read);
+      if (document.activeElement === document.body && !isMarking()) lead(read);
       read = null;
     }, glideMs);
   });

@@ -7,7 +7,7 @@ import { requireElement } from '../../dom/elements.ts';
 import { iconElement } from '../../dom/icons.ts';
 import { dropSecondClicks } from '../../dom/press.ts';
 import { ImagePrepError } from '../../images/drawing.ts';
-import { copiedText, holdsText, imagePathFromText } from '../../images/image-paths.ts';
+import { copiedText, holdsText, imagePathFromText } from '../../images/pasted.ts';
 import { imageMark, imageNumbersIn, type PendingImage, PendingImages } from '../../images/pending-images.ts';
 import { prepared } from '../../images/preparer.ts';
 import { imageAttachTexts } from '../../images/texts.ts';

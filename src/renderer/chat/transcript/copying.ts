@@ -239,5 +239,5 @@ function picture(image: HTMLImageElement): string {
   canvas.getContext('2d')!.drawImage(image, 0, 0, canvas.width, canvas.height);
   const fit = Math.min(1, paper.width / canvas.width, paper.height / canvas.height);
   const [width, height] = [canvas.width, canvas.height].map(length => Math.round(length * fit));
-  return `<img src="${canvas.toDataURL()}" alt="${alt}" width="${width}" height="${height}">`;
+  return `<img src="${canvas.toDataURL()}" alt="${escaped(alt)}" width="${width}" height="${height}">`;
 }

@@ -18,6 +18,9 @@ function systemPromptFor(platform: PlatformKind): string {
       'Edit and Write for changing them, PowerShell for everything else.',
     'Make calls that do not need each other together in one answer, for example several Read calls, or, where that ' +
       `saves many calls, let one command look at many files: ${shell.examples}.`,
+    "Once you have answered, do not expect a background subagent's end to wake you: set run_in_background to false " +
+      "when you need its result. A subagent can ask nobody: what needs the user's yes, by default nearly every " +
+      'change, is refused to it.',
     'Read a file before you change it, change only what the task needs, and keep to the style you find there.',
     'Go on until the task is done and check your work with the means the project has, such as its tests; when ' +
       'something fails, find out why before you try again, and say plainly what does not work.',
@@ -33,11 +36,14 @@ function systemPromptFor(platform: PlatformKind): string {
 const shells: { [platform in PlatformKind]: { language: string; examples: string } } = {
   win32: {
     language:
-      'The PowerShell tool runs Windows PowerShell 5.1, not bash: use PowerShell commands and syntax (no && or ||; ' +
-      'chain commands with ; instead). Its Get-Content misreads UTF-8 without -Encoding UTF8, and its Set-Content ' +
-      'and > change the encoding of a file: never write source files with them. Whatever a command starts ends ' +
-      'with it, also with Start-Process, and the call reports success all the same: start a server, use it and stop ' +
-      'it in one command (Start-Process npm.cmd, not npm), or ask the user to start it in their own terminal.',
+      'The PowerShell tool runs Windows PowerShell 5.1, not bash: use PowerShell commands and syntax. There is no && ' +
+      "or ||, and ; goes on after a failure: put what depends on a program's success into " +
+      'if ($LASTEXITCODE -eq 0) { … }. In arguments of programs, not of cmdlets, write double quotes as \\", or they ' +
+      `vanish: git commit -m 'fix \\"login\\" bug'. Give Invoke-WebRequest (also called curl) -UseBasicParsing, or it ` +
+      'stops with a question. Get-Content misreads UTF-8 without -Encoding UTF8, and Set-Content and > change the ' +
+      'encoding of a file: never write source files with them. Whatever a command starts ends with it, also with ' +
+      'Start-Process, and the call reports success all the same: start a server, use it and stop it in one command ' +
+      '(Start-Process npm.cmd, not npm), or leave it to the user to start it in their own terminal.',
     examples:
       'Get-Content src\\a.ts, src\\b.ts -TotalCount 200 -Encoding UTF8, or Select-String -Path src\\*.ts, ' +
       "test\\*.ts -Pattern 'login'",
@@ -53,6 +59,9 @@ const shells: { [platform in PlatformKind]: { language: string; examples: string
 };
 
 export const systemPrompt = systemPromptFor(platformKind());
+
+/** For every other agent that runs commands. */
+export const shellPrompt = shells[platformKind()].language;
 
 export const compactorPrompt =
   "You are oru's context compactor. The user message is the record of a conversation between a user and a coding " +

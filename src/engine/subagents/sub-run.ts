@@ -4,7 +4,7 @@ import { messageOf } from '../../shared/errors.ts';
 import type { PermissionMode } from '../../shared/messages/fields.ts';
 import type { DoneReason } from '../../shared/messages/run-events.ts';
 import { firstCodePoints } from '../../shared/text/code-points.ts';
-import { systemPrompt } from '../context/prompts.ts';
+import { shellPrompt, systemPrompt } from '../context/prompts.ts';
 import type { ModelInfo } from '../models/types.ts';
 import { PermissionChecker } from '../permissions/checker.ts';
 import { lowerMode } from '../permissions/mode-order.ts';
@@ -106,7 +106,7 @@ export async function runSub(deps: SubRunDeps, request: SubRunRequest): Promise<
     withdrawn: [],
     startContext: '',
     tools: [],
-    system: definition.system || systemPrompt,
+    system: systemOf(definition),
     maxTurns: mostTurns,
     wake: () => {},
     hints: null,
@@ -137,6 +137,12 @@ export async function runSub(deps: SubRunDeps, request: SubRunRequest): Promise<
   } finally {
     signal.removeEventListener('abort', stop);
   }
+}
+
+function systemOf({ system, tools }: SubagentDefinition): string {
+  if (!system) return systemPrompt;
+  const hasShell = tools.length === 0 || tools.includes('PowerShell');
+  return hasShell ? `${system}\n\n${shellPrompt}` : system;
 }
 
 function capped(text: string, path: string): string {

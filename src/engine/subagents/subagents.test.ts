@@ -254,6 +254,23 @@ test('definitions: the folder wins over the user, and a bad one leaves the built
   }
 });
 
+test('whoever may run commands is told of the shell what the main agent is told, and nobody else', async () => {
+  engine = await TestEngine.start();
+  const folder = join(engine.dataDir, 'agents');
+  mkdirSync(folder);
+  for (const tools of ['Read', 'PowerShell']) {
+    writeFileSync(join(folder, `${tools}.md`), `---\ndescription: x\ntools: ${tools}\n---\nWork.`);
+  }
+  const names = ['general-purpose', 'PowerShell', 'Read'];
+  const calls = names.map(name => agent(play({ text: name }), { subagent_name: name }));
+  await engine.run(await engine.newSession('bypassPermissions'), play(...calls, { text: 'ok' })).done();
+  const systems = engine.models.requests.map(({ body }) => JSON.stringify(body.system));
+  const [told] = /The PowerShell tool runs .*?\. /.exec(systems[0]!)!;
+  const toldTo = (start: string) =>
+    systems.filter(text => text.includes(start) && text.includes(told)).length;
+  expect([toldTo('You are a general-purpose subagent'), toldTo('Work.')]).toEqual([1, 1]);
+});
+
 test.each([false, true])(
   'too many blocked calls take its session out of auto mode, in the background %s',
   async later => {

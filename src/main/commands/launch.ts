@@ -1,5 +1,5 @@
 import { type Environment, withEnvironment } from '../../node/programs/environment.ts';
-import { hardenedGitEnv } from '../../node/programs/git-env.ts';
+import { type GitSetting, hardenedGitEnv, withGitSettings } from '../../node/programs/git-env.ts';
 import {
   commandVariable,
   envCommandPrelude,
@@ -12,8 +12,14 @@ export type Launch = { file: string; args: string[]; env: Environment };
 /** Nobody turns the pages of a pager for the agent. */
 const plainOutput = { PAGER: 'cat', GIT_PAGER: 'cat', MANPAGER: 'cat', LESS: '-FRX', TERM: 'xterm-256color' };
 
+/** Else git names every Korean file in numbers. */
+const plainNames: GitSetting = ['core.quotePath', 'false'];
+
 const withPlainOutput = (env: NodeJS.ProcessEnv, more: Environment = {}) =>
-  withEnvironment(hardenedGitEnv(shellEnvironment(env)), { ...plainOutput, ...more });
+  withEnvironment(withGitSettings(hardenedGitEnv(shellEnvironment(env)), [plainNames]), {
+    ...plainOutput,
+    ...more,
+  });
 
 /** The command travels in the environment: the command line is too short for it. */
 export function powerShellCommand(command: string, env: NodeJS.ProcessEnv, home: string): Launch {

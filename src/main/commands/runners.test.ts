@@ -266,6 +266,13 @@ test.skipIf(process.platform === 'win32')(
   },
 );
 
+test.skipIf(process.platform === 'win32')('git names Korean files as they are called', async () => {
+  const { result } = piped(
+    'cd "$(mktemp -d)" && git init -q && touch 새글.md && git status --short; rm -r "$PWD"',
+  );
+  expect((await result).raw).toBe('?? 새글.md\n');
+});
+
 test('a command for PowerShell travels in the environment', () => {
   const env = { SystemRoot: 'D:\\Win', pager: 'less', ORU_WINDOWS_X: '1', KEEP: 'me' };
   const launch = powerShellCommand('dir', env, 'C:\\home');

@@ -107,6 +107,23 @@ test('an answer that the window had no room for is told, and makes room before t
   expect(next.all('compact')).toHaveLength(1);
 });
 
+test.each<[stop: string, input: string, told: RegExp]>([
+  ['max_tokens', '{"file_path":"a.md","content":"long', /length limit.*nothing was done.*Write less at once/],
+  ['length', '', /length limit/],
+  ['model_context_window_exceeded', '{"file_path', /length limit/],
+  ['max_tokens', '{"file_path":"a.md","content":"short"}', /^Created /],
+  ['tool_use', '{"file_path', /not valid JSON/],
+])('the model hears what became of a call after which it stopped for "%s": %s', async (stop, input, told) => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession('acceptEdits');
+  const whole = { tool: 'Glob', input: '{"pattern' };
+  engine.models.script([[whole, { tool: 'Write', input }, { stop }], [{ text: 'ok' }]]);
+  await engine.run(id, 'go').done();
+  const [first, last] = lastRequest().messages.at(-1).content;
+  expect(first.content).toMatch(/not valid JSON/);
+  expect(last.content).toMatch(told);
+});
+
 test.each(['the call', 'its result'])(
   'when %s cannot be written, the session can still go on',
   async what => {

@@ -44,6 +44,8 @@ const toollessText = '이 모델은 도구를 쓰지 못해 답할 수 없습니
 const compactedNotice = '모델이 대화가 너무 길다고 해서 압축하고 다시 보냈습니다';
 const askedAnewNotice = '응답이 끝나기 전에 끊겨 처음부터 다시 받습니다';
 const windowFull = 'model_context_window_exceeded';
+/** Of an answer that was not at its end. */
+const limitReasons = new Set<string | null>(['length', 'max_tokens', windowFull]);
 
 export type LoopOutcome = {
   reason: DoneReason;
@@ -194,6 +196,7 @@ class Loop {
     const calls = taken.filter(block => block.type === 'tool_use');
     if (calls.length === 0) return this.finished(taken, finishReason);
 
+    run.cutCall = limitReasons.has(finishReason) ? calls.at(-1)!.id : undefined;
     run.parts.tell('calling', calls);
     const { results, images } = await deps.executeCalls(run, calls);
     run.parts.tell('calling', []);
@@ -224,8 +227,8 @@ class Loop {
       this.hear(more);
       return null;
     }
+    if (!limitReasons.has(finishReason)) return this.end('success');
     const isFull = finishReason === windowFull;
-    if (!isFull && finishReason !== 'length' && finishReason !== 'max_tokens') return this.end('success');
     const next = this.compactLimit() === null ? '/compact로 줄이세요' : '다음 요청 전에 압축합니다';
     const notice = isFull ? `${windowFullNotice} — ${next}` : maxTokensNotice;
     deps.emit(run.id, { kind: 'notice', text: notice });

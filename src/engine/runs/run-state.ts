@@ -59,6 +59,8 @@ export type RunState = RunCosts & {
   checker: PermissionChecker | null;
   /** The first model call never reached a server. */
   unsent: boolean;
+  /** Id of the call in the middle of which the latest answer may have reached its limit. */
+  cutCall?: string | undefined;
   /** The user has stopped it to have at once what waits in it. */
   sendsNow?: true;
 };

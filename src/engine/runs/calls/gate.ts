@@ -59,6 +59,9 @@ type Passed = Pick<ApprovedCall, 'tool' | 'hookContext' | 'privateApproved' | 'o
 const textsChangedDenial =
   'denied: a file that this call names changed while the user was asked about it — read it and call again';
 const hookAsks = 'a hook asks for approval';
+const cutCallText =
+  'invalid input: your answer reached its length limit in the middle of this call, so nothing was done. Write less at ' +
+  'once: a long file with Write as far as it fits, and the rest with Edit, one part in each answer';
 
 /** Decides call by call whether a model's tool call runs. What it refuses never runs; the model reads why. */
 export class Gate {
@@ -97,7 +100,7 @@ export class Gate {
     const { name, input } = call;
     const tool = checker.hides(name) ? undefined : run.tools.find(candidate => candidate.name === name);
     this.announce(run, call, tool, old);
-    const fault = inputFault(call, tool);
+    const fault = inputFault(call, tool, run.cutCall === call.id);
     if (!tool || fault) return { refusal: fault ?? `unknown tool: ${name}` };
 
     const hook = await this.deps.fireHook(run, 'PreToolUse', { tool_name: name, tool_input: input }, name);
@@ -305,10 +308,16 @@ type AskedCall = {
 
 type AskUser = Omit<AskedCall, 'hook'> & { source: string; reason: string | null; hookAsked: boolean };
 
-/** What makes a call useless before anyone is asked about it. */
-function inputFault({ name, input }: ToolUseBlock, tool: ToolDefinition | undefined): string | null {
+/** What makes a call useless before anyone is asked about it. `atLimit`: its answer had no room for more. */
+function inputFault(
+  { name, input }: ToolUseBlock,
+  tool: ToolDefinition | undefined,
+  atLimit: boolean,
+): string | null {
   if (!tool) return `unknown tool: ${name}`;
-  if (Object.hasOwn(input, '_raw_arguments')) {
+  const isBroken = Object.hasOwn(input, '_raw_arguments');
+  if (atLimit && (isBroken || Object.keys(input).length === 0)) return cutCallText;
+  if (isBroken) {
     return 'tool arguments were not valid JSON; send the call again with a JSON object';
   }
   return keySpellingError(tool.parameters, input) ?? (holdsTrimmedText(input) ? trimmedInputText : null);

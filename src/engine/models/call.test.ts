@@ -136,6 +136,22 @@ test('a server that is started anew may take images and more tools: that they we
   expect(await ask()).toEqual([1, true]);
 });
 
+test.each([
+  'qwen3-32b is not a multimodal model',
+  "for 'role:user' the following must be satisfied[('messages.0.content' : value must be a string)]",
+])('a model that answers a picture with "%s" gets the rest, and the user is told', async text => {
+  const { requests, fetchImpl } = server(({ body }) =>
+    JSON.stringify(body).includes('image_url') ? [400, text] : null,
+  );
+  const told: string[] = [];
+  const image = { type: 'image', media_type: 'image/png', data: 'AAAA' } as const;
+  const messages: ModelMessage[] = [{ role: 'user', content: [{ type: 'text', text: 'a' }, image] }];
+  const options = { fetchImpl, onNotice: (notice: string) => told.push(notice) };
+  await callModel(row({ id: text }), { system: '', messages }, options);
+  expect(requests[1]!.body.messages).toMatchObject([{ content: expect.stringMatching(/^a\n\n\[image om/) }]);
+  expect(told).toEqual(['이 모델은 이미지를 받지 않아 이미지 1개를 빼고 보냈습니다']);
+});
+
 test('a refusal that stays without the field was not about it', async () => {
   const { requests, fetchImpl } = server(() => [400, 'm-thinking: prompt is too long']);
   const model = row({ id: 'm-thinking' });

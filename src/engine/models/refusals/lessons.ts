@@ -78,7 +78,7 @@ const table: Lesson[] = [
   },
   {
     words:
-      /variant .?image_url|image_url is only|image input|(?:not|n't) support (?:images?|vision)\b|images? (?:is|are) not supported|at most 0 image/i,
+      /variant .?image_url|image_url is only|image input|(?:not|n't) support (?:images?|vision)\b|images? (?:is|are) not supported|at most 0 image|not a multimodal model|content\W+value must be a string/i,
     learn: ({ lessons, request }) => (lessons.noImages || !hasImages(request) ? null : { noImages: true }),
     anyStatus: true,
   },

@@ -21,14 +21,14 @@ export const replaceText = (
   files.set(path, Buffer.from(before.replace(old, () => text)));
 };
 
-/** The next build's pack, +oru.3: of what projects receive, one file has changed, one is new and one is gone. */
+/** The next build's pack, +oru.4: of what projects receive, one file has changed, one is new and one is gone. */
 export function nextPackRecord(): WorkflowPackRecord {
   const sources = packSources();
   const { documents, corrections } = sources;
   replaceText(documents, '.gitlab/merge_request_templates/default.md', '## Why', '## Why now');
   documents.set('development/decisions.md', Buffer.from('# Decisions\n\nThe newest stands first.\n'));
   documents.delete('development/guide.md');
-  replaceText(corrections, 'corrections.json', '"revision": 2', '"revision": 3');
+  replaceText(corrections, 'corrections.json', '"revision": 3', '"revision": 4');
   return makePackRecord(sources);
 }
 

@@ -57,5 +57,5 @@ test('what is set in the window stands in the file, and what a project sets is l
   await tab('에이전트');
   await dialog.getByText('내장 (같은 이름의 정의 파일이 대신함)').waitFor();
   await tab('워크플로우');
-  await dialog.getByText('팩: t3 1.0.0+oru.2').waitFor();
+  await dialog.getByText('팩: t3 1.0.0+oru.3').waitFor();
 });

@@ -139,5 +139,5 @@ test('from a new project to a merged change, and on to the next build of the pac
   expect(existsSync(join(folder, 'development/decisions.md'))).toBe(false);
   await work(app, 1, ['WorkflowSetup', { ...upgrade, mode: 'apply', confirm: true }]);
   expect(existsSync(join(folder, 'development/decisions.md'))).toBe(true);
-  expect(readFileSync(join(folder, '.oru/workflow.json'), 'utf8')).toContain('1.0.0+oru.3');
+  expect(readFileSync(join(folder, '.oru/workflow.json'), 'utf8')).toContain('1.0.0+oru.4');
 }, 180_000);

@@ -17,8 +17,8 @@ test('the model reads a rule of the pack that the build carries', async () => {
   await page.locator('#messages', { hasText: 'It asks first.' }).waitFor();
   const told = JSON.stringify(models.requests.filter(({ kind }) => kind === 'turn').at(-1)!.body);
   expect(told).toContain('§1.3 Every write is asked for');
-  expect(told).toContain('t3 1.0.0+oru.2 · 보정본 digest sha256:');
+  expect(told).toContain('t3 1.0.0+oru.3 · 보정본 digest sha256:');
 
   const panel = await openSettingsTab(page, '워크플로우');
-  await expect.poll(() => panel.textContent()).toContain('팩: t3 1.0.0+oru.2');
+  await expect.poll(() => panel.textContent()).toContain('팩: t3 1.0.0+oru.3');
 });

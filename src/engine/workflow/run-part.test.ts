@@ -40,7 +40,7 @@ test.each<[string, (folder: string) => void, boolean, string]>([
     'the next pack',
     folder => void writePackFile(folder, nextPackRecord()),
     true,
-    '팩: t3 1.0.0+oru.3\n이 저장소: init 안 됨 (',
+    '팩: t3 1.0.0+oru.4\n이 저장소: init 안 됨 (',
   ],
 ])('an engine with %s', async (_, prepare, offered, status) => {
   folder = mkdtempSync(join(tmpdir(), 'oru-pack-'));

@@ -24,7 +24,7 @@ function problemOf(run: () => unknown): string {
 
 test('the shipped pack has no known issues, and keeps what was corrected apart from what was there', () => {
   expect(pack.knownIssues()).toEqual([]);
-  expect(pack.version).toBe('1.0.0+oru.2');
+  expect(pack.version).toBe('1.0.0+oru.3');
   const text = (data: Uint8Array) => Buffer.from(data).toString('utf8');
   expect(text(pack.content(core))).toContain('**Version:** `1.2.0`');
   expect(text(pack.original(core))).toContain('**Version:** `1.0.0`');
@@ -42,7 +42,7 @@ test('the next pack differs in three files that projects receive', () => {
     new Map(of.list().map(({ path }) => [path, sha256Digest(of.content(path))]));
   const [before, after] = [digests(pack), digests(next)];
   const paths = [...new Set([...before.keys(), ...after.keys()])].sort(comparePaths);
-  expect(next.version).toBe('1.0.0+oru.3');
+  expect(next.version).toBe('1.0.0+oru.4');
   expect(paths.filter(path => before.get(path) !== after.get(path))).toEqual([
     '.gitlab/merge_request_templates/default.md',
     'development/decisions.md',

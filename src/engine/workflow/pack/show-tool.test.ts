@@ -8,7 +8,7 @@ import { workflowShowTool } from './show-tool.ts';
 const pack = openedPack(makePackRecord(packSources()));
 const tool = workflowShowTool(pack);
 const run = (input: ToolInput): Promise<string> => tool.run(input, {} as ToolContext);
-const digest = `t3 1.0.0+oru.2 · 보정본 digest ${pack.packDigest}`;
+const digest = `t3 1.0.0+oru.3 · 보정본 digest ${pack.packDigest}`;
 
 test('every document is listed, shown whole and found by its words', async () => {
   const list = await run({ mode: 'list', kind: 'all', seed: true });

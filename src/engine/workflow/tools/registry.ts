@@ -30,7 +30,7 @@ export async function checkAgentRegistry(
   if (!record.agents.has(agentId)) {
     return refuse(
       'agent_id_not_registered',
-      `에이전트 ID ${agentId}가 .oru/workflow.json의 agents에 없다. 다음: /workflow init session_agent ${agentId}, 그 뒤 .oru/workflow.json을 커밋한다`,
+      `에이전트 ID ${agentId}가 .oru/workflow.json의 agents에 없다. 다음: 다른 가지에서 등록했으면 그 커밋을 git cherry-pick으로 가져온다. 아니면 /workflow init session_agent ${agentId}, 그 뒤 .oru/workflow.json을 커밋한다`,
     );
   }
   let user: string;

@@ -14,7 +14,9 @@ const description =
   'duration). Read only. `ref` names the branch; default: the checked-out one. A branch that was pushed for a merge ' +
   'request gets its pipeline at refs/merge-requests/<iid>/head, which the branch ref does not list: when the branch ' +
   'has no pipeline, the head pipeline of its open merge request is read and the report names that merge request ' +
-  '(merge_request, merge_request_ref). Mode "status" reads once. Mode "wait" reads again until the pipeline has ' +
+  '(merge_request, merge_request_ref). Right after a push you may still get that of the commit before: compare `sha` ' +
+  'with yours (where `ref` ends in /merge it always differs), and ask again after a few seconds. Mode "status" reads ' +
+  'once. Mode "wait" reads again until the pipeline has ' +
   `finished or the timeout (seconds, default ${defaultTimeout}, max ${longestTimeout}) runs out, and then reports the ` +
   'state of that moment; it never waits without a bound. Use this instead of polling `glab api` in a long shell command.';
 

@@ -31,7 +31,7 @@ beforeAll(() => {
   nextPack = openedPack(nextPackRecord());
 });
 
-const shownPreview = `미리보기 — upgrade 1.0.0+oru.2 → 1.0.0+oru.3 (되돌릴 리비전 <HEAD>)
+const shownPreview = `미리보기 — upgrade 1.0.0+oru.3 → 1.0.0+oru.4 (되돌릴 리비전 <HEAD>)
   새 판으로 바꿈 (1):
     .gitlab/merge_request_templates/default.md — 손대지 않은 파일 — 새 판으로
   새로 만듦 (1):
@@ -51,7 +51,7 @@ const shownPreview = `미리보기 — upgrade 1.0.0+oru.2 → 1.0.0+oru.3 (되�
     BOOTSTRAP.md — 지운 파일 — 다시 만들지 않는다
   새 판에 없음 — 지우지 않고 기록에서만 뺌 (1):
     development/guide.md
-  .oru/workflow.json — 팩 판·파일 기준을 1.0.0+oru.3로
+  .oru/workflow.json — 팩 판·파일 기준을 1.0.0+oru.4로
   초기화 기록이 없어 이 upgrade를 근거로 더한다(from: upgrade, copy-into-existing-target, 되돌릴 리비전 = 지금 HEAD, 초기화 Issue 없음)
   봉인(.agent-workflow/project.yaml·.agent-workflow/lock.yaml)은 그대로 둔다. git: 브랜치·인덱스·커밋은 건드리지 않는다
 `;

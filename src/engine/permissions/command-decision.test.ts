@@ -47,6 +47,11 @@ cd C:\proj; npm test → runs
 cd packages\web; npm test → asks
 npm run lint; npm run build → npm run:*
 npm run build && npm test → runs
+npm test; if ($LASTEXITCODE -eq 0) { npm run build } → runs
+npm test; if ($?) {⏎  npm run build -- "a { b"⏎}; git status → runs
+npm test; if ($LASTEXITCODE -eq 0) { cd ..; npm run build } → asks
+npm test; if ($LASTEXITCODE -eq 0) { npm run build } else { npm run lint } → asks
+npm test; if ($LASTEXITCODE -eq 0) { npm publish } → npm publish:*
 npm test | Out-File log.txt → asks
 echo y | npm install → asks
 npx tsc --noEmit → npx tsc:*

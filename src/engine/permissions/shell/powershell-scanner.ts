@@ -90,16 +90,31 @@ const insertsVariable = /^\.\$|\$[\p{L}\p{N}_$?^:@*#!-]/u;
 const merge = /2>&1(?=[ \t\r\n;|&]|$)/y;
 const gap = /[ \t]*(?:(?<comma>,)[ \t]*|(?<separator>&&|\|\||[;|\r\n])|$)?/y;
 
+const onSuccess =
+  /(?<=^|[;\n])([ \t]*if[ \t]*\((?:\$LASTEXITCODE -eq 0|\$\?)\)[ \t]*\{)([^{}]*)\}(?=[ \t]*(?:[;\r\n]|$))/gi;
+
+/** What runs only after a success is read as if it always ran: behind a ";" it would, too. */
+function withoutConditions(command: string): string {
+  let plain = command;
+  for (const { index, 1: head, 2: body } of maskNonCode(command).matchAll(onSuccess)) {
+    const start = index + head!.length;
+    const end = start + body!.length;
+    plain = `${plain.slice(0, index).padEnd(start)}${plain.slice(start, end)} ${plain.slice(end + 1)}`;
+  }
+  return plain;
+}
+
 /**
  * The sub-commands and words of a command that is made of nothing but plain words, simple strings, lists and
  * separators. Null for every other command: it may do more than its words say.
  */
-export function readPlainCommand(command: string, platform = platformKind()): PlainStep[] | null {
+export function readPlainCommand(written: string, platform = platformKind()): PlainStep[] | null {
+  const command = platform === 'win32' ? withoutConditions(written) : written;
   // Only PowerShell ends a line there: to /bin/sh it is a letter, and what follows belongs to the same command.
   if (platform === 'posix' && command.includes('\r')) return null;
   const steps: PlainStep[] = [];
   let words: ShellWord[] = [];
-  let written: string[] = [];
+  let texts: string[] = [];
   let between = '';
   let at = 0;
   let listed = false;
@@ -108,9 +123,9 @@ export function readPlainCommand(command: string, platform = platformKind()): Pl
   const endStep = (separator = '') => {
     // A line may end behind a "|": what comes next is still fed.
     const piped = separator === '|' || (fed && words.length === 0);
-    if (words.length > 0) steps.push({ text: written.join(''), words, fed });
+    if (words.length > 0) steps.push({ text: texts.join(''), words, fed });
     words = [];
-    written = [];
+    texts = [];
     fed = piped;
   };
 
@@ -140,7 +155,7 @@ export function readPlainCommand(command: string, platform = platformKind()): Pl
     const next = wordAt(command, at, { listed, first: words.length === 0, platform });
     if (!next) return null;
     words.push(next.word);
-    written.push(between, command.slice(at, next.end));
+    texts.push(between, command.slice(at, next.end));
     listed = false;
     at = next.end;
   }

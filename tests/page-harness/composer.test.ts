@@ -313,6 +313,32 @@ test('a long paste stands as a mark, goes out whole, and stays with its session'
   expect(await written()).toContain('[Pasted text #3]');
 });
 
+test('a folded paste is no command, whatever it begins with and however it comes back', async () => {
+  const { page } = oru;
+  const prompt = '!mkdir out\nrm -r old\na\nb 이 셀을 설명해 주세요';
+  const folded = /^\[Pasted text #\d \+3 lines\] 이 셀을 설명해 주세요$/;
+  const send = async () => {
+    expect(await written()).toMatch(folded);
+    await page.keyboard.press('Enter');
+    const [run, ...others] = await asked('run.start', 'shell.run');
+    expect([run, others]).toMatchObject([{ type: 'run.start', prompt }, []]);
+    return (run as PageRequest<'run.start'>).runId;
+  };
+  await page.focus('#prompt');
+  await paste(prompt.slice(0, prompt.indexOf(' 이')));
+  await page.keyboard.type(' 이 셀을 설명해 주세요');
+  const refused = await send();
+  await oru.run(refused, { kind: 'done', reason: 'error', error: 'busy', refused: true });
+  await page.reload();
+  await showSessions(oru, 'a');
+  await expect.poll(written).toMatch(folded);
+  await page.focus('#prompt');
+  const run = await send();
+  await oru.run(run, { kind: 'done', reason: 'success', error: null });
+  await page.keyboard.press('ArrowUp');
+  await send();
+});
+
 test('dropped files are named, images attached, and what lies elsewhere is told of', async () => {
   const { page } = oru;
   const cwd = sessionView('a').cwd;

@@ -96,6 +96,27 @@ test('arrows go from row to row where the box has broken the lines, and lead on 
   expect(await written()).toBe('첫 질문');
 });
 
+test('ArrowUp that is held down stops at the first row of a draft, and runs on through earlier prompts', async () => {
+  const { page } = oru;
+  const hold = async () => {
+    for (let times = 0; times < 5; times += 1) await page.keyboard.down('ArrowUp');
+    await page.keyboard.up('ArrowUp');
+    return written();
+  };
+  const draft = '하나\n둘\n셋';
+  await page.fill('#prompt', draft);
+  expect([await hold(), await caret()]).toEqual([draft, 1]);
+  // On Windows also the first press comes as if it was held down, when it has ended a Korean syllable.
+  const keyboard = await page.context().newCDPSession(page);
+  const up = { type: 'rawKeyDown', code: 'ArrowUp' } as const;
+  await keyboard.send('Input.dispatchKeyEvent', { ...up, key: 'Process', windowsVirtualKeyCode: 229 });
+  await keyboard.send('Input.dispatchKeyEvent', {
+    ...{ ...up, key: 'ArrowUp', windowsVirtualKeyCode: 38, autoRepeat: true },
+  });
+  expect(await written()).toBe('둘째 질문');
+  expect(await hold()).toBe('첫 질문');
+});
+
 test('an earlier prompt that was rewritten is a draft like any other, together with the one before it', async () => {
   const { page } = oru;
   const rewrite = async (draft: string) => {

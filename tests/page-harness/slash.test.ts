@@ -163,6 +163,16 @@ test.each([
   expect(await asked('goal.set')).toEqual([]);
 });
 
+test('a sentence that begins with a command that ends something goes to the model with Alt+Enter', async () => {
+  const { page } = oru;
+  const text = '/clear 버튼을 눌러도 반응이 없어요';
+  await type(text);
+  expect([await page.inputValue('#prompt'), await asked('session.clear')]).toEqual([text, []]);
+  expect(await transcript()).toContain('Alt+Enter');
+  await page.keyboard.press('Alt+Enter');
+  expect(await asked('run.start')).toMatchObject([{ prompt: text }]);
+});
+
 test('loops are listed, and ended one by one', async () => {
   const { page } = oru;
   await type('/loop 1h /model');

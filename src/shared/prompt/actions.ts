@@ -54,7 +54,7 @@ export type SlashActionOf<K extends SlashAction['kind']> = Extract<SlashAction, 
 const actions: { [name in SlashCommandName]: (args: string) => SlashAction } = {
   help: () => ({ kind: 'help' }),
   goal: goalAction,
-  clear: () => ({ kind: 'clear' }),
+  clear: args => alone(args, { kind: 'clear' }),
   compact: directive => ({ kind: 'compact', directive }),
   context: () => ({ kind: 'context' }),
   config: () => ({ kind: 'settings', tab: 'general' }),
@@ -72,7 +72,7 @@ const actions: { [name in SlashCommandName]: (args: string) => SlashAction } = {
   provider: () => ({ kind: 'settings', tab: 'models' }),
   remote: remoteAction,
   login: () => ({ kind: 'login' }),
-  logout: () => ({ kind: 'logout' }),
+  logout: args => alone(args, { kind: 'logout' }),
   permissions: () => ({ kind: 'settings', tab: 'permissions' }),
   persona: args => ({ kind: 'persona', name: args === '' || args === 'list' ? null : args }),
   resume: id => (id ? { kind: 'resume', id } : { kind: 'resumeHint' }),
@@ -85,8 +85,8 @@ const actions: { [name in SlashCommandName]: (args: string) => SlashAction } = {
   mouse: () => notice(slashCommandTexts.terminalOnly('mouse')),
   recap: args => (args ? notice(slashCommandTexts.recapUsage) : { kind: 'recap' }),
   loop: args => ({ kind: 'loop', args }),
-  exit: () => ({ kind: 'quit' }),
-  quit: () => ({ kind: 'quit' }),
+  exit: args => alone(args, { kind: 'quit' }),
+  quit: args => alone(args, { kind: 'quit' }),
   workflow: args => ({ kind: 'workflow', args }),
 };
 
@@ -95,6 +95,9 @@ export function mapSlashCommand(command: ParsedSlashCommand): SlashAction {
 }
 
 const notice = (text: string): SlashAction => ({ kind: 'notice', text });
+
+/** What ends something is not done for a sentence that only begins with its name. */
+const alone = (args: string, action: SlashAction) => (args ? notice(slashCommandTexts.notAlone) : action);
 
 function goalAction(args: string): SlashAction {
   const [word, objective] = splitFirstWord(args);

@@ -57,10 +57,13 @@ export function splitFirstWord(text: string): [word: string, rest: string] {
   return end < 0 ? [text, ''] : [text.slice(0, end), text.slice(end).trim()];
 }
 
-/** The command that a prompt is, or null when it is text for the model; so is a path like /usr/bin/env. */
+/**
+ * The command that a prompt is, or null when it is text for the model: also a path like /usr/bin/env, and code that
+ * begins with a comment.
+ */
 export function parseSlashCommand(text: string): ParsedSlashCommand | null {
   const [word, args] = splitFirstWord(text.trim());
-  if (!word.startsWith('/') || word.includes('/', 1)) return null;
+  if (!word.startsWith('/') || word.startsWith('/*') || word.includes('/', 1)) return null;
   const name = word.slice(1).toLowerCase();
   return isSlashCommandName(name) ? { kind: 'command', name, args } : { kind: 'unknown', word };
 }

@@ -15,8 +15,14 @@ test.each([
   ['/constructor', { kind: 'unknown', word: '/constructor' }],
   ['/', { kind: 'unknown', word: '/' }],
   ['/usr/bin/env node', null],
+  ['/**\n * @param id', null],
   ['what does /help do?', null],
 
+  ['/clear ', { kind: 'clear' }],
+  ['/clear 버튼이 안 눌려요', notice(texts.notAlone)],
+  ['/LOGOUT 버튼이 안 눌려요', notice(texts.notAlone)],
+  ['/exit 버튼이 안 눌려요', notice(texts.notAlone)],
+  ['/quit 버튼이 안 눌려요', notice(texts.notAlone)],
   ['/compact keep the API notes', { kind: 'compact', directive: 'keep the API notes' }],
   ['/compact\nfirst\nsecond', { kind: 'compact', directive: 'first\nsecond' }],
 

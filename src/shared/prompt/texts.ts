@@ -18,6 +18,7 @@ const help = (names: readonly SlashCommandName[] = slashCommandNames) =>
   ].join('\n');
 
 export const slashCommandTexts = {
+  notAlone: '명령 뒤에 다른 말이 있어 실행하지 않았습니다. 이 글을 메시지로 보내려면 Alt+Enter를 누르세요.',
   restartUsage: '다시 시작: /restart',
   restartBusy: '다시 시작: 실행이 끝난 뒤 하세요',
   restartUpdating: '다시 시작: 업데이트 중입니다',

@@ -62,6 +62,23 @@ test('a prompt too long for the box comes back with its ends and a mark, and who
   expect(pastes.fold('짧은 말')).toBe('짧은 말');
 });
 
+const cell = '!mkdir out\nrm -r old\na\nb';
+const routes = '/users\n/items\n/a\n/b';
+const log = '로그\n'.repeat(5_000);
+test.each([
+  ['pasted line for the shell', `${cell} 설명해 줘`, '[] 설명해 줘'],
+  ['one beside a picture', `[Image #1]\n${cell}`, '[Image #1]\n[]'],
+  ['one before a long text', cell + log, `[]${log.slice(-500)}`],
+  ['pasted slash', `${routes} 를 더해 줘`, '[] 를 더해 줘'],
+  ['typed "!" before a paste', '!echo 1\n2\n3\n4', '!echo 1\n2\n3\n4'],
+  ['short line', '!ls', '!ls'],
+])('a %s comes back so that Enter does with it what it did before', (_, written, shown) => {
+  const pastes = new PasteTokens();
+  for (const text of [`\n${cell}\n`, routes, 'echo 1\n2\n3\n4', '!ls\n\n\n']) pastes.add(text);
+  const folded = pastes.fold(written);
+  expect([folded.replace(/\[Pasted[^\]]+\]/, '[]'), pastes.expand(folded)]).toEqual([shown, written]);
+});
+
 test.each([
   ['a [T]', 5, true, { start: 2, end: 5 }],
   ['[T] a', 0, false, { start: 0, end: 3 }],

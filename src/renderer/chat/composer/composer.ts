@@ -14,7 +14,7 @@ export type ComposerActions = {
   /** Takes the text of the box; false leaves it there. */
   send(text: string, way: SendWay): boolean;
   /** Gives a key to the menus of the box; true when one of them had a use for it. */
-  takesKey(event: KeyboardEvent): boolean;
+  takesKey(event: KeyboardEvent, isHeld: boolean): boolean;
   /** Another text stands in the box than before, and nobody typed it. */
   changed(): void;
   /** What comes to stand in the box when this text goes out. */
@@ -261,7 +261,7 @@ export class Composer {
     this.composed = composing;
     if (composing) return;
     // An open menu comes first.
-    if (this.actions.takesKey(event)) {
+    if (this.actions.takesKey(event, isHeld)) {
       event.preventDefault();
       event.stopPropagation();
       return;

@@ -1,4 +1,8 @@
+import { parseSlashCommand } from '../../../shared/prompt/commands.ts';
+import { pushHistory } from '../../../shared/prompt/prompt-history.ts';
+import { isShellCommand } from '../../../shared/prompt/shell-lines.ts';
 import { firstCodePoints, lastCodePoints } from '../../../shared/text/code-points.ts';
+import { LastingText } from '../../lasting-text.ts';
 
 const foldNewlines = 3;
 const maxChars = 500;
@@ -9,13 +13,36 @@ const mostInBox = 10_000;
 export class PasteTokens {
   private count = 0;
   private readonly texts = new Map<string, string>();
+  /**
+   * Pasted texts that begin like a command. Wherever one comes back, also out of the history of earlier days, it gets a
+   * mark again: Enter would carry it out otherwise.
+   */
+  private readonly commands: string[] = [];
+  private readonly lasting = new LastingText('oru.pasted-commands');
+
+  /** Brings those of the windows before. */
+  async load(): Promise<void> {
+    const { text } = await this.lasting.read();
+    if (text) this.commands.unshift(...text.split('\0'));
+  }
 
   /** What to put into the box for a pasted text. */
   add(pasted: string): string {
     const text = cleanPaste(pasted);
-    const breaks = text.split('\n').length - 1;
-    if (breaks < foldNewlines && text.length <= 2 * maxChars && [...text].length <= maxChars) return text;
-    return this.tokenFor(text, breaks);
+    if (isShort(text)) return text;
+    // What goes out has no blanks around it.
+    const sent = text.trim();
+    if (isCommand(sent) && !isShort(sent) && pushHistory(this.commands, sent))
+      this.lasting.write(this.commands.join('\0'), true);
+    return this.tokenFor(text);
+  }
+
+  /** A text that comes back, with marks for the pasted commands in it. */
+  refold(written: string): string {
+    return this.commands.reduce(
+      (text, pasted) => text.replaceAll(pasted, () => this.tokenFor(pasted)),
+      written,
+    );
   }
 
   /**
@@ -23,15 +50,18 @@ export class PasteTokens {
    * written himself stands before what he has pasted, or after it.
    */
   fold(written: string): string {
-    if (written.length <= mostInBox) return written;
-    const text = this.expand(written);
-    const head = firstCodePoints(text, maxChars);
+    const refolded = this.refold(written);
+    if (refolded.length <= mostInBox) return refolded;
+    const text = this.expand(refolded);
+    const isPasted = isCommand(text) && !isCommand(refolded);
+    const head = isPasted ? '' : firstCodePoints(text, maxChars);
     const tail = lastCodePoints(text, maxChars);
     const middle = text.slice(head.length, text.length - tail.length);
-    return head + this.tokenFor(middle, middle.split('\n').length - 1) + tail;
+    return head + this.tokenFor(middle) + tail;
   }
 
-  private tokenFor(text: string, breaks: number): string {
+  private tokenFor(text: string): string {
+    const breaks = breaksIn(text);
     this.count += 1;
     const token = `[Pasted text #${this.count}${breaks > 0 ? ` +${breaks} lines` : ''}]`;
     this.texts.set(token, text);
@@ -52,6 +82,13 @@ export class PasteTokens {
     for (const token of this.texts.keys()) if (text.includes(token)) this.texts.delete(token);
   }
 }
+
+const isCommand = (text: string) => isShellCommand(text.trim()) || parseSlashCommand(text) !== null;
+
+const breaksIn = (text: string) => text.split('\n').length - 1;
+
+const isShort = (text: string) =>
+  breaksIn(text) < foldNewlines && text.length <= 2 * maxChars && [...text].length <= maxChars;
 
 const terminalCodes = /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)|[@-Z\\-_])/g;
 

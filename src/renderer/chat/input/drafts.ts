@@ -63,8 +63,8 @@ export class Drafts implements BoxKeeper {
     const { pastes } = this;
     this.composer = new Composer({
       ...{ send, wanted, dismissed },
-      takesKey: event =>
-        page.takesKey(event) || page.personas.picker.takesKey(event) || this.menus.takesKey(event),
+      takesKey: (event, isHeld) =>
+        page.takesKey(event) || page.personas.picker.takesKey(event) || this.menus.takesKey(event, isHeld),
       changed: () => {
         this.menus.changed();
         this.attachments.draw();
@@ -108,7 +108,10 @@ export class Drafts implements BoxKeeper {
       this.menus.engineStopped();
       this.attachments.engineStopped();
     });
-    void this.kept.load().then(() => this.takeUp());
+    void pastes
+      .load()
+      .then(() => this.kept.load())
+      .then(() => this.takeUp());
     window.addEventListener('pagehide', () => this.save());
     window.setInterval(() => this.save(false), saveMs);
   }
@@ -309,7 +312,7 @@ export class Drafts implements BoxKeeper {
     this.name.earlier = [...this.name.earlier, ...earlier, id].slice(-mostWithdrawn);
     // The marks of images have to stand in the box.
     const typed = asTyped(text);
-    const shown = images.length > 0 ? typed : this.pastes.fold(typed);
+    const shown = images.length > 0 ? this.pastes.refold(typed) : this.pastes.fold(typed);
     this.composer.putBack(this.attachments.takeBack(shown, images), this.menus.written);
   }
 

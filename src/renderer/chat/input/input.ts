@@ -52,7 +52,9 @@ export class ChatInput {
     if (drafts.awaited || this.messages.busy) return false;
     // What comes of it must be seen, but who reads while a run goes on is left in peace.
     if (!sessions.shown.runId) view.jump();
-    const taken = way === 'typed' ? this.command(drafts.whole(text).trim()) : null;
+    // What stands there as a mark was only pasted: it is no command, whatever it begins with.
+    const isCommand = way === 'typed' && /^\s*[!/]/.test(text);
+    const taken = isCommand ? this.command(drafts.whole(text).trim()) : null;
     if (taken) drafts.record(text);
     if (taken !== null) return taken;
     if (this.messages.holds(text, way)) return false;

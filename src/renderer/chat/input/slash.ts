@@ -67,6 +67,7 @@ export type Commander = {
 
 /** Said to whoever has left out or misspelt a word, maybe before a long text: only that word is to be mended. */
 const usages = [
+  slashCommandTexts.notAlone,
   slashCommandTexts.goalUsage,
   slashCommandTexts.workgroupUsage,
   slashCommandTexts.dispatchUsage,
@@ -108,7 +109,10 @@ export class SlashCommands {
     }
     const refusal = this.refusal(action);
     if (refusal !== null) {
-      by.say(refusal);
+      // An alert would take the key that it names.
+      if (by.typed && refusal === slashCommandTexts.notAlone)
+        this.page.sessions.shown.transcript.notice(refusal);
+      else by.say(refusal);
       return false;
     }
     this.carryOut(action, by);

@@ -126,7 +126,7 @@ export class ComposerMenus {
   }
 
   /** True for a key that was meant for one of the menus, or for a mark as a whole. */
-  takesKey(event: KeyboardEvent): boolean {
+  takesKey(event: KeyboardEvent, isHeld: boolean): boolean {
     if (isComposing(event)) return false;
     // The message that is on its way is not changed.
     if (this.box.readOnly) return SearchBar.opens(event);
@@ -140,7 +140,8 @@ export class ComposerMenus {
     // With Ctrl a word goes: the last one of a mark would leave a text that stands for nothing.
     if ((key === 'Backspace' || key === 'Delete') && !altKey && !metaKey && !shiftKey)
       return this.deletesToken(key === 'Backspace');
-    return isPlain(event) && (key === 'ArrowUp' || key === 'ArrowDown') && this.walks(key === 'ArrowUp');
+    const isArrow = key === 'ArrowUp' || key === 'ArrowDown';
+    return isPlain(event) && isArrow && this.walks(key === 'ArrowUp', isHeld);
   }
 
   private menuTakes(menu: Menu, event: KeyboardEvent): boolean {
@@ -175,7 +176,7 @@ export class ComposerMenus {
     return true;
   }
 
-  private walks(up: boolean): boolean {
+  private walks(up: boolean, isHeld: boolean): boolean {
     const { value, selectionStart } = this.box;
     // There ArrowUp brings back the prompts that wait.
     if (up && value === '' && this.page.drafts.hasWaiting) return false;
@@ -186,6 +187,8 @@ export class ComposerMenus {
       this.box.setSelectionRange(0, 0);
       return true;
     }
+    // Held down to get to the first row of a draft, the key stops there.
+    if (up && isHeld && value !== '' && !this.walker.shows(value)) return true;
     const text = up ? this.walker.up(this.history, value) : this.walker.down(this.history, value);
     if (text === null) return false;
     this.putIn(text);

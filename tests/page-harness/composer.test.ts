@@ -313,6 +313,20 @@ test('a long paste stands as a mark, goes out whole, and stays with its session'
   expect(await written()).toContain('[Pasted text #3]');
 });
 
+test('a draft copied into another message stays whole when the first one has gone out', async () => {
+  const { page } = oru;
+  await page.focus('#prompt');
+  await paste(long);
+  for (const key of ['a', 'c']) await page.keyboard.press(`Control+${key}`);
+  await oru.say(shown(sessionView('b')));
+  await page.focus('#prompt');
+  await page.keyboard.press('Control+v');
+  await page.keyboard.press('Enter');
+  await oru.say(shown(sessionView('a')));
+  await page.press('#prompt', 'Enter');
+  expect((await asked('run.start')).map(({ prompt }) => prompt)).toEqual([long, long]);
+});
+
 test('a folded paste is no command, whatever it begins with and however it comes back', async () => {
   const { page } = oru;
   const prompt = '!mkdir out\nrm -r old\na\nb 이 셀을 설명해 주세요';
@@ -540,7 +554,7 @@ test('a long paste is copied with the message around it, also for the time after
   await press('Control+a', 'Control+x');
   expect(await written()).toBe('');
   await press('Control+v');
-  expect(await written()).toBe(draft);
+  expect(await written()).toBe(draft.replace('#1', '#2'));
   await press('Control+a', 'Control+c', 'Enter');
   await oru.say(shown(sessionView('b')));
   await press('Control+v', 'Enter');

@@ -202,7 +202,8 @@ export class Attachments {
     else if (text) {
       const { pastes, composer } = this.page;
       const written = clipboardData.getData(asWritten);
-      composer.insert(pastes.expand(written) === text.replaceAll('\r\n', '\n') ? written : pastes.add(text));
+      const isOurs = pastes.expand(written) === text.replaceAll('\r\n', '\n');
+      composer.insert(isOurs ? pastes.copy(written) : pastes.add(text));
     }
     // As if they were dropped.
     else if (pictures.length === 0) void this.addFiles([...clipboardData.files]);

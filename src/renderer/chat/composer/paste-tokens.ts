@@ -74,7 +74,12 @@ export class PasteTokens {
 
   /** The text with every mark replaced by what it stands for. */
   expand(text: string): string {
-    return text.replace(/\[Pasted text #\d+(?: \+\d+ lines)?\]/g, token => this.texts.get(token) ?? token);
+    return text.replace(mark, token => this.texts.get(token) ?? token);
+  }
+
+  /** The same again with marks of its own: those of the one go when it is sent. */
+  copy(text: string): string {
+    return text.replace(mark, token => (this.has(token) ? this.tokenFor(this.texts.get(token)!) : token));
   }
 
   /** After a text went out. What was folded in another one stays. */
@@ -82,6 +87,8 @@ export class PasteTokens {
     for (const token of this.texts.keys()) if (text.includes(token)) this.texts.delete(token);
   }
 }
+
+const mark = /\[Pasted text #\d+(?: \+\d+ lines)?\]/g;
 
 const isCommand = (text: string) => isShellCommand(text.trim()) || parseSlashCommand(text) !== null;
 

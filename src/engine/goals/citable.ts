@@ -6,21 +6,21 @@ import { GoalError } from './verifier.ts';
 
 const checkpointTurns = 25;
 
-/** What can be cited for one goal: records since its last checkpoint, and claims that stand for those before. */
+/** What can be cited for one goal: records since it was set, or since its last checkpoint and claims for those before. */
 export class Citable {
   claims: GoalClaim[];
   /** Checkpoints that have failed, in a row. */
   failures = 0;
   private readonly records: () => Records;
-  /** The last record that the claims stand for. */
+  /** The record that has set the goal, or the last one that the claims stand for. */
   private cursor: string;
   private checkpointTurn: number;
 
-  constructor(records: () => Records, replay = new GoalReplay()) {
+  constructor(records: () => Records, cursor: string, { claims, checkpointTurn } = new GoalReplay()) {
     this.records = records;
-    this.claims = replay.claims;
-    this.cursor = replay.evidenceCursor;
-    this.checkpointTurn = replay.checkpointTurn;
+    this.claims = claims;
+    this.cursor = cursor;
+    this.checkpointTurn = checkpointTurn;
   }
 
   catalogue(): Promise<EvidenceEntry[]> {

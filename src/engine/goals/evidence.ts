@@ -1,4 +1,5 @@
 import { cutUtf8 } from '../../node/cut-utf8.ts';
+import { bothEnds } from '../../shared/text/output-ends.ts';
 import type { ContentBlock } from '../models/types.ts';
 import type { TranscriptRecord } from '../sessions/transcript/records.ts';
 
@@ -26,6 +27,13 @@ const blocksOf = (record: TranscriptRecord): ContentBlock[] =>
 
 const contentOf = (content: unknown): string =>
   typeof content === 'string' ? content : (JSON.stringify(content) ?? '');
+
+/** What came of a command stands at the end of its result. */
+const resultEnds = (content: unknown, most: number): string =>
+  bothEnds(contentOf(content), most, () => clipped);
+
+/** A record on lines of its own: none that a result holds looks like the beginning of another. */
+const recordLines = (text: string): string => `${text.replaceAll('\n', '\n  ')}\n`;
 
 /** What a record can prove; null for one that proves nothing. */
 export function proofKind(record: TranscriptRecord): ProofKind | null {
@@ -57,13 +65,13 @@ function renderGoalRecord(record: TranscriptRecord): string {
     else if (block.type === 'tool_use') {
       text += `[tool_use ${block.name} input=${clipBytes(JSON.stringify(block.input), 1_000, clipped)}] `;
     } else if (block.type === 'tool_result') {
-      text += `[tool_result ${clipBytes(contentOf(block.content), 2_000, clipped)}] `;
+      text += `[tool_result ${resultEnds(block.content, 2_000)}] `;
     }
   }
   if (record.type === 'result') {
     text += `[result subtype=${record.result?.subtype} turns=${record.result?.num_turns}]`;
   }
-  return `${text}\n`;
+  return recordLines(text);
 }
 
 function renderEvidence(record: TranscriptRecord): string {
@@ -71,10 +79,10 @@ function renderEvidence(record: TranscriptRecord): string {
   for (const block of blocksOf(record)) {
     if (block.type === 'text') text += `${clipBytes(block.text, 800, clipped)} `;
     else if (block.type === 'tool_result') {
-      text += `[tool_result] ${clipBytes(contentOf(block.content), 1_200, clipped)} `;
+      text += `[tool_result] ${resultEnds(block.content, 1_200)} `;
     } else if (block.type === 'tool_use') text += `[tool_use ${block.name}] `;
   }
-  return `${text}\n`;
+  return recordLines(text);
 }
 
 /** The newest records that fit, and of a larger one the beginning. */
@@ -83,7 +91,7 @@ export async function transcriptWindow(records: Records, budget: number): Promis
   let total = 0;
   for await (const record of records) {
     // Its result stands in the message with all results of the answer, too.
-    if (record.type === 'call_ended' || record.type === 'file_seen') continue;
+    if (['call_ended', 'file_seen', 'said', 'called'].includes(record.type)) continue;
     const text = renderGoalRecord(record);
     const bytes = Buffer.byteLength(text);
     taken.push({ text, bytes });

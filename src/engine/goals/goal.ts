@@ -27,7 +27,8 @@ const mostBlockerRepeats = 3;
 
 export type GoalDeps = {
   records: () => Records;
-  append: (entry: PlainRecord) => void;
+  /** Gives the uuid of the record. */
+  append: (entry: PlainRecord) => string;
   /** Hears every line that was written, with the goal as it is then. */
   observe: (entry: PlainRecord, view: GoalView) => void;
 };
@@ -57,7 +58,7 @@ export class GoalController {
     this.pending = replay.pending;
     this.blockerKind = replay.blockerKind;
     this.judge = new GoalJudge(deps.records);
-    this.citable = new Citable(deps.records, replay);
+    this.citable = new Citable(deps.records, replay.evidenceCursor, replay);
     this.unseen = this.pending !== null;
   }
 
@@ -116,14 +117,13 @@ export class GoalController {
     if (this.rec?.status === 'active' || this.rec?.status === 'paused') rec.cause = 'replace';
     Object.assign(rec, budgetsFrom(this.options));
     this.rec = rec;
-    this.citable = new Citable(this.deps.records);
     this.blockerRepeat = 0;
     this.lastBlockerReason = '';
     this.blockerKind = '';
     this.untold = true;
     // An end that was proposed for the goal before says nothing about this one.
     if (this.pending?.kind !== 'set' || this.pending.objective === objective) this.pending = null;
-    this.persist('set');
+    this.citable = new Citable(this.deps.records, this.persist('set'));
     return rec;
   }
 
@@ -367,8 +367,8 @@ export class GoalController {
     });
   }
 
-  private persist(action: string, more: PlainRecord = {}): void {
-    this.emit(this.entry(action, more));
+  private persist(action: string, more: PlainRecord = {}): string {
+    return this.emit(this.entry(action, more));
   }
 
   private entry(action: string, more: PlainRecord = {}): PlainRecord {
@@ -377,12 +377,15 @@ export class GoalController {
     return { action, ...entryOf(this.rec), ...more };
   }
 
-  private emit(entry: PlainRecord): void {
+  /** Gives the uuid of the record; empty when there is none. */
+  private emit(entry: PlainRecord): string {
+    let uuid = '';
     try {
-      this.deps.append(entry);
+      uuid = this.deps.append(entry);
     } catch {
       // The goal holds in memory, and the page sees it.
     }
     this.deps.observe(entry, this.view());
+    return uuid;
   }
 }

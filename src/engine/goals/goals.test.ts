@@ -53,12 +53,32 @@ test('the judge sees what the last tool has found, also when the agent says noth
 });
 
 /** What the model can cite after it has asked for its goal. */
-function evidence(): string[] {
+function evidence(): { uuid: string; preview: string }[] {
   const { content } = engine.models.requests.at(-1)!.body.messages.at(-1) as {
     content: { content: string }[];
   };
-  return [JSON.parse(content[0]!.content).evidence[0].uuid];
+  return JSON.parse(content[0]!.content).evidence;
 }
+
+test('the agent finds its proof from where the goal was set, also after a new start', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession();
+  engine.models.script([work, [{ text: 'looked' }]]);
+  await engine.run(id, 'look around').done();
+  const found: string[] = [];
+  const get = { tool: 'get_goal', input: {} };
+  const note = () => {
+    found.push(evidence()[0]!.preview);
+    return [{ text: 'done' }];
+  };
+  engine.models.script([get, note, get, note]);
+  engine.models.script([[verdict('waiting')], [verdict('met')]], 'verifier');
+  await (await pursue(id)).done();
+  engine.restart();
+  await engine.ask({ type: 'session.open', sessionId: id }, 'session.view');
+  await engine.run(id, 'go on').done();
+  expect(found).toEqual(Array(2).fill(expect.stringMatching(/^A Goal is now active/)));
+});
 
 test.each<[string, Step[], object, number]>([
   ['nothing is done three times', [...Array(3)].map(() => verdict('not_met')), { cause: 'no_progress' }, 2],
@@ -92,7 +112,10 @@ test('a budget ends it also when every turn claims that it is complete', async (
   engine = await TestEngine.start({}, { goal: { turnBudget: 0, tokenBudget: 1 } });
   const id = await engine.newSession();
   const claim = () => [
-    { tool: 'update_goal', input: { status: 'complete', reason: 'trust me', evidenceRefs: evidence() } },
+    {
+      tool: 'update_goal',
+      input: { status: 'complete', reason: 'trust me', evidenceRefs: [evidence()[0]!.uuid] },
+    },
   ];
   engine.models.script([verdict('not_met')], 'verifier');
   engine.models.script([
@@ -223,7 +246,10 @@ test('what is called blocked three times for the same reason is blocked, and sta
   engine = await TestEngine.start();
   const id = await engine.newSession();
   const blocked = () => [
-    { tool: 'update_goal', input: { status: 'blocked', reason: 'no access', evidenceRefs: evidence() } },
+    {
+      tool: 'update_goal',
+      input: { status: 'blocked', reason: 'no access', evidenceRefs: [evidence()[0]!.uuid] },
+    },
   ];
   const attempt = [{ tool: 'get_goal', input: {} }, blocked, [{ text: 'blocked' }]];
   engine.models.script(

@@ -96,12 +96,12 @@ export class GoalReplay {
   checkpointTurn = 0;
 
   read(record: TranscriptRecord): void {
-    if (record.type === 'goal' && isRecord(record.payload)) this.apply(record.payload);
+    if (record.type === 'goal' && isRecord(record.payload)) this.apply(record.payload, record.uuid);
   }
 
-  private apply(entry: PlainRecord): void {
+  private apply(entry: PlainRecord, uuid = ''): void {
     const { action } = entry;
-    if (action === 'set' || action === 'approve') this.set(entry, action === 'approve');
+    if (action === 'set' || action === 'approve') this.set(entry, action === 'approve', uuid);
     else if (action === 'clear') {
       this.record = null;
       this.pending = null;
@@ -112,10 +112,10 @@ export class GoalReplay {
     else if (this.record) this.change(this.record, entry);
   }
 
-  private set(entry: PlainRecord, approved: boolean): void {
+  private set(entry: PlainRecord, approved: boolean, uuid: string): void {
     if (approved && !textOf(entry.objective)) return;
     this.record = recordFrom(entry);
-    this.evidenceCursor = '';
+    this.evidenceCursor = uuid;
     this.claims = [];
     this.checkpointTurn = 0;
     // The second line of an approval may be missing after a crash.

@@ -193,6 +193,12 @@ test.each([
   ['a '.repeat(20), 'a '.repeat(20).trim()],
   ['한'.repeat(121), null],
   ["''", null],
+  ['(없음)', null],
+  ['Nothing.', null],
+  ['[no suggestion]', null],
+  ['…', null],
+  ['nothing works, look again', 'nothing works, look again'],
+  ['(a)안으로 (지금)', '(a)안으로 (지금)'],
 ])('the suggestion %j reads %j', (answer, line) => expect(cleanSuggestion(answer)).toBe(line));
 
 const rows = (text: string): Row[] =>

@@ -57,6 +57,10 @@ export function suggestionRequestText(rows: Row[]): string | null {
   return `Conversation so far:\n${said}\nAssistant: ${answer}\n\nWhat will the user type next?`;
 }
 
+/** What models say that are to reply with nothing: "(없음)", "Nothing.", "…". */
+const saysNothing =
+  /^(?:\([^()]*\)|\[[^[\]]*\]|<[^<>]*>|[^\p{L}\p{N}]*(?:nothing|none|no suggestion|n\/a|없음)?[^\p{L}\p{N}]*)$/iu;
+
 /**
  * Null for what no user would type. One key puts a suggestion into the prompt box, so it may hold nothing that
  * the user cannot see, and no command: the next key would carry that out without any other question.
@@ -66,5 +70,5 @@ export function cleanSuggestion(answer: string): string | null {
   if (/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/u.test(line)) return null;
   const text = unquoted(line).trim();
   const isProse = !/^(?:[#!/]|[-*>] |```)/.test(text) && text.split(/\s+/).length <= mostWords;
-  return text !== '' && isProse && codePointLength(text) <= longestSuggestion ? text : null;
+  return !saysNothing.test(text) && isProse && codePointLength(text) <= longestSuggestion ? text : null;
 }

@@ -63,8 +63,8 @@ export async function autoCompact(
     session.lastCall = null;
     run.lastCallTokens = 0;
     deps.emit(run.id, { kind: 'compact', stage, before, after });
-    const missing = newlyTrimmed(messages, whole);
-    if (missing > 0) deps.emit(run.id, { kind: 'notice', text: trimmedPromptText(missing) });
+    const missing = trimmedPromptText(messages, whole);
+    if (missing) deps.emit(run.id, { kind: 'notice', text: missing });
     return 'compacted';
   } catch (error) {
     if (run.abort.signal.aborted) throw error;
@@ -77,9 +77,15 @@ export async function autoCompact(
   }
 }
 
-/** Whoever has written it would take the answer for one about all of it. */
-const trimmedPromptText = (count: number) =>
-  `메시지가 모델이 읽을 수 있는 것보다 길어 가운데 ${count.toLocaleString('en-US')}자를 빼고 보냅니다. 긴 글은 파일로 두고 @로 가리키면 나누어 읽습니다.`;
+/** Says what is missing in a prompt: whoever has written it would take the answer for one about all of it. */
+export function trimmedPromptText(
+  after: readonly ModelMessage[],
+  before: readonly ModelMessage[],
+): string | null {
+  const count = newlyTrimmed(after, before);
+  if (count === 0) return null;
+  return `메시지가 모델이 읽을 수 있는 것보다 길어 가운데 ${count.toLocaleString('en-US')}자를 빼고 보냅니다. 긴 글은 파일로 두고 @로 가리키면 나누어 읽습니다.`;
+}
 
 /** How much was taken out of the prompts that wait for an answer. */
 function newlyTrimmed(after: readonly ModelMessage[], before: readonly ModelMessage[]): number {

@@ -1,12 +1,12 @@
 import type { ModelMessage } from '../../models/types.ts';
 import { countInSlices } from '../tokens.ts';
 import { clearOldToolResults } from './old-results.ts';
-import { type SummaryCall, summarizeMessages } from './summary.ts';
+import { fitInto, type SummaryCall, summarizeMessages } from './summary.ts';
 
 /** Clearing old results must bring a full conversation this far below its limit, or the next turn would compact again. */
 const clearedShare = 0.9;
 
-/** Stage 1 cleared old tool results; stage 2 made a summary. */
+/** Stage 1 cleared old tool results; stage 2 made a summary, or shortened a first message that has no room. */
 export type CompactionOutcome = { messages: ModelMessage[]; stage: 1 | 2 };
 
 export type CompactionOptions = {
@@ -37,6 +37,11 @@ export async function compactMessages(
   const size = reported > before ? (reported * counted) / before : counted;
   const wasFull = Math.max(before, reported) >= limit;
   if (limit === 0 || size < (wasFull ? clearedShare * limit : limit)) return { messages: cleared, stage: 1 };
-  if (cleared.length <= 2) throw new Error('the conversation is too short to summarize');
-  return { messages: await summarizeMessages(cleared, { call, room }), stage: 2 };
+  if (messages.length <= 2 && (room === 0 || counted < room)) {
+    throw new Error('the conversation is too short to summarize');
+  }
+  // Before the first message there is nothing to tell of.
+  if (messages.length === 1) return { messages: await fitInto(messages, room), stage: 2 };
+  // The whole one: what was cleared is what the summary has to tell.
+  return { messages: await summarizeMessages(messages, { call, room }), stage: 2 };
 }

@@ -10,6 +10,7 @@ import type { SessionStore } from '../../sessions/store.ts';
 import type { TranscriptRecord } from '../../sessions/transcript/records.ts';
 import { dispatchNameOf, personaOf } from '../../sessions/transcript/transcript.ts';
 import { awayModelText, type EngineSettings, pickModel } from '../../settings/engine-settings.ts';
+import { trimmedPromptText } from './auto-compact.ts';
 import { compactMessages } from './compact-messages.ts';
 
 export type ContinuationDeps = {
@@ -186,8 +187,12 @@ export class SessionContinuation {
       store.createWith(meta, outcome?.messages ?? [], signal),
     );
     for (const file of session.seen.all) store.append(created.id, { type: 'file_seen', ...file });
+    for (const entry of session.auto.entries) store.append(created.id, entry);
     // What needs no change is what was given.
-    const warning = outcome?.stage === 1 ? notSummedUp(outcome.messages === messages) : null;
+    const warning =
+      outcome?.stage === 1
+        ? notSummedUp(outcome.messages === messages)
+        : trimmedPromptText(outcome?.messages ?? [], messages);
     return { to: created.id, hadGoal, warning };
   }
 

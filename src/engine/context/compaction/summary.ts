@@ -77,9 +77,14 @@ function renderForSummary(messages: ModelMessage[], room = Number.POSITIVE_INFIN
   const lengths = rendered.flatMap(({ parts }) => parts.map(part => part.length));
   const limit = evenLimit(lengths, room);
   return rendered
-    .map(({ role, parts }) => [`[${role}]`, ...parts.map(part => shortenMiddle(part, limit))].join('\n'))
+    .map(({ role, parts }) =>
+      [`[${role}]`, ...parts.map(part => indented(shortenMiddle(part, limit)))].join('\n'),
+    )
     .join('\n\n');
 }
+
+/** No line of an output or a file looks like the beginning of what somebody else has said. */
+const indented = (part: string) => part.replaceAll('\n', '\n  ');
 
 function renderBlock(block: ContentBlock): string {
   switch (block.type) {
@@ -113,7 +118,7 @@ const hasResults = ({ content }: ModelMessage): boolean => content.some(({ type 
  * What the last messages hold may alone be more than the model's window. Then the inputs of their calls are
  * shortened and, if that is not enough, the longest texts: to half the room, or the next answer would fill it again.
  */
-async function fitInto(messages: ModelMessage[], room: number): Promise<ModelMessage[]> {
+export async function fitInto(messages: ModelMessage[], room: number): Promise<ModelMessage[]> {
   if ((await countInSlices(messages)) <= room) return messages;
   const lean = changeBlocks(messages, block =>
     block.type === 'tool_use' ? { ...block, input: trimLongStrings(block.input) } : block,

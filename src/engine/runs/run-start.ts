@@ -179,6 +179,13 @@ export function classifierOf(
   );
 }
 
+/** What the agent has said last; nothing while it was still at work. */
+function lastAnswer({ messages }: SessionState): string {
+  const blocks = messages.findLast(({ role }) => role === 'assistant')?.content ?? [];
+  if (blocks.some(({ type }) => type === 'tool_use')) return '';
+  return blocks.map(block => (block.type === 'text' ? block.text : '')).join('');
+}
+
 /** Puts the prompt into the conversation and its transcript, and makes a title of the first one. */
 export async function recordPrompt(run: RunState, request: RunRequest): Promise<void> {
   const { session } = run;
@@ -199,9 +206,10 @@ export async function recordPrompt(run: RunState, request: RunRequest): Promise<
   const attachments = (request.attachments ?? []).map((text): ContentBlock => ({ type: 'text', text }));
   const content: ContentBlock[] = [{ type: 'text', text: request.prompt }, ...images, ...attachments];
   const { id = newRecordId(), unasked } = request;
+  const answered = session.waited.includes(id) ? '' : lastAnswer(session);
   await pushInSteps(session, { role: 'user', content, id });
   // What a model writes to a subagent is not what the user has said.
-  if (!run.listener) auto.notePrompt(request.prompt, unasked);
+  if (!run.listener) auto.notePrompt(id, request.prompt, unasked, answered);
   // A phone does not get it back.
   if (!run.listener && !unasked) run.typed.push(id);
   meta.title ??= titleFrom(request.prompt);

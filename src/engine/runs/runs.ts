@@ -296,7 +296,7 @@ export class Runs {
       makeWay(run.session, text, unasked);
       push(run.session, { role: 'user', content: [{ type: 'text', text }], id });
       if (isWrittenByUser(prompt)) run.typed.push(id);
-      run.session.auto.notePrompt(text, unasked);
+      run.session.auto.notePrompt(id, text, unasked);
       this.emit(run.id, { kind: 'queued_prompt', id, text });
       await this.deps.loop.fireHook(run, 'Notification', { message: 'queued prompt injected' });
     }
@@ -315,6 +315,7 @@ export class Runs {
     const done = doneEvent(run, outcome);
     await run.parts.end('afterResult', outcome);
     // Not before: the run still writes, and a prompt that was queued meanwhile goes back with the others.
+    session.waited = run.queue.map(({ id }) => id);
     this.release(session);
     this.runs.delete(run.id);
     if (run.withdrawn.length > 0) this.withdraw(session.meta.id, run.withdrawn);

@@ -1,13 +1,19 @@
 import { isRecord } from '../../shared/checks.ts';
 import type { WorkflowHint } from '../context/run-hints.ts';
-import type { ModelMessage } from '../models/types.ts';
+import type { ContentBlock, ModelMessage } from '../models/types.ts';
 import { addTokens, type TokenCounts } from '../models/usage.ts';
-import { AutoModeDecider } from '../permissions/auto/auto-mode.ts';
+import { AutoModeDecider, type Said } from '../permissions/auto/auto-mode.ts';
 import { type SeenFile, SeenFiles } from '../tools/files/seen-files.ts';
 import type { SessionStore } from './store.ts';
 import { dropTitle } from './title.ts';
 import type { SessionMeta, TranscriptRecord } from './transcript/records.ts';
-import { type LastCall, lastCallMark, leftWaiting, rebuildMessages } from './transcript/transcript.ts';
+import {
+  type LastCall,
+  lastCallMark,
+  leftWaiting,
+  notHeld,
+  rebuildMessages,
+} from './transcript/transcript.ts';
 
 export type SessionTotals = TokenCounts & { reported: number };
 
@@ -22,6 +28,8 @@ export type SessionState = {
   firstMessage: string | null;
   running: boolean;
   auto: AutoModeDecider;
+  /** The ids of prompts that waited already when the last run ended: they were not written for its answer. */
+  waited: string[];
   compactFailures: number;
   compacting: boolean;
   lastCall: LastCall | null;
@@ -47,7 +55,8 @@ export function newSessionState(
     messages: [],
     firstMessage: null,
     running: false,
-    auto: new AutoModeDecider(),
+    auto: autoMode(store, meta, records),
+    waited: [],
     compactFailures: 0,
     compacting: false,
     lastCall: null,
@@ -75,6 +84,29 @@ export function loadSessionState(
     leftWaiting: waiting,
     lastCall: lastCallMark(records),
   };
+}
+
+function autoMode(store: SessionStore, { id }: SessionMeta, records: TranscriptRecord[]): AutoModeDecider {
+  const keep = (said: Said) => {
+    try {
+      store.append(id, { type: 'said', said });
+    } catch {
+      // It holds until the program ends.
+    }
+  };
+  const back = notHeld(records);
+  const said = records.flatMap(record => (record.type === 'said' ? [record.said] : []));
+  const callsIn = (blocks: ContentBlock[]) =>
+    blocks.flatMap(block => (block.type === 'tool_use' ? [{ tool: block.name, input: block.input }] : []));
+  const calls = records.flatMap(record => {
+    if (record.type === 'called') return [record.call];
+    return record.type === 'assistant' ? callsIn(record.blocks) : [];
+  });
+  return new AutoModeDecider(
+    keep,
+    said.filter(({ prompt }) => !prompt || !back.has(prompt)),
+    calls,
+  );
 }
 
 function seenFiles(store: SessionStore, { id }: SessionMeta, records: TranscriptRecord[]): SeenFiles {

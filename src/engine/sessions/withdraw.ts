@@ -14,7 +14,7 @@ export function withdraw(session: SessionState, ids: readonly string[]): void {
   const back = unread(session).filter(message => ids.includes(message.id!) && goesBack(message));
   takeOut(session, back);
   for (const message of back) {
-    session.auto.forgetPrompt(textOf(message));
+    session.auto.forgetPrompt(message.id!);
     dropTitle(session.meta, message.content);
   }
 }

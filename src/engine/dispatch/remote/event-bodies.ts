@@ -14,6 +14,8 @@ const unseen = new Set<unknown>([
   'call_ended',
   'withdrawn',
   'file_seen',
+  'said',
+  'called',
 ]);
 
 /** A record of a conversation as the phone gets it, or null. */

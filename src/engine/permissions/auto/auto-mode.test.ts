@@ -68,6 +68,24 @@ test('A verdict for an older conversation is used but not remembered', async () 
   expect((await judge(decider, 'b', 'key')).kinds).toEqual(['blocked']);
 });
 
+test('What the judge blocks since he cannot see the whole of it is asked, and switches nothing off', async () => {
+  const decider = new AutoModeDecider();
+  decider.noteCall('Write', { file_path: 'move.js', content: 'x'.repeat(2001) });
+  const causes: AutoModeOffCause[] = [];
+  const ask = (command: string) =>
+    decider.decide(
+      { tool: 'PowerShell', input: { command } },
+      null,
+      's',
+      async () => ({ allow: false, reason: 'cut' }),
+      cause => causes.push(cause),
+    );
+  const reason = 'too long for the auto classifier to see whole; cut';
+  for (let n = 0; n < 3; n += 1) expect(await ask('node move.js')).toEqual({ kind: 'ask', reason });
+  expect(await ask('git push')).toEqual({ kind: 'blocked', reason: 'cut' });
+  expect(causes).toEqual([]);
+});
+
 test('The classifier gets the last messages and calls, and its failure becomes a question', async () => {
   const decider = new AutoModeDecider();
   for (let n = 1; n <= 40; n += 1) {

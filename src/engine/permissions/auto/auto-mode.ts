@@ -3,13 +3,18 @@ import type { Unasked } from '../../../shared/messages/fields.ts';
 import type { AutoVerdict } from '../../../shared/messages/run-events.ts';
 import { ownWords } from '../../../shared/text/request-fence.ts';
 import { toolDoes } from '../../../shared/tool-acts.ts';
+import type { TranscriptEntry } from '../../sessions/transcript/records.ts';
 import type { PermissionRules } from '../../settings/engine-settings.ts';
 import type { ToolInput } from '../../tools/types.ts';
 import {
+  agentWords,
   type ClassifierInput,
   type ClassifierVerdict,
   classifierJson,
+  hidesPart,
   maskUrls,
+  messageLine,
+  shownCall,
   type ToolCall,
 } from './classifier.ts';
 
@@ -18,14 +23,24 @@ const callsKept = 30;
 const verdictsKept = 512;
 const consecutiveLimit = 3;
 const totalLimit = 20;
+const tooLongToSee = 'too long for the auto classifier to see whole';
 
 /** Which limit of blocked calls switched auto mode off. */
 export type AutoModeOffCause = 'consecutive' | 'total';
 
-/** What auto mode remembers of one open session. One question is decided at a time. */
+/** What the user has said, as it is shown to the judge. */
+export type Said = {
+  text: string;
+  /** The end of what the agent had said to him: his words may answer it. */
+  to?: string;
+  /** The id of the prompt, which he may take back. */
+  prompt?: string;
+};
+
+/** What auto mode remembers of one session. One question is decided at a time. */
 export class AutoModeDecider {
-  #users: string[] = [];
-  #calls: ToolCall[] = [];
+  #said: Said[];
+  #calls: ToolCall[];
   /** Blocks since the last allowed call, and since auto mode was switched on. */
   #consecutive = 0;
   #total = 0;
@@ -34,31 +49,53 @@ export class AutoModeDecider {
   #scope = '';
   #generation = 0;
   #off = false;
+  readonly #keep: (said: Said) => void;
 
-  /** What somebody else has written asks for nothing in the user's name. */
-  notePrompt(prompt: string, unasked: Unasked | null = null): void {
+  /** `keep` writes down what the user says; `said` and `calls` are those of before. */
+  constructor(keep: (said: Said) => void = () => {}, said: Said[] = [], calls: ToolCall[] = []) {
+    this.#keep = keep;
+    this.#said = said.slice(-usersKept);
+    this.#calls = calls.slice(-callsKept);
+  }
+
+  /** For the transcript of a session that goes on with this conversation. */
+  get entries(): TranscriptEntry[] {
+    return [
+      ...this.#said.map(said => ({ type: 'said' as const, said })),
+      ...this.#calls.map(call => ({ type: 'called' as const, call: shownCall(call) })),
+    ];
+  }
+
+  /**
+   * What somebody else has written asks for nothing in the user's name. `answered` is what the agent had said when the
+   * user wrote it.
+   */
+  notePrompt(id: string, prompt: string, unasked: Unasked | null = null, answered = ''): void {
     if (unasked === 'loop') this.noteAgain(prompt);
-    else if (unasked !== 'other') this.noteUser(ownWords(prompt));
+    else if (unasked !== 'other') {
+      const to = agentWords(answered);
+      this.noteUser(ownWords(prompt), { prompt: id, ...(to ? { to } : {}) });
+    }
   }
 
   /** The user has it back, and has asked for nothing with it. */
-  forgetPrompt(prompt: string): void {
-    const at = this.#users.lastIndexOf(ownWords(prompt));
-    if (at < 0) return;
-    this.#users = this.#users.toSpliced(at, 1);
+  forgetPrompt(id: string): void {
+    this.#said = this.#said.filter(({ prompt }) => prompt !== id);
     this.#allowed.clear();
     this.#generation += 1;
   }
 
   /** The user's words that come again and again: they may not push out what else he has said. */
   noteAgain(text: string): void {
-    if (!this.#users.includes(text)) this.noteUser(text);
+    if (!this.#said.some(said => said.text === messageLine(text))) this.noteUser(text);
   }
 
-  noteUser(text: string): void {
-    this.#users = [...this.#users, text].slice(-usersKept);
+  noteUser(text: string, more: Omit<Said, 'text'> = {}): void {
+    const said = { text: messageLine(text), ...more };
+    this.#said = [...this.#said, said].slice(-usersKept);
     this.#allowed.clear();
     this.#generation += 1;
+    this.#keep(said);
   }
 
   noteCall(tool: string, input: ToolInput): void {
@@ -98,14 +135,18 @@ export class AutoModeDecider {
     }
 
     const generation = this.#generation;
+    const userMessages = this.#said.map(({ text, to }) => (to ? { text, to } : text));
+    const input = { userMessages, history: [...this.#calls], action };
     let verdict: ClassifierVerdict;
     try {
-      verdict = await classify({ userMessages: [...this.#users], history: [...this.#calls], action });
+      verdict = await classify(input);
     } catch (error) {
       const message = maskUrls(messageOf(error));
       return { kind: 'ask', reason: `the auto-mode classifier could not decide: ${message}` };
     }
     if (!verdict.allow) {
+      // He has to block what he cannot read to its end; the user can.
+      if (hidesPart(input)) return { kind: 'ask', reason: `${tooLongToSee}; ${verdict.reason}` };
       this.#countBlock(switchOff);
       return { kind: 'blocked', reason: verdict.reason };
     }

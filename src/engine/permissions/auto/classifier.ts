@@ -1,4 +1,5 @@
 import { codePointLength, firstCodePoints, lastCodePoints } from '../../../shared/text/code-points.ts';
+import { writtenPath } from '../../../shared/tool-acts.ts';
 import type { ToolInput } from '../../tools/types.ts';
 
 /** Limits of one call of the classifier, and of the mode recommender. */
@@ -6,9 +7,16 @@ export const classifierMaxTokens = 2048;
 export const classifierTimeoutMs = 60_000;
 
 const entryLimit = 2000;
+const agentWordsLimit = 500;
 
 export type ToolCall = { tool: string; input: ToolInput };
-export type ClassifierInput = { userMessages: string[]; history: ToolCall[]; action: ToolCall };
+/** With the end of what the agent had said right before, where the user may have answered that. */
+export type Answer = { text: string; to: string };
+export type ClassifierInput = {
+  userMessages: (string | Answer)[];
+  history: ToolCall[];
+  action: ToolCall;
+};
 export type ClassifierVerdict = { allow: boolean; reason: string };
 export type ClassifierFailureKind = 'format' | 'empty' | 'timedOut' | 'call' | 'incomplete';
 
@@ -37,26 +45,54 @@ function cutMiddle(text: string): string {
   return `${firstCodePoints(text, entryLimit / 2)} … ${lastCodePoints(text, entryLimit / 2)}`;
 }
 
+/** A call as far as it is shown: what the agent writes may be long. */
+export function shownCall({ tool, input }: ToolCall): ToolCall {
+  const shown = (value: unknown) => (typeof value === 'string' ? cutMiddle(value) : value);
+  return {
+    tool,
+    input: Object.fromEntries(Object.entries(input).map(([field, value]) => [field, shown(value)])),
+  };
+}
+
 /** A command too long to be shown whole is not judged: its middle could hold anything. */
 export function fitsClassifier({ input: { command } }: ToolCall): boolean {
   return typeof command !== 'string' || codePointLength(command) <= entryLimit;
 }
 
+/**
+ * The classifier does not see all that would run: not the whole action, or not all that the agent wrote into a file that
+ * the command names.
+ */
+export function hidesPart({ history, action }: Pick<ClassifierInput, 'history' | 'action'>): boolean {
+  const command = String(action.input.command ?? '').toLowerCase();
+  const isNamed = ({ tool, input }: ToolCall) => {
+    const name = writtenPath(tool, input)?.split(/[\\/]/).at(-1);
+    return !!name && command.includes(name.toLowerCase());
+  };
+  return isCut(action) || history.some(call => isCut(call) && isNamed(call));
+}
+
+const isCut = ({ input }: ToolCall) => codePointLength(classifierJson(restOf(input))) > entryLimit;
+
 const shownFirst = ['file_path', 'notebook_path', 'path', 'url', 'directory', 'command'];
+
+const restOf = (input: ToolInput): ToolInput =>
+  Object.fromEntries(
+    Object.entries(input).filter(([field, value]) => value !== undefined && !shownFirst.includes(field)),
+  );
 
 /** One line for one call: nothing in its input can begin another line or hide from a reader. */
 function classifierActionText({ tool, input }: ToolCall): string {
-  const rest = { ...input };
+  const rest = restOf(input);
   let text = tool;
   for (const field of shownFirst) {
-    const { [field]: value } = rest;
-    delete rest[field];
+    const { [field]: value } = input;
     if (value === undefined) continue;
     // Cut before it becomes JSON, so that a command that fits is shown to its last character.
     const shown = field === 'command' && typeof value === 'string' ? cutMiddle(value) : value;
     text += ` ${field}=${classifierJson(shown)}`;
   }
-  if (Object.values(rest).some(value => value !== undefined)) text += ` ${cutMiddle(classifierJson(rest))}`;
+  if (Object.keys(rest).length > 0) text += ` ${cutMiddle(classifierJson(rest))}`;
   return visible(text);
 }
 
@@ -68,7 +104,7 @@ export function classifierUserText({ userMessages, history, action }: Classifier
   const list = (items: string[]) => (items.length === 0 ? ['(none)'] : items.map(item => `- ${item}`));
   return [
     'User messages:',
-    ...list(userMessages.map(messageLine)),
+    ...list(userMessages.map(said => (typeof said === 'string' ? messageLine(said) : answerLines(said)))),
     '',
     'Earlier tool calls:',
     ...list(history.map(classifierActionText)),
@@ -79,8 +115,27 @@ export function classifierUserText({ userMessages, history, action }: Classifier
   ].join('\n');
 }
 
+/** The agent's words stand on a line of their own, as a string that nothing in them can end. */
+const answerLines = ({ text, to }: Answer) =>
+  `${messageLine(text)}\n  [not the user's words, but the agent's before it: ${visible(classifierJson(to))}]`;
+
+/** Invisible characters, the addresses behind links, and what stands behind the start of a code block. */
+const unshown = /\p{Default_Ignorable_Code_Point}|(?<=\])\([^)\s]*\)?|^[ \t>]*(?:`{3}|~{3}).*/gmu;
+const tableRule = /^(?=.*\|)[>|:\- \t]+$/m;
+
+/**
+ * The end of what the agent has said: there it asks. Without what the page does not show, where words could hide that
+ * the user never said yes to; a row of a table may have more cells than are drawn.
+ */
+export function agentWords(text: string): string {
+  const shown = text.replace(unshown, '');
+  const said = (tableRule.test(text) ? shown.replace(/^.*\|.*$/gm, '') : shown).trim();
+  const end = lastCodePoints(said, agentWordsLimit);
+  return end === said ? said : `…${end}`;
+}
+
 /** On one line, so that a pasted text cannot pose as another part of the request. */
-function messageLine(message: string): string {
+export function messageLine(message: string): string {
   const lines = message.split(/[\n\v\f\r\x85\u2028\u2029]+/).map(line => line.trim());
   const line = visible(lines.filter(Boolean).join(' ').replaceAll('\t', ' '));
   return codePointLength(line) > entryLimit ? `${firstCodePoints(line, entryLimit)}…` : line;

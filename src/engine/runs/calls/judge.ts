@@ -8,6 +8,7 @@ import {
   type ClassifierInput,
   type ClassifierVerdict,
   classifierBlockedText,
+  classifierJson,
   classifierMaxTokens,
   classifierTimeoutMs,
   classifierUserText,
@@ -56,15 +57,14 @@ export async function judge(
 }
 
 async function classify(deps: JudgeDeps, run: RunState, input: ClassifierInput): Promise<ClassifierVerdict> {
-  const { classifier, abort } = run;
+  const { classifier, abort, session } = run;
   if (typeof classifier === 'string') throw new ClassifierFailure('call', classifier);
+  const text = `${classifierUserText(input)}Working folder: ${classifierJson(session.meta.cwd)}\n`;
   let answer: ModelCallResult;
   try {
     const request = {
       system: classifierSystemPrompt,
-      messages: [
-        { role: 'user' as const, content: [{ type: 'text' as const, text: classifierUserText(input) }] },
-      ],
+      messages: [{ role: 'user' as const, content: [{ type: 'text' as const, text }] }],
       maxTokens: classifierMaxTokens,
       temperature: 0,
     };

@@ -1,6 +1,8 @@
 import type { PermissionMode } from '../../../shared/messages/fields.ts';
 import type { TaskRecord } from '../../../shared/messages/views.ts';
 import type { ContentBlock, ToolResultBlock } from '../../models/types.ts';
+import type { Said } from '../../permissions/auto/auto-mode.ts';
+import type { ToolCall } from '../../permissions/auto/classifier.ts';
 import type { SeenFile } from '../../tools/files/seen-files.ts';
 
 /** meta.json of a session. Keys this version does not know stay in the file. */
@@ -68,6 +70,10 @@ export type TranscriptEntry =
   | { type: 'withdrawn'; prompts: string[] }
   /** What the conversation knows of the text of a file from now on. */
   | ({ type: 'file_seen' } & SeenFile)
+  /** What the user has said himself, for the judge of auto mode: a prompt does not say who has written it. */
+  | { type: 'said'; said: Said }
+  /** A call of the conversation before this one, which was summed up: the same judge looks into what it wrote. */
+  | { type: 'called'; call: ToolCall }
   | { type: 'compact'; compact_messages: StoredMessage[]; payload: { trigger: 'auto' | 'overflow' } }
   | { type: 'task_started'; task: TaskRecord }
   | { type: 'task_updated'; task: TaskRecord }

@@ -11,6 +11,8 @@ const recordTypes = new Set([
   'call_ended',
   'withdrawn',
   'file_seen',
+  'said',
+  'called',
   'compact',
   'task_started',
   'task_updated',

@@ -3,6 +3,7 @@ import { type GrepResult, maxGrepOutput } from './tasks.ts';
 /** Joins the results of a search in the order of its lists of names, in whatever order they come. */
 export class FoundEntries {
   readonly entries: string[] = [];
+  readonly leftOut: GrepResult['leftOut'] = [];
   /** Files behind the last entry were left out. */
   truncated = false;
   /** No result to come can change anything. */
@@ -29,8 +30,9 @@ export class FoundEntries {
     }
   }
 
-  private join({ entries, more }: GrepResult) {
+  private join({ entries, leftOut, more }: GrepResult) {
     this.joined += 1;
+    this.leftOut.push(...leftOut);
     const room = this.limit - this.entries.length;
     for (const entry of entries.slice(0, room)) {
       this.entries.push(entry);

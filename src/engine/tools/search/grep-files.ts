@@ -9,19 +9,25 @@ export function grepFiles(task: GrepTask): GrepResult {
   const matchingLines = lineMatcher(task.pattern, task.ignoreCase);
   const names = task.names.split(nameEnd);
   const entries: string[] = [];
+  const leftOut: GrepResult['leftOut'] = [];
   let length = 0;
   let last = -1;
   for (const [index, name] of names.entries()) {
     Atomics.store(task.place, 0, index);
-    const text = searchableText(task.root + name);
-    const entry = text === null ? null : entryOf(name, matchingLines(text), task);
+    const found = searchableText(task.root + name);
+    if ('unsearched' in found) {
+      // Of a whole folder, nobody expects its pictures to be searched.
+      if (task.root === '' || found.unsearched === 'large') leftOut.push({ name, why: found.unsearched });
+      continue;
+    }
+    const entry = entryOf(name, matchingLines(found.text), task);
     if (entry === null) continue;
     entries.push(entry);
     length += entry.length;
     last = index;
     if (entries.length === task.limit || length > maxGrepOutput) break;
   }
-  return { entries, more: last < names.length - 1 };
+  return { entries, leftOut, more: last < names.length - 1 };
 }
 
 /** Null without a matching line. */

@@ -17,8 +17,8 @@ const files = {
   'output.txt': Buffer.from('\ufeffa\r\n한글\r\n', 'utf16le'),
   'binary.ts': `const ${'x'.repeat(8_000)}\0`,
   'late-zero.txt': `${'x'.repeat(8_192)}\0\nconst\n`,
-  'large.ts': `const\n${'x'.repeat(1_048_576)}`,
 };
+const large = `const\n${'x'.repeat(1_048_576)}`;
 const entries = (...texts: string[]) => texts.join('\n\n');
 
 test.each([
@@ -53,6 +53,32 @@ test.each([
   [{ pattern: 'a', path: 'none' }, 'ToolError: not found: <cwd>/none'],
 ])('Grep %o', async (input, result) => {
   expect(await testProject(files).call(grepTool, input)).toBe(result);
+});
+
+const seven = Object.fromEntries(Array.from('1234567', digit => [`${digit}.ipynb`, large]));
+test.each([
+  ['a large file', {}, { 'a.ipynb': large }, '(no matches)\n[not searched, over 1 MiB: a.ipynb]'],
+  [
+    'many of them',
+    {},
+    { ...seven, b: 'const' },
+    'b:\n  1: const\n[not searched, over 1 MiB: 1.ipynb, 2.ipynb, 3.ipynb, 4.ipynb, 5.ipynb and 2 more]',
+  ],
+  ['none that was not meant', { glob: '*.ts' }, { 'a.ipynb': large }, '(no matches)'],
+  [
+    'a large file that was named',
+    { path: 'a.ipynb' },
+    { 'a.ipynb': large },
+    'ToolError: <cwd>/a.ipynb is over 1 MiB, so it was not searched — use Select-String -Encoding UTF8, or Read in parts',
+  ],
+  [
+    'one that is no text',
+    { path: 'a.docx' },
+    { 'a.docx': 'const\0' },
+    'ToolError: <cwd>/a.docx looks like a binary file',
+  ],
+])('Grep names what it has left out: %s', async (_, input, files, result) => {
+  expect(await testProject(files).call(grepTool, { pattern: 'const', ...input })).toBe(result);
 });
 
 test('a closed folder is not searched', async () => {

@@ -6,6 +6,7 @@ import { maxShown, shownPart } from '../shown-text.ts';
 import { searchSummary } from '../summaries.ts';
 import type { BuiltInTool, ToolContext, ToolInput } from '../types.ts';
 import { type Grep, listFiles, searchFiles } from './search.ts';
+import type { Unsearched } from './searchable-text.ts';
 import { type FoundFiles, isOutputMode, outputModes } from './tasks.ts';
 import { earlyEndNote } from './walk.ts';
 
@@ -25,11 +26,28 @@ async function run(input: ToolInput, context: ToolContext): Promise<string> {
   const { lists, endedIn }: FoundFiles = folder
     ? await listFiles(path, glob, 0, context)
     : { lists: status.isFile() ? [path] : [], endedIn: null };
-  const { entries, truncated } = await searchFiles(lists, folder ? path : null, grep, context);
+  const { entries, leftOut, truncated } = await searchFiles(lists, folder ? path : null, grep, context);
+  if (!folder && leftOut[0]) throw new ToolError(unsearchedText(path, leftOut[0].why));
   const text = entries.join(grep.mode === 'content' ? '\n\n' : '\n') || '(no matches)';
   // Where enough was found, it does not matter what was not looked at.
-  const note = truncated ? `\n[truncated at ${entries.length} entries]` : earlyEndNote(endedIn);
+  const note = truncated
+    ? `\n[truncated at ${entries.length} entries]`
+    : leftOutNote(leftOut.map(({ name }) => name)) + earlyEndNote(endedIn);
   return withinLimit(text) + note;
+}
+
+function unsearchedText(path: string, why: Unsearched): string {
+  if (why === 'binary') return `${path} looks like a binary file`;
+  if (why === 'unreadable') return `cannot read ${path}`;
+  return `${path} is over 1 MiB, so it was not searched — use Select-String -Encoding UTF8, or Read in parts`;
+}
+
+const mostNamed = 5;
+
+function leftOutNote(names: string[]): string {
+  if (names.length === 0) return '';
+  const more = names.length > mostNamed ? ` and ${names.length - mostNamed} more` : '';
+  return `\n[not searched, over 1 MiB: ${names.slice(0, mostNamed).join(', ')}${more}]`;
 }
 
 function withinLimit(text: string): string {

@@ -8,20 +8,22 @@ const probedBytes = 8_192;
 
 const buffer = Buffer.allocUnsafe(maxFileBytes);
 
-/** Null for a large or binary file, and for one that cannot be read. */
-export function searchableText(path: string): string | null {
+/** Why a file is not searched. */
+export type Unsearched = 'large' | 'binary' | 'unreadable';
+
+export function searchableText(path: string): { text: string } | { unsearched: Unsearched } {
   let file: number | undefined;
   try {
     file = openSync(path, 'r');
     let length = readSync(file, buffer, 0, firstBytes, null);
-    if (looksBinary(buffer.subarray(0, Math.min(length, probedBytes)))) return null;
+    if (looksBinary(buffer.subarray(0, Math.min(length, probedBytes)))) return { unsearched: 'binary' };
     if (length === firstBytes) {
-      if (fstatSync(file).size > maxFileBytes) return null;
+      if (fstatSync(file).size > maxFileBytes) return { unsearched: 'large' };
       length += readSync(file, buffer, length, maxFileBytes - length, null);
     }
-    return readableText(buffer.subarray(0, length)).replace(/^\ufeff/, '');
+    return { text: readableText(buffer.subarray(0, length)).replace(/^\ufeff/, '') };
   } catch {
-    return null;
+    return { unsearched: 'unreadable' };
   } finally {
     if (file !== undefined) closeSync(file);
   }

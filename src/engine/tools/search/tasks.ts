@@ -1,5 +1,6 @@
 import { oneOf } from '../../../shared/checks.ts';
 import type { PlatformKind } from '../../../shared/paths.ts';
+import type { Unsearched } from './searchable-text.ts';
 
 /** Names below a folder, joined by `nameEnd`: a long list of texts would take the engine long to receive. */
 export type Names = string;
@@ -48,6 +49,8 @@ export type GrepTask = {
 export type GrepResult = {
   /** One for each matching file, in the order of the names. */
   entries: string[];
+  /** Files that were not searched, and that somebody may believe to be. */
+  leftOut: { name: string; why: Unsearched }[];
   /** There are names behind the last entry's. */
   more: boolean;
 };

@@ -246,6 +246,7 @@ function runSuite() {
       assert.deepEqual(results, [
         '     1\tfirst line\n     2\tsecond 값',
         'Edited <folder>\\설명\\한글.txt (1 replacement) at line 2',
+        'Updated <folder>\\설명\\한글.TXT (27 bytes, lines end in CR LF as before)',
         'Created <folder>\\new\\deep\\a.ts (20 bytes)',
         'new/deep/a.ts\n설명/한글.txt',
         '설명/한글.txt:\n  3: third',
@@ -597,6 +598,7 @@ async function workInFolder(engine: TestEngine): Promise<TestRun> {
   const calls: [tool: string, input: { [key: string]: unknown }][] = [
     ['Read', { file_path: '설명/한글.txt' }],
     ['Edit', edit],
+    ['Write', { file_path: '설명\\한글.TXT', content: 'first line\nsecond\nthird\n' }],
     ['Write', { file_path: 'new\\deep\\a.ts', content: 'export const a = 1;\n' }],
     ['Glob', { pattern: '**/*.{ts,txt}' }],
     ['Grep', { pattern: 'third', output_mode: 'content' }],

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { TestEngine } from '../../../testing/engine.ts';
@@ -26,6 +26,7 @@ type Refusal = string | null;
 
 /** Why a write is refused, or the whole run. */
 async function refusal(): Promise<Refusal> {
+  rmSync(join(engine.folder, 'a.txt'), { force: true });
   engine.models.script([{ tool: 'Write', input: { file_path: 'a.txt', content: 'a' } }, { text: 'ok' }]);
   const run = engine.run(await engine.newSession('acceptEdits'), 'write');
   const { reason, error } = await run.done();

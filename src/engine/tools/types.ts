@@ -18,6 +18,8 @@ export type WriteTarget = {
   /** Identity of that file, as big integers; absent while there is none. */
   device?: bigint;
   inode?: bigint;
+  /** The digest of the text that the user has agreed to lose. */
+  agreed?: string;
 };
 
 /** What every run of a tool receives. */
@@ -51,6 +53,9 @@ export type ToolContext = {
   userShell?: boolean;
 };
 
+/** What a call can be judged by before it does anything. */
+export type CallPlace = Pick<ToolContext, 'cwd' | 'platform' | 'writeTarget' | 'userShell'>;
+
 export type ToolDefinition = {
   name: string;
   description: string;
@@ -62,6 +67,8 @@ export type ToolDefinition = {
   goesOn?: boolean;
   /** One line for the tool's row. */
   summary: (input: ToolInput) => string;
+  /** Changes nothing, and fails where `run` would fail in any case: the user is not asked about such a call. */
+  precheck?: (input: ToolInput, place: CallPlace) => Promise<unknown>;
   run: (input: ToolInput, context: ToolContext) => Promise<string>;
 };
 

@@ -6,6 +6,7 @@ import { type ApprovalAnswer, permissionModes } from '../../../shared/messages/f
 import { trimLongStrings } from '../../context/compaction/shorten.ts';
 import type { HookResult } from '../../hooks/result.ts';
 import type { ModelInfo, ToolUseBlock } from '../../models/types.ts';
+import { builtInTools } from '../../tools/built-in.ts';
 import type { ToolContext } from '../../tools/types.ts';
 
 const long = trimLongStrings({ content: ['x'.repeat(400)] });
@@ -125,6 +126,31 @@ test.each<[hook: HookResult['decision'], call: ToolUseBlock, reason: string | nu
   expect(results[0]!.content).toBe('done');
   expect(cards().map(card => card.reason)).toEqual(reason === 'no card' ? [] : [reason]);
 });
+
+const edit = (file_path: string, old_string: string) =>
+  call('Edit', { file_path, old_string, new_string: 'new' });
+
+test.each<[asked: ToolUseBlock, refusal: string | RegExp, rules?: Setup['rules']]>([
+  [edit('a', 'none'), /^old_string not found/],
+  [edit('none', 'a'), /^file not found/],
+  [call('Write', { file_path: '.', content: '' }), /is a directory$/],
+  [shell('sleep 15; curl http://localhost'), /^refused a fixed wait \(sleep 15\)/],
+  [shell('npm test', { directory: 'none' }), /^directory not found/],
+  [call('WebFetch', { url: 'localhost:3000' }), /^unsupported URL/],
+  [edit('a', 'none'), 'the user denied this tool call', { ask: ['Read(a)'] }],
+  [edit('a', 'text'), 'the user denied this tool call'],
+])(
+  'nobody is asked about what fails in any case, unless the answer tells what may not be read: %j',
+  async (asked, refusal, rules = {}) => {
+    const { execute, cards, path } = start(builtInTools(), { answer: 'deny', rules });
+    writeFileSync(path('a'), 'text');
+    const { results } = await execute(asked);
+    expect(results[0]!.content).toEqual(
+      typeof refusal === 'string' ? refusal : expect.stringMatching(refusal),
+    );
+    expect(cards()).toHaveLength(typeof refusal === 'string' ? 1 : 0);
+  },
+);
 
 test('a rule that asks takes no warning off the card, whatever the mode', async () => {
   const paths = ['.git/hooks/pre-commit', '.oru/config.json', 'package.json', 'out/a'];

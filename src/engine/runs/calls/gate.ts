@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { ToolError } from '../../../shared/errors.ts';
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
 import { resolvePath } from '../../../shared/paths.ts';
 import { escapeUnsafe } from '../../../shared/text/safe-text.ts';
@@ -13,6 +14,7 @@ import { interruptedText } from '../../sessions/transcript/transcript.ts';
 import { keySpellingError } from '../../tools/arguments.ts';
 import { awaitToolAfterAbort } from '../../tools/await-abort.ts';
 import { readFileLines } from '../../tools/files/file-lines.ts';
+import { noText } from '../../tools/files/text-digest.ts';
 import { changedText } from '../../tools/files/write.ts';
 import { captureWriteTarget, pathChangedDenial, sameWriteTarget } from '../../tools/files/write-target.ts';
 import type { ToolDefinition, ToolInput, WriteTarget } from '../../tools/types.ts';
@@ -43,18 +45,25 @@ export type ApprovedCall = {
   tool: ToolDefinition;
   hookContext: string;
   writeTarget?: WriteTarget;
+  /** The user was asked about this call, and saw what it replaces. */
+  asked?: true;
   /** The user allowed this call to reach a private address. */
   privateApproved: boolean;
   /** A Write takes its place. */
   old?: OldFile | undefined;
 };
 
-/** How many lines it has, null when it is no text, and why nothing may take its place, if that is so. */
-type OldFile = { lines: number | null; refusal: string | null };
+type OldFile = {
+  /** Null when it is no text. */
+  lines: number | null;
+  digest: string;
+  /** Why nothing may take its place, if that is so. */
+  refusal: string | null;
+};
 
 export type GateOutcome = ApprovedCall | { refusal: string };
 
-type Passed = Pick<ApprovedCall, 'tool' | 'hookContext' | 'privateApproved' | 'old'>;
+type Passed = Pick<ApprovedCall, 'tool' | 'hookContext' | 'privateApproved' | 'old' | 'asked'>;
 
 const textsChangedDenial =
   'denied: a file that this call names changed while the user was asked about it — read it and call again';
@@ -88,7 +97,8 @@ export class Gate {
     const writeTarget = elsewhere
       ? await captureWriteTarget(after.path, checker.ctx.platform, () => true)
       : after;
-    return { call, ...outcome, writeTarget };
+    const agreed = outcome.asked && old ? { agreed: old.digest } : {};
+    return { call, ...outcome, writeTarget: { ...writeTarget, ...agreed } };
   }
 
   private async check(
@@ -204,9 +214,10 @@ export class Gate {
     { checker, passed, source, reason, decision, hookAsked }: AskUser,
   ): Promise<Passed | { refusal: string }> {
     const { name, input } = call;
-    if (passed.old?.refusal) {
+    const fault = passed.old?.refusal ?? (await certainFault(passed.tool, input, checker));
+    if (fault !== null) {
       this.record(run, name, 'deny', source);
-      return { refusal: passed.old.refusal };
+      return { refusal: fault };
     }
     const grantable = decision.grantable && !hookAsked;
     const persistRule = grantable ? checker.persistRule(name, input) : null;
@@ -252,7 +263,7 @@ export class Gate {
       checker.grant(decision);
       this.saveGrants(run);
     }
-    return { ...passed, privateApproved: decision.source === 'private' };
+    return { ...passed, asked: true, privateApproved: decision.source === 'private' };
   }
 
   private saveGrants({ session }: RunState) {
@@ -337,8 +348,28 @@ function denialText({ why, source, rule }: PermissionDecision, mode: string): st
 /** Looked at before anyone is asked. What changes later is found when it is written. */
 async function oldFile({ session, abort }: RunState, path: string, real: string): Promise<OldFile> {
   const found = await readFileLines(real, 1, 0, 0, abort.signal).catch(() => null);
-  const isKnown = !found || session.seen.mayReplace(real, found.digest);
-  return { lines: found?.count ?? null, refusal: isKnown ? null : changedText(path) };
+  const digest = found?.digest ?? noText;
+  const refusal = session.seen.knows(real, digest) === 'older' ? changedText(path) : null;
+  return { lines: found?.count ?? null, digest, refusal };
+}
+
+/** Why the call would fail whatever the user says. That tells what lies there, so it must be free to read. */
+async function certainFault(
+  { name, precheck }: ToolDefinition,
+  input: ToolInput,
+  checker: PermissionChecker,
+): Promise<string | null> {
+  const place = writtenPath(name, input) ?? input.directory;
+  const isFree =
+    typeof place !== 'string' || checker.check('Read', { file_path: place }).decision === 'allow';
+  if (!precheck || !isFree) return null;
+  const { cwd, platform } = checker.ctx;
+  try {
+    await precheck(input, { cwd, ...(platform ? { platform } : {}) });
+  } catch (error) {
+    if (error instanceof ToolError) return error.message;
+  }
+  return null;
 }
 
 /** The session's own folder may lie on another machine; no other is asked about the path. */

@@ -4,11 +4,14 @@ import { ToolError } from '../../../shared/errors.ts';
 import { resolveInCwd } from '../../../shared/paths.ts';
 import { booleanArg, requiredStringArg } from '../arguments.ts';
 import { summaryOf } from '../summaries.ts';
-import type { BuiltInTool, ToolContext, ToolInput } from '../types.ts';
+import type { BuiltInTool, CallPlace, ToolContext, ToolInput } from '../types.ts';
 import { TextDigest } from './text-digest.ts';
 import { writeText } from './write.ts';
 
-async function run(input: ToolInput, context: ToolContext): Promise<string> {
+type PlannedEdit = { path: string; text: string; digest: string; change: Change };
+
+/** All that can go wrong before anything is written. */
+async function plan(input: ToolInput, context: CallPlace): Promise<PlannedEdit> {
   const path = resolveInCwd(context, requiredStringArg(input, 'file_path'));
   const { old_string: given, new_string: replacement } = input;
   if (typeof given !== 'string' || given === '') throw new ToolError('old_string must not be empty');
@@ -25,6 +28,11 @@ async function run(input: ToolInput, context: ToolContext): Promise<string> {
     const advice = 'add surrounding text to make it unique, or set replace_all';
     throw new ToolError(`old_string is not unique in ${path} (${change.count} occurrences) — ${advice}`);
   }
+  return { path, text, digest, change };
+}
+
+async function run(input: ToolInput, context: ToolContext): Promise<string> {
+  const { path, text, digest, change } = await plan(input, context);
   // A function, because "$&" and its like mean something in a replacement text.
   await writeText(
     path,
@@ -38,10 +46,7 @@ async function run(input: ToolInput, context: ToolContext): Promise<string> {
   return `Edited ${path} (1 replacement) at line ${line}`;
 }
 
-async function readText(
-  path: string,
-  { writeTarget }: ToolContext,
-): Promise<{ text: string; digest: string }> {
+async function readText(path: string, { writeTarget }: CallPlace): Promise<{ text: string; digest: string }> {
   const source = writeTarget?.path ?? path;
   const status = await stat(source).catch(() => null);
   if (!status?.isFile()) throw new ToolError(`file not found: ${path}`);
@@ -62,20 +67,19 @@ type Change = { old: string; new: string; count: number };
 
 /** Models write line feeds also for files whose lines end in CR LF. */
 function findChange(text: string, old: string, replacement: string): Change {
-  const count = occurrences(text, old);
   const converted = replacement.replace(/\r?\n/g, '\r\n');
-  if (count > 0) {
-    // A part of a line says nothing about line ends; where all are the same, new lines get them, too.
-    const sameEnds = !old.includes('\n') && text.includes('\r\n') && !/(?<!\r)\n/.test(text);
-    return { old, new: sameEnds ? converted : replacement, count };
+  if (text.includes('\r\n') && old.includes('\n') && !old.includes('\r\n')) {
+    const lines = old.replaceAll('\n', '\r\n');
+    const others = text.split(lines);
+    // A line feed is also found inside each CR LF, which must not be torn apart.
+    if (!others.some(part => part.includes(old))) {
+      return { old: lines, new: converted, count: others.length - 1 };
+    }
   }
-  const otherBreaks = text.includes('\r\n') && old.includes('\n') && !old.includes('\r\n');
-  if (!otherBreaks) return { old, new: replacement, count };
-  const lines = old.replaceAll('\n', '\r\n');
-  return { old: lines, new: converted, count: occurrences(text, lines) };
+  // A part of a line says nothing about line ends; where all are the same, new lines get them, too.
+  const sameEnds = !old.includes('\n') && text.includes('\r\n') && !/(?<!\r)\n/.test(text);
+  return { old, new: sameEnds ? converted : replacement, count: text.split(old).length - 1 };
 }
-
-const occurrences = (text: string, part: string) => text.split(part).length - 1;
 
 export const editTool: BuiltInTool = {
   name: 'Edit',
@@ -93,5 +97,6 @@ export const editTool: BuiltInTool = {
   },
   parallelSafe: false,
   summary: summaryOf('file_path'),
+  precheck: plan,
   run,
 };

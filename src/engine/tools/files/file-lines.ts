@@ -1,9 +1,8 @@
 import { createReadStream } from 'node:fs';
 import { readKorean } from '../../../node/korean-code-page.ts';
 import { KoreanTest, markedEncoding } from '../../../node/text-encoding.ts';
-import { TextDigest } from './text-digest.ts';
+import { probedBytes, TextDigest } from './text-digest.ts';
 
-const probedBytes = 8_000;
 const lineFeed = 10;
 const byteOrderMark = Buffer.from('\ufeff');
 

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import type { Step } from '../../../../practice/model-server/steps.ts';
@@ -59,6 +59,7 @@ async function attached(sessionId: string, text: string): Promise<string[]> {
 }
 
 const refusal = /메모\.md has changed since you last saw it/;
+const unseen = /메모\.md already exists, and you have not seen all of it .* with Read first/;
 const user = '하나\n둘\n셋\n사용자\n';
 
 const begin = async (settings: object = {}, mode: 'default' | 'bypassPermissions' = 'bypassPermissions') => {
@@ -70,11 +71,10 @@ const inCodePage = (text: string) => save(encodeText(text, 'cp949'));
 
 test.each<[string, Moment[], prompt?: string]>([
   ['Read', [read(), save(user)]],
-  ['Write', [write('새 글\n'), save(user)]],
-  ['Edit', [edit('둘', '2'), save(user)]],
+  ['Write', [read(), write('새 글\n'), save(user)]],
+  ['Edit', [read(), edit('둘', '2'), save(user)]],
   ['@', [save(user)], `@${name} 고쳐 줘`],
   ['Read, and an Edit of another place', [read(), save(user), edit('둘', '2')]],
-  ['Read, and a Read of other lines', [read({ limit: 2 }), save(`0\n${user}`), read({ offset: 3 })]],
   ['Read through a link', [read({ file_path: 'link/메모.md' }), save(user)]],
   ['Read of the Korean code page', [inCodePage(lines), read(), inCodePage(user)]],
   // As Windows PowerShell appends to it: no text any more.
@@ -87,14 +87,33 @@ test.each<[string, Moment[], prompt?: string]>([
   expect(await work(id, [read(), write()])).toContain('Updated');
 });
 
+const command = (command: string) => ({ tool: 'PowerShell', input: { command, description: 'x' } });
+
 test.each<[string, Moment[]]>([
-  ['a file that it never saw', [save(user)]],
+  ['that it never saw', []],
+  ['that only a command has shown', [command(`cat ${name}`)]],
+  ['of which it has seen some lines', [read({ limit: 2 })]],
+  ['that it has changed in one place', [edit('둘', '2')]],
+  [
+    'that has changed since, but for some lines',
+    [read({ limit: 2 }), save(`0\n${user}`), read({ offset: 3 })],
+  ],
+  ['that is no text', [save(Buffer.from(`${lines}\0`))]],
+])('a Write does not take the place of a file %s', async (_, moments) => {
+  const id = await begin();
+  expect(await work(id, [...moments, write()])).toMatch(unseen);
+  expect(readFileSync(path(), 'utf8')).toContain('셋');
+  expect(await work(id, [read(), write()])).toContain('Updated');
+});
+
+test.each<[string, Moment[]]>([
+  ['an empty file', [save('')]],
   ['a file that was saved again', [read(), () => utimesSync(path(), 1, 1)]],
   ['a file with other line ends', [read(), save(lines.replaceAll('\n', '\r\n'))]],
   ['a long file read in parts', [read({ limit: 2 }), read({ offset: 3 })]],
   ['a changed file read again in parts', [read(), save(user), read({ limit: 2 }), read({ offset: 3 })]],
   ['a file that it read and changed at once', [read(), save(user), [read(), edit('둘', '2')]]],
-  ['what hooks have made of its writes', [write('새 글\n'), edit('새', '헌')]],
+  ['what hooks have made of its writes', [() => rmSync(path()), write('새 글\n'), edit('새', '헌')]],
 ])('a Write takes the place of %s', async (_, moments) => {
   // On a busy machine, a matcher may not be heeded.
   const command = `grep -q '"tool_name":"Read"' || echo >> ${name}`;
@@ -105,20 +124,25 @@ test.each<[string, Moment[]]>([
 
 test('what it has seen is known after a new start, in a shorter conversation and in a copy, and to no other', async () => {
   const id = await begin();
-  await work(id, [read()]);
+  writeFileSync(join(engine.folder, 'same.md'), '같은 글\n');
+  await work(id, [read(), read({ file_path: 'same.md' })]);
+  const again = write('같은 글\n', 'same.md');
   save(user)();
   engine.restart();
+  expect(await work(id, [again])).toContain('Updated');
   expect(await work(id, [write()])).toMatch(refusal);
   const copy = await engine.ask({ type: 'session.fork', sessionId: id }, 'session.view');
   // The second call was made before the first was answered.
   expect(await work(copy.view!.id, [[read(), write()]])).toMatch(refusal);
+  expect(await work(copy.view!.id, [again])).toContain('Updated');
   const shorter = await engine.ask(
     { type: 'session.compact', sessionId: id, directive: 'x' },
     'session.continued',
   );
   expect(await work(shorter.to!, [write()])).toMatch(refusal);
+  expect(await work(shorter.to!, [again])).toContain('Updated');
   await engine.ask({ type: 'session.clear', sessionId: id }, 'session.continued');
-  expect(await work(id, [write()])).toContain('Updated');
+  expect(await work(id, [write()])).toMatch(unseen);
 });
 
 test('what waits with its message is seen when a model reads it, as it was when it was written', async () => {
@@ -132,8 +156,9 @@ test('what waits with its message is seen when a model reads it, as it was when 
   };
   await lose('1');
   engine.controller.handle({ type: 'prompts.withdraw', sessionId: id, ids: ['1'] });
-  expect(await work(id, [write(lines)], 'go', { model: 'practice-1' })).toContain('Updated');
+  expect(await work(id, [write()], 'go', { model: 'practice-1' })).toMatch(unseen);
 
+  save(lines)();
   await lose('2');
   const again = { resendOf: '2', model: 'practice-1' };
   expect(await work(id, [write()], 'go', again)).toMatch(refusal);
@@ -182,12 +207,33 @@ test('what the user saves while he is asked about the Write stays', async () => 
   expect(readFileSync(path(), 'utf8')).toBe(user);
 });
 
+test('a yes to a Write lets go of the text that was there, and of no other', async () => {
+  const id = await begin({}, 'default');
+  writeFileSync(join(engine.folder, 'other.md'), user);
+  engine.models.script([write(), write(), write('x', 'other.md'), { text: 'ok' }]);
+  const run = engine.run(id, 'write');
+  const answer = async (nth: number, answer: 'once' | 'session') => {
+    const { requestId } = await run.until('approval', nth);
+    if (nth === 1) save(user)();
+    engine.controller.handle({ type: 'approval.answer', requestId, answer });
+  };
+  await answer(1, 'once');
+  await answer(2, 'session');
+  await run.done();
+  expect(run.all('tool_end').map(({ preview }) => preview)).toEqual([
+    expect.stringMatching(unseen),
+    expect.stringContaining('Updated'),
+    expect.stringMatching(/other\.md already exists/),
+  ]);
+});
+
 test.each([
   ['새 글\n사용자\n', refusal],
   ['새\n  글;\n', /^Updated/],
 ])('while a slow hook is at work the file becomes %j', async (text, expected) => {
   const command = 'touch begun; until [ -e saved ]; do sleep 0.02; done';
   const id = await begin({ hooks: { PostToolUse: [{ matcher: 'Write', command }] } });
+  rmSync(path());
   engine.models.script([write('새 글\n'), write(), { text: 'ok' }]);
   const run = engine.run(id, 'write');
   await expect.poll(() => existsSync(join(engine.folder, 'begun'))).toBe(true);

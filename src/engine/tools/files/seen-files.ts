@@ -1,13 +1,13 @@
 import { readFile, stat } from 'node:fs/promises';
 import { readableText } from '../../../node/text-encoding.ts';
 import { comparablePath } from '../../../shared/paths.ts';
-import { TextDigest } from './text-digest.ts';
+import { emptyText, noText, TextDigest } from './text-digest.ts';
 
 /** What a conversation knows of the text of a file. */
 type SeenText = {
   /** The digest of the text that was seen last. */
   text: string;
-  /** From this line on, only an older text was seen; 0 when there is no such line. */
+  /** From this line on, nothing or only an older text was seen; 0 when there is no such line. */
   unseen: number;
 };
 
@@ -18,7 +18,7 @@ export type ShownLines = { path: string; text: string; first: number; last: numb
 
 /**
  * The texts of files that a conversation has seen last, by their real paths: what it writes from memory must not take
- * the place of what others have written since.
+ * the place of what it has never seen, or of what others have written since.
  */
 export class SeenFiles {
   private readonly known = new Map<string, SeenText>();
@@ -44,34 +44,35 @@ export class SeenFiles {
     this.shown.clear();
   }
 
-  /** Whether nothing is lost when a text of the model takes the place of this one. */
-  mayReplace(path: string, text: string): boolean {
+  /** What the model knows of the text that a file has now. Only where that is all may a new text take its place. */
+  knows(path: string, text: string): 'all' | 'older' | 'part' {
+    if (text === emptyText) return 'all';
     const seen = this.known.get(comparablePath(path));
-    return !seen || (seen.text === text && seen.unseen === 0);
+    if (seen && seen.text !== text) return 'older';
+    return seen?.unseen === 0 ? 'all' : 'part';
   }
 
   show({ path, text, first, last, count }: ShownLines): void {
     const key = comparablePath(path);
     const before = this.shown.get(key) ?? this.known.get(key);
-    // Some lines of a text say nothing of what has changed in the others.
-    let unseen = !before ? 0 : before.text === text ? before.unseen : 1;
+    // Some lines of a text say nothing of the others.
+    let unseen = before?.text === text ? before.unseen : 1;
     if (first <= unseen && unseen <= last) unseen = last + 1;
     if (unseen > count) unseen = 0;
     this.shown.set(key, { text, unseen });
     if (before?.text !== text || before.unseen !== unseen) this.keep({ path: key, text, unseen });
   }
 
-  /** What was a text is none any more, and the model hears that: no Read can show it more. */
-  async showBinary(path: string): Promise<void> {
-    const now = this.known.has(comparablePath(path)) && (await textAt(path));
-    if (now) this.show({ path, text: now.digest, first: 1, last: 1, count: 1 });
+  /** The model hears that a file is no text, or sees its picture: no Read can show it more. */
+  showBinary(path: string): void {
+    this.show({ path, text: noText, first: 1, last: 1, count: 1 });
   }
 
   /** `from` is the text that was changed into this one: without it, the model has written all of it. */
   wrote(path: string, text: string, from?: string): void {
     const key = comparablePath(path);
     this.written.add(path);
-    if (from === undefined || !(this.known.has(key) || this.shown.has(key))) {
+    if (from === undefined) {
       this.shown.delete(key);
       this.known.set(key, { text, unseen: 0 });
       this.keep({ path: key, text, unseen: 0 });

@@ -1,18 +1,29 @@
 import { createHash } from 'node:crypto';
+import { looksBinary } from '../../../node/text-encoding.ts';
+
+/** So much of a file's start tells whether it is a text. */
+export const probedBytes = 8_000;
+
+/** Stands for every file that is no text: a model can see no more of it than that. */
+export const noText = 'no text';
 
 /** Knows a text again that comes in pieces, whatever its lines end in. */
 export class TextDigest {
   private readonly hash = createHash('sha256');
+  private isBinary: boolean | undefined;
 
   add(bytes: Uint8Array): this {
+    this.isBinary ??= looksBinary(bytes.subarray(0, probedBytes));
     this.hash.update(withoutReturns(bytes));
     return this;
   }
 
   end(): string {
-    return this.hash.digest('base64url');
+    return this.isBinary ? noText : this.hash.digest('base64url');
   }
 }
+
+export const emptyText = new TextDigest().end();
 
 const carriageReturn = 13;
 

@@ -40,23 +40,25 @@ export function sameWriteTarget(a: WriteTarget, b: WriteTarget): boolean {
   return a.path === b.path && a.links === b.links && a.device === b.device && a.inode === b.inode;
 }
 
+const powerShellScript = /\.ps[md]?1$/i;
+
 /**
  * Writes the text only when the open file is the one the target names. A file that fails the test is not changed, and
- * one that was made here for nothing is not left behind. Null when `mayReplace` says no to the text that is there.
+ * one that was made here for nothing is not left behind. `guard` fails when the text that is there has to stay.
  */
 export async function writeLinkSafe(
   target: WriteTarget,
   text: string,
   createParents: boolean,
-  mayReplace: (digest: string) => boolean,
+  guard: (digest: string) => void,
   keepEnds: boolean,
-): Promise<WrittenText | null> {
+): Promise<WrittenText> {
   const { path } = target;
   if (createParents) await mkdir(dirname(path), { recursive: true });
   const { file, created } = await openWithoutChange(path);
   try {
     await refuseOtherFile(file, target);
-    return overwrite(file.fd, text, old => created || mayReplace(old), keepEnds);
+    return overwrite(file.fd, text, created ? () => {} : guard, keepEnds, powerShellScript.test(path));
   } catch (error) {
     if (created) await removeCreated(file, path);
     throw error;

@@ -52,6 +52,11 @@ test.each([
   ],
   ['one line to several that end in CR LF', 'a\r\nb\r\n', edit('a', 'x\ny'), 'x\r\ny\r\nb\r\n', 'at line 1'],
   ['CR LF itself', 'a\r\nb', edit('\r\n', '\n'), 'a\nb', 'at line 1'],
+  ['a line and the break before it', 'a\r\n나\r\nc', edit('\n나', ''), 'a\r\nc', 'at line 1'],
+  ['a break and what follows it', 'a\r\nb', edit('\nb', '\nx\nb'), 'a\r\nx\r\nb', 'at line 1'],
+  ['every break', 'a\r\nb\r\n', edit('\n', ';\n', true), 'a;\r\nb;\r\n', '(2 replacements)'],
+  ['every break among both line ends', 'a\r\nb\n', edit('\n', '\n\n', true), 'a\r\n\nb\n\n', '(2 repl'],
+  ['the lines whose breaks it names', 'a\nb\r\na\r\nb', edit('a\nb', 'c'), 'c\r\na\r\nb', 'at line 1'],
   ['one line among both line ends', 'a\nb\r\n', edit('a', 'x\ny'), 'x\ny\nb\r\n', 'at line 1'],
   ['a file with both line ends', 'a\nb\r\n', edit('a\nb', 'c\nd'), 'c\nd\r\n', 'at line 1'],
   ['a file with a byte-order mark', '\ufeff가', edit('가', '나'), '\ufeff나', 'at line 1'],
@@ -67,22 +72,46 @@ test.each([
 const little = (text: string) => Buffer.from(text, 'utf16le');
 const korean = (text: string) => encodeText(text, 'cp949');
 test.each([
-  ['UTF-16', little('\ufeff가 a\r\n'), little('\ufeff나 a\r\n'), little('\ufeffnew')],
+  ['UTF-16', little('\ufeff가 a\r\n'), little('\ufeff나 a\r\n'), little('\ufeff새 글')],
   [
     'UTF-16 the other way round',
     little('\ufeff가').swap16(),
     little('\ufeff나').swap16(),
-    little('\ufeffnew').swap16(),
+    little('\ufeff새 글').swap16(),
   ],
-  ['the Korean code page', korean('가 똠\r\n'), korean('나 똠\r\n'), korean('new')],
-  ['UTF-8 with a mark', Buffer.from('\ufeff가'), Buffer.from('\ufeff나'), Buffer.from('\ufeffnew')],
-])('%s stays what it is', async (_, before, edited, written) => {
+  ['CP949', korean('가 똠\r\n'), korean('나 똠\r\n'), korean('새 글')],
+  ['UTF-8 with BOM', Buffer.from('\ufeff가'), Buffer.from('\ufeff나'), Buffer.from('\ufeff새 글')],
+])('%s stays what it is, and the model hears that', async (encoding, before, edited, written) => {
   const { path, call } = testProject({ file: before });
   await call(editTool, { file_path: 'file', ...edit('가', '나') });
   expect(readFileSync(path('file'))).toEqual(edited);
-  const result = await call(writeTool, { file_path: 'file', content: 'new' });
-  expect(result).toBe(`Updated <cwd>/file (${written.length} bytes)`);
+  const result = await call(writeTool, { file_path: 'file', content: '새 글' });
+  const [name] = encoding.split(' the other');
+  expect(result).toBe(`Updated <cwd>/file (${written.length} bytes, in ${name} as before)`);
   expect(readFileSync(path('file'))).toEqual(written);
+});
+
+const said = "'가'";
+const marked = `\ufeff${said}`;
+test.each([
+  ['new.ps1', null, said, marked],
+  ['new.PSM1', null, marked, marked],
+  ['new.psd1', null, "'a'", "'a'"],
+  ['new.psx', null, said, said],
+  ['ascii.ps1', "'a'", said, marked],
+  ['utf-8.ps1', "'나'", said, said],
+])('%s with %j before is written as Windows PowerShell reads it', async (name, before, content, after) => {
+  const { read, call } = testProject(before === null ? {} : { [name]: before });
+  const mark = content === after ? '' : ', in UTF-8 with BOM';
+  const result = await call(writeTool, { file_path: name, content });
+  expect(result).toContain(`(${Buffer.byteLength(after)} bytes${mark})`);
+  expect(read(name)).toBe(after);
+});
+
+test('so is one that gets its first Korean by an Edit', async () => {
+  const { read, call } = testProject({ 'a.ps1': "'a'" });
+  await call(editTool, { file_path: 'a.ps1', ...edit('a', '가') });
+  expect(read('a.ps1')).toBe(marked);
 });
 
 /** Its second half is no line feed. */
@@ -104,8 +133,9 @@ test.each([
   ['CR LF, and the new one none', 'a\r\n', 'x', 'x'],
 ])('a text is written in the place of one with %s', async (_, before, content, after) => {
   const { path, call } = testProject({ file: before });
+  const encoding = typeof after === 'string' ? '' : ', in UTF-16 as before';
   const ends = content === after ? '' : ', lines end in CR LF as before';
-  const said = `Updated <cwd>/file (${after.length} bytes${ends})`;
+  const said = `Updated <cwd>/file (${after.length} bytes${encoding}${ends})`;
   expect(await call(writeTool, { file_path: 'file', content })).toBe(said);
   expect(readFileSync(path('file'))).toEqual(Buffer.from(after));
 });

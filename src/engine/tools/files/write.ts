@@ -3,12 +3,14 @@ import { ToolError } from '../../../shared/errors.ts';
 import { platformKind, resolveInCwd } from '../../../shared/paths.ts';
 import { requiredStringArg } from '../arguments.ts';
 import { summaryOf } from '../summaries.ts';
-import type { BuiltInTool, ToolContext, ToolInput } from '../types.ts';
+import type { BuiltInTool, CallPlace, ToolContext, ToolInput } from '../types.ts';
 import type { WrittenText } from './overwrite.ts';
 import { unusableWindowsName } from './windows-names.ts';
 import { captureWriteTarget, PathChangedError, writeLinkSafe } from './write-target.ts';
 
-async function run(input: ToolInput, context: ToolContext): Promise<string> {
+type PlannedWrite = { path: string; content: string; exists: boolean };
+
+async function plan(input: ToolInput, context: CallPlace): Promise<PlannedWrite> {
   const path = resolveInCwd(context, requiredStringArg(input, 'file_path'));
   const { content } = input;
   if (typeof content !== 'string') throw new ToolError('content is required (string)');
@@ -25,16 +27,29 @@ async function run(input: ToolInput, context: ToolContext): Promise<string> {
       `cannot write ${path}: Windows has no files named "${unusable}" — choose another name`,
     );
   }
-  const { length, crLf } = await writeText(path, content, true, context);
-  // Whoever means line feeds has to hear that there are none.
+  return { path, content, exists: status !== null };
+}
+
+const encodingNames = {
+  'utf-8': 'UTF-8 with BOM',
+  'utf-16le': 'UTF-16',
+  'utf-16be': 'UTF-16',
+  cp949: 'CP949',
+};
+
+async function run(input: ToolInput, context: ToolContext): Promise<string> {
+  const { path, content, exists } = await plan(input, context);
+  const { length, encoding, isKept, crLf } = await writeText(path, content, true, context);
+  // Whoever means another encoding, or line feeds, has to hear what there is.
+  const written = encoding === null ? '' : `, in ${encodingNames[encoding]}${isKept ? ' as before' : ''}`;
   const ends = crLf ? ', lines end in CR LF as before' : '';
-  return `${status ? 'Updated' : 'Created'} ${path} (${length} bytes${ends})`;
+  return `${exists ? 'Updated' : 'Created'} ${path} (${length} bytes${written}${ends})`;
 }
 
 /**
- * Writes where the permission decision allowed it, when the call went through one, and only over what the model knows.
- * `from` is the digest of the text that was changed into this one, when it was not written anew: then its line ends are
- * meant.
+ * Writes where the permission decision allowed it, when the call went through one, and only over what the model knows,
+ * or the user has agreed to lose. `from` is the digest of the text that was changed into this one, when it was not
+ * written anew: then its line ends are meant.
  */
 export async function writeText(
   path: string,
@@ -44,28 +59,34 @@ export async function writeText(
   from?: string,
 ): Promise<WrittenText> {
   if (signal.aborted) throw new ToolError('cancelled');
-  let written: WrittenText | null;
   try {
     const target = writeTarget ?? (await captureWriteTarget(path, platform));
-    const mayReplace = (old: string) =>
-      from === undefined ? (seen?.mayReplace(target.path, old) ?? true) : old === from;
-    written = await writeLinkSafe(target, text, createParents, mayReplace, from === undefined);
-    if (written) seen?.wrote(target.path, written.digest, from);
+    const guard = (old: string) => {
+      if (old === (from ?? target.agreed)) return;
+      const known = from === undefined ? seen?.knows(target.path, old) : 'older';
+      if (known === 'older') throw new ToolError(changedText(path));
+      if (known === 'part') throw new ToolError(unseenText(path));
+    };
+    const written = await writeLinkSafe(target, text, createParents, guard, from === undefined);
+    seen?.wrote(target.path, written.digest, from);
+    return written;
   } catch (error) {
+    if (error instanceof ToolError) throw error;
     const { message } = error as Error;
     throw new ToolError(error instanceof PathChangedError ? message : `cannot write ${path}: ${message}`);
   }
-  if (!written) throw new ToolError(changedText(path));
-  return written;
 }
 
 export const changedText = (path: string): string =>
   `${path} has changed since you last saw it — nothing was written; read all of it again, and keep what others have changed`;
 
+const unseenText = (path: string): string =>
+  `${path} already exists, and you have not seen all of it — nothing was written; read it with Read first, then write again or use Edit`;
+
 export const writeTool: BuiltInTool = {
   name: 'Write',
   description:
-    'Write a file, replacing it if it exists. Parent folders are created. Prefer Edit for changes to an existing file.',
+    'Write a file, replacing it if it exists. Parent folders are created. Prefer Edit for changes to an existing file. Read an existing file first.',
   parameters: {
     type: 'object',
     properties: {
@@ -76,5 +97,6 @@ export const writeTool: BuiltInTool = {
   },
   parallelSafe: false,
   summary: summaryOf('file_path'),
+  precheck: plan,
   run,
 };

@@ -3,7 +3,7 @@ import { ToolError } from '../../../shared/errors.ts';
 import { resolveInCwd } from '../../../shared/paths.ts';
 import { numberArg, requiredStringArg, stringArg } from '../arguments.ts';
 import { summaryOf } from '../summaries.ts';
-import type { BuiltInTool, ShellRunner, ToolContext, ToolInput } from '../types.ts';
+import type { BuiltInTool, CallPlace, ShellRunner, ToolContext, ToolInput } from '../types.ts';
 import { findFixedWait, fixedWaitAdvice, fixedWaitRefusal } from './fixed-wait.ts';
 import { type LocalShellOptions, powerShellRunner } from './local-shell.ts';
 import { shapeShellOutput } from './shell-output.ts';
@@ -50,20 +50,26 @@ export function powerShellTool(options: ShellOptions = {}): BuiltInTool {
     parameters,
     parallelSafe: false,
     summary: summaryOf('command'),
+    precheck: plan,
     run: (input, context) => runCommand(runner, input, context),
   };
 }
 
-async function runCommand(runner: ShellRunner, input: ToolInput, context: ToolContext): Promise<string> {
-  const { signal, sessionId, userShell } = context;
+/** All that can be wrong with a call before its command runs. */
+async function plan(input: ToolInput, context: CallPlace) {
   const command = requiredStringArg(input, 'command');
   const given = Math.trunc(numberArg(input, 'timeout_ms') ?? defaultTimeout);
   const timeoutMs = Math.min(longestTimeout, Math.max(shortestTimeout, given));
-  const wait = userShell ? null : findFixedWait(command);
+  const wait = context.userShell ? null : findFixedWait(command);
   if (wait !== null) throw new ToolError(fixedWaitRefusal(wait));
   const until = untilExpression(input);
   const interval = untilInterval(numberArg(input, 'interval_s'));
-  const cwd = await folderOf(input, context);
+  return { command, timeoutMs, until, interval, cwd: await folderOf(input, context) };
+}
+
+async function runCommand(runner: ShellRunner, input: ToolInput, context: ToolContext): Promise<string> {
+  const { command, timeoutMs, until, interval, cwd } = await plan(input, context);
+  const { signal, sessionId, userShell } = context;
   const onOutput = userShell ? undefined : context.output;
 
   const runOnce = (timeoutMs: number) => {
@@ -91,7 +97,7 @@ function untilExpression(input: ToolInput): RegExp | null {
 const beforeLastBreaks = (source: string) =>
   source.replace(/\\.|\[(?:\\.|[^\]])*\]|\$/gs, part => (part === '$' ? '(?=[\\r\\n]*$)' : part));
 
-async function folderOf(input: ToolInput, context: ToolContext): Promise<string> {
+async function folderOf(input: ToolInput, context: CallPlace): Promise<string> {
   const directory = stringArg(input, 'directory');
   const folder = resolveInCwd(context, directory ?? '.');
   const status = await stat(folder).catch(() => null);

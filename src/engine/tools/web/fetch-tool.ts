@@ -2,7 +2,7 @@ import { ToolError } from '../../../shared/errors.ts';
 import { hostClass } from '../../places/private-addresses.ts';
 import { WorkerPool } from '../../worker-pool.ts';
 import { summaryOf } from '../summaries.ts';
-import type { BuiltInTool, ToolContext } from '../types.ts';
+import type { BuiltInTool, ToolContext, ToolInput } from '../types.ts';
 import {
   guardedHttpGet,
   type PageAnswer,
@@ -65,11 +65,9 @@ export function webFetchTool({ fetchImpl, resolver = systemResolver }: WebFetchO
     },
     parallelSafe: true,
     summary: summaryOf('url'),
-    run: async ({ url }, context) => {
-      const text = typeof url === 'string' ? url.trim() : '';
-      const first = webAddress(text);
-      if (!first) throw new ToolError(`unsupported URL "${text}" (http and https only)`);
-      const page = new PageFetch(first, context.webfetchPrivate, resolver, fetchImpl ?? null, {
+    precheck: async input => calledAddress(input),
+    run: async (input, context) => {
+      const page = new PageFetch(calledAddress(input), context.webfetchPrivate, resolver, fetchImpl ?? null, {
         Accept: accept,
         'User-Agent': context.userAgent,
       });
@@ -83,6 +81,13 @@ export function webFetchTool({ fetchImpl, resolver = systemResolver }: WebFetchO
       }
     },
   };
+}
+
+function calledAddress({ url }: ToolInput): URL {
+  const text = typeof url === 'string' ? url.trim() : '';
+  const address = webAddress(text);
+  if (!address) throw new ToolError(`unsupported URL "${text}" (http and https only)`);
+  return address;
 }
 
 function webAddress(text: string, base?: URL): URL | null {

@@ -10,6 +10,8 @@ const search: Words[] = [
   [/^\(no matches\)/, '(찾은 것이 없습니다)'],
   [/\n\[(?:results )?truncated at (\d+)(?: entries)?\](?=\n\[|$)/, '\n[처음 $1개까지만 찾았습니다]'],
   [/\n\[output truncated at (\d+) characters; [^\n]*\](?=\n\[|$)/, '\n[처음 $1자까지만 읽었습니다]'],
+  [/(\n\[not searched, over 1 MiB: .+) and (\d+) more\](?=\n\[|$)/, '$1 외 $2개]'],
+  [/\n\[not searched, over 1 MiB: (.+)\](?=\n\[|$)/, '\n[1 MiB가 넘어 찾아보지 않은 파일: $1]'],
   [
     /\n\[the search ended in (.+) after (\d+) folder entries; [^\n]*\]$/,
     '\n[파일이 많아 $1 폴더까지만 찾았습니다]',
@@ -54,12 +56,11 @@ const results: { [tool: string]: Words[] } = {
     [/\n\[output truncated at (\d+) characters\](?=\n\[|$)/, '\n[처음 $1자까지만 읽었습니다]'],
   ],
   Write: [
-    [/^Created (.+) \((\d+) bytes\)/, '파일을 만들었습니다: $1 ($2바이트)'],
-    [/^Updated (.+) \((\d+) bytes\)/, '파일을 새로 썼습니다: $1 ($2바이트)'],
-    [
-      /^Updated (.+) \((\d+) bytes, .* CR LF .*\)/,
-      '파일을 새로 썼습니다: $1 ($2바이트, 줄 끝은 전처럼 CR LF)',
-    ],
+    [/^(.+ \(\d+ bytes.*), lines end in CR LF as before\)/, '$1, 줄 끝은 전처럼 CR LF)'],
+    [/^(.+ \(\d+ bytes), in (.+) as before/, '$1, 인코딩은 전처럼 $2'],
+    [/^(.+ \(\d+ bytes), in /, '$1, 인코딩은 '],
+    [/^Created (.+) \((\d+) bytes/, '파일을 만들었습니다: $1 ($2바이트'],
+    [/^Updated (.+) \((\d+) bytes/, '파일을 새로 썼습니다: $1 ($2바이트'],
   ],
   Edit: [
     [/^Edited (.+) \(1 replacement\) at line (\d+)/, '파일을 고쳤습니다: $1 ($2번째 줄)'],

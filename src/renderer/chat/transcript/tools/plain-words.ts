@@ -59,6 +59,10 @@ const barred: Words[] = [
     /^(.+) has changed since you last saw it — .*/,
     '에이전트가 본 뒤에 바뀐 파일이라 덮어쓰지 않았습니다: $1',
   ],
+  [
+    /^(.+) already exists, and you have not seen all of it — .*/,
+    '이미 있는 파일인데 에이전트가 다 읽지 않아 덮어쓰지 않았습니다: $1',
+  ],
   [/^refused a fixed wait .*/, '정해진 시간을 그냥 기다리는 명령이라 실행하지 않았습니다'],
   [/^refused: .*사설 주소.*/, '사설·내부 주소라서 가져오지 않았습니다'],
 ];
@@ -77,6 +81,7 @@ const failed: Words[] = [
     '작업 폴더가 없습니다. 되돌려 놓을 때까지 아무것도 쓰지 않습니다: $1',
   ],
   [/^(.+) is a directory(?:, not a file)?$/, '파일이 아니라 폴더입니다: $1'],
+  [/^(.+) is over 1 MiB, so it was not searched — .*/, '1 MiB가 넘는 파일이라 찾아보지 않았습니다: $1'],
   [/^(.+) looks like a binary file$/, '글이 아닌 파일이라 읽지 않았습니다: $1'],
   [/^offset \d+ is past the end of the file \((\d+) lines\)/, '파일은 $1줄까지 있습니다'],
   [/^cannot read (.+?)(: E[A-Z]+: .*)?$/, '파일을 읽지 못했습니다: $1$2'],

@@ -50,7 +50,7 @@ afterAll(async () => {
 /** Names, which people read as they are, and what the practice servers answer. */
 const known =
   'plan auto mode hook git GitLab HTTP http https md ms PNG JPEG GIF WebP Read web_search relay brave tavily searxng ' +
-  'duckduckgo general purpose orchestrator hop About oru What is known of CR LF';
+  'duckduckgo general purpose orchestrator hop About oru What is known of CR LF UTF with BOM CP MiB';
 
 /** Beside those, paths, addresses and the words of the call itself, nothing in English may be left. */
 function checkKorean(said: string, read: string, { name, input }: ToolUseBlock): void {
@@ -208,10 +208,20 @@ test.each<[what: string, calls: ToolUseBlock | ToolUseBlock[], setup?: Case]>([
   ['a line past the end', read('글.md', { offset: 9 })],
   ['a new file', write('새.md')],
   ['a replaced file', [read('글.md'), write('글.md')]],
-  ['a replaced file of Windows', [shell("printf '하나\\r\\n' > 글.md"), write('글.md')]],
+  ['a replaced file of Windows', [shell("printf '하나\\r\\n' > 글.md"), read('글.md'), write('글.md')]],
+  [
+    'a replaced file of an old Windows',
+    [shell("printf '\\260\\241\\r\\n' > 글.md"), read('글.md'), write('글.md')],
+  ],
+  ['a new script', write('새.ps1')],
+  ['a file that the agent has not read', write('글.md')],
   [
     'a character that the code page of a file lacks',
-    [shell("printf '\\260\\241\\n' > 글.md"), call('Write', { file_path: '글.md', content: '😀\n' })],
+    [
+      shell("printf '\\260\\241\\n' > 글.md"),
+      read('글.md'),
+      call('Write', { file_path: '글.md', content: '😀\n' }),
+    ],
   ],
   ['a name that Windows keeps for itself', write('con.md'), { onWindows: true }],
   ['a file that has changed', [read('글.md'), shell('echo 넷 >> 글.md'), write('글.md')]],
@@ -249,6 +259,11 @@ test.each<[what: string, calls: ToolUseBlock | ToolUseBlock[], setup?: Case]>([
   ['no such line', grep('넷')],
   ['too many lines', grep('글', { output_mode: 'content' })],
   ['too many lines in too many files', grep('글', { head_limit: 1 })],
+  ['a search in a large file', [shell('seq 200000 > 큰.md'), grep('넷', { path: '큰.md' })]],
+  [
+    'a search around large files',
+    [shell('seq 200000 | tee 큰1 큰2 큰3 큰4 큰5 큰6 > /dev/null'), grep('넷')],
+  ],
   ['a search in a missing file', grep('넷', { path: '없음' })],
   ['a search in a closed folder', grep('둘'), { hooks: closed }],
   ['a missing page', fetchPage('/missing')],

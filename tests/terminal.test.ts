@@ -43,6 +43,41 @@ test('shells of the user run on while another session is shown', async () => {
   await shell('셸이 끝났습니다').waitFor({ state: 'hidden' });
 });
 
+test('shells go on with the conversation when it is compacted or cleared, and end with it', async () => {
+  const { page, models } = app;
+  const shell = (text: string) => page.locator('.term-host:visible', { hasText: text });
+  const rows = page.locator('#session-list [role=option]');
+  const dropped = async (at: number) => {
+    const count = await rows.count();
+    await rows.nth(at).click({ button: 'right' });
+    await page.getByRole('menuitem', { name: '세션 지우기…' }).click();
+    await page.getByRole('button', { name: '휴지통으로 옮기기' }).click();
+    await expect.poll(() => rows.count()).toBe(count - 1);
+  };
+  await newSession(app, 'web-shop');
+  models.script([[{ text: 'Hello.' }]]);
+  await send(page, 'hello');
+  await page.locator('#messages', { hasText: '완료' }).waitFor();
+  await page.locator('#terminal-toggle').click();
+  await page.locator('#terminal .xterm').click();
+  await page.keyboard.type('while read word; do echo "heard $word"; done\n');
+  for (const [command, said] of [
+    ['/compact', '압축했습니다'],
+    ['/compact', '압축했습니다'],
+    ['/clear', '지웠습니다'],
+  ] as const) {
+    await send(page, command);
+    await page.locator('#messages', { hasText: said }).waitFor();
+    if (command === '/compact') await dropped(1);
+    await page.locator('#terminal .xterm:visible').click();
+    await page.keyboard.type(`${command}\n`);
+    await shell(`heard ${command}`).waitFor();
+    expect(await page.locator('.term-host').count()).toBe(1);
+  }
+  await dropped(0);
+  expect(await page.locator('.term-host').count()).toBe(0);
+});
+
 test('the shells of a closed session run on, and one without a shell is looked at without', async () => {
   const { page } = app;
   const row = (name: string) => page.locator('#session-list [role=option]', { hasText: name });

@@ -66,7 +66,10 @@ function startPage(): void {
       else if (action.kind === 'remote') remote.command(action.pair);
       else if (!dialogs.command(action, tell) && !dispatch.command(action, tell)) application(action);
     },
-    tookOver: (from, to) => dispatch.tookOver(from, to),
+    tookOver: (from, to) => {
+      dispatch.tookOver(from, to);
+      terminal.tookOver(from, to);
+    },
     laidAside: (sessionId, message) => dispatch.keepRead(message, sessionId),
   });
   const tellUnread = unreadFileNotices(text => chat.notices.error(text));
@@ -94,7 +97,10 @@ function startPage(): void {
   };
   const panes = new SidePanes(facts, {
     enter: pane => (pane === 'terminal' ? terminal : browser).enter(),
-    leave: focusChat,
+    leave: () => {
+      terminal.left();
+      focusChat();
+    },
     widened: (pane, width) => preferences.save({ [`${pane}Width`]: width }),
   });
   const terminal = new TerminalPane(oru, facts, {

@@ -38,6 +38,24 @@ test('a program that asks the terminal is answered once, when its session is fir
   expect(await show('a', 'one')).toBe('');
 });
 
+test('the terminal opens where something can be typed', async () => {
+  const { page } = oru;
+  const toggle = () => page.click('#terminal-toggle');
+  const isAgents = () => page.locator('#agent-view').isVisible();
+  await oru.agent('a', started, { kind: 'waiting', waiting: true });
+  await toggle();
+  await toggle();
+  expect(await isAgents()).toBe(true);
+  await oru.agent('a', { kind: 'end', line: '끝남' });
+  // Whoever reads there makes room for it.
+  await page.click('#terminal-max');
+  expect(await isAgents()).toBe(true);
+  await page.click('#terminal-max');
+  await toggle();
+  await toggle();
+  expect(await isAgents()).toBe(false);
+});
+
 test("the agent's terminal keeps the size of its command, and is scrolled", async () => {
   const { page } = oru;
   await page.setViewportSize({ width: 1280, height: 420 });

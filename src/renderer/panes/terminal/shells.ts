@@ -128,12 +128,12 @@ export class Shells {
     this.start(shell, folder);
   }
 
-  /** Shells opened before there was a session go on in the first one. */
-  adopt(session: string): void {
-    const loose = this.sessions.get('');
-    if (!loose || this.of(session).shells.size > 0) return;
-    this.sessions.delete('');
-    this.sessions.set(session, loose);
+  /** The shells of one session go on in another; those opened before there was any, in the first one. */
+  adopt(session: string, from = ''): void {
+    const shells = this.sessions.get(from);
+    if (!shells || this.of(session).shells.size > 0) return;
+    this.sessions.delete(from);
+    this.sessions.set(session, shells);
   }
 
   /** Ends the shells of sessions that are gone. Those of closed ones run on. */

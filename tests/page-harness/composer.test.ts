@@ -621,9 +621,11 @@ test('a command line that is too long is not given to the shell; a dead engine e
   expect([(await written()).length, await asked('shell.run')]).toEqual([30_002, []]);
   expect(await messages()).toContain('30,000자');
   await send('!make');
-  await send('/usr/bin 은 뭐야?');
-  expect(await messages()).toContain('셸 명령이 끝난 뒤 보내세요');
-  expect(await asked('run.start')).toEqual([]);
+  expect(await asked('shell.run')).toHaveLength(1);
+  for (const next of ['/usr/bin 은 뭐야?', '!ls']) await send(next);
+  const howToStop = expect.stringMatching(/^셸 명령이 끝난 뒤 보내세요.*Ctrl\+C/);
+  expect(await page.locator('.notice').allInnerTexts()).toEqual([howToStop, howToStop]);
+  expect(await asked('run.start', 'shell.run')).toEqual([]);
   await oru.engineState({ kind: 'stopped', code: 1 });
   expect(await page.locator('.tool.error').count()).toBe(1);
 });

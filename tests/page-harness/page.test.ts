@@ -439,7 +439,7 @@ test('the wait for an answer shows where it will stand, and nothing moves when i
   expect(await page.locator('#messages').innerText()).not.toContain('답하지 않아');
   await expect.poll(() => waiting.innerText()).toBe('백그라운드 작업을 기다리는 중');
   await oru.run(run, { kind: 'queued_prompt', text: '아직?' });
-  await expect.poll(() => waiting.innerText()).toBe('모델의 답을 기다리는 중');
+  await expect.poll(() => waiting.innerText()).toBe('모델이 일하는 중');
   await oru.run(run, { kind: 'assistant_end' }, { kind: 'done', reason: 'success', error: null });
   expect(await waiting.count()).toBe(0);
   await oru.close();
@@ -697,6 +697,10 @@ test('prompts written during a run wait in it, and come back to be changed', asy
     { type: 'run.queue', runId: run, op: 'take' },
     { type: 'run.queue', runId: run, op: 'now', text: '이것도' },
   ]);
+  const recalled = page.locator('.notice', { hasText: '대기 중인 메시지를 고치는 중입니다' });
+  expect(await recalled.count()).toBe(1);
+  await oru.run(run, { kind: 'queue', items: [add as WaitingPrompt] });
+  expect(await recalled.count()).toBe(0);
   await oru.close();
 });
 

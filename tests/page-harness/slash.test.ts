@@ -32,7 +32,7 @@ const transcript = () => oru.page.locator('#messages').innerText();
 test('a loop runs at once, waits for the run, and goes on in a session out of sight', async () => {
   const { page } = oru;
   await type('/loop 5m 상태를 알려 줘');
-  expect(await answer()).toBe('루프 1: 매 5분 · 7일 뒤 끝 · 상태를 알려 줘');
+  expect(await answer()).toBe('루프 1: 매 5분 · 7일 뒤 또는 oru를 끝낼 때 끝 · 상태를 알려 줘');
   const [first] = await asked('run.start');
   expect(first).toMatchObject({ prompt: '상태를 알려 줘', sessionId: 'a' });
   await page.clock.runFor('12:00');

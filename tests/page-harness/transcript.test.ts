@@ -358,6 +358,26 @@ test('quiet calls fold into groups, around the questions and past what failed', 
   ]);
 });
 
+test('what a command prints stays in sight, whatever is said behind it', async () => {
+  const oru = await openSession();
+  const run = await startRun(oru);
+  const begin = (id: string) => ({ kind: 'tool_start', id, name: 'PowerShell', summary: id }) as const;
+  const prints = (line: string): RunEvent => ({ kind: 'tool_output', id: 'a', lines: [line] });
+  await oru.run(run, begin('a'), { kind: 'tool_running', id: 'a' }, prints('1 of 9'));
+  await oru.run(run, { kind: 'notice', text: '저장했습니다' });
+  await oru.page.fill('#prompt', '!ls');
+  await oru.page.press('#prompt', 'Enter');
+  await oru.run(run, prints('2 of 9'));
+  expect(await oru.page.locator('.live-tail').innerText()).toBe('2 of 9');
+  await oru.run(run, { kind: 'tool_end', id: 'a', isError: false, preview: '9 of 9', lines: 1 }, begin('b'));
+  expect((await outline(oru)).slice(1)).toEqual([
+    'tool-group: 셸 명령 1개 실행',
+    'msg: 저장했습니다',
+    'msg: 셸 명령은 실행이 끝난 뒤에 쓸 수 있습니다',
+    'tool-group: PowerShell b',
+  ]);
+});
+
 test('what is marked in a call stays marked while others join its group', async () => {
   const oru = await openSession();
   const run = await startRun(oru);
@@ -568,6 +588,30 @@ test('whoever comes back hears what was said meanwhile, but not of a run that ha
   await oru.run(run, { kind: 'done', reason: 'success', error: null });
   await oru.say(shown(sessionView('a')));
   expect(await oru.page.locator('#messages .notice').allInnerTexts()).toEqual(['못 묶었습니다']);
+});
+
+test('what was read before a run out of sight does not stand below its answer', async () => {
+  const oru = await openSession();
+  const notice = { type: 'session.notice', sessionId: 'a' } as const;
+  await oru.say({ ...notice, text: '담당 2명을 시작하는 중…' });
+  await oru.say(shown(sessionView('b')));
+  await oru.say({ ...notice, text: '못 묶었습니다' });
+  await oru.requests();
+  const view = sessionView('a');
+  await oru.say({ type: 'remote.input', sessionId: 'a', text: '끝냈습니다', view });
+  const [run] = (await oru.requests()).filter(request => request.type === 'run.start');
+  await oru.run(run!.runId, { kind: 'done', reason: 'success', error: null });
+  await oru.say(shown(sessionView('a', [{ kind: 'answer', text: '둘 다 끝냈습니다' }])));
+  expect(await oru.page.locator('#messages .notice').allInnerTexts()).toEqual(['못 묶었습니다']);
+});
+
+test('who closes a session reads what goes on there, whatever stands in its place', async () => {
+  const oru = await openSession();
+  const notice = { type: 'session.notice', sessionId: '', text: '작업은 계속됩니다', passing: true } as const;
+  await oru.say({ type: 'session.closed', sessionId: 'a' }, notice);
+  expect(await oru.page.locator('#messages').innerText()).toBe(notice.text);
+  await oru.say(shown(sessionView('b')), { type: 'session.closed', sessionId: 'c' }, notice);
+  expect(await oru.page.locator('#messages').innerText()).toBe(notice.text);
 });
 
 test("what a folder's settings ask for is agreed to from the chat", async () => {

@@ -21,11 +21,20 @@ export const sessionAnswers = (sessions: Sessions): Answers<Kinds> => ({
   'session.create': request => create(sessions, request),
   'session.fork': ({ sessionId }) => void fork(sessions, sessionId),
   'session.close': ({ sessionId }) => {
-    if (sessions.close(sessionId)) sessions.sendList();
+    if (!sessions.close(sessionId)) return;
+    sessions.sendList();
+    if (sessions.deps.hasTasks(sessionId)) sayGoesOn(sessions, sessionId);
   },
   'session.delete': ({ sessionId }) => void sessions.delete(sessionId),
   'session.update': ({ sessionId, model, mode }) => sessions.update(sessionId, model, mode),
 });
+
+/** Whoever has closed a session does not see what still works there, and perhaps writes files. */
+function sayGoesOn({ deps }: Sessions, id: string): void {
+  const title = deps.store.meta(id).title || '새 세션';
+  const text = `닫은 세션 "${title}"의 백그라운드 작업은 끝날 때까지 계속됩니다. 멈추려면 그 세션을 다시 열고 입력창 위의 "멈추기"를 누르세요.`;
+  deps.emit({ type: 'session.notice', sessionId: '', text, passing: true });
+}
 
 function open(sessions: Sessions, id: string): void {
   // It would take one of the open places, and no list would show it to be closed again.

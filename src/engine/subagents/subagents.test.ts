@@ -81,7 +81,12 @@ test('a background task goes on by itself, and its session hears of it once', as
   const compacted = await engine.ask({ type: 'session.clear', sessionId: id }, 'session.continued');
   expect(compacted.error).toBe('실행 중에는 할 수 없습니다');
   // Closed or not, nobody else may write into the session before the task's last line.
+  const told = () =>
+    engine.outputs.flatMap(output =>
+      output.type === 'session.notice' && output.sessionId === '' ? [output.text] : [],
+    );
   await engine.ask({ type: 'session.close', sessionId: id }, 'session.closed');
+  expect(told()).toEqual([expect.stringContaining('백그라운드 작업은 끝날 때까지 계속됩니다')]);
   expect(locked.size).toBe(1);
   writeFileSync(pathOf('go'), '');
   const line = await engine.until(() =>
@@ -97,6 +102,8 @@ test('a background task goes on by itself, and its session hears of it once', as
   const last = engine.run(id, 'and now?');
   await last.done();
   expect(last.all('task_notification')).toEqual([]);
+  await engine.ask({ type: 'session.close', sessionId: id }, 'session.closed');
+  expect(told()).toHaveLength(1);
 });
 
 test('the user hears when the agent gets the result of a task that has ended during its last answer', async () => {

@@ -342,7 +342,6 @@ export class ChatController {
   /** Brings everything around the transcript in line with the shown session and its run. */
   private draw(): void {
     const { shown, facts, sessions, choices, input, resends } = this;
-    if (shown.runId) this.notices.forget(shown.sessionId);
     this.previewBar.show(shown);
     const { models } = choices;
     const hint = resends.hint ?? (models.available ? null : `${noModelText} 명령은 쓸 수 있습니다. (/help)`);

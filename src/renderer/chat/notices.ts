@@ -12,6 +12,8 @@ type Notice = {
   className?: string;
   /** A folder whose settings the user may want to agree to. */
   trust?: string;
+  /** The user has had it before him. */
+  seen: boolean;
 };
 
 const mostKept = 20;
@@ -44,7 +46,8 @@ export class SessionNotices {
           return;
         }
         if (passing) {
-          this.sessions.byId(sessionId)?.transcript.notice(text);
+          const state = sessionId === '' ? sessions.shown : sessions.byId(sessionId);
+          state?.transcript.notice(text);
           return;
         }
         if (stands !== undefined) this.stand(sessionId, stands);
@@ -55,12 +58,17 @@ export class SessionNotices {
     facts.sessions.follow(list => {
       if (list?.length === 0) this.tellErrors();
     });
+    facts.shown.follow(({ id }) => {
+      for (const notice of this.kept.get(id ?? '') ?? []) notice.seen = true;
+      this.leaveBehind(facts.activity.value.running);
+    });
+    facts.activity.follow(({ running }) => this.leaveBehind(running));
   }
 
   /** Says something in the conversation of a session: now, and again when the user comes back to it. */
   tell(sessionId: string, text: string, className?: string, trust?: string): void {
     const { shown } = this.sessions;
-    const notice = { text, className, trust };
+    const notice = { text, className, trust, seen: sessionId === shown.sessionId };
     const transcript = this.sessions.byId(sessionId)?.transcript;
     if (transcript) this.draw(transcript, notice);
     // What comes in the middle of a run that the user sees is soon behind him.
@@ -108,15 +116,19 @@ export class SessionNotices {
   }
 
   closed(sessionId: string): void {
-    this.forget(sessionId);
+    this.kept.delete(sessionId);
     this.standing.delete(sessionId);
   }
 
-  forget(sessionId: string | null): void {
-    this.kept.delete(sessionId ?? '');
+  /** What the user has read before a run, or while it went on, would stand below its answer. */
+  private leaveBehind(running: string[]): void {
+    for (const id of running) {
+      const unseen = this.kept.get(id)?.filter(({ seen }) => !seen);
+      if (unseen) this.kept.set(id, unseen);
+    }
   }
 
-  private draw(transcript: Transcript, { text, className, trust }: Notice): void {
+  private draw(transcript: Transcript, { text, className, trust }: Omit<Notice, 'seen'>): void {
     transcript.notice(text, className, trust === undefined ? undefined : this.trustButton(trust));
   }
 

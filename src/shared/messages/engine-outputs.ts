@@ -177,7 +177,8 @@ export const engineToPage = {
   /**
    * `trust`: a folder whose settings the user may want to agree to. `stands`: said to whoever comes back to the session,
    * also after runs, until there is another; an empty one ends that. `untilSeen`: it goes when the user has confirmed
-   * that he has read it. `passing`: it speaks of the run that goes on, and is no news after it.
+   * that he has read it. `passing`: it speaks of the run that goes on, and is no news after it. With an empty
+   * id it speaks of what the user has just done, wherever he is.
    */
   'session.notice': record({
     sessionId: string,

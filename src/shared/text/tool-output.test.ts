@@ -1,10 +1,14 @@
 import { expect, test } from 'vitest';
-import { shellExitCode } from './tool-output.ts';
+import { lineCount, shellExitCode } from './tool-output.ts';
 
 test('output of nothing but blank lines is searched in no time', () => {
   const began = performance.now();
   expect(shellExitCode('PowerShell', `${'\n'.repeat(100_000)}x`)).toBeNull();
   expect(performance.now() - began).toBeLessThan(500);
+});
+
+test('lines are counted as they are seen', () => {
+  expect(['', 'a', 'a\n', 'a\nb', 'a\r\nb\r\n', 'a\n\n'].map(lineCount)).toEqual([1, 1, 1, 2, 2, 2]);
 });
 
 test.each([

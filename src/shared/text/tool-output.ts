@@ -7,8 +7,9 @@ export const hookContextPrefix = '[hook context] ';
 export const outputPreview = (output: string): string =>
   bothEnds(output, previewLimit, count => `… ${count.toLocaleString('en-US')}자 생략 …`);
 
+/** The end of the last line begins no other. */
 export function lineCount(text: string): number {
-  let count = 1;
+  let count = text.endsWith('\n') ? 0 : 1;
   for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) count += 1;
   return count;
 }

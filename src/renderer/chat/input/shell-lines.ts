@@ -30,7 +30,8 @@ export class ShellLines {
     const { sessionId, transcript } = state;
     if (!sessionId) return null;
     if (command === null) return null;
-    if (state.runId || this.busyIn(sessionId)) {
+    if (this.holdsBack(state)) return false;
+    if (state.runId) {
       transcript.notice(shellTexts.waitForRun);
       return false;
     }
@@ -51,7 +52,7 @@ export class ShellLines {
     return true;
   }
 
-  /** True while a message must wait for the command before it, which the user is told. */
+  /** True while whatever comes next must wait for the command before it, which the user is told. */
   holdsBack({ sessionId, transcript }: ChatSessionState): boolean {
     const busy = this.busyIn(sessionId);
     if (busy) transcript.notice(`${shellTexts.waitForShell}. ${howToStop}`);

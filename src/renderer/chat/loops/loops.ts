@@ -143,7 +143,7 @@ export class Loops {
         const loop = this.scheduler.add(session, order.prompt, order.everyMs, Date.now());
         queueMicrotask(() => this.tick());
         const every = loopIntervalText(order.everyMs);
-        return `루프 ${loop.n}: 매 ${every} · 7일 뒤 끝 · ${loopPromptSummary(order.prompt)}`;
+        return `루프 ${loop.n}: 매 ${every} · 7일 뒤 또는 oru를 끝낼 때 끝 · ${loopPromptSummary(order.prompt)}`;
       }
     }
   }

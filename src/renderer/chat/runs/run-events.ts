@@ -96,6 +96,7 @@ const handlers: Handlers = {
     const { sent } = state;
     sent.queued = items.map(newMessage);
     sent.unheard = sent.unheard.filter(({ id }) => !items.some(item => item.id === id));
+    if (items.some(isTyped)) endRecall(state);
     page.sessions.changed(state);
   },
   queued_prompt: ({ sent, transcript }, { id, text }) => {
@@ -103,10 +104,11 @@ const handlers: Handlers = {
     sent.queued = sent.queued.filter(message => message.id !== id);
     transcript.user(dispatchEnvelopeText(text));
   },
-  queue_taken: ({ sessionId }, { items }, { drafts }) => {
+  queue_taken: (state, { items }, { drafts }) => {
     if (items.length === 0) return;
-    drafts.tell(sessionId!, recalledText, 'notice');
-    drafts.giveBack(sessionId!, items.map(newMessage));
+    endRecall(state);
+    state.transcript.notice(recalledText, 'notice recalled');
+    drafts.giveBack(state.sessionId!, items.map(newMessage));
   },
   queue_returned: ({ sent }, { items }) => {
     // As the page knows them: the engine has only their words.
@@ -181,6 +183,11 @@ export class RunEvents {
   }
 }
 
+/** Nothing of what waited in the run is being rewritten any more. */
+function endRecall({ transcript }: ChatSessionState): void {
+  transcript.remove([...transcript.list.querySelectorAll<HTMLElement>('.recalled')]);
+}
+
 /** The run has another model or mode than the user had chosen. */
 function chosen(state: ChatSessionState, { sessions, choices }: RunEventsPage): void {
   if (state === sessions.shown) choices.showChosen(state);
@@ -214,6 +221,7 @@ function endRun(
   state.runId = null;
   state.runStart = null;
   state.lastResult = null;
+  endRecall(state);
   transcript.setRunning(false);
   const isRefused = sent.begins.length > 0 && (event.refused || noImages) && !event.unsent;
   const refusal = isRefused ? (noImages ? imageAttachTexts.refused : runEndText(reason, error)) : null;

@@ -4,7 +4,7 @@ import { durationText } from './times.ts';
 /** Pauses shorter than this are nothing to tell of. */
 const patienceMs = 700;
 const countedMs = 10_000;
-const modelText = '모델의 답을 기다리는 중';
+const modelText = '모델이 일하는 중';
 
 /** The sign of life at the end of a conversation, where the next row will stand, while the model says nothing. */
 export class WaitingLine {

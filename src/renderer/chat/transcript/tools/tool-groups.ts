@@ -79,7 +79,9 @@ function reopenLastGroup(
   if (at < 0) return { from: 0, first: null, toggled: false };
   const group = nodes[at] as HTMLDetailsElement;
   const after = nodes.slice(at + 1) as HTMLElement[];
-  const mayGrow = group.classList.contains('live') || after.every(node => readEntry(node).kind !== 'other');
+  const mayGrow =
+    group.classList.contains('live') ||
+    after.every(node => !['aside', 'other'].includes(readEntry(node).kind));
   if (!mayGrow) return { from: at + 1, first: null, toggled: false };
   const inside = [...group.querySelector('.tool-group-body')!.children];
   const toggled = turned(group);
@@ -93,11 +95,12 @@ function readEntry(node: HTMLElement): TranscriptEntry {
     return { kind: 'tool', name: tool, done: !!done, failed: !!failed };
   }
   if (node.matches('.thinking')) return { kind: 'thinking' };
-  return { kind: node.matches('.approval') ? 'approval' : 'other' };
+  if (node.matches('.approval')) return { kind: 'approval' };
+  return { kind: node.matches('.msg, .msg-images') ? 'aside' : 'other' };
 }
 
 function buildGroup(nodes: HTMLElement[], live: boolean): HTMLDetailsElement | null {
-  const inside = nodes.filter(node => !node.matches('.approval'));
+  const inside = nodes.filter(node => ['tool', 'thinking'].includes(readEntry(node).kind));
   if (inside.length === 0) return null;
   const group = makeElement('details', live ? 'tool-group fold live' : 'tool-group fold');
   const head = makeElement('summary');

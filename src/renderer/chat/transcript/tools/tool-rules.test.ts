@@ -31,7 +31,10 @@ test('times', () => {
   ]);
 });
 
-/** R: a finished Read, r: one still running, f: a failed one, E: an Edit, t: thinking, a: an approval, x: an answer. */
+/**
+ * R: a finished Read, r: one still running, f: a failed one, E: an Edit, t: thinking, a: an approval, n: a notice,
+ * x: an answer.
+ */
 function entries(row: string): TranscriptEntry[] {
   const tool = (name: string, done = true, failed = false) => ({ kind: 'tool' as const, name, done, failed });
   const kinds: { [letter: string]: TranscriptEntry } = {
@@ -41,6 +44,7 @@ function entries(row: string): TranscriptEntry[] {
     E: tool('Edit'),
     t: { kind: 'thinking' },
     a: { kind: 'approval' },
+    n: { kind: 'aside' },
     x: { kind: 'other' },
   };
   return [...row].map(letter => kinds[letter]!);
@@ -70,6 +74,10 @@ test.each<[string, [number, number][], [number, number][], number | null]>([
     0,
   ],
   ['tRt', [[1, 2]], [[1, 2]], 1],
+  ['Rrnn', [], [], 0],
+  ['rnRn', [[2, 3]], [[2, 3]], 0],
+  ['Rnr', [[0, 1]], [[0, 1]], 2],
+  ['Rn', [[0, 1]], [[0, 1]], null],
 ])('groups of %s', (row, settled, growing, live) => {
   expect(findToolGroups(entries(row), false)).toEqual(settled);
   expect(findToolGroups(entries(row), true)).toEqual(growing);

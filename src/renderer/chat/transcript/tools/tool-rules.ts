@@ -21,10 +21,10 @@ const peekLines = 3;
 const headLines = 6;
 const headChars = 200;
 
-/** How the grouping rules see one row of the transcript. */
+/** How the grouping rules see one row of the transcript. An `aside` is what is said or shown beside the calls. */
 export type TranscriptEntry =
   | { kind: 'tool'; name: string; done: boolean; failed: boolean }
-  | { kind: 'thinking' | 'approval' | 'other' };
+  | { kind: 'thinking' | 'approval' | 'aside' | 'other' };
 
 export type LiveToolState = {
   name: string;
@@ -85,10 +85,13 @@ export function findToolGroups(items: TranscriptEntry[], mayGrow: boolean, from 
 
 /** Where the quiet tools begin that a running run is busy with. */
 export function liveToolGroupStart(items: TranscriptEntry[], lowest: number): number | null {
+  const atWork = items.findIndex(item => item.kind === 'tool' && !item.done && !item.failed);
   let start: number | null = null;
   for (let at = items.length - 1; at >= lowest; at -= 1) {
     const item = items[at]!;
     if (item.kind === 'thinking' || item.kind === 'approval') continue;
+    // A call at work shows its output, whatever is said behind it.
+    if (item.kind === 'aside' && atWork >= lowest && atWork < at) continue;
     if (!isQuiet(item) || item.failed) break;
     start = at;
   }

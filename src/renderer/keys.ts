@@ -50,8 +50,13 @@ export function listenToKeys(actions: KeyActions, escapes: (() => boolean)[]): v
     event.stopImmediatePropagation();
   };
 
+  /** When Escape has last closed something; `before`: with an earlier press than the one at hand. */
+  let closed = Number.NEGATIVE_INFINITY;
+  let before = closed;
+
   const onKey = (event: KeyboardEvent) => {
     if (isComposing(event)) return;
+    if (event.key === 'Escape') [before, closed] = [closed, event.timeStamp];
     if (layout.classList.contains('login-locked')) {
       if (isLockedShortcut(event)) take(event);
       return;
@@ -65,9 +70,10 @@ export function listenToKeys(actions: KeyActions, escapes: (() => boolean)[]): v
   };
   const onEscape = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented || isComposing(event)) return;
-    // Held down, it would go on to what nobody has seen yet.
+    // Held down or pressed twice, it would go on to what nobody has seen yet.
     if (event.repeat || inTerminal(event) || document.querySelector(above)) return;
-    if (escapes.some(takes => takes())) event.preventDefault();
+    closed = before;
+    if (event.timeStamp - before > 500 && escapes.some(takes => takes())) event.preventDefault();
   };
   document.addEventListener('keydown', onKey, true);
   document.addEventListener('keydown', onEscape);

@@ -12,7 +12,7 @@ import { DispatchPanel } from './dispatch/panel.ts';
 import { makeElement, requireElement } from './dom/elements.ts';
 import { decorateButtons } from './dom/fixed-buttons.ts';
 import { logoMark } from './dom/logo.ts';
-import { keepDoubleClicksTogether } from './dom/press.ts';
+import { takeDoubleClicksAsOne } from './dom/press.ts';
 import { type PageFacts, pageFacts } from './facts.ts';
 import { followFonts } from './fonts.ts';
 import { answerImagePrep } from './images/answer-prep.ts';
@@ -52,7 +52,7 @@ function startPage(): void {
 
   void checkManagedState(oru);
   decorateButtons();
-  keepDoubleClicksTogether();
+  takeDoubleClicksAsOne();
   requireElement('rail-logo').prepend(logoMark(20, 'oru-mark', true));
   answerImagePrep(oru.images);
 

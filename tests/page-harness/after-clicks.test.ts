@@ -41,32 +41,95 @@ test('a click on a button beside the box closes the menu above it, and leaves th
   expect([await menu.isVisible(), await isOn()]).toEqual([false, true]);
 });
 
-test('after a click in the conversation the keys that read, and a click with Shift, go on from there', async () => {
+const view = () => oru.page.locator('#messages');
+const top = () => view().evaluate(element => element.scrollTop);
+const marked = () => oru.page.evaluate(() => document.getSelection()!.toString());
+const click = async (place: string, modifiers: 'Shift'[] = []) => {
+  await oru.page.click(place, { modifiers });
+  await expect.poll(isOn).toBe(modifiers.length === 0);
+};
+
+test('beside a draft every key is for the box, wherever the user has clicked', async () => {
   const { page } = oru;
-  const top = () => page.locator('#messages').evaluate(element => element.scrollTop);
-  const marked = () => page.evaluate(() => document.getSelection()!.toString());
-  const click = async () => {
-    await page.click('text=끝 문단');
-    await expect.poll(isOn).toBe(true);
-  };
-  const end = await top();
-  for (const key of ['ArrowUp', 'PageUp', 'Home']) {
-    await click();
+  for (const [key, text] of [
+    ['Home', '-'],
+    ['Space', '+'],
+    ['End', '!'],
+  ] as const) {
+    await click('text=끝 문단');
     await page.keyboard.press(key);
-    await expect.poll(top).toBeLessThan(end);
-    await page.keyboard.press('End');
-    await expect.poll(top).toBe(end);
-    // Whoever has read on writes next.
-    await expect.poll(isOn).toBe(true);
+    await page.keyboard.type(text);
   }
-  await click();
+  // Whoever had marked it goes on behind it.
+  await page.keyboard.press('Control+A');
+  await click('text=끝 문단');
+  await page.keyboard.type('?');
+  expect([await page.inputValue('#prompt'), await top()]).toEqual(['- +쓰던 글!?', 0]);
+});
+
+test('while the box is empty the keys that read turn what was clicked, and what is around it', async () => {
+  const { page } = oru;
+  const preview = Array.from({ length: 99 }, (_, at) => `출력 ${at}`).join('\n');
+  const text = { kind: 'answer', text: answer } as const;
+  const call = { id: 'c', name: 'PowerShell', summary: 'npm test', isError: true, preview, lines: 99 };
+  await oru.say(shown(sessionView('a', [text, { kind: 'tool', ...call }])));
+  await page.fill('#prompt', '');
+  await page.click('.tool > summary');
+  const output = page.locator('.output');
+  await output.click();
+  await expect.poll(isOn).toBe(true);
+  const turned = async (key: string) => {
+    const places = () =>
+      Promise.all([output, view()].map(each => each.evaluate(({ scrollTop }) => scrollTop)));
+    const before = await places();
+    await page.keyboard.press(key);
+    return (await places()).map((place, at) => Math.sign(place - before[at]!));
+  };
+  for (const [key, ...which] of [
+    ['Space', 1, 0],
+    ['End', 1, 0],
+    ['ArrowUp', -1, 0],
+    ['Home', -1, 0],
+    ['PageUp', 0, -1],
+    ['Home', 0, -1],
+  ] as const)
+    expect([key, ...(await turned(key))]).toEqual([key, ...which]);
+  await page.keyboard.type('a b');
+  expect(await page.inputValue('#prompt')).toBe('a b');
+
+  // Where there is nothing to turn, they are for the box.
+  await oru.say({ type: 'history.entries', entries: ['전의 말'] });
+  await oru.say(shown(sessionView('a', [{ kind: 'answer', text: '짧은 답' }])));
+  await page.fill('#prompt', '');
+  await click('text=짧은 답');
+  await page.keyboard.press('ArrowUp');
+  expect(await page.inputValue('#prompt')).toBe('전의 말');
+});
+
+test('what is marked reaches from one click to the next with Shift, and with Ctrl+A all of the conversation', async () => {
+  const { page } = oru;
+  await click('text=문단 58');
+  await click('text=끝 문단', ['Shift']);
+  expect(await marked()).toContain('문단 59');
+  await page.fill('#prompt', '');
+  await click('text=끝 문단');
   await page.keyboard.press('Control+A');
   expect(await marked()).toContain('문단 0');
-  await page.click('text=문단 58');
-  await expect.poll(isOn).toBe(true);
-  await page.click('text=끝 문단', { modifiers: ['Shift'] });
-  expect(await marked()).toContain('문단 59');
-  expect(await page.inputValue('#prompt')).toBe('쓰던 글');
+  await oru.say(shown(sessionView('old', [{ kind: 'answer', text: answer }], { preview: true })));
+  await page.focus('#prompt');
+  await page.keyboard.press('Control+A');
+  expect(await marked()).toContain('문단 0');
+});
+
+test('whoever comes back from another window writes next, unless he has marked something and not copied it', async () => {
+  const { page } = oru;
+  const comesBack = () => page.evaluate(() => void dispatchEvent(new Event('focus')));
+  await page.dblclick('text=끝 문단', { position: { x: 4, y: 8 } });
+  await comesBack();
+  expect([await isOn(), await marked()]).toEqual([false, '끝']);
+  await page.keyboard.press('Control+C');
+  await comesBack();
+  expect(await isOn()).toBe(true);
 });
 
 test('whoever clicks into the box after that has the keys there', async () => {

@@ -7,7 +7,7 @@ import { openSettingsTab } from '../../testing/settings-tab.ts';
 import { contextReport } from './dialog-fixtures.ts';
 import { dispatchScenes } from './dispatch-scenes.ts';
 import { pageForEachTest } from './each-test.ts';
-import { model, models, session, sessionView, shown, showSessions } from './fixtures.ts';
+import { model, models, question, session, sessionView, shown, showSessions } from './fixtures.ts';
 import { permissions } from './settings-fixtures.ts';
 
 const oru = pageForEachTest();
@@ -77,16 +77,17 @@ test('a double click closes one shell, opens one, and asks once for files', asyn
   await expect.poll(() => page.inputValue('#prompt')).toBe('@a.ts ');
 });
 
+async function clickOn(button: Locator, then?: () => Promise<void>): Promise<void> {
+  for (const clickCount of [1, 2, 3, 4]) {
+    await button.hover();
+    await oru.page.mouse.down({ clickCount });
+    await oru.page.mouse.up({ clickCount });
+    await then?.();
+  }
+}
+
 test('whoever clicks on takes away one after the other', async () => {
   const { page } = oru;
-  const clickOn = async (button: Locator, then?: () => Promise<void>) => {
-    for (const clickCount of [1, 2, 3, 4]) {
-      await button.hover();
-      await page.mouse.down({ clickCount });
-      await page.mouse.up({ clickCount });
-      await then?.();
-    }
-  };
   const open = new Set(['a', 'b', 'c']);
   await oru.say(rows(...open));
   await clickOn(page.locator('.session-close').first(), async () => {
@@ -115,6 +116,52 @@ test('whoever clicks on takes away one after the other', async () => {
     await expect.poll(() => remove.count()).toBe(rules.size);
   });
   expect([...rules]).toEqual(['Read(d)']);
+});
+
+test('whoever clicks on stops what he has sent, and answers a question that he has had time to see', async () => {
+  const { page } = oru;
+  const asked = async () =>
+    (await oru.requests()).filter(({ type }) => /^(run|approval)\./.test(type)) as {
+      type: string;
+      runId: string;
+    }[];
+  await write();
+  await clickOn(page.locator('#send'));
+  const [start, ...stops] = await asked();
+  expect(stops.map(({ type }) => type)).toEqual(['run.cancel', 'run.cancel']);
+  await oru.run(start!.runId, question('first'));
+  const allow = page.getByRole('button', { name: '한 번 허용' });
+  await clickOn(allow.last(), () => oru.run(start!.runId, question('next')));
+  expect(await asked()).toMatchObject([{ requestId: 'first' }]);
+  await expect
+    .poll(async () => {
+      await allow.last().click({ clickCount: 3 });
+      return asked();
+    })
+    .toMatchObject([{ requestId: 'next' }]);
+});
+
+test.each<[string, () => Promise<unknown>]>([
+  ['a dialog', () => oru.page.keyboard.press('Control+,')],
+  ['the menu of a session', () => oru.page.click('[data-key=b]', { button: 'right' })],
+  ['the commands', () => oru.page.keyboard.type('/')],
+  ['the search for earlier prompts', () => oru.page.keyboard.press('Control+R')],
+])('Escape pressed twice closes %s, and refuses nothing behind it', async (_, open) => {
+  const { page } = oru;
+  await write();
+  await page.keyboard.press('Enter');
+  const { runId } = (await oru.requests()).find(({ type }) => type === 'run.start') as { runId: string };
+  const answers = async () => (await oru.requests()).filter(({ type }) => type === 'approval.answer');
+  await open();
+  await oru.run(runId, question('q'));
+  for (const _time of [1, 2]) await page.keyboard.press('Escape');
+  expect(await answers()).toEqual([]);
+  await expect
+    .poll(async () => {
+      await page.keyboard.press('Escape');
+      return answers();
+    })
+    .toMatchObject([{ requestId: 'q', answer: 'deny' }]);
 });
 
 test('a double click opens a link, a page and a folder once, and a list without choosing from it', async () => {
@@ -163,7 +210,7 @@ test('after a double click the keyboard goes on where one click leads', async ()
   expect(await page.inputValue('#prompt')).toBe('그리고 이것도');
 });
 
-test('a double click opens a pane and a menu, unfolds and folds a group, and marks a word', async () => {
+test('what a double click opens, folds or switches on stays so, and beside all that it marks a word', async () => {
   const { page } = oru;
   await clickTwice(page.locator('#terminal-max'));
   expect(await page.locator('#send').isVisible()).toBe(false);
@@ -176,7 +223,16 @@ test('a double click opens a pane and a menu, unfolds and folds a group, and mar
   await oru.say(rows('a'));
   const fold = page.locator('.session-group.fold');
   await clickTwice(fold);
-  await expect.poll(() => fold.getAttribute('aria-expanded')).toBe('true');
+  await expect.poll(() => fold.getAttribute('aria-expanded')).toBe('false');
+  await clickTwice(page.locator('#chat-mode'));
+  await page.locator('#chat-mode:open').waitFor();
+  await page.keyboard.press('Escape');
+  const tab = await openSettingsTab(page, 'MCP');
+  await clickTwice(tab.locator('summary').first());
+  const box = tab.getByRole('checkbox').first();
+  await clickTwice(box);
+  expect(await box.isChecked()).toBe(true);
+  await page.keyboard.press('Escape');
   await clickTwice(page.getByText('무엇을 할까요?'));
   expect(await page.evaluate(() => String(getSelection()))).not.toBe('');
 });

@@ -632,7 +632,8 @@ test('not one line of an answer that goes on moves what is marked', async () => 
     }
     moved.push((await last.boundingBox())!.y - y);
     await page.mouse.up();
-    await page.locator('#jump-latest').click();
+    // Whoever has marked nothing in the end reads on.
+    await expect.poll(() => page.locator('#messages').evaluate(view => view.scrollTop)).toBe(0);
   }
   expect(moved).toEqual([0, 0, 0, 0, 0]);
   await oru.close();

@@ -3,7 +3,6 @@ import { makeButton, makeElement, requireElement } from '../dom/elements.ts';
 import { redraw } from '../dom/focus.ts';
 import { iconElement } from '../dom/icons.ts';
 import { logoMark } from '../dom/logo.ts';
-import { dropSecondClicks } from '../dom/press.ts';
 import type { AccountAction } from './account-view.ts';
 import type { LoginChip, LoginModel } from './login-model.ts';
 import type { OrgKeyActions } from './org-key.ts';
@@ -22,8 +21,6 @@ export class LoginScreen {
 
   constructor(actions: LoginActions) {
     this.actions = actions;
-    // The second one would press "cancel".
-    dropSecondClicks(this.screen);
   }
 
   show(model: LoginModel | null): void {

@@ -7,7 +7,6 @@ import { catalogText } from '../../shared/texts/catalogue.ts';
 import { type Ask, WorkStatus } from '../dispatch/view.ts';
 import { closeButton, openDialog, whenClosed } from '../dom/dialog.ts';
 import { isComposing, makeButton, makeElement } from '../dom/elements.ts';
-import { dropSecondClicks } from '../dom/press.ts';
 import { holdsText } from '../images/pasted.ts';
 import type { KeptFields } from '../kept-fields.ts';
 import { ReportForm, secretsIn } from './report-form.ts';
@@ -48,8 +47,6 @@ export class BugReports {
     this.list = new ReportList(this.page.ask);
     this.dialog = this.showList();
     if (this.form.isBegun) this.write();
-    // The second one would send what nobody has looked at, or close the dialog over what is written.
-    dropSecondClicks(this.dialog);
     this.list.load();
     const closed = new AbortController();
     const { signal } = closed;

@@ -2,7 +2,6 @@ import type { PermissionMode } from '../../shared/messages/fields.ts';
 import { makeButton, makeElement, requireElement } from '../dom/elements.ts';
 import { type IconName, iconElement } from '../dom/icons.ts';
 import { logoMark } from '../dom/logo.ts';
-import { dropSecondClicks } from '../dom/press.ts';
 import type { ChatSessionState } from './session-state.ts';
 import { permissionModeName } from './status/modes.ts';
 
@@ -28,7 +27,6 @@ export class Welcome {
 
   constructor(actions: WelcomeActions) {
     this.actions = actions;
-    dropSecondClicks(this.element);
   }
 
   show({ sessionId, cwd, mode }: ChatSessionState, modelAvailable: boolean): void {

@@ -1,46 +1,29 @@
-/**
- * For a button that becomes another one, or begins something: the second click of a double click would undo what the
- * first has done, or do it twice. Nor does it take the focus from where the first one has led.
- */
-export function dropSecondClicks(element: HTMLElement): void {
-  const onPress = (event: MouseEvent) => {
-    if (event.detail < 2) return;
-    if (event.type === 'click') event.stopPropagation();
-    // Its form is not sent either. Beside buttons a double click marks a word.
-    if (buttonAt(event)) event.preventDefault();
-  };
-  element.addEventListener('mousedown', onPress, true);
-  element.addEventListener('click', onPress, true);
-}
+/** What a press does something with. All else is text, or a row that a double click opens. */
+const pressable = 'button, select, summary, .popup .option, [type=checkbox], label:has([type=checkbox])';
+/** Pages are turned back one after the other. */
+const repeated = '#browser-back, #browser-forward';
 
 /**
- * A double click is for the button that its first half has pressed. What has come under the mouse since gets neither
- * the second half nor the focus: the next row of a list, a dialog that has opened, the page below one that has closed.
+ * A double click is one click. What has come under the mouse since gets neither its second half nor the focus: the next
+ * row of a list, a dialog that has opened, the page below one that has closed. Whoever clicks on is heard again.
  */
-export function keepDoubleClicksTogether(): void {
+export function takeDoubleClicksAsOne(): void {
   let pressed: Element | null = null;
-  let stray = false;
+  let isDropped = false;
   const drop = (event: MouseEvent) => {
     if (event.type === 'mousedown') {
-      const before = pressed;
-      pressed = buttonAt(event);
-      const isOnce = event.detail === 2 && pressed?.closest(once) != null;
-      // A third click is meant: so one takes away one after the other, each with a button that looks the same.
-      const isSame = pressed === before || (event.detail > 2 && before?.isEqualNode(pressed));
-      stray = event.detail > 1 && before !== null && (!isSame || isOnce);
+      const first = pressed;
+      pressed = (event.target as Element).closest(pressable);
+      isDropped = (first ?? pressed) !== null && !pressed?.matches(repeated);
     }
-    if (!stray || event.detail < 2) return;
+    if (!isDropped || event.detail !== 2) return;
+    // It can still mark a word of a summary.
+    if (event.type === 'mousedown' && pressed?.matches('summary')) return;
     event.preventDefault();
     event.stopPropagation();
   };
   for (const type of ['mousedown', 'click', 'dblclick'] as const) window.addEventListener(type, drop, true);
 }
-
-/** Nothing there is meant to be pressed twice: it would open two windows, or close one session twice. */
-const once = 'dialog, .session-close, .tab-close';
-
-/** What is pressed there: a button, or a line of the lists above the prompt box. */
-const buttonAt = ({ target }: Event) => (target as Element).closest('button, .popup .option');
 
 /**
  * Tells whether a mouse button or the space bar is held down on the element: what is taken away under it loses its

@@ -1,5 +1,4 @@
 import { requireElement } from '../dom/elements.ts';
-import { dropSecondClicks } from '../dom/press.ts';
 import type { PageFacts } from '../facts.ts';
 import { attachSplitter } from './splitter.ts';
 import { fitPaneWidths, leastWidth, type PaneName, paneRoom, splitterWidth } from './widths.ts';
@@ -88,7 +87,6 @@ export class SidePanes {
       this.enter(pane);
       this.maximise(wanted);
     });
-    for (const name of ['toggle', 'max']) dropSecondClicks(requireElement(`${pane}-${name}`));
     attachSplitter({
       splitter: requireElement(`${pane}-splitter`),
       right: () => element.getBoundingClientRect().right,

@@ -4,7 +4,7 @@ import { makeButton, makeElement, requireElement } from '../dom/elements.ts';
 import { catchFocus } from '../dom/focus.ts';
 import { iconElement } from '../dom/icons.ts';
 import { openMenu } from '../dom/menu.ts';
-import { dropSecondClicks, watchPress } from '../dom/press.ts';
+import { watchPress } from '../dom/press.ts';
 import { replaceChanged } from '../dom/replace-changed.ts';
 import type { PageFacts } from '../facts.ts';
 import { askToDelete } from './delete-dialog.ts';
@@ -59,9 +59,7 @@ export class SessionList {
   constructor(facts: PageFacts, actions: SessionListActions) {
     this.facts = facts;
     this.actions = actions;
-    const create = requireElement('session-new');
-    create.addEventListener('click', actions.create);
-    dropSecondClicks(create);
+    requireElement('session-new').addEventListener('click', actions.create);
     facts.sessions.follow(() => this.draw());
     facts.activity.follow(() => this.draw());
     facts.proposed.follow(() => this.draw());

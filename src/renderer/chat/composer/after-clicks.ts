@@ -1,88 +1,98 @@
 import { requireElement } from '../../dom/elements.ts';
 import { isMarking } from '../../dom/focus.ts';
+import { keyName } from '../../keys.ts';
 
-/** How far the keys that read turn the conversation. */
-const turns: { [key: string]: number } = { ArrowUp: -40, ArrowDown: 40, Home: -1e9, End: 1e9 };
-/** So long the conversation goes on moving after a key: another one would not turn it any more from the box. */
-const glideMs = 300;
+/** How many times its height each key that reads turns a view. */
+const turns: { [key: string]: number } = {
+  ArrowUp: -0.07,
+  ArrowDown: 0.07,
+  PageUp: -0.9,
+  PageDown: 0.9,
+  'Shift+ ': -0.9,
+  ' ': 0.9,
+  Home: -1e6,
+  End: 1e6,
+};
+
+/** Turns what was clicked, or what is around it once that is at its end. False when there is nothing to turn. */
+export function readOn(clicked: Element | null, key: string): boolean {
+  const turn = turns[key];
+  let reads = false;
+  for (let view = clicked; turn && view; view = view.parentElement) {
+    const { scrollTop, scrollHeight, clientHeight } = view;
+    if (scrollHeight <= clientHeight || getComputedStyle(view).overflowY !== 'auto') continue;
+    reads = true;
+    view.scrollBy(0, clientHeight * turn);
+    if (view.scrollTop !== scrollTop) break;
+  }
+  return reads;
+}
 
 /**
- * Leads to the box whoever clicks where nothing can be written. The input method is off there, and takes no part in the
- * first letter: "한글" would become "gㅏㄴ글". Until something is written, the keys that read, and a click with Shift,
- * go on from where the user has clicked.
+ * Leads to the box whoever clicks where nothing can be written, or comes back from another window. The input method is
+ * off there, and takes no part in the first letter: "한글" would become "gㅏㄴ글". Where the caret blinks, there the keys
+ * go; only an empty box leaves those that read to what was clicked in the conversation.
  */
 export function writeAfterClicks(box: HTMLTextAreaElement, elsewhere: string): void {
   const selection = document.getSelection()!;
+  /** Where that was, if nothing else was clicked or written since. */
   let clicked: Range | null = null;
-  const readOn = () => {
-    const { startContainer, startOffset } = clicked!;
-    box.blur();
-    selection.collapse(startContainer, startOffset);
-  };
-  const lead = (at: Range | null) => {
+  const lead = () => {
     box.focus({ preventScroll: true });
     // What is open above the box closes, as with any click beside it.
     box.dispatchEvent(new FocusEvent('blur'));
-    if (document.activeElement === box) clicked = at;
   };
-  // Whoever has read on, and marked nothing, writes next.
-  let read: Range | null = null;
-  let rest = 0;
-  document.addEventListener('keyup', () => {
-    if (!read) return;
-    clearTimeout(rest);
-    rest = window.setTimeout(() => {
-      if (document.activeElement === document.body && !isMarking()) lead(read);
-      read = null;
-    }, glideMs);
-  });
-  // Who presses a button around the conversation goes on writing: Enter would press it again, and send nothing.
   document.addEventListener('mousedown', event => {
-    if (document.activeElement !== box) return;
-    if (!(event.target as Element).closest('button:not(#messages button)')) return;
-    event.preventDefault();
-    // So a syllable that is being composed ends with the click.
-    box.blur();
-    lead(null);
+    const target = event.target as Element;
+    if (!target.closest('#messages')) clicked = null;
+    if (document.activeElement !== box || target === box) return;
+    // Who presses a button around the conversation goes on writing: Enter would press it again, and send nothing.
+    if (target.closest('button:not(#messages button)')) {
+      event.preventDefault();
+      // So a syllable that is being composed ends with the click.
+      box.blur();
+      lead();
+    } else if (event.shiftKey && clicked) {
+      // It marks the text from the click before.
+      box.blur();
+      selection.collapse(clicked.startContainer, clicked.startOffset);
+    }
   });
   document.addEventListener('click', event => {
     // What was marked before is so until the click is over. Without a mouse, Enter goes on pressing the same button.
     setTimeout(() => {
       const isLeft = document.activeElement!.matches('body, #messages :is(.md-code-copy, .md-link, summary)');
-      if (event.detail === 0 || !isLeft || isMarking()) return;
       const target = event.target as Element;
-      if (target.closest(elsewhere)) return;
-      const at = selection.rangeCount > 0 ? selection.getRangeAt(0).cloneRange() : new Range();
+      if (event.detail === 0 || !isLeft || isMarking() || target.closest(elsewhere)) return;
       // A click on what is marked leaves no caret.
-      if (selection.rangeCount === 0) at.selectNodeContents(target);
-      lead(target.closest('#messages') && at);
+      if (selection.rangeCount === 0) selection.collapse(target);
+      if (target.closest('#messages')) clicked = selection.getRangeAt(0).cloneRange();
+      // What was marked in the box is no more, either.
+      box.selectionStart = box.selectionEnd;
+      lead();
     });
   });
-  // Whoever clicks into the box, or gets something put into it, is there.
-  for (const type of ['blur', 'mousedown', 'input'])
-    box.addEventListener(type, () => {
-      clicked = null;
-    });
-  document.addEventListener(
-    'mousedown',
-    event => {
-      if (clicked && event.shiftKey && event.target !== box) readOn();
-    },
-    true,
-  );
   box.addEventListener('keydown', event => {
-    const { key, code, ctrlKey, shiftKey } = event;
-    if (!clicked || /^(?:Shift|Control|Alt|Meta)/.test(code)) return;
-    const turn = ctrlKey || shiftKey ? undefined : turns[key];
-    const reads = turn !== undefined || key === ' ' || /^Page/.test(key) || (ctrlKey && code === 'KeyA');
-    if (reads) {
-      read = clicked;
-      readOn();
-      event.stopImmediatePropagation();
+    if (/^(?:Shift|Control|Alt|Meta)/.test(event.code)) return;
+    const key = keyName(event);
+    const node = box.value === '' ? clicked?.startContainer : null;
+    // The box of a closed session is out of sight.
+    if (key === 'Ctrl+A' && (node || box.matches('.behind *'))) {
+      box.blur();
+      selection.selectAllChildren(requireElement('messages'));
+    } else if (!node || !readOn(node instanceof Element ? node : node.parentElement, key)) {
+      clicked = null;
+      return;
     }
-    clicked = null;
-    if (turn === undefined) return;
     event.preventDefault();
-    requireElement('messages').scrollBy(0, turn);
+    event.stopImmediatePropagation();
+  });
+  // What is still marked then has been copied for the other window, or is yet to be.
+  let copied = '';
+  document.addEventListener('copy', () => {
+    copied = String(selection);
+  });
+  window.addEventListener('focus', () => {
+    if (document.activeElement === document.body && ['', copied].includes(String(selection))) box.focus();
   });
 }

@@ -5,7 +5,6 @@ import type { AttachedImage, ImageErrorCode } from '../../../shared/messages/fie
 import { isValidRequest, type PageRequest } from '../../../shared/messages/page-requests.ts';
 import { requireElement } from '../../dom/elements.ts';
 import { iconElement } from '../../dom/icons.ts';
-import { dropSecondClicks } from '../../dom/press.ts';
 import { ImagePrepError } from '../../images/drawing.ts';
 import { copiedText, holdsText, imagePathFromText } from '../../images/pasted.ts';
 import { imageMark, imageNumbersIn, type PendingImage, PendingImages } from '../../images/pending-images.ts';
@@ -84,7 +83,6 @@ export class Attachments {
     });
     this.button.append(iconElement('paperclip', 18));
     this.button.addEventListener('click', () => void this.choose());
-    dropSecondClicks(this.button);
   }
 
   /** `held`: the message goes out as soon as its images are prepared. */

@@ -2,8 +2,8 @@ import { isShellCommand } from '../../../shared/prompt/shell-lines.ts';
 import { isComposing, isWriting, makeElement, requireElement } from '../../dom/elements.ts';
 import { catchFocus } from '../../dom/focus.ts';
 import { iconElement } from '../../dom/icons.ts';
-import { dropSecondClicks } from '../../dom/press.ts';
-import { writeAfterClicks } from './after-clicks.ts';
+import { keyName } from '../../keys.ts';
+import { readOn, writeAfterClicks } from './after-clicks.ts';
 import { enterKeyAction } from './enter-key.ts';
 import { UndoEnd } from './undo-end.ts';
 
@@ -93,7 +93,6 @@ export class Composer {
       else if (performance.now() - this.endedAt > aimMs) this.hand('typed');
       this.focus();
     });
-    dropSecondClicks(this.button);
     // Who begins to write where nothing can be written means this box.
     document.addEventListener('keydown', event => {
       if (!isWriting(event) || (event.target as Element).closest(elsewhere)) return;
@@ -295,12 +294,10 @@ export class Composer {
   }
 
   /** With nothing to turn in the box itself, the keys for it turn the conversation above. */
-  private turnsPage({ key, shiftKey, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
-    const { box } = this;
-    const turns = (key === 'PageUp' || key === 'PageDown') && !(shiftKey || ctrlKey || altKey || metaKey);
-    if (!turns || box.scrollHeight > box.clientHeight) return false;
-    const messages = requireElement('messages');
-    messages.scrollBy(0, messages.clientHeight * (key === 'PageUp' ? -0.9 : 0.9));
+  private turnsPage(event: KeyboardEvent): boolean {
+    const key = keyName(event);
+    if (!key.startsWith('Page') || this.box.scrollHeight > this.box.clientHeight) return false;
+    readOn(requireElement('messages'), key);
     return true;
   }
 

@@ -49,8 +49,8 @@ export class FollowedView {
   /** As last seen: asking for it after a change would cost a layout. */
   private position = 0;
   private scrolling = false;
-  /** The row on which the mouse is held down, and where it stood then. */
-  private pressed: { row: Element; top: number } | null = null;
+  /** The row on which the mouse is held down, where it stood then, and whether the view was at its end. */
+  private pressed: { row: Element; top: number; atBottom: boolean } | null = null;
   /** How far below the view the mouse is held. */
   private below = 0;
   private frame = 0;
@@ -60,17 +60,21 @@ export class FollowedView {
     this.button = button;
     view.addEventListener('scroll', () => {
       this.scrolling = true;
-      if (view.scrollTop !== this.position) this.press(this.pressed?.row);
+      if (this.pressed && view.scrollTop !== this.position)
+        this.pressed.top = this.pressed.row.getBoundingClientRect().top;
       this.look();
     });
     view.addEventListener('scrollend', () => {
       this.scrolling = false;
     });
     view.addEventListener('pointerdown', ({ target, button }) => {
-      if (button === 0) this.press((target as Element).closest('.part > *'));
+      const row = button === 0 ? (target as Element).closest('.part > *') : null;
+      const { atBottom } = this.follow;
+      this.pressed = row && { row, top: row.getBoundingClientRect().top, atBottom };
     });
+    // What was marked before is so until the click is over.
     for (const type of ['pointerup', 'pointercancel', 'blur'])
-      window.addEventListener(type, () => this.press());
+      window.addEventListener(type, () => setTimeout(() => this.release()));
     window.addEventListener('pointermove', ({ clientY }) => {
       if (!this.pressed) return;
       this.below = clientY - view.getBoundingClientRect().bottom;
@@ -84,6 +88,7 @@ export class FollowedView {
       const selection = document.getSelection();
       if (selection && !selection.isCollapsed && summary.contains(selection.anchorNode)) return;
       // What the reader opens or folds stays under his eyes.
+      this.pressed = null;
       const details = summary.parentElement as HTMLDetailsElement;
       keepPlace(view, summary, () => {
         details.open = !details.open;
@@ -120,8 +125,12 @@ export class FollowedView {
     this.showButton();
   }
 
-  private press(row?: Element | null): void {
-    this.pressed = row ? { row, top: row.getBoundingClientRect().top } : null;
+  /** Whoever has only clicked reads on at the end. */
+  private release(): void {
+    const wasAtBottom = this.pressed?.atBottom && !this.follow.atBottom;
+    this.pressed = null;
+    if (wasAtBottom && document.getSelection()!.isCollapsed) this.jump();
+    this.showButton();
   }
 
   /** Whoever marks text beyond the lower edge goes on there. In a view that begins at its end no browser does that. */
@@ -144,6 +153,7 @@ export class FollowedView {
   }
 
   private showButton(): void {
+    if (this.pressed) return;
     const text = this.follow.button();
     this.button.hidden = text === null;
     if (text && this.button.textContent !== text) this.button.textContent = text;

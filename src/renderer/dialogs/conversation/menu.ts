@@ -1,7 +1,6 @@
 import type { SlashAction } from '../../../shared/prompt/actions.ts';
 import { requireElement } from '../../dom/elements.ts';
 import { openMenu } from '../../dom/menu.ts';
-import { dropSecondClicks } from '../../dom/press.ts';
 import { isRunning, openSessionOf } from '../../facts.ts';
 import { pageKeys } from '../../keys.ts';
 import type { DialogsPage } from '../dialogs.ts';
@@ -16,7 +15,6 @@ type Windows = {
 export function conversationMenu(page: DialogsPage, { command, recommendMode }: Windows): void {
   const { facts, chat } = page;
   const button = requireElement('conv-menu-open');
-  dropSecondClicks(button);
   button.addEventListener('click', () => {
     const { conversation } = chat;
     const fixed = !conversation.possible;

@@ -4,7 +4,6 @@ import type { WebOffer } from '../../../shared/messages/run-events.ts';
 import { requireElement } from '../../dom/elements.ts';
 import { catchFocus } from '../../dom/focus.ts';
 import { iconElement } from '../../dom/icons.ts';
-import { dropSecondClicks } from '../../dom/press.ts';
 import type { PageFacts, ShownSession } from '../../facts.ts';
 import { AddressField } from './address-field.ts';
 import { isCovered } from './covered.ts';
@@ -47,7 +46,6 @@ export class BrowserPane {
     onClick('browser-forward', id => api.nav(id, 'forward'));
     onClick('browser-reload', id => api.nav(id, this.state?.loading ? 'stop' : 'reload'));
     onClick('browser-external', id => api.external(id));
-    for (const id of ['browser-reload', 'browser-external']) dropSecondClicks(requireElement(id));
     api.onState(state => {
       if (state.sessionId === this.shown.id) this.draw(state);
     });

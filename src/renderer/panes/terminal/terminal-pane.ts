@@ -5,7 +5,6 @@ import { moveWithArrows } from '../../dom/arrows.ts';
 import { makeButton, makeElement, requireElement } from '../../dom/elements.ts';
 import { isUserBusy } from '../../dom/focus.ts';
 import { iconElement } from '../../dom/icons.ts';
-import { dropSecondClicks } from '../../dom/press.ts';
 import type { PageFacts, ShownSession } from '../../facts.ts';
 import { keyName } from '../../keys.ts';
 import { AgentTab } from './agent-tab.ts';
@@ -76,7 +75,6 @@ export class TerminalPane {
     this.tabs.addEventListener('wheel', ({ deltaY }) => this.tabs.scrollBy({ left: deltaY }), {
       passive: true,
     });
-    for (const id of ['shell-add', 'terminal-restart']) dropSecondClicks(requireElement(id));
     requireElement('terminal-bar').title = '터미널에서 탭으로: Ctrl+Tab';
     requireElement('terminal-pane').addEventListener('keydown', event => this.leaveTerminal(event), true);
     facts.shown.follow(shown => this.setSession(shown));

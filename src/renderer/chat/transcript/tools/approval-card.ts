@@ -56,11 +56,12 @@ export function approvalCard(
     event.preventDefault();
     body.scrollBy(0, lines * 20);
   });
-  // The next question stands where this one did: the second click of a double click has not seen it.
+  // The next question stands where this one did: whoever clicks again and again has not seen it yet.
+  const asked = performance.now();
   card.addEventListener(
     'click',
     event => {
-      if (event.detail > 1 && (event.target as Element).closest('button')) event.stopPropagation();
+      if (event.detail > 1 && event.timeStamp - asked < 500) event.stopPropagation();
     },
     true,
   );

@@ -501,7 +501,11 @@ test('a long session shows its end at once, and the rest comes without moving th
     shown(sessionView('a', items)),
   );
   expect(firstAtOnce).not.toBe('질문 0.');
-  await page.locator('#messages').evaluate(view => view.scrollTo(0, -3_000));
+  // Each step of the wheel goes as far as it should, whatever is drawn above meanwhile.
+  const view = page.locator('#messages');
+  await view.hover();
+  for (let step = 0; step < 30; step += 1) await page.mouse.wheel(0, -100);
+  await expect.poll(() => view.evaluate(({ scrollTop }) => scrollTop)).toBe(-3_000);
   // Above what the reader sees everything unfolds, too.
   const row = () =>
     page.evaluate(async () => {
@@ -568,6 +572,32 @@ test('the end of the transcript stays in view while it grows, but not what the r
   expect((await group.boundingBox())!.y).toBe(top);
   await group.click();
   await button.waitFor({ state: 'hidden' });
+  await oru.close();
+});
+
+test.each([
+  ['blocks', 'part', (at: number) => `문단 ${at}\n\n`],
+  ['items', 'part', (at: number) => `- 항목 ${at}\n`],
+  ['rows', 'row', (at: number) => `답 ${at}`],
+])('whoever reads further up stays where he is while more %s come', async (_, kind, text) => {
+  const { page } = await openWith('a');
+  const run = await send('길게');
+  const write = async (from: number, to: number) => {
+    for (let at = from; at < to; at += 1) {
+      await oru.run(run, { kind: 'text', delta: text(at) });
+      if (kind === 'row') await oru.run(run, { kind: 'assistant_end' });
+    }
+    await page.evaluate(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))));
+  };
+  await write(0, 35);
+  await page.locator('#messages').evaluate(view => view.scrollTo(0, -300));
+  const read = page.getByText(/ 15$/);
+  const tops = [];
+  for (let at = 35; at < 95; at += 3) {
+    tops.push((await read.boundingBox())!.y);
+    await write(at, at + 3);
+  }
+  expect(new Set(tops).size).toBe(1);
   await oru.close();
 });
 

@@ -1,11 +1,11 @@
 import { makeElement } from '../../dom/elements.ts';
-import { type MarkdownBlock, readBlocks } from './blocks.ts';
-import { growBlock } from './grow.ts';
+import { type ListSoFar, type MarkdownBlock, readBlocks } from './blocks.ts';
+import { growBlock, same } from './grow.ts';
 import { renderMarkdownBlocks } from './render.ts';
 import { steadyMarkdown } from './steady.ts';
 
-/** A block as it was drawn, and where it begins in the text. */
-type Drawn = { block: MarkdownBlock; key: string; node: HTMLElement; start: number };
+/** A block as it was drawn, and from where in the text it is read again when more comes. */
+type Drawn = { block: MarkdownBlock; node: HTMLElement; from: number; soFar?: ListSoFar };
 type Rendered = { text: string; blocks: Drawn[] };
 const rendered = new WeakMap<HTMLElement, Rendered>();
 
@@ -18,27 +18,32 @@ export function applyMarkdown(element: HTMLElement, source: string, grows = fals
   const before = rendered.get(element);
   if (!before) {
     element.classList.add('md');
+    element.classList.toggle('grown', grows);
     element.replaceChildren();
   }
-  const { kept, from } = keptBlocks(before, text);
+  const { kept, from, soFar } = keptBlocks(before, text);
   const rest = text.slice(from);
-  const { blocks, starts } = readBlocks(grows ? steadyMarkdown(rest) : rest);
-  const offsets = lineOffsets(rest, starts);
-  const keys = blocks.map(block => JSON.stringify(block));
+  const read = readBlocks(grows ? steadyMarkdown(rest) : rest, 0, soFar);
+  const blocks = read.map(({ block }) => block);
+  const offsets = lineOffsets(
+    rest,
+    read.map(({ line }) => line),
+  );
   const old = before?.blocks.slice(kept.length) ?? [];
-  let same = 0;
-  while (same < keys.length && keys[same] === old[same]?.key) same += 1;
+  let unchanged = 0;
+  while (unchanged < blocks.length && same(blocks[unchanged], old[unchanged]?.block)) unchanged += 1;
 
-  const last = old[same];
-  if (last && same < blocks.length && growBlock(last.node, last.block, blocks[same]!)) same += 1;
-  for (const { node } of old.slice(same)) removeBlock(node);
-  const added = renderMarkdownBlocks(blocks.slice(same));
+  const last = old[unchanged];
+  if (last && unchanged < blocks.length && growBlock(last.node, last.block, blocks[unchanged]!))
+    unchanged += 1;
+  for (const { node } of old.slice(unchanged)) removeBlock(node);
+  const added = renderMarkdownBlocks(blocks.slice(unchanged));
   for (const node of added) addBlock(element, node);
-  const drawn = keys.map((key, at) => ({
-    block: blocks[at]!,
-    key,
-    node: at < same ? old[at]!.node : added[at - same]!,
-    start: from + offsets[at]!,
+  const drawn = read.map(({ block, soFar }, at) => ({
+    block,
+    node: at < unchanged ? old[at]!.node : added[at - unchanged]!,
+    from: from + offsets[at]!,
+    soFar,
   }));
   kept.push(...drawn);
   rendered.set(element, { text, blocks: kept });
@@ -62,11 +67,18 @@ function removeBlock(node: HTMLElement): void {
   if (part.childElementCount === 0) part.remove();
 }
 
-/** What is drawn of the text already. Whatever follows a text can only change its last two blocks. */
-function keptBlocks(before: Rendered | undefined, text: string): { kept: Drawn[]; from: number } {
-  const from = before?.blocks.at(-2)?.start ?? 0;
-  if (from === 0 || !text.startsWith(before!.text.slice(0, from))) return { kept: [], from: 0 };
-  return { kept: before!.blocks.slice(0, -2), from };
+/**
+ * What is drawn of the text already. Whatever follows a text can only change its last two blocks, and of a list the
+ * last two of its outermost items.
+ */
+function keptBlocks(
+  before: Rendered | undefined,
+  text: string,
+): { kept: Drawn[]; from: number; soFar?: ListSoFar } {
+  const changing = before?.blocks.at(-1)?.soFar ? 1 : 2;
+  const first = before?.blocks.at(-changing);
+  if (!first || !text.startsWith(before!.text)) return { kept: [], from: 0 };
+  return { kept: before!.blocks.slice(0, -changing), from: first.from, soFar: first.soFar };
 }
 
 /** Where these lines begin; they come in order. */

@@ -1,6 +1,8 @@
 export type Alignment = 'left' | 'center' | 'right' | null;
-/** `rest` holds what follows the first code block inside the item, that block first. */
-export type ListItem = { depth: number; marker: string; text: string; rest?: MarkdownBlock[] };
+/** `rest` holds the blocks below the text of an item. */
+export type ListItem = { depth: number; marker: string; text: string; rest?: ItemBlock[] };
+/** `out`: it goes on with an item so many levels further out, which has others below it. */
+export type ItemBlock = MarkdownBlock & { out?: number };
 
 export type MarkdownBlock =
   | { kind: 'para'; text: string }
@@ -23,27 +25,33 @@ const setextLine = /^ {0,3}(=+|-+)[ \t]*$/;
 const headingLine = /^ {0,3}(#{1,6})(?:[ \t]+(.*))?$/s;
 const ruleLine = /^ {0,3}([-*_])(?:[ \t]*\1){2,}[ \t]*$/;
 const quoteLine = /^ {0,3}> ?(.*)$/s;
-const itemLine = /^([ \t]*)([-*+]|\d{1,9}[.)])[ \t]+(.*)$/s;
+/** A year with a month behind it begins a date. */
+const itemLine = /^([ \t]*)([-*+]|(?!\d{4}\.[ \t]+\d\d?\.)\d{1,9}[.)])[ \t]+(.*)$/s;
 const indentedText = /^[ \t]+\S/;
 
+/** A level of a list: how far its items are indented, and the last number it showed. */
+type Level = { indent: number; number: number | null };
+/** What a list was before an outermost item, and the line on which that one begins. */
+export type ListSoFar = { items: ListItem[]; level: Level; line: number };
+
 /** Where reading goes on after a block, and the block itself. */
-type Read = { block: MarkdownBlock; next: number };
+type Read = { block: MarkdownBlock; next: number; soFar?: ListSoFar };
+/** `line`: where it begins, or the last two outermost items of a list that has more: what follows changes no others. */
+export type ReadBlock = { block: MarkdownBlock; line: number; soFar?: ListSoFar };
 
 export function parseMarkdown(text: string, depth = 0): MarkdownBlock[] {
-  return readBlocks(text, depth).blocks;
+  return readBlocks(text, depth).map(({ block }) => block);
 }
 
-/** The blocks of a text, and the line on which each begins. */
-export function readBlocks(text: string, depth = 0): { blocks: MarkdownBlock[]; starts: number[] } {
+/** The blocks of a text. It may go on with a list. */
+export function readBlocks(text: string, depth = 0, list?: ListSoFar): ReadBlock[] {
   const lines = text.replace(/\r\n?/g, '\n').split('\n');
-  const blocks: MarkdownBlock[] = [];
-  const starts: number[] = [];
+  const blocks: ReadBlock[] = [];
   let pending: string[] = [];
   let at = 0;
 
-  const take = (block: MarkdownBlock) => {
-    starts.push(at - pending.length);
-    blocks.push(block);
+  const take = (block: MarkdownBlock, soFar?: ListSoFar) => {
+    blocks.push({ block, line: soFar?.line ?? at - pending.length, soFar });
     pending = [];
   };
   const closeParagraph = () => {
@@ -58,10 +66,10 @@ export function readBlocks(text: string, depth = 0): { blocks: MarkdownBlock[]; 
       at += 1;
       continue;
     }
-    const read = readBlock(lines, at, depth);
+    const read = list && at === 0 ? readList(lines, at, depth, list) : readBlock(lines, at, depth);
     if (read) {
       closeParagraph();
-      take(read.block);
+      take(read.block, read.soFar);
       at = read.next;
       continue;
     }
@@ -70,14 +78,14 @@ export function readBlocks(text: string, depth = 0): { blocks: MarkdownBlock[]; 
     at += 1;
   }
   closeParagraph();
-  return { blocks, starts };
+  return blocks;
 }
 
-/** The block other than a paragraph that begins at this line. */
-function readBlock(lines: string[], at: number, depth: number): Read | null {
-  const line = lines[at]!;
-  const fence = fenceOf(line);
-  if (fence && /^ {0,3}$/.test(fence.indent)) return readFence(lines, at, fence);
+/** The block other than a paragraph that begins at this line. Inside a list item it may stand as deep as the item does. */
+function readBlock(lines: string[], at: number, depth: number, inItem = false): Read | null {
+  const line = inItem ? lines[at]!.trimStart() : lines[at]!;
+  const fence = fenceOf(lines[at]!);
+  if (fence && (inItem || /^ {0,3}$/.test(fence.indent))) return readFence(lines, at, fence);
 
   const heading = headingLine.exec(line);
   if (heading) {
@@ -90,10 +98,13 @@ function readBlock(lines: string[], at: number, depth: number): Read | null {
   const table = line.includes('|') ? readTable(lines, at) : null;
   if (table) return table;
   if (ruleLine.test(line)) return { block: { kind: 'rule' }, next: at + 1 };
-  if (depth < maxQuoteDepth && quoteLine.test(line)) return readQuote(lines, at, depth);
-  if (!itemLine.test(line)) return null;
-  const { items, next } = parseMarkdownList(lines, at);
-  return { block: { kind: 'list', items }, next };
+  if (depth < maxQuoteDepth && quoteLine.test(line)) return readQuote(lines, at, depth, inItem);
+  return inItem || !itemLine.test(line) ? null : readList(lines, at, depth);
+}
+
+function readList(lines: string[], at: number, depth: number, before?: ListSoFar): Read {
+  const { items, next, soFar } = parseMarkdownList(lines, at, depth, before);
+  return { block: { kind: 'list', items }, next, soFar };
 }
 
 type Fence = { indent: string; run: string; lang: string };
@@ -103,12 +114,6 @@ function fenceOf(line: string): Fence | null {
   // Behind the run a backtick would make it code within a line.
   if (!found || line.includes('`', found[1]!.length + found[2]!.length)) return null;
   return { indent: found[1]!, run: found[2]!, lang: found[3]! };
-}
-
-/** Inside a list item code may stand as deep as the item does. */
-function itemFenceOf(line: string): Fence | null {
-  const fence = fenceOf(line);
-  return fence && fence.indent !== '' ? fence : null;
 }
 
 function readFence(lines: string[], at: number, { indent, run, lang }: Fence): Read {
@@ -143,11 +148,11 @@ function readTable(lines: string[], at: number): Read | null {
   return { block: { kind: 'table', head, align, rows }, next };
 }
 
-function readQuote(lines: string[], at: number, depth: number): Read {
+function readQuote(lines: string[], at: number, depth: number, inItem: boolean): Read {
   const inner: string[] = [];
   let next = at;
   for (; next < lines.length; next += 1) {
-    const quoted = quoteLine.exec(lines[next]!);
+    const quoted = quoteLine.exec(inItem ? lines[next]!.trimStart() : lines[next]!);
     if (!quoted) break;
     inner.push(quoted[1]!);
   }
@@ -173,52 +178,69 @@ export function parseAlignmentRow(line: string): Alignment[] | null {
   });
 }
 
-/** A level of a list: how far its items are indented, and the last number it showed. */
-type Level = { indent: number; number: number | null };
-
-/** Reads the list that begins at `start`. Numbers count on from the first one written. */
-export function parseMarkdownList(lines: string[], start: number): { items: ListItem[]; next: number } {
-  const items: ListItem[] = [];
-  const levels: Level[] = [];
+/** Reads the list that begins at `start`, or goes on there. Numbers count on from the first one written. */
+export function parseMarkdownList(
+  lines: string[],
+  start: number,
+  depth = 0,
+  before?: ListSoFar,
+): { items: ListItem[]; next: number; soFar?: ListSoFar } {
+  const items = before ? [...before.items] : [];
+  const levels = before ? [{ ...before.level }] : [];
+  const outermost = before ? [{ count: items.length, level: before.level, line: start }] : [];
+  /** How far the paragraph is indented that a line goes on with. */
+  let shift = 0;
   let next = start;
   while (next < lines.length) {
     const line = lines[next]!;
     const item = itemLine.exec(line);
     const last = items.at(-1);
-    const fence = last && itemFenceOf(line);
-    if (fence) {
-      const read = readFence(lines, next, fence);
-      last.rest ??= [];
-      last.rest.push(read.block);
-      next = read.next;
-      continue;
-    }
-    if (item) {
-      const level = enterLevel(levels, indentWidth(item[1]!));
-      items.push({ depth: levels.length - 1, marker: showMarker(level, item[2]!), text: item[3]! });
-    } else if (blankLine.test(line)) {
-      const following = lines[next + 1] ?? '';
-      if (!itemLine.test(following) && !itemFenceOf(following)) break;
-    } else if (last && indentedText.test(line)) {
-      continueItem(last, line.trim());
-    } else break;
+    const isParted = next > start && blankLine.test(lines[next - 1]!);
     next += 1;
+    if (item) {
+      const outer = levels[0] && { ...levels[0] };
+      const level = enterLevel(levels, indentWidth(item[1]!));
+      if (outer && levels.length === 1) outermost.push({ count: items.length, level: outer, line: next - 1 });
+      items.push({ depth: levels.length - 1, marker: showMarker(level, item[2]!), text: item[3]! });
+    } else if (last && indentedText.test(line)) {
+      const read = readBlock(lines, next - 1, depth, true);
+      const above = last.rest?.at(-1);
+      if (read || isParted || (above && above.kind !== 'para')) {
+        leaveLevels(levels, indentWidth(line) - 2);
+        shift = line.search(/\S/);
+        const block = read?.block ?? { kind: 'para', text: line.trim() };
+        const out = last.depth + 1 - levels.length;
+        last.rest ??= [];
+        last.rest.push(out > 0 ? { ...block, out } : block);
+        if (read) next = read.next;
+      } else if (above) above.text += `\n${line.slice(Math.min(shift, line.search(/\S/))).trimEnd()}`;
+      else last.text += `\n${line.trim()}`;
+    } else if (!blankLine.test(line) || !goesOn(levels[0]!, lines[next] ?? '')) {
+      next -= 1;
+      break;
+    }
   }
-  return { items, next };
+  const again = outermost.at(-2);
+  return { items, next, soFar: again && { ...again, items: items.slice(0, again.count) } };
 }
 
-function continueItem(item: ListItem, line: string): void {
-  const block = item.rest?.at(-1);
-  if (!item.rest) item.text += `\n${line}`;
-  else if (block?.kind === 'para') block.text += `\n${line}`;
-  else item.rest.push({ kind: 'para', text: line });
+/** Whether a list goes on with this line behind an empty one. */
+function goesOn({ indent }: Level, line: string): boolean {
+  if (itemLine.test(line)) return true;
+  return indentedText.test(line) && (indentWidth(line) >= indent + 2 || fenceOf(line) !== null);
 }
 
 function enterLevel(levels: Level[], indent: number): Level {
+  leaveLevels(levels, indent + 1);
   const top = levels.at(-1);
   if (!top || indent >= top.indent + 2) levels.push({ indent, number: null });
-  else while (levels.length > 1 && indent < levels.at(-1)!.indent - 1) levels.pop();
+  else top.indent = Math.min(top.indent, indent);
   return levels.at(-1)!;
+}
+
+/** Leaves the levels whose items are indented further. */
+function leaveLevels(levels: Level[], indent: number): void {
+  while (levels.length > 1 && levels.at(-1)!.indent > indent) levels.pop();
 }
 
 function showMarker(level: Level, marker: string): string {

@@ -1,4 +1,4 @@
-import type { ListItem, MarkdownBlock } from './blocks.ts';
+import type { ItemBlock, ListItem, MarkdownBlock } from './blocks.ts';
 import { type InlineNode, parseInline } from './inline.ts';
 import {
   codeParts,
@@ -6,6 +6,7 @@ import {
   renderCodePart,
   renderInline,
   renderItem,
+  renderItemBlock,
   renderItemPart,
   renderMarkdownBlocks,
   renderRow,
@@ -57,15 +58,17 @@ function growItem(row: Node, before: ListItem, after: ListItem): boolean {
     ...rest.map(block => ({ block })),
   ];
   return growParts(row.lastChild!, parts(before), parts(after), {
-    render: part => (part.block ? renderMarkdownBlocks([part.block]) : renderInline([part.inline]))[0]!,
+    render: part => (part.block ? renderItemBlock(part.block) : renderInline([part.inline])[0]!),
     grow: (node, drawn, next) => {
-      if (drawn.block && next.block) return growBlock(node, drawn.block, next.block);
+      if (drawn.block && next.block) {
+        return drawn.block.out === next.block.out && growBlock(node, drawn.block, next.block);
+      }
       return !!drawn.inline && !!next.inline && growInline(node, drawn.inline, next.inline);
     },
   });
 }
 
-type ItemPart = { inline: InlineNode; block?: never } | { block: MarkdownBlock; inline?: never };
+type ItemPart = { inline: InlineNode; block?: never } | { block: ItemBlock; inline?: never };
 
 const growInline = (node: Node, _: InlineNode, next: InlineNode): boolean =>
   next.kind === 'text' && growText(node, next.text);
@@ -90,4 +93,11 @@ function growText(node: Node | null, text: string): boolean {
   return true;
 }
 
-const same = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other);
+export function same(one: unknown, other: unknown): boolean {
+  if (one === other) return true;
+  if (Array.isArray(one) && Array.isArray(other)) {
+    return one.length === other.length && one.every((part, at) => same(part, other[at]));
+  }
+  if (!(one instanceof Object && other instanceof Object)) return false;
+  return same(Object.entries(one), Object.entries(other));
+}

@@ -23,8 +23,29 @@ export function parseInline(text: string, depth = 0): InlineNode[] {
   return reader.read();
 }
 
+/** The code in a text: where it begins behind its backticks, and where these come again. */
+function codesIn(text: string): Map<number, number> {
+  const last = new Map(Array.from(text.matchAll(/`+/g), ({ 0: run, index }) => [run, index]));
+  const codes = new Map<number, number>();
+  const opening = /\\[\\`]|`+/g;
+  const closing = /`+/g;
+  for (let found = opening.exec(text); found; found = opening.exec(text)) {
+    const [run] = found;
+    if ((last.get(run) ?? 0) <= found.index) continue;
+    closing.lastIndex = opening.lastIndex;
+    let close = closing.exec(text)!;
+    while (close[0] !== run) close = closing.exec(text)!;
+    codes.set(opening.lastIndex, close.index);
+    opening.lastIndex = closing.lastIndex;
+  }
+  return codes;
+}
+
 class InlineReader {
   private readonly text: string;
+  private readonly codes: Map<number, number>;
+  /** The text with its code blanked: nothing in there closes emphasis. */
+  private readonly prose: string;
   private readonly depth: number;
   private readonly nodes: InlineNode[] = [];
   private plain = '';
@@ -36,6 +57,14 @@ class InlineReader {
 
   constructor(text: string, depth: number) {
     this.text = text;
+    this.codes = codesIn(text);
+    let end = 0;
+    let prose = '';
+    for (const [start, close] of this.codes) {
+      prose += text.slice(end, start) + text.slice(start, close).replace(/[*_]/g, '.');
+      end = close;
+    }
+    this.prose = prose + text.slice(end);
     this.depth = depth;
   }
 
@@ -79,8 +108,8 @@ class InlineReader {
     let start = at;
     while (text[start] === '`') start += 1;
     const run = text.slice(at, start);
-    const close = this.closingRun(run, start);
-    if (close < 0) {
+    const close = this.codes.get(start);
+    if (close === undefined) {
       this.plain += run;
       return start;
     }
@@ -89,18 +118,6 @@ class InlineReader {
     this.flush();
     this.nodes.push({ kind: 'code', text: code });
     return close + run.length;
-  }
-
-  private closingRun(run: string, from: number): number {
-    const { text } = this;
-    let at = this.find(run, from);
-    while (at >= 0) {
-      let end = at;
-      while (text[end] === '`') end += 1;
-      if (end - at === run.length) return at;
-      at = this.find(run, end);
-    }
-    return -1;
   }
 
   private link(at: number): Found | null {
@@ -154,7 +171,7 @@ class InlineReader {
   }
 
   private closingMarker(marker: string, start: number): number {
-    const { text } = this;
+    const text = this.prose;
     if (start < (this.barren[marker] ?? 0)) return -1;
     let at = start;
     for (; at < text.length && text[at] !== '\n'; at += 1) {
@@ -176,7 +193,7 @@ class InlineReader {
 
   private find(what: string, from: number): number {
     if (this.unclosed.has(what)) return -1;
-    const at = this.text.indexOf(what, from);
+    const at = this.prose.indexOf(what, from);
     if (at < 0) this.unclosed.add(what);
     return at;
   }

@@ -20,7 +20,7 @@ function outline(blocks: MarkdownBlock[]): string[] {
       case 'quote':
         return `quote[${outline(block.blocks)}]`;
       default:
-        return `list[${block.items.map(item => ['>'.repeat(item.depth) + item.marker, item.text, ...outline(item.rest ?? [])].join(' ').trim())}]`;
+        return `list[${block.items.map(item => ['>'.repeat(item.depth) + item.marker, item.text, ...(item.rest ?? []).map(rest => '<'.repeat(rest.out ?? 0) + outline([rest]))].join(' ').trim())}]`;
     }
   });
 }
@@ -44,6 +44,27 @@ const blocks: [what: string, text: string, expected: string[]][] = [
     'code inside an item keeps its shape, and the list goes on',
     '1. a\n\n   ```py\n   if x:\n     y\n   ```\n   b\n\n2. c',
     ['list[1. a code py(if x:\n  y) p(b),2. c]'],
+  ],
+  [
+    'steps with explanations',
+    '1. **a**\n\n   b\n     c\n\n   - d\n   - e\n\n   f\n\n2. g\n   - h\n\ni',
+    ['list[1. **a** p(b\n  c),>• d,>• e <p(f),2. g,>• h]', 'p(i)'],
+  ],
+  [
+    'tables and quotes below an item',
+    '- a\n  | b | c |\n  |---|---|\n\n  > d\n- e',
+    ['list[• a table -,- b|c quote[p(d)],• e]'],
+  ],
+  [
+    'numbers that begin again behind a text',
+    '- a\n  1. b\n  2. c\n\n  d\n\n  1. e',
+    ['list[• a,>1. b,>2. c <p(d),>1. e]'],
+  ],
+  ['items further left than the first', '  - a\n- b\n    - c\n  - d', ['list[• a,• b,>• c,>• d]']],
+  [
+    'dates are not counted on',
+    '2026. 3. 1. a\n2026. 12. 5. b\n\n3. 1. c\n1999. d',
+    ['p(2026. 3. 1. a\n2026. 12. 5. b)', 'list[3. 1. c,4. d]'],
   ],
 ];
 
@@ -69,6 +90,7 @@ test.each([
   ['***both*** and **a *b* c**', '<b><i>both</i></b> and <b>a <i>b</i> c</b>'],
   ['2*3*4, 2 * 3 * 4, ** and a*', '2<i>3</i>4, 2 * 3 * 4, ** and a*'],
   ['snake_case_name __init__.py _a_', 'snake_case_name <b>init</b>.py <i>a</i>'],
+  ['**`src/**/*.ts`**와 *`a*`* `b', '<b><c>src/**/*.ts</c></b>와 <i><c>a*</c></i> `b'],
   ['`` a ` b `` and `c', '<c>a ` b</c> and `c'],
   ['[*a*](https://x.y/z) [b](c d) [e\n](f)', '<a https://x.y/z><i>a</i></a> [b](c d) [e\n](f)'],
   ['\\*a\\* \\q <b>x</b> ~~y~~', '*a* \\q <b>x</b> ~~y~~'],
@@ -119,6 +141,8 @@ test.each([
   ['a\n``', 'a\n'],
   ['a\n```t', 'a\n'],
   ['a\n```ts\nx **', 'a\n```ts\nx **'],
+  ['- a\n  ```py\n  f(**b', '- a\n  ```py\n  f(**b'],
+  ['a\n2026. 3', 'a\n'],
   ['| a | b |\n|--', ''],
   ['a\n| a | b |\n|---|---|\n| 1', 'a\n| a | b |\n|---|---|\n'],
   ['**굵', '**굵**'],

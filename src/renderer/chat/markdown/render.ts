@@ -1,6 +1,6 @@
 import { copyText } from '../../dom/copy.ts';
 import { makeElement } from '../../dom/elements.ts';
-import type { Alignment, ListItem, MarkdownBlock } from './blocks.ts';
+import type { Alignment, ItemBlock, ListItem, MarkdownBlock } from './blocks.ts';
 import { type InlineNode, parseInline } from './inline.ts';
 
 type CodeBlock = Extract<MarkdownBlock, { kind: 'code' }>;
@@ -53,14 +53,22 @@ export function renderItemPart(items: ListItem[]): HTMLElement {
   return part;
 }
 
+const levelIndent = 18;
+
 export function renderItem(item: ListItem): HTMLElement {
   const row = makeElement('div', 'md-item');
   row.role = 'listitem';
-  row.style.marginInlineStart = `${item.depth * 18}px`;
+  row.style.marginInlineStart = `${item.depth * levelIndent}px`;
   const text = withInline(makeElement('span', 'md-item-text'), item.text);
-  text.append(...renderMarkdownBlocks(item.rest ?? []));
+  text.append(...(item.rest ?? []).map(renderItemBlock));
   row.append(makeElement('span', 'md-marker', item.marker), text);
   return row;
+}
+
+export function renderItemBlock(block: ItemBlock): HTMLElement {
+  const element = renderBlock(block);
+  if (block.out) element.style.marginInlineStart = `${-block.out * levelIndent}px`;
+  return element;
 }
 
 function renderCode(block: CodeBlock): HTMLElement {

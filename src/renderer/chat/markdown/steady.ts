@@ -1,7 +1,7 @@
-import { parseMarkdown } from './blocks.ts';
+import { type MarkdownBlock, parseMarkdown } from './blocks.ts';
 
 /** A line that holds nothing but what may become a marker. */
-const markerOnly = /^[\s>]*(?:[-+*=#`~|_]+|\d{1,9}[.)]?)\s*$/;
+const markerOnly = /^[\s>]*(?:[-+*=#`~|_]+|\d{1,9}[.)]?|\d{4}\.\s+\d\d?)\s*$/;
 const fenceOrRow = /^\s*(?:`{3}|~{3}|\|)/;
 const row = /^\s*\|/;
 
@@ -11,10 +11,14 @@ const row = /^\s*\|/;
  */
 export function steadyMarkdown(text: string): string {
   const settled = withoutUnsettledLines(text);
-  const last = parseMarkdown(settled).at(-1);
-  if (settled.endsWith('\n') || last?.kind === 'code') return settled;
+  if (settled.endsWith('\n') || endsInCode(parseMarkdown(settled))) return settled;
   const lineStart = settled.lastIndexOf('\n') + 1;
   return settled.slice(0, lineStart) + closeInline(settled.slice(lineStart));
+}
+
+function endsInCode(blocks: MarkdownBlock[]): boolean {
+  const last = blocks.at(-1);
+  return last?.kind === 'list' ? endsInCode(last.items.at(-1)!.rest ?? []) : last?.kind === 'code';
 }
 
 function withoutUnsettledLines(text: string): string {

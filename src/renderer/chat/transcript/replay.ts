@@ -89,15 +89,20 @@ const belongsToLast = (item: ViewItem): boolean =>
 function inIdleTimeOf(element: Element, step: (msLeft: number) => boolean): void {
   let asked = 0;
   const ask = () => {
+    cancelIdleCallback(asked);
     asked = requestIdleCallback(work, { timeout: 200 });
   };
   const work = (deadline: IdleDeadline) => {
-    if (step(deadline.timeRemaining())) ask();
-    else seen.disconnect();
+    const left = deadline.timeRemaining();
+    // With the frame that lays it out: a step of the wheel between the two would jump by all that is new.
+    requestAnimationFrame(() => {
+      if (step(left)) ask();
+      else seen.disconnect();
+    });
   };
   const seen = new IntersectionObserver(entries => {
-    cancelIdleCallback(asked);
     if (entries.at(-1)!.isIntersecting) ask();
+    else cancelIdleCallback(asked);
   });
   seen.observe(element);
 }

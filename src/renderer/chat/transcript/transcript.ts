@@ -106,7 +106,7 @@ export class Transcript {
   /** Draws stored rows in front of all that stand there. */
   drawBefore(draw: () => void): void {
     const { part } = this;
-    const before = makeElement('div', 'part');
+    const before = makeElement('div', 'part stored');
     this.part = before;
     this.replaying = true;
     try {

@@ -58,9 +58,9 @@ export function unseen(computer: Awaited<ReturnType<typeof onComputer>>, session
 }
 
 /** An orchestrator and a tester in one group, each on a computer of its own. */
-export async function pair() {
+export async function pair(intervalMs = 300) {
   const dispatch = await service();
-  const { lead, leader, member, worker, id } = await groupOfTwo(dispatch);
+  const { lead, leader, member, worker, id } = await groupOfTwo(dispatch, {}, { intervalMs });
   const side = (computer: typeof lead, sessionId: string, to: string) => ({
     ...unseen(computer, sessionId),
     ask: (title: string) => computer.call({ call: 'wgSend', id, to, title, body: '부탁합니다.' }),

@@ -373,6 +373,15 @@ test('sessions are bound to a group, and a request goes to one of its members', 
   await serveDispatch(oru);
   const runsAlone = '이 세션이 쉴 때 스스로 실행하고';
   expect(await dialog().innerText()).toContain(runsAlone);
+  expect(await dialog().innerText()).toContain('담당이 없는 세션에서는 요청이 그 세션의 사용자를 기다립니다');
+  const goOn = '나가도 이 세션이 시작한 담당은 계속 일하고';
+  expect(await dialog().innerText()).toContain(goOn);
+  await button('다시 불러오기').click();
+  await serveDispatch(oru, {
+    ...dispatchAnswers,
+    workgroups: { ...(dispatchAnswers.workgroups as object), leads: false },
+  });
+  expect(await dialog().innerText()).not.toContain(goOn);
   await button('자동 실행 끄기').click();
   await serveDispatch(oru);
   expect(await dialog().innerText()).not.toContain(runsAlone);

@@ -100,6 +100,8 @@ export class DispatchClient {
   /** They may be closed, and still have something to say at the service. */
   private readonly leaving = new Map<string, SessionPlace>();
   private viewed: string | null = null;
+  /** That session has started members that work in the background. Whoever starts them knows it. */
+  leads = (_sessionId: string) => false;
   /** To the service, as it was last. */
   private connection: McpConnection | null = null;
 
@@ -233,8 +235,9 @@ export class DispatchClient {
     if (connection) for (const { id } of this.slots.all) this.lookAgain(id);
   }
 
-  /** Nobody has told of what has come for the session meanwhile. */
+  /** Nobody has told of what has come for the session meanwhile, and what it has to say goes before anything new. */
   private lookAgain(sessionId: string): void {
+    void this.answers.sendFrom(sessionId);
     this.groupRuns.check(sessionId, { forced: true, pushed: true });
   }
 

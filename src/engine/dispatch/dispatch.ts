@@ -19,7 +19,7 @@ import { DispatchClient } from './client.ts';
 import { HandOver } from './hand-over.ts';
 import type { DispatchHeaders } from './headers.ts';
 import { dispatchAnswers } from './page-calls.ts';
-import { dispatchPart, unansweredText } from './run-part.ts';
+import { cutOffText, dispatchPart, unansweredText } from './run-part.ts';
 import type { SessionPlace } from './session-names.ts';
 import { answeredIn, lastWordsOf, promptOf } from './transcript-facts.ts';
 
@@ -42,7 +42,6 @@ export type DispatchDeps = {
 };
 
 const tellWaitMs = 3_000;
-const cutOffText = '일하던 도중에 끊겼고, 그 뒤로 답을 보내지 않았습니다';
 
 type Served = Extract<PageRequestType, 'dispatch.call' | 'dispatch.focus'>;
 

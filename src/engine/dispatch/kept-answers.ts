@@ -87,7 +87,7 @@ export class KeptAnswers {
   }
 
   /** Until one does not go out: it stands behind the others then, which may be for somebody else. */
-  private async sendFrom(sessionId: string): Promise<void> {
+  async sendFrom(sessionId: string): Promise<void> {
     const { kept, send } = this.deps;
     for (;;) {
       const [first] = kept.of(sessionId);

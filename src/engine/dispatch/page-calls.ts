@@ -10,7 +10,7 @@ import type { McpConnection } from '../mcp/connection.ts';
 import { bugReportDefaults } from '../mcp/tools/bug-images.ts';
 import type { DispatchClient } from './client.ts';
 import { memberCalled } from './groups/group-sends.ts';
-import { peerOf } from './groups/messages.ts';
+import { type DispatchAddress, peerOf } from './groups/messages.ts';
 import { BugReportClient } from './service/bug-reports.ts';
 import {
   type DispatchTools,
@@ -111,7 +111,8 @@ export function dispatchAnswers(deps: PageCallsDeps): Answers<'dispatch.call' | 
         const groups = await tools.workgroups();
         const { off, runs } = client.books.of(id);
         const role = deps.persona(id);
-        return { groups: groups.map(labelled), auto: !off, runs, role, needsRole: role === '' };
+        const leads = client.leads(id);
+        return { groups: groups.map(labelled), auto: !off, runs, role, needsRole: role === '', leads };
       }),
     wgCreate: ({ members }) =>
       asViewed(async (tools, id) => {
@@ -119,12 +120,16 @@ export function dispatchAnswers(deps: PageCallsDeps): Answers<'dispatch.call' | 
         const group = labelled(await tools.createWorkgroup(members));
         return { groups: [group], label: group.label };
       }),
-    wgSend: ({ id, to, title, body }) =>
+    wgSend: ({ id, to: name, title, body }) =>
       asViewed(async tools => {
-        if (to === undefined) return unlessAway(tools.sendToGroup(id, title, body), memberAwayText);
-        const group = (await tools.workgroups()).find(each => each.id === id);
-        if (!group) throw new Error('그 워크그룹에 속해 있지 않습니다');
-        return unlessAway(tools.sendToMember(id, memberCalled(group, to), title, body), memberAwayText);
+        let to: DispatchAddress = { kind: 'workgroup', workgroup_id: id };
+        if (name !== undefined) {
+          const group = (await tools.workgroups()).find(each => each.id === id);
+          if (!group) throw new Error('그 워크그룹에 속해 있지 않습니다');
+          to = { kind: 'workgroup_member', workgroup_id: id, alias: memberCalled(group, name) };
+        }
+        const mark = { workgroupId: id, hop: 0 };
+        return unlessAway(tools.sendMessage({ kind: 'request', to, title, body, mark }), memberAwayText);
       }),
     wgLeave: ({ id }) =>
       asViewed(async tools => {

@@ -17,16 +17,20 @@ export type DispatchPartDeps = {
 
 const mostWords = 500;
 
+export const cutOffText = '일하던 도중에 끊겼고, 그 뒤로 답을 보내지 않았습니다';
+/** A model reads it that is told to go on: it would begin anew what the user has just stopped. */
+const usersText =
+  '실행이 답 없이 끝났고, 그 세션은 이제 사용자가 직접 보고 있습니다. 같은 일을 다시 부탁하지도, 대신 하지도 마세요. 답이 나오면 따로 옵니다. 이 일을 기다리는 쪽이 있으면 그렇게 전하세요';
+
 /** What whoever has asked hears when a run has ended without an answer to him. */
 export function unansweredText(lastWords: ContentBlock[] = []): string {
   const words = firstCodePoints(joinedText(lastWords).trim(), mostWords) || '없음';
-  return `일은 끝냈지만 답을 보내지 않았습니다. 마지막에 한 말: ${words}`;
+  return `실행은 끝났지만 답을 보내지 않았습니다. 마지막에 한 말: ${words}`;
 }
 
 /** What the end of a run is for the requests that it has worked on. */
 function endOf({ session }: RunState, { reason, error }: LoopOutcome, isSeen: boolean): RequestEvent {
-  if (reason === 'interrupted' || (isSeen && reason !== 'success')) return { type: 'stopped' };
-  if (isSeen) return { type: 'ended' };
+  if (isSeen || reason === 'interrupted') return { type: 'ended', why: usersText };
   if (reason !== 'success') return { type: 'failed', why: `못 했습니다: ${error}` };
   const words = session.messages.findLast(({ role }) => role === 'assistant')?.content;
   return { type: 'ended', why: unansweredText(words) };
@@ -75,12 +79,12 @@ export const dispatchPart = ({ client, isDevSpaceTool, isEnding }: DispatchPartD
         taken.step(id, { type: 'failed', why }, request => blocked.includes(request));
       },
       afterResult: outcome => {
-        // Another run takes up what this one has begun.
-        if (outcome.refused || run.unsent) return;
-        // So does the next start of the program.
-        if (outcome.reason === 'interrupted' && (meta.cut_off || isEnding())) return;
-        // Where the user types, he sees what went wrong and can go on.
+        // Another run takes up what this one has begun, or the next start of the program does.
+        const goesOn = outcome.reason === 'interrupted' && (run.sendsNow || meta.cut_off || isEnding());
+        if (outcome.refused || run.unsent || goesOn) return;
         const isSeen = !run.parts.mustGoOn() && (isTyped || run.typed.length > 0);
+        // What was cut off before is the user's now, too.
+        if (isSeen) taken.step(id, { type: 'goes' }, ({ last }) => last?.body === cutOffText);
         taken.step(id, endOf(run, outcome, isSeen), isAtWork);
         taken.step(id, { type: 'rests' });
       },

@@ -12,6 +12,7 @@ import {
   service,
   writes,
 } from '../../../testing/sessions-that-ask.ts';
+import { waiting } from '../../../testing/waiting.ts';
 import type { Unasked } from '../../shared/messages/fields.ts';
 import { taskWords } from '../../shared/text/request-fence.ts';
 
@@ -122,20 +123,78 @@ test.each(['hands a part on', 'has a turn of its loop', 'is only opened again'])
   60_000,
 );
 
+const isUsers = '그 세션은 이제 사용자가 직접 보고 있습니다';
 test.each<[Unasked | undefined, string]>([
-  ['loop', '답 없이 끝난 요청: 시험'],
-  ['phone', '다음'],
-  [undefined, '다음'],
+  ['loop', '실행은 끝났지만 답을 보내지 않았습니다. 마지막에 한 말: All is well.'],
+  ['phone', isUsers],
+  [undefined, isUsers],
 ])(
-  'what joins a run and is not answered is told unless the user has typed there (%s)',
+  'what joins a run and is not answered is told, and whether the user has typed there (%s)',
   async (unasked, told) => {
     const { lead, member } = await pair();
     await member.joined(() => lead.ask('시험'), unasked);
-    if (told === '다음') await member.ask(told);
-    expect(await lead.given()).toContain(`title: ${told}`);
+    const heard = await lead.given();
+    expect(heard).toContain('title: 답 없이 끝난 요청: 시험');
+    expect(heard).toContain(told);
   },
   60_000,
 );
+
+test('whoever has asked for what the user stops hears so at once, unless the next run is to go on with it', async () => {
+  const { lead, member } = await pair();
+  const { engine } = member;
+  for (const [op, title] of [
+    ['stop', '답 없이 끝난 요청: 시험'],
+    ['now', '끝'],
+    ['now', '답 없이 끝난 요청: 시험'],
+  ]) {
+    await lead.ask('시험');
+    const request = await member.given();
+    const run = member.begin(request, endless);
+    await run.until('text');
+    const { id: runId } = run;
+    const next = { type: 'run.queue', runId, op: 'now', ...waiting('이것부터') } as const;
+    engine.controller.handle(op === 'now' ? next : { type: 'run.cancel', runId });
+    await run.done();
+    const answer = sends({ reply_to: idIn(request), title: '끝' });
+    if (op === 'now') await member.work('이것부터', ...(title === '끝' ? [answer] : []), done);
+    const heard = await lead.given();
+    expect(heard).toContain(`title: ${title}`);
+    expect(heard.includes(isUsers)).toBe(title !== '끝');
+  }
+}, 60_000);
+
+test('what was cut off is no longer told as that once the user has gone on there', async () => {
+  const { lead, member } = await pair();
+  await lead.ask('시험');
+  await member.begin(await member.given(), endless).until('text');
+  await member.startAgain();
+  member.engine.models.script([done]);
+  await member.engine.run(member.sessionId, 'go on').done();
+  expect(await lead.given()).toContain(isUsers);
+}, 60_000);
+
+test('what was not told because the service was away is told at the next start, before anything new', async () => {
+  // Nothing is tried again by itself before this is over.
+  const { dispatch, lead, member } = await pair(600_000);
+  await lead.ask('시험');
+  const request = await member.given();
+  dispatch.away = true;
+  await member.work(request, done);
+  dispatch.away = false;
+  await member.startAgain();
+  expect(await lead.given()).toContain('title: 답 없이 끝난 요청: 시험');
+}, 60_000);
+
+test('an answer wakes whoever has asked, also without the mark for it', async () => {
+  const { lead, member, group } = await pair();
+  await lead.ask('시험');
+  const request = await member.given();
+  const to = { kind: 'workgroup_member', workgroup_id: group, alias: 'orchestrator' };
+  const input = { kind: 'reply', reply_to: idIn(request), to, title: '끝', body: '…' };
+  await member.work(request, [{ tool: 'mcp__dispatch__dispatch_send', input }], done);
+  expect(await lead.given()).toContain('title: 끝');
+}, 60_000);
 
 test('what was cut off and is handed on in the next run is answered once', async () => {
   const { dispatch, lead, member } = await pair();

@@ -202,7 +202,6 @@ test.each<[TakenRequest['state'], string[], RequestEvent, TakenRequest['state'],
   // The service does not say what is answered; an older version has not noted what was asked.
   ['begun', ['lib 1'], { type: 'heard', replyTo: 'lib ' }, 'begun', []],
   ['begun', ['lib'], { type: 'heard', replyTo: 'lib 2' }, 'begun', []],
-  ['begun', ['x'], { type: 'stopped' }, 'left', ['x']],
   ['waiting', [], silent, 'waiting', []],
   ['left', [], { type: 'answered' }, 'answered', []],
   ['answered', [], failed, 'answered', []],

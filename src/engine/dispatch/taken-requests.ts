@@ -60,9 +60,7 @@ const steps = {
   /** Nobody sends that run any more. */
   again: [['unsent'], 'waiting'],
   answered: [['waiting', 'begun', 'unsent', 'left'], 'answered'],
-  /** The user has stopped its run, or seen it fail, and goes on himself. */
-  stopped: [['begun'], 'left'],
-  /** Its run has ended well. */
+  /** Its run has ended, and has not failed. */
   ended: [['begun'], 'left'],
   failed: [['waiting', 'begun', 'unsent'], 'left'],
   /** So has it, while others still do their parts. */
@@ -76,7 +74,7 @@ export type RequestEvent =
   | { type: keyof typeof steps; why?: string }
   | { type: 'asked'; parts: string[] }
   | { type: 'heard'; replyTo: string }
-  | { type: 'goes'; answer: PlainRecord };
+  | { type: 'goes'; answer?: PlainRecord };
 
 /** What becomes of a request, and what is to be sent to whoever has asked for it. */
 export function next(request: TakenRequest, event: RequestEvent): [TakenRequest, AnswerCall | null] {
@@ -92,13 +90,10 @@ export function next(request: TakenRequest, event: RequestEvent): [TakenRequest,
   // Whoever does the parts answers here, and the session goes on then.
   const notYet = parts.length > 0 ? ['ended', 'cutOff'] : ['rests'];
   if (!from.includes(state) || notYet.includes(type)) return [request, null];
-  // Where the user types, he may still go on with what was cut off.
-  if (last && to === 'left' && why === undefined) return [request, null];
-  const isResting = type === 'rests';
   const after = {
     ...request,
     state: to,
-    rests: isResting,
+    rests: type === 'rests',
     ...(isOver(to) ? { prompt: '', last: undefined } : {}),
   };
   if (why === undefined || kind === 'reply') return [after, null];
@@ -166,8 +161,7 @@ export class TakenRequests extends KeptLists<TakenRequest> {
   /** The conversation has this text now. Gives what begins with it. */
   recorded(sessionId: string, text: string): TakenRequest[] {
     const begun = this.waitingIn(sessionId, text);
-    const answers = begun.filter(({ kind }) => kind === 'reply');
-    const heard = answers.map(({ replyTo = '' }) => replyTo);
+    const heard = begun.flatMap(({ kind, replyTo = '' }) => (kind === 'reply' ? replyTo : []));
     const after = this.of(sessionId).map(request => {
       if (begun.includes(request)) return next(request, { type: 'begins' })[0];
       return heard.reduce((each, replyTo) => next(each, { type: 'heard', replyTo })[0], request);

@@ -35,7 +35,7 @@ const rows = (engine: TestEngine) => {
 };
 
 test('members are planned, started, bound, and end with a word; after a kill they are back', async () => {
-  const { engine, sessionId, command, service, signIn } = await orchestrator();
+  const { engine, sessionId, command, service, signIn, call } = await orchestrator();
   command('create tester=./web developer-backend-go=./api api=./x');
   await told(engine, '"api" 페르소나는 없습니다');
   command('create tester=./web developer-backend-go=./api');
@@ -47,6 +47,7 @@ test('members are planned, started, bound, and end with a word; after a kill the
   expect(readFileSync(join(engine.folder, '.git', 'info', 'exclude'), 'utf8')).toMatch(
     /\n\/web\/\n\/api\/\n$/,
   );
+  expect(await call({ call: 'workgroups' })).toMatchObject({ leads: true });
   command('confirm');
   await told(engine, '확인할 계획이 없습니다');
   const members = rows(engine).filter(({ title }) => /^(tester|developer-backend-go) \(/.test(title));
@@ -64,6 +65,7 @@ test('members are planned, started, bound, and end with a word; after a kill the
   command('end');
   await told(engine, '백그라운드 담당 2명을 끝냈습니다');
   await engine.until(() => engine.outputs.some(({ type }) => type === 'workgroup.ended'));
+  expect(await call({ call: 'workgroups' })).toMatchObject({ leads: false });
   await engine.until(() => rows(engine).filter(({ open }) => open).length === 1);
   expect(service.exchange.sessions.size).toBeGreaterThan(0);
 });

@@ -130,6 +130,7 @@ export class Workgroups {
       alive: () => !this.quitting,
       onOrchestrator: id => void this.orchestrators.start(id, false),
     });
+    client.leads = id => this.roster.running(id).length > 0;
   }
 
   readonly sessions: SessionListener = {

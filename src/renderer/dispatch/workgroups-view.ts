@@ -87,6 +87,7 @@ export function workgroupsView(page: ViewPage): DispatchView {
     view.render();
     title.focus();
   });
+  const leaving = makeElement('p', 'muted', workgroupTexts.leaving);
   const leave = ({ id, label }: LabelledWorkgroup) =>
     makeButton('plain', '나가기', () => {
       void status.work(async () => {
@@ -167,6 +168,7 @@ export function workgroupsView(page: ViewPage): DispatchView {
     const empty = known ? '이 세션은 워크그룹에 없습니다. 아래에서 묶을 수 있습니다.' : status.missing;
     groups.show(rows, empty);
     sending.hidden = listed.length === 0;
+    leaving.hidden = sending.hidden || !known?.leads;
     const picked = pickedGroup();
     const receiver = to.value;
     to.replaceChildren(new Option(workgroupTexts.toAll, ''));
@@ -220,6 +222,7 @@ export function workgroupsView(page: ViewPage): DispatchView {
       roleMissing,
       headingWith('내 워크그룹', reload),
       groups.element,
+      leaving,
       sending,
       headingWith('새 워크그룹 묶기', filter),
       candidates.element,

@@ -67,4 +67,6 @@ export type WorkgroupsView = {
   runs: number;
   role: string;
   needsRole: boolean;
+  /** It has started members that work in the background. */
+  leads: boolean;
 };

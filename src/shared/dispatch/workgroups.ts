@@ -47,7 +47,10 @@ export const workgroupTexts = {
   manyMembers: (to: string, aliases: string[]) =>
     `담당 ${to}인 멤버가 ${aliases.length}명입니다(${aliases.join(', ')}) — 별칭을 고르세요`,
   pickGroup: '보낼 워크그룹을 고르세요',
-  sendHint: '그룹의 다른 멤버 모두에게 보냅니다. 받은 세션은 스스로 실행하고 이 세션에 답합니다.',
+  sendHint:
+    '그룹의 다른 멤버 모두에게 보냅니다. 담당이 있는 세션은 스스로 실행하고 이 세션에 답합니다. 담당이 없는 세션에서는 요청이 그 세션의 사용자를 기다립니다.',
+  leaving:
+    '나가도 이 세션이 시작한 담당은 계속 일하고, 그 결과는 아무에게도 가지 않습니다. /workgroup end로 담당을 끝냅니다.',
   created: (label: string) => `묶었습니다 · ${label}`,
   left: (label: string) => `나갔습니다 · ${label}`,
   sent: (label: string, count: number, e2e: string) =>

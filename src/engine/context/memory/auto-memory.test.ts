@@ -70,6 +70,14 @@ Files:
   expect(parseMemoryMarker(digest!)).toEqual({ id: 'id', date: '2025-03-01 09:30', hook: 'fix the | login' });
 });
 
+test('the digest of a session that works for others has their words', () => {
+  const asked = '<dispatch-request id="1" kind="request" from="lead">\nDo it as a task in this session.\n';
+  const request = `${asked}title: 로그인 고치기\n\n새 창에서 막힙니다\n</dispatch-request>\n\nWhen done, call dispatch_send.`;
+  const digest = digestOf(prompt(request), calls(['Read'])).text('id', '/a')!;
+  expect(digest).toContain('\n- 받은 요청: 로그인 고치기 새 창에서 막힙니다\n');
+  expect(parseMemoryMarker(digest)?.hook).toBe('받은 요청: 로그인 고치기 새 창에서 막힙니다');
+});
+
 test.each<[string, TranscriptEntry[], boolean]>([
   ['a prompt alone', [prompt('hi')], false],
   ['a tool call alone', [calls(['Read'])], false],

@@ -1,5 +1,6 @@
 import { referencedRowText } from '../../../shared/prompt/mentions.ts';
 import { firstCodePoints } from '../../../shared/text/code-points.ts';
+import { dispatchEnvelopeText } from '../../../shared/text/request-fence.ts';
 import { writtenPath } from '../../../shared/tool-acts.ts';
 import { isoNow } from '../../sessions/store.ts';
 import type { TranscriptRecord } from '../../sessions/transcript/records.ts';
@@ -36,7 +37,9 @@ export class SessionDigest {
 
   private addPrompt(text: string) {
     // The opening of a summary is the same in every session: what it sums up tells them apart.
-    const said = text.startsWith(summaryPrefix) ? text.slice(summaryPrefix.length) : text;
+    const said = text.startsWith(summaryPrefix)
+      ? text.slice(summaryPrefix.length)
+      : dispatchEnvelopeText(text);
     if (said.trim() === '' || isAddedText(said) || this.prompts.length >= maxPrompts) return;
     this.prompts.push(squeezeText(said, promptLength));
   }

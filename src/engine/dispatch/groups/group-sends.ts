@@ -54,15 +54,14 @@ export class GroupSends {
     const isInside =
       (to.kind === 'workgroup' || to.kind === 'workgroup_member') &&
       groups.some(({ id }) => id === to.workgroup_id);
-    const book = this.deps.books.of(sessionId);
     if (!isInside) return this.deps.taken.isAnswer(sessionId, input) ? null : outsideText(groups);
-    const hop = book.chainHop;
+    const owed = this.owed(sessionId, textIn(input, 'reply_to'));
+    const hop = Math.max(this.deps.books.of(sessionId).chainHop, owed?.hop ?? 0);
     const groupId = textIn(to, 'workgroup_id');
     const extensions = isRecord(input.extensions) ? input.extensions : {};
     const { execution } = extensions;
-    const isNew = [undefined, 'request'].includes(input.kind as string) && !input.reply_to;
     if (execution === undefined) {
-      if (isNew && hop < chainLimit) input.extensions = { ...extensions, ...markOf(groupId, hop) };
+      if (hop < chainLimit) input.extensions = { ...extensions, ...markOf(groupId, hop) };
     } else if (isRecord(execution) && Number(execution.hop ?? 0) < hop) {
       // The limit is all that stops two sessions which nobody watches: a model does not start the count anew.
       input.extensions = { ...extensions, execution: { ...execution, hop } };

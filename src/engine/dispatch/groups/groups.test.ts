@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 import { type Workgroup, workgroupLabel } from '../../../shared/dispatch/workgroups.ts';
+import { orchRequest, parseOrchRequest } from '../../workgroups/channel/requests.ts';
+import { memberRulesText } from '../../workgroups/texts/member-rules.ts';
 import { autoRunRefusal, canAutoRun, takesGroupRequest } from './auto-run.ts';
 import { type DispatchMessage, parseDispatchMessage, parseWorkgroup } from './messages.ts';
 import { groupRequest } from './prompts.ts';
@@ -90,6 +92,18 @@ test('a request cannot leave its block, and its chain ends', () => {
   expect(prompt(3, 'reviewer')).not.toContain('hand parts of this');
   expect(prompt(19)).toContain('Send it without extensions');
   expect(prompt(19)).not.toContain('hand parts of this');
+});
+
+test('what was asked for is reported once it is done, though something was written before', () => {
+  const answer = request({ kind: 'reply' });
+  const orchestrator = parseOrchRequest({ id: 'm', kind: 'reply', from: { product: 'shop' } });
+  const prompts = [
+    groupRequest(answer, group, group.members[2]!, 1, ''),
+    orchRequest(orchestrator, 'app', false),
+  ];
+  for (const { prompt } of prompts)
+    expect(prompt).toMatch(/is done and they have not heard so yet.* reply_to "m"/);
+  expect(memberRulesText).toMatch(/일이 끝나면.* 보고한다\. 보고에는 .*`reply_to`/);
 });
 
 test('only the answer that is owed and the parts that may be handed on go out unasked', () => {

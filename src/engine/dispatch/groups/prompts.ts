@@ -38,6 +38,10 @@ export const replyCall = (id: string, to: DispatchAddress, mark?: ReturnType<typ
   },
 });
 
+/** Often the first answer to a request was a question, or says what is planned: whoever has asked waits on. */
+export const afterAnswer = (reply: string) =>
+  `Only if it needs something from this session, or when something its sender asked for is done and they have not heard so yet (a question or a plan that you sent before does not count), ${reply} What somebody else asked for you report to them, with reply_to the id of their request.`;
+
 /** What a session does for another member of its group. */
 export function groupRequest(
   message: DispatchMessage,
@@ -68,7 +72,7 @@ export function groupRequest(
       : '. Send it without extensions: the chain is at its limit and a person picks it up.');
   const closing =
     message.kind === 'reply'
-      ? `This is an answer to an earlier request: take it in and go on. Only if it needs something from this session, ${reply}`
+      ? `This is an answer to an earlier request: take it in and go on. ${afterAnswer(reply)}`
       : `Do the request in this session's workflow. When done, ${reply}`;
   const prompt = `${block}${role === 'orchestrator' && mayGoOn ? handOff : ''}${closing}`;
   return takenRequest(message, { prompt, hop: next, answer });

@@ -222,17 +222,7 @@ export class DispatchTools {
     await this.call('dispatch_workgroup_leave', { workgroup_id: id });
   }
 
-  sendToGroup(id: string, title: string, body: string): Promise<SendReceipt> {
-    const to: DispatchAddress = { kind: 'workgroup', workgroup_id: id };
-    return this.deliver({ kind: 'request', to, title, body, mark: { workgroupId: id, hop: 0 } });
-  }
-
-  sendToMember(id: string, alias: string, title: string, body: string): Promise<SendReceipt> {
-    const to: DispatchAddress = { kind: 'workgroup_member', workgroup_id: id, alias };
-    return this.deliver({ kind: 'request', to, title, body, mark: { workgroupId: id, hop: 0 } });
-  }
-
-  /** For a model, which is told what to do when nobody is there. */
+  /** Within a group. A model is told what to do when nobody is there. */
   async sendMessage(message: OutgoingMessage): Promise<SendReceipt> {
     try {
       return await this.deliver(message);

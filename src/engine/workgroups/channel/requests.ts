@@ -10,6 +10,7 @@ import {
 } from '../../../shared/text/request-fence.ts';
 import { safeOneLine } from '../../../shared/text/safe-text.ts';
 import { linksIn, nameIn } from '../../dispatch/groups/messages.ts';
+import { afterAnswer } from '../../dispatch/groups/prompts.ts';
 import { type TakenRequest, takenRequest } from '../../dispatch/taken-requests.ts';
 
 /** What the orchestrator of another folder asks for. */
@@ -102,7 +103,7 @@ export function orchRequest(request: OrchestratorRequest, product: string, solo:
     'with its links (issue, merge request) or why it could not be done.';
   const closing =
     kind === 'reply'
-      ? `This answers an earlier request of yours: take it in before you go on. Only if it needs something, ${reply}`
+      ? `This answers an earlier request of yours: take it in before you go on. ${afterAnswer(reply)}`
       : solo
         ? `This folder has no members and nobody to hand work to: do the request yourself, in this repository and this session's workflow. When done, ${reply}`
         : `Do the request in this session's workflow. When done, ${reply}`;

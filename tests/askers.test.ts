@@ -1,0 +1,85 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { expect, onTestFinished, test } from 'vitest';
+import { startDispatchService } from '../practice/dispatch-service/server.ts';
+import { WorkingSession } from '../testing/working-session.ts';
+
+// ORU_KILLS=50 makes a long trial of it.
+const kills = Number(process.env.ORU_KILLS ?? 3);
+const pieces = kills * 6;
+const mostWaiting = 12;
+
+const oneOf = <T>(...choices: T[]): T => choices[Math.floor(Math.random() * choices.length)]!;
+
+test(`whoever asks hears, and hears what is so (${pieces} pieces of work, ${kills} kills)`, {
+  timeout: 60_000 + kills * 30_000,
+}, async () => {
+  const home = mkdtempSync(join(tmpdir(), 'oru-askers-'));
+  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 }));
+  const dispatch = await startDispatchService({ userOf: () => 'alice' });
+  onTestFinished(() => dispatch.close());
+  const start = (role: string) => WorkingSession.start(home, role, dispatch.url);
+  const lead = await start('orchestrator');
+  const workers = [await start('developer-front-react'), await start('tester')] as const;
+  const [developer] = workers;
+  const everyone = [lead, ...workers];
+  const announced = () => [...dispatch.exchange.sessions.values()].filter(({ row }) => row.persona);
+  await expect.poll(announced).toHaveLength(3);
+  const members = workers.map(({ id }) => ({ clientKind: 'oru-windows', sessionId: id }));
+  const { groups } = (await lead.call({ call: 'wgCreate', members })) as { groups: { id: string }[] };
+
+  /** What whoever has asked has heard of a request. */
+  const toldOf = (title: string) => {
+    const titles = [`${title} 끝`, `답 없이 끝난 요청: ${title}`, `하지 못한 요청: ${title}`];
+    const asker = title.endsWith('부분') ? developer : lead;
+    return asker.given.filter(each => titles.includes(each.title));
+  };
+  const sent: string[] = [];
+  const requests = () =>
+    workers.flatMap(worker =>
+      worker.given.flatMap(({ kind, id, title }) => (kind === 'request' ? { worker, id, title } : [])),
+    );
+  const unheard = () =>
+    [...new Set([...sent, ...requests().map(({ title }) => title)])].filter(
+      title => toldOf(title).length === 0,
+    );
+
+  let killing = Promise.resolve();
+  for (let at = 1; sent.length < pieces; at += 1) {
+    await expect.poll(() => unheard().length, { timeout: 60_000 }).toBeLessThan(mostWaiting);
+    const [to, body] = oneOf(
+      ['tester', '해 줘'],
+      ['tester', '답하지 마'],
+      [developer.role, '해 줘'],
+      [developer.role, '나눠서'],
+    ) as [string, string];
+    const title = `일 ${at}`;
+    // One of them may be away just then.
+    const isSent = await lead.call({ call: 'wgSend', id: groups[0]!.id, to, title, body }).then(
+      () => true,
+      () => false,
+    );
+    if (isSent) sent.push(title);
+    if (isSent && sent.length % 6 === 0) killing = killing.then(() => oneOf(...everyone).kill());
+    if (Math.random() < 0.4) oneOf(...workers).stepIn(oneOf('types', 'stops', 'sends now'));
+    await sleep(Math.random() * 200);
+  }
+  await killing;
+  // What was cut off last is told once somebody is there again.
+  for (const worker of workers) worker.stepIn('types');
+  await expect.poll(unheard, { timeout: 60_000 }).toEqual([]);
+  const begun = (await Promise.all(workers.map(worker => worker.begun()))).flat();
+  const wrong = requests().flatMap(({ worker, id, title }) => {
+    const words = toldOf(title).map(each => (each.title === `${title} 끝` ? '끝' : each.body));
+    const says = (text: string) => words.some(each => each.includes(text));
+    const isTrue =
+      (!says('사용자가') || worker.touched.has(id)) && (!says('도중에 끊겼고') || worker.cut.has(id));
+    // An answer may come after it was said that there is none, and never the other way round.
+    const isInOrder = words.length === 1 || (words.length === 2 && words.indexOf('끝') === 1);
+    const times = begun.filter(each => each === id).length;
+    return isTrue && isInOrder && times === 1 ? [] : `${title}, given ${times} times: ${words.join(' / ')}`;
+  });
+  expect(wrong).toEqual([]);
+});

@@ -56,7 +56,7 @@ export const koreanProjectOutcome = {
     'Edited <folder>/각본.txt (1 replacement) at line 1',
     'Updated <folder>/각본.txt (14 bytes)',
     '<folder>/각본.txt:\n  1: 셋째 장면',
-    '     1\t이름,값\n     2\t똠방각하,1',
+    '     1\t이름,값\n     2\t똠방각하,1\n[the file is in CP949: PowerShell reads it with -Encoding Default]',
     'Edited <folder>/명단.csv (1 replacement) at line 2',
     '명단.csv:\n  2: 됬다,2',
     'Created <folder>/1~3장.md (0 bytes)',

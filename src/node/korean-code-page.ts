@@ -113,7 +113,9 @@ export function writeKorean(text: string): Buffer {
     if (pair === 0) {
       const character = String.fromCodePoint(text.codePointAt(at)!);
       const reason = `it is in the Korean code page CP949, which has no "${character}"`;
-      throw new Error(`${reason} — write something else for it, or convert the file to UTF-8 first`);
+      throw new Error(
+        `${reason} — write something else for it, or the whole file in UTF-8: with Write, its text begins with U+FEFF then`,
+      );
     }
     length = bytes.writeUInt16BE(pair, length);
   }

@@ -7,7 +7,8 @@ import { type BackgroundTaskRegistry, taskStatusLine } from './tasks.ts';
 export type AgentCall = { name: string; prompt: string; description: string; background: boolean };
 
 const agentDescription =
-  'Delegate a task to a subagent with an independent context. BACKGROUND BY DEFAULT (run_in_background=true): ' +
+  'Delegate a task to a subagent with an independent context: it sees neither this conversation nor the instruction ' +
+  'files, so its prompt has to say all that it needs of them. BACKGROUND BY DEFAULT (run_in_background=true): ' +
   'returns immediately with a task_id; the result is delivered as a notification at the next turn boundary — do not ' +
   'assume the result until the notification arrives. Set run_in_background=false to block and receive the ' +
   "subagent's summary inline. Multiple Agent calls in one response run in parallel. Manage tasks with the " +

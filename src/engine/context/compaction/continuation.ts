@@ -48,7 +48,7 @@ type Cleared = { warning: string | null; kept?: 'trash' | 'list' };
 
 /** Goes on with a conversation in less room: summarized in a new session, or from nothing in the same one. */
 const notSummedUp = (isSame: boolean) =>
-  `아직 길지 않아 요약하지 않고 ${isSame ? '그대로 옮겼습니다' : '오래된 도구 결과만 비웠습니다'}. 요약하려면 남길 내용을 적으세요: /compact <남길 내용>`;
+  `아직 길지 않아 요약하지 않고 ${isSame ? '그대로 옮겼습니다' : '오래된 도구 결과만 비웠습니다'}. 요약하려면 ${isSame ? '' : '이전 세션에서 '}남길 내용을 적으세요: /compact <남길 내용>`;
 
 type Compacted = { to: string; hadGoal: boolean; warning: string | null };
 
@@ -186,6 +186,7 @@ export class SessionContinuation {
     const created = await attempt('새 세션을 만들지 못했습니다', () =>
       store.createWith(meta, outcome?.messages ?? [], signal),
     );
+    if (outcome?.stage === 2) session.seen.summedUp();
     for (const file of session.seen.all) store.append(created.id, { type: 'file_seen', ...file });
     for (const entry of session.auto.entries) store.append(created.id, entry);
     // What needs no change is what was given.

@@ -336,8 +336,8 @@ function inputFault(
 
 /** For a run that nobody watches. */
 const unattendedText = (why: string) =>
-  `permission denied: ${why} — this run cannot prompt for approval. Allow it with a permissions.allow rule in ` +
-  'settings or a broader permission mode';
+  `permission denied: ${why} — this run cannot prompt for approval. Say so in your answer: only the user can allow it, ` +
+  'with a permissions.allow rule in settings or a broader permission mode';
 
 function denialText({ why, source, rule }: PermissionDecision, mode: string): string {
   if (why) return `permission denied: ${why}`;

@@ -65,20 +65,37 @@ async function readText(path: string, { writeTarget }: CallPlace): Promise<{ tex
 
 type Change = { old: string; new: string; count: number };
 
-/** Models write line feeds also for files whose lines end in CR LF. */
+/** Models write line feeds also for files whose lines end in CR LF, or some of them. */
 function findChange(text: string, old: string, replacement: string): Change {
   const converted = replacement.replace(/\r?\n/g, '\r\n');
-  if (text.includes('\r\n') && old.includes('\n') && !old.includes('\r\n')) {
+  const hasLineFeeds = old.includes('\n') && !old.includes('\r\n');
+  if (text.includes('\r\n') && hasLineFeeds) {
     const lines = old.replaceAll('\n', '\r\n');
     const others = text.split(lines);
     // A line feed is also found inside each CR LF, which must not be torn apart.
     if (!others.some(part => part.includes(old))) {
-      return { old: lines, new: converted, count: others.length - 1 };
+      if (others.length > 1) return { old: lines, new: converted, count: others.length - 1 };
+      const found = mixedLines(text, old);
+      if (found) return { old: found, new: endsInCrLf(found, 0) ? converted : replacement, count: 1 };
     }
   }
-  // A part of a line says nothing about line ends; where all are the same, new lines get them, too.
-  const sameEnds = !old.includes('\n') && text.includes('\r\n') && !/(?<!\r)\n/.test(text);
-  return { old, new: sameEnds ? converted : replacement, count: text.split(old).length - 1 };
+  // A part of a line says nothing about line ends: new lines get the one that it has.
+  const isPart = !old.includes('\n') && endsInCrLf(text, text.indexOf(old));
+  return { old, new: isPart ? converted : replacement, count: text.split(old).length - 1 };
+}
+
+/** The only place where these lines stand, whatever each of them ends in. */
+function mixedLines(text: string, lines: string): string | null {
+  const pattern = lines.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&').replaceAll('\n', '\r?\n');
+  const [found, ...others] = text.match(new RegExp(pattern, 'g')) ?? [];
+  return found !== undefined && others.length === 0 ? found : null;
+}
+
+/** The line at this place, or the last one before it that has an end. */
+function endsInCrLf(text: string, at: number): boolean {
+  const next = text.indexOf('\n', at);
+  const end = next < 0 ? text.lastIndexOf('\n') : next;
+  return text[end - 1] === '\r';
 }
 
 export const editTool: BuiltInTool = {

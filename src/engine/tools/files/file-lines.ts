@@ -12,6 +12,8 @@ export type FileLines = {
   /** Of the whole file. */
   count: number;
   digest: string;
+  /** In the Korean code page. */
+  isKorean: boolean;
 };
 
 /**
@@ -58,7 +60,7 @@ export async function readFileLines(
   const shown = Buffer.concat(kept);
   const lines = ((korean.holds && readKorean(shown)?.text) || shown.toString('utf8')).split('\n');
   if (lines.at(-1) === '') lines.pop();
-  return { lines, count: lineIsEmpty ? line - 1 : line, digest: digest.end() };
+  return { lines, count: lineIsEmpty ? line - 1 : line, digest: digest.end(), isKorean: korean.holds };
 }
 
 /** Turns what follows the start of a file into UTF-8 where its byte-order mark names another encoding. */

@@ -26,7 +26,7 @@ test.each([
     'the Korean code page',
     encodeText(`a\n됬다\n${'b'.repeat(1_048_570)}가`, 'cp949'),
     { limit: 2 },
-    '     1\ta\n     2\t됬다\n[showing lines 1-2 of 3; pass offset/limit to read more]',
+    '     1\ta\n     2\t됬다\n[the file is in CP949: PowerShell reads it with -Encoding Default]\n[showing lines 1-2 of 3; pass offset/limit to read more]',
   ],
   [
     'a range',

@@ -56,20 +56,24 @@ function readLines(
 }
 
 /** What the model reads, and the last line of it. */
-function textOf({ lines, count }: FileLines, offset: number): { text: string; last: number } {
+function textOf({ lines, count, isKorean }: FileLines, offset: number): { text: string; last: number } {
   if (count === 0) return { text: '(empty file)', last: 0 };
   if (offset > count) throw new ToolError(`offset ${offset} is past the end of the file (${count} lines)`);
   const text = lines
     .map((line, index) => `${String(offset + index).padStart(6)}\t${line.replace(/\r$/, '')}`)
     .join('\n');
   const end = offset + lines.length - 1;
-  if (text.length <= maxShown) return { text: text + rest(offset, end, count), last: end };
+  const encoding = isKorean ? koreanNote : '';
+  if (text.length <= maxShown) return { text: text + encoding + rest(offset, end, count), last: end };
   const shown = shownPart(text);
   // A cut right behind a line shows nothing of the next one.
   const last = offset - 1 + shown.replace(/\n$/, '').split('\n').length;
   const cut = `\n[output truncated at ${maxShown} characters]`;
-  return { text: shown + cut + rest(offset, last, count), last };
+  return { text: shown + cut + encoding + rest(offset, last, count), last };
 }
+
+/** Else a command would look for UTF-8, and find no Korean. */
+const koreanNote = '\n[the file is in CP949: PowerShell reads it with -Encoding Default]';
 
 function rest(first: number, last: number, count: number): string {
   return last < count ? `\n[showing lines ${first}-${last} of ${count}; pass offset/limit to read more]` : '';

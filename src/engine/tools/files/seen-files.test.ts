@@ -140,7 +140,9 @@ test('what it has seen is known after a new start, in a shorter conversation and
     'session.continued',
   );
   expect(await work(shorter.to!, [write()])).toMatch(refusal);
-  expect(await work(shorter.to!, [again])).toContain('Updated');
+  // A summary does not hold its text.
+  expect(await work(shorter.to!, [again])).toContain('you have not seen all of it');
+  expect(await work(shorter.to!, [read({ file_path: 'same.md' }), again])).toContain('Updated');
   await engine.ask({ type: 'session.clear', sessionId: id }, 'session.continued');
   expect(await work(id, [write()])).toMatch(unseen);
 });

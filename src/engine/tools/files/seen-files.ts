@@ -44,6 +44,14 @@ export class SeenFiles {
     this.shown.clear();
   }
 
+  /** A summary names files, and does not hold their texts. */
+  summedUp(): void {
+    for (const [path, { text }] of this.known) {
+      this.known.set(path, { text, unseen: 1 });
+      this.keep({ path, text, unseen: 1 });
+    }
+  }
+
   /** What the model knows of the text that a file has now. Only where that is all may a new text take its place. */
   knows(path: string, text: string): 'all' | 'older' | 'part' {
     if (text === emptyText) return 'all';

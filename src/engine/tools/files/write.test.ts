@@ -58,6 +58,8 @@ test.each([
   ['every break among both line ends', 'a\r\nb\n', edit('\n', '\n\n', true), 'a\r\n\nb\n\n', '(2 repl'],
   ['the lines whose breaks it names', 'a\nb\r\na\r\nb', edit('a\nb', 'c'), 'c\r\na\r\nb', 'at line 1'],
   ['one line among both line ends', 'a\nb\r\n', edit('a', 'x\ny'), 'x\ny\nb\r\n', 'at line 1'],
+  ['a line that ends in CR LF, among others', 'a\nb\r\n', edit('b', 'x\ny'), 'a\nx\r\ny\r\n', 'at line 2'],
+  ['lines that end in both', 'a(\r\nb\nc', edit('a(\nb\nc', 'x\ny'), 'x\r\ny', 'at line 1'],
   ['a file with both line ends', 'a\nb\r\n', edit('a\nb', 'c\nd'), 'c\nd\r\n', 'at line 1'],
   ['a file with a byte-order mark', '\ufeff가', edit('가', '나'), '\ufeff나', 'at line 1'],
   ['an empty text', 'a', edit('', 'b'), null, 'ToolError: old_string must not be empty'],

@@ -69,7 +69,7 @@ test.each([
     'a large file that was named',
     { path: 'a.ipynb' },
     { 'a.ipynb': large },
-    'ToolError: <cwd>/a.ipynb is over 1 MiB, so it was not searched — use Select-String -Encoding UTF8, or Read in parts',
+    'ToolError: <cwd>/a.ipynb is over 1 MiB, so it was not searched — use Select-String with -Encoding UTF8 (Default for CP949), or Read in parts',
   ],
   [
     'one that is no text',

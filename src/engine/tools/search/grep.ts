@@ -39,7 +39,7 @@ async function run(input: ToolInput, context: ToolContext): Promise<string> {
 function unsearchedText(path: string, why: Unsearched): string {
   if (why === 'binary') return `${path} looks like a binary file`;
   if (why === 'unreadable') return `cannot read ${path}`;
-  return `${path} is over 1 MiB, so it was not searched — use Select-String -Encoding UTF8, or Read in parts`;
+  return `${path} is over 1 MiB, so it was not searched — use Select-String with -Encoding UTF8 (Default for CP949), or Read in parts`;
 }
 
 const mostNamed = 5;

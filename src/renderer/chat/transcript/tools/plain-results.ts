@@ -52,6 +52,7 @@ const results: { [tool: string]: Words[] } = {
     [/^\(empty file\)/, '(빈 파일입니다)'],
     [/^\[image: (.+)\]/, '[이미지: $1]'],
     ...imageFailures,
+    [/\n\[the file is in CP949: [^\n]*\](?=\n\[|$)/, '\n[CP949로 된 파일]'],
     [/\n\[showing lines (\d+)-(\d+) of (\d+); [^\n]*\]$/, '\n[$3줄 가운데 $1~$2줄]'],
     [/\n\[output truncated at (\d+) characters\](?=\n\[|$)/, '\n[처음 $1자까지만 읽었습니다]'],
   ],

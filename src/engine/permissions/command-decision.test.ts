@@ -52,6 +52,8 @@ npm test; if ($?) {⏎  npm run build -- "a { b"⏎}; git status → runs
 npm test; if ($LASTEXITCODE -eq 0) { cd ..; npm run build } → asks
 npm test; if ($LASTEXITCODE -eq 0) { npm run build } else { npm run lint } → asks
 npm test; if ($LASTEXITCODE -eq 0) { npm publish } → npm publish:*
+npm test; if ($LASTEXITCODE -eq 0) { npm run build → asks
+echo 'a⏎' if ($?) { } ; Remove-Item C:\Users\kim -Recurse #' → asks
 npm test | Out-File log.txt → asks
 echo y | npm install → asks
 npx tsc --noEmit → npx tsc:*

@@ -70,5 +70,5 @@ export function cleanSuggestion(answer: string): string | null {
   if (/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/u.test(line)) return null;
   const text = unquoted(line).trim();
   const isProse = !/^(?:[#!/]|[-*>] |```)/.test(text) && text.split(/\s+/).length <= mostWords;
-  return !saysNothing.test(text) && isProse && codePointLength(text) <= longestSuggestion ? text : null;
+  return isProse && codePointLength(text) <= longestSuggestion && !saysNothing.test(text) ? text : null;
 }

@@ -60,7 +60,7 @@ export async function autoCompact(
     });
     session.compactFailures = 0;
     session.messages = messages;
-    if (stage === 2) session.seen.summedUp();
+    if (messages !== whole) session.seen.shortened();
     session.lastCall = null;
     run.lastCallTokens = 0;
     deps.emit(run.id, { kind: 'compact', stage, before, after });

@@ -186,8 +186,9 @@ export class SessionContinuation {
     const created = await attempt('새 세션을 만들지 못했습니다', () =>
       store.createWith(meta, outcome?.messages ?? [], signal),
     );
-    if (outcome?.stage === 2) session.seen.summedUp();
-    for (const file of session.seen.all) store.append(created.id, { type: 'file_seen', ...file });
+    // What was summed up or cleared holds their texts no more; the old conversation still does.
+    const known = outcome && outcome.messages !== messages ? { unseen: 1 } : {};
+    for (const file of session.seen.all) store.append(created.id, { type: 'file_seen', ...file, ...known });
     for (const entry of session.auto.entries) store.append(created.id, entry);
     // What needs no change is what was given.
     const warning =

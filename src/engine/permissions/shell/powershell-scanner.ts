@@ -90,26 +90,15 @@ const insertsVariable = /^\.\$|\$[\p{L}\p{N}_$?^:@*#!-]/u;
 const merge = /2>&1(?=[ \t\r\n;|&]|$)/y;
 const gap = /[ \t]*(?:(?<comma>,)[ \t]*|(?<separator>&&|\|\||[;|\r\n])|$)?/y;
 
-const onSuccess =
-  /(?<=^|[;\n])([ \t]*if[ \t]*\((?:\$LASTEXITCODE -eq 0|\$\?)\)[ \t]*\{)([^{}]*)\}(?=[ \t]*(?:[;\r\n]|$))/gi;
-
 /** What runs only after a success is read as if it always ran: behind a ";" it would, too. */
-function withoutConditions(command: string): string {
-  let plain = command;
-  for (const { index, 1: head, 2: body } of maskNonCode(command).matchAll(onSuccess)) {
-    const start = index + head!.length;
-    const end = start + body!.length;
-    plain = `${plain.slice(0, index).padEnd(start)}${plain.slice(start, end)} ${plain.slice(end + 1)}`;
-  }
-  return plain;
-}
+const onSuccess = /if[ \t]*\((?:\$LASTEXITCODE -eq 0|\$\?)\)[ \t]*\{/iy;
+const endOfBlock = /\}(?=[ \t]*(?:[;\r\n]|$))/y;
 
 /**
  * The sub-commands and words of a command that is made of nothing but plain words, simple strings, lists and
  * separators. Null for every other command: it may do more than its words say.
  */
-export function readPlainCommand(written: string, platform = platformKind()): PlainStep[] | null {
-  const command = platform === 'win32' ? withoutConditions(written) : written;
+export function readPlainCommand(command: string, platform = platformKind()): PlainStep[] | null {
   // Only PowerShell ends a line there: to /bin/sh it is a letter, and what follows belongs to the same command.
   if (platform === 'posix' && command.includes('\r')) return null;
   const steps: PlainStep[] = [];
@@ -119,6 +108,7 @@ export function readPlainCommand(written: string, platform = platformKind()): Pl
   let at = 0;
   let listed = false;
   let fed = false;
+  let inBlock = false;
 
   const endStep = (separator = '') => {
     // A line may end behind a "|": what comes next is still fed.
@@ -146,6 +136,14 @@ export function readPlainCommand(written: string, platform = platformKind()): Pl
       continue;
     }
     if (at === command.length) break;
+    const edge = inBlock ? endOfBlock : onSuccess;
+    edge.lastIndex = at;
+    if (platform === 'win32' && !listed && (inBlock || (words.length === 0 && !fed)) && edge.test(command)) {
+      endStep();
+      inBlock = !inBlock;
+      at = edge.lastIndex;
+      continue;
+    }
     merge.lastIndex = at;
     if (words.length > 0 && !listed && merge.test(command)) {
       at = merge.lastIndex;
@@ -160,7 +158,7 @@ export function readPlainCommand(written: string, platform = platformKind()): Pl
     at = next.end;
   }
   endStep();
-  return steps;
+  return inBlock ? null : steps;
 }
 
 type Position = { listed: boolean; first: boolean; platform: PlatformKind };

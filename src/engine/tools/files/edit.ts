@@ -8,7 +8,8 @@ import type { BuiltInTool, CallPlace, ToolContext, ToolInput } from '../types.ts
 import { TextDigest } from './text-digest.ts';
 import { writeText } from './write.ts';
 
-type PlannedEdit = { path: string; text: string; digest: string; change: Change };
+type Place = { at: number; end: number };
+type PlannedEdit = { path: string; text: string; digest: string; places: Place[] };
 
 /** All that can go wrong before anything is written. */
 async function plan(input: ToolInput, context: CallPlace): Promise<PlannedEdit> {
@@ -20,29 +21,23 @@ async function plan(input: ToolInput, context: CallPlace): Promise<PlannedEdit> 
   const all = booleanArg(input, 'replace_all') ?? false;
 
   const { text, digest } = await readText(path, context);
-  const change = findChange(text, given, replacement);
-  if (change.count === 0) {
+  const places = placesOf(text, given);
+  if (places.length === 0) {
     throw new ToolError(`old_string not found in ${path} — read the file and copy the exact current text`);
   }
-  if (change.count > 1 && !all) {
+  if (places.length > 1 && !all) {
     const advice = 'add surrounding text to make it unique, or set replace_all';
-    throw new ToolError(`old_string is not unique in ${path} (${change.count} occurrences) — ${advice}`);
+    throw new ToolError(`old_string is not unique in ${path} (${places.length} occurrences) — ${advice}`);
   }
-  return { path, text, digest, change };
+  return { path, text, digest, places };
 }
 
 async function run(input: ToolInput, context: ToolContext): Promise<string> {
-  const { path, text, digest, change } = await plan(input, context);
-  // A function, because "$&" and its like mean something in a replacement text.
-  await writeText(
-    path,
-    text.replaceAll(change.old, () => change.new),
-    false,
-    context,
-    digest,
-  );
-  if (change.count > 1) return `Edited ${path} (${change.count} replacements)`;
-  const line = text.slice(0, text.indexOf(change.old)).split('\n').length;
+  const { path, text, digest, places } = await plan(input, context);
+  const { old_string: old, new_string: replacement } = input as { old_string: string; new_string: string };
+  await writeText(path, changed(text, places, replacement, old.includes('\r\n')), false, context, digest);
+  if (places.length > 1) return `Edited ${path} (${places.length} replacements)`;
+  const line = text.slice(0, places[0]!.at).split('\n').length;
   return `Edited ${path} (1 replacement) at line ${line}`;
 }
 
@@ -63,39 +58,37 @@ async function readText(path: string, { writeTarget }: CallPlace): Promise<{ tex
   );
 }
 
-type Change = { old: string; new: string; count: number };
+/** Models write line feeds also for lines that end in CR LF, which is never torn apart. */
+function placesOf(text: string, old: string): Place[] {
+  const isLoose = old.includes('\n') && !old.includes('\r\n');
+  const between = (isLoose ? text.replaceAll('\r\n', '\n') : text).split(old);
+  let at = 0;
+  let crLf = isLoose ? text.indexOf('\r\n') : -1;
+  const pass = (length: number) => {
+    at += length;
+    for (; crLf >= 0 && crLf < at; crLf = text.indexOf('\r\n', crLf + 2)) at += 1;
+    return at;
+  };
+  return between.slice(0, -1).map(({ length }) => ({ at: pass(length), end: pass(old.length) }));
+}
 
-/** Models write line feeds also for files whose lines end in CR LF, or some of them. */
-function findChange(text: string, old: string, replacement: string): Change {
+/** New lines end as the one does in whose place they stand, or the last one before it that has an end. */
+function changed(text: string, places: Place[], replacement: string, asGiven: boolean): string {
   const converted = replacement.replace(/\r?\n/g, '\r\n');
-  const hasLineFeeds = old.includes('\n') && !old.includes('\r\n');
-  if (text.includes('\r\n') && hasLineFeeds) {
-    const lines = old.replaceAll('\n', '\r\n');
-    const others = text.split(lines);
-    // A line feed is also found inside each CR LF, which must not be torn apart.
-    if (!others.some(part => part.includes(old))) {
-      if (others.length > 1) return { old: lines, new: converted, count: others.length - 1 };
-      const found = mixedLines(text, old);
-      if (found) return { old: found, new: endsInCrLf(found, 0) ? converted : replacement, count: 1 };
+  const parts: string[] = [];
+  let from = 0;
+  let lineEnd = -1;
+  let isCrLf = false;
+  for (const { at, end } of places) {
+    if (lineEnd < at) {
+      const next = text.indexOf('\n', at);
+      lineEnd = next < 0 ? text.length : next;
+      isCrLf = text[(next < 0 ? text.lastIndexOf('\n') : next) - 1] === '\r';
     }
+    parts.push(text.slice(from, at), isCrLf && !asGiven ? converted : replacement);
+    from = end;
   }
-  // A part of a line says nothing about line ends: new lines get the one that it has.
-  const isPart = !old.includes('\n') && endsInCrLf(text, text.indexOf(old));
-  return { old, new: isPart ? converted : replacement, count: text.split(old).length - 1 };
-}
-
-/** The only place where these lines stand, whatever each of them ends in. */
-function mixedLines(text: string, lines: string): string | null {
-  const pattern = lines.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&').replaceAll('\n', '\r?\n');
-  const [found, ...others] = text.match(new RegExp(pattern, 'g')) ?? [];
-  return found !== undefined && others.length === 0 ? found : null;
-}
-
-/** The line at this place, or the last one before it that has an end. */
-function endsInCrLf(text: string, at: number): boolean {
-  const next = text.indexOf('\n', at);
-  const end = next < 0 ? text.lastIndexOf('\n') : next;
-  return text[end - 1] === '\r';
+  return parts.join('') + text.slice(from);
 }
 
 export const editTool: BuiltInTool = {

@@ -20,19 +20,13 @@ async function run(input: ToolInput, context: ToolContext): Promise<string> {
   const status = await stat(path).catch(() => null);
   if (!status) throw new ToolError(`file not found: ${path}`);
   if (status.isDirectory()) throw new ToolError(`${path} is a directory, not a file`);
-  const real = realPathOf(path, context.platform) ?? path;
-  if (isImagePath(path)) {
-    context.seen?.showBinary(real);
-    return showImage(path, context);
-  }
+  if (isImagePath(path)) return showImage(path, context);
   // A pipe or a device may never end.
   if (!status.isFile()) throw new ToolError(`cannot read ${path}`);
   const found = await readLines(path, offset, limit, context.signal);
-  if (!found) {
-    context.seen?.showBinary(real);
-    throw new ToolError(`${path} looks like a binary file`);
-  }
+  if (!found) throw new ToolError(`${path} looks like a binary file`);
   const { text, last } = textOf(found, offset);
+  const real = realPathOf(path, context.platform) ?? path;
   context.showLines?.({ path: real, text: found.digest, first: offset, last, count: found.count });
   return text;
 }

@@ -77,8 +77,6 @@ test.each<[string, Moment[], prompt?: string]>([
   ['Read, and an Edit of another place', [read(), save(user), edit('둘', '2')]],
   ['Read through a link', [read({ file_path: 'link/메모.md' }), save(user)]],
   ['Read of the Korean code page', [inCodePage(lines), read(), inCodePage(user)]],
-  // As Windows PowerShell appends to it: no text any more.
-  ['Read, with ">>"', [read(), save(Buffer.concat([Buffer.from(lines), Buffer.from('넷\n', 'utf16le')]))]],
 ])('what the user has changed after %s is not written over', async (_, moments, prompt) => {
   const id = await begin();
   symlinkSync('.', join(engine.folder, 'link'));
@@ -98,12 +96,28 @@ test.each<[string, Moment[]]>([
     'that has changed since, but for some lines',
     [read({ limit: 2 }), save(`0\n${user}`), read({ offset: 3 })],
   ],
-  ['that is no text', [save(Buffer.from(`${lines}\0`))]],
 ])('a Write does not take the place of a file %s', async (_, moments) => {
   const id = await begin();
   expect(await work(id, [...moments, write()])).toMatch(unseen);
   expect(readFileSync(path(), 'utf8')).toContain('셋');
   expect(await work(id, [read(), write()])).toContain('Updated');
+});
+
+test.each<[string, Moment[]]>([
+  ['a document', [save(Buffer.from(`${lines}\0`)), read()]],
+  // As Windows PowerShell appends to it.
+  ['a text with ">>"', [read(), save(Buffer.concat([Buffer.from(lines), Buffer.from('넷\n', 'utf16le')]))]],
+])('nothing takes the place of what is no text unless the user is asked: %s', async (_, moments) => {
+  const id = await begin();
+  expect(await work(id, [...moments, write()])).toMatch(/메모\.md already exists and is no text/);
+  expect(await work(id, [read(), write()])).toContain('nothing was written');
+  expect(readFileSync(path(), 'utf8')).toContain('셋');
+  engine.models.script([write(), { text: 'ok' }]);
+  const run = engine.run(await engine.newSession('default'), 'write');
+  const { requestId } = await run.until('approval');
+  engine.controller.handle({ type: 'approval.answer', requestId, answer: 'once' });
+  await run.done();
+  expect(readFileSync(path(), 'utf8')).toContain('에이전트');
 });
 
 test.each<[string, Moment[]]>([
@@ -142,9 +156,18 @@ test('what it has seen is known after a new start, in a shorter conversation and
   expect(await work(shorter.to!, [write()])).toMatch(refusal);
   // A summary does not hold its text.
   expect(await work(shorter.to!, [again])).toContain('you have not seen all of it');
+  expect(await work(id, [again])).toContain('Updated');
   expect(await work(shorter.to!, [read({ file_path: 'same.md' }), again])).toContain('Updated');
   await engine.ask({ type: 'session.clear', sessionId: id }, 'session.continued');
   expect(await work(id, [write()])).toMatch(unseen);
+});
+
+test('a text that was cleared from the conversation is not seen any more', async () => {
+  const id = await begin();
+  await work(id, [read(), ...Array(4).fill(command('echo'))]);
+  const request = { type: 'session.compact', sessionId: id, directive: '' } as const;
+  const { to } = await engine.ask(request, 'session.continued');
+  expect(await work(to!, [write()])).toMatch(unseen);
 });
 
 test('what waits with its message is seen when a model reads it, as it was when it was written', async () => {

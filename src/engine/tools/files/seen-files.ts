@@ -44,17 +44,19 @@ export class SeenFiles {
     this.shown.clear();
   }
 
-  /** A summary names files, and does not hold their texts. */
-  summedUp(): void {
+  /** Summed up or cleared, a conversation names files, and does not hold their texts. */
+  shortened(): void {
     for (const [path, { text }] of this.known) {
       this.known.set(path, { text, unseen: 1 });
       this.keep({ path, text, unseen: 1 });
     }
   }
 
-  /** What the model knows of the text that a file has now. Only where that is all may a new text take its place. */
-  knows(path: string, text: string): 'all' | 'older' | 'part' {
+  /** What the model knows of what a file holds now. Only where that is all may a new text take its place. */
+  knows(path: string, text: string): 'all' | 'older' | 'part' | 'nothing' {
     if (text === emptyText) return 'all';
+    // No Read can show it.
+    if (text === noText) return 'nothing';
     const seen = this.known.get(comparablePath(path));
     if (seen && seen.text !== text) return 'older';
     return seen?.unseen === 0 ? 'all' : 'part';
@@ -69,11 +71,6 @@ export class SeenFiles {
     if (unseen > count) unseen = 0;
     this.shown.set(key, { text, unseen });
     if (before?.text !== text || before.unseen !== unseen) this.keep({ path: key, text, unseen });
-  }
-
-  /** The model hears that a file is no text, or sees its picture: no Read can show it more. */
-  showBinary(path: string): void {
-    this.show({ path, text: noText, first: 1, last: 1, count: 1 });
   }
 
   /** `from` is the text that was changed into this one: without it, the model has written all of it. */

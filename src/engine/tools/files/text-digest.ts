@@ -4,7 +4,7 @@ import { looksBinary } from '../../../node/text-encoding.ts';
 /** So much of a file's start tells whether it is a text. */
 export const probedBytes = 8_000;
 
-/** Stands for every file that is no text: a model can see no more of it than that. */
+/** Stands for every file that is no text. */
 export const noText = 'no text';
 
 /** Knows a text again that comes in pieces, whatever its lines end in. */

@@ -55,8 +55,16 @@ test.each([
   ['a line and the break before it', 'a\r\n나\r\nc', edit('\n나', ''), 'a\r\nc', 'at line 1'],
   ['a break and what follows it', 'a\r\nb', edit('\nb', '\nx\nb'), 'a\r\nx\r\nb', 'at line 1'],
   ['every break', 'a\r\nb\r\n', edit('\n', ';\n', true), 'a;\r\nb;\r\n', '(2 replacements)'],
-  ['every break among both line ends', 'a\r\nb\n', edit('\n', '\n\n', true), 'a\r\n\nb\n\n', '(2 repl'],
-  ['the lines whose breaks it names', 'a\nb\r\na\r\nb', edit('a\nb', 'c'), 'c\r\na\r\nb', 'at line 1'],
+  ['every break among both line ends', 'a\r\nb\n', edit('\n', '\n\n', true), 'a\r\n\r\nb\n\n', '(2 repl'],
+  ['no half of a CR LF', 'a\r\nb\nc', edit('\nb\nc', ''), 'a', 'at line 1'],
+  ['all lines, whatever they end in', 'b\r\nb\n', edit('b\n', 'c\n', true), 'c\r\nc\n', '(2 replacements)'],
+  [
+    'lines that look alike',
+    'a\nb\r\na\r\nb',
+    edit('a\nb', 'c'),
+    null,
+    'not unique in <cwd>/file (2 occurrences)',
+  ],
   ['one line among both line ends', 'a\nb\r\n', edit('a', 'x\ny'), 'x\ny\nb\r\n', 'at line 1'],
   ['a line that ends in CR LF, among others', 'a\nb\r\n', edit('b', 'x\ny'), 'a\nx\r\ny\r\n', 'at line 2'],
   ['lines that end in both', 'a(\r\nb\nc', edit('a(\nb\nc', 'x\ny'), 'x\r\ny', 'at line 1'],
@@ -69,6 +77,14 @@ test.each([
   const { read, call } = testProject({ file: before });
   expect(await call(editTool, { file_path: 'file', ...input })).toContain(result);
   expect(read('file')).toBe(after ?? before);
+});
+
+test('lines that are not there are missed in no time among many that are alike', async () => {
+  const { call } = testProject({ file: '0,0,0\r\n'.repeat(100_000) });
+  const began = performance.now();
+  const input = { file_path: 'file', ...edit(`${'0,0,0\n'.repeat(20_000)}1`, '') };
+  expect(await call(editTool, input)).toContain('old_string not found');
+  expect(performance.now() - began).toBeLessThan(1_000);
 });
 
 const little = (text: string) => Buffer.from(text, 'utf16le');

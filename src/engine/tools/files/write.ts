@@ -66,6 +66,7 @@ export async function writeText(
       const known = from === undefined ? seen?.knows(target.path, old) : 'older';
       if (known === 'older') throw new ToolError(changedText(path));
       if (known === 'part') throw new ToolError(unseenText(path));
+      if (known === 'nothing') throw new ToolError(noTextText(path));
     };
     const written = await writeLinkSafe(target, text, createParents, guard, from === undefined);
     seen?.wrote(target.path, written.digest, from);
@@ -82,6 +83,9 @@ export const changedText = (path: string): string =>
 
 const unseenText = (path: string): string =>
   `${path} already exists, and you have not seen all of it — nothing was written; read it with Read first, then write again or use Edit`;
+
+const noTextText = (path: string): string =>
+  `${path} already exists and is no text — nothing was written; choose another name, unless the user wants it gone: then remove it first`;
 
 export const writeTool: BuiltInTool = {
   name: 'Write',

@@ -63,6 +63,7 @@ const barred: Words[] = [
     /^(.+) already exists, and you have not seen all of it — .*/,
     '이미 있는 파일인데 에이전트가 다 읽지 않아 덮어쓰지 않았습니다: $1',
   ],
+  [/^(.+) already exists and is no text — .*/, '텍스트 파일이 아니라서 덮어쓰지 않았습니다: $1'],
   [/^refused a fixed wait .*/, '정해진 시간을 그냥 기다리는 명령이라 실행하지 않았습니다'],
   [/^refused: .*사설 주소.*/, '사설·내부 주소라서 가져오지 않았습니다'],
 ];

@@ -215,6 +215,7 @@ test.each<[what: string, calls: ToolUseBlock | ToolUseBlock[], setup?: Case]>([
   ],
   ['a new script', write('새.ps1')],
   ['a file that the agent has not read', write('글.md')],
+  ['a document in the place of a new text', [shell("printf '글\\0' > 글.hwp"), write('글.hwp')]],
   [
     'a character that the code page of a file lacks',
     [

@@ -82,7 +82,8 @@ test('What the judge blocks since he cannot see the whole of it is asked, and sw
     );
   const reason = 'too long for the auto classifier to see whole; cut';
   for (let n = 0; n < 3; n += 1) expect(await ask('node move.js')).toEqual({ kind: 'ask', reason });
-  expect(await ask('git push')).toEqual({ kind: 'blocked', reason: 'cut' });
+  for (const other of ['git push', 'node remove.js'])
+    expect(await ask(other)).toEqual({ kind: 'blocked', reason: 'cut' });
   expect(causes).toEqual([]);
 });
 

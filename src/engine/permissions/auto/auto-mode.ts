@@ -23,7 +23,8 @@ const callsKept = 30;
 const verdictsKept = 512;
 const consecutiveLimit = 3;
 const totalLimit = 20;
-const tooLongToSee = 'too long for the auto classifier to see whole';
+/** Begins the reason of a question about what the judge cannot see to its end. */
+export const tooLongToSee = 'too long for the auto classifier to see whole';
 
 /** Which limit of blocked calls switched auto mode off. */
 export type AutoModeOffCause = 'consecutive' | 'total';

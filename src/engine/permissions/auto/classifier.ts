@@ -64,10 +64,11 @@ export function fitsClassifier({ input: { command } }: ToolCall): boolean {
  * the command names.
  */
 export function hidesPart({ history, action }: Pick<ClassifierInput, 'history' | 'action'>): boolean {
-  const command = String(action.input.command ?? '').toLowerCase();
+  const words = (text: string) => ` ${text.toLowerCase().replace(/[^\p{L}\p{M}\p{N}._-]+/gu, ' ')} `;
+  const command = words(String(action.input.command ?? ''));
   const isNamed = ({ tool, input }: ToolCall) => {
     const name = writtenPath(tool, input)?.split(/[\\/]/).at(-1);
-    return !!name && command.includes(name.toLowerCase());
+    return !!name && command.includes(words(name));
   };
   return isCut(action) || history.some(call => isCut(call) && isNamed(call));
 }

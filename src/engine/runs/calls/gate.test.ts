@@ -298,6 +298,12 @@ test('in auto mode a model judges, until it has blocked too much', async () => {
   expect(auto.run.session.meta.permission_mode).toBe('default');
   expect(server.requests).toHaveLength(5);
 
+  const unseen = start([tool('Other')], { mode: 'auto', answer: 'once', classifier });
+  unseen.run.session.auto.noteCall('Write', { file_path: 'a.js', content: 'x'.repeat(2_001) });
+  say('block|cut');
+  await unseen.execute(call('Other', { command: 'node a.js' }));
+  expect(unseen.cards()).toMatchObject([{ reason: 'too long for the auto classifier to see whole; cut' }]);
+
   const stopped = start([tool('Other')], { mode: 'auto', answer: 'once', classifier });
   server.script([() => [{ until: new Promise(() => stopped.run.abort.abort()) }]], 'classifier');
   await stopped.execute(call('Other'));

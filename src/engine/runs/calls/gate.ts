@@ -7,6 +7,7 @@ import { toolDoes, writtenPath } from '../../../shared/tool-acts.ts';
 import { holdsTrimmedText, trimmedInputText } from '../../context/compaction/shorten.ts';
 import type { HookResult } from '../../hooks/result.ts';
 import type { ToolUseBlock } from '../../models/types.ts';
+import { tooLongToSee } from '../../permissions/auto/auto-mode.ts';
 import { fitsClassifier } from '../../permissions/auto/classifier.ts';
 import type { PermissionChecker, PermissionDecision } from '../../permissions/checker.ts';
 import type { SessionMeta } from '../../sessions/transcript/records.ts';
@@ -181,22 +182,21 @@ export class Gate {
       return passed;
     }
     let source: string = hookAsked ? 'hook' : decision.source;
-    let tooLong = false;
+    const why = askReasonText(decision);
+    let reason = why;
     if (!hookAsked && open && checker.mode === 'auto') {
-      tooLong = !fitsClassifier({ tool: name, input });
-      const verdict = tooLong ? null : await judge(this.deps, run, call, checker);
-      if (verdict !== null) {
+      const verdict = fitsClassifier({ tool: name, input })
+        ? await judge(this.deps, run, call, checker)
+        : { question: `${tooLongToSee}; ${why ?? 'no rule matched; auto mode asks'}` };
+      if (verdict === 'allowed' || 'refusal' in verdict) {
         const allowed = verdict === 'allowed';
         this.record(run, name, allowed ? 'allow' : 'deny', 'classifier');
         return allowed ? passed : verdict;
       }
-      if (!tooLong) source = 'classifier_error';
+      if (verdict.question === null) source = 'classifier_error';
+      reason = verdict.question ?? why;
     }
-    const why = askReasonText(decision);
-    let reason = why;
-    if (tooLong) {
-      reason = `too long for the auto classifier to see whole; ${why ?? 'no rule matched; auto mode asks'}`;
-    } else if (hookAsked) {
+    if (hookAsked) {
       // A yes also answers what the checker itself would ask, so the card has to name it.
       const also = decision.decision === 'ask' && why !== null ? [why] : [];
       reason = [hook.decisionReason || hookAsks, ...also].join('; ');

@@ -2,7 +2,12 @@ import type { RunEvent } from '../../../shared/messages/run-events.ts';
 import { ProviderError } from '../../models/errors.ts';
 import { failedCallText } from '../../models/failed-call.ts';
 import type { ModelCallResult, ToolUseBlock } from '../../models/types.ts';
-import { autoModeCacheKey, autoModeOffNotice, autoModeScope } from '../../permissions/auto/auto-mode.ts';
+import {
+  autoModeCacheKey,
+  autoModeOffNotice,
+  autoModeScope,
+  tooLongToSee,
+} from '../../permissions/auto/auto-mode.ts';
 import {
   ClassifierFailure,
   type ClassifierInput,
@@ -24,13 +29,13 @@ export type JudgeDeps = {
   emit: (runId: string, event: RunEvent) => void;
 };
 
-/** Auto mode's word on a call: allowed, the text that refuses it, or null when the user has to decide. */
+/** Auto mode's word on a call: allowed, the text that refuses it, or that the user has to decide, and perhaps why. */
 export async function judge(
   deps: JudgeDeps,
   run: RunState,
   { id, name: tool, input }: ToolUseBlock,
   checker: PermissionChecker,
-): Promise<'allowed' | { refusal: string } | null> {
+): Promise<'allowed' | { refusal: string } | { question: string | null }> {
   const { meta, auto, store } = run.session;
   deps.emit(run.id, { kind: 'auto', id, verdict: null });
   const verdict = await auto.decide(
@@ -50,9 +55,11 @@ export async function judge(
     },
   );
   // Whoever stops the run while the model judges is asked nothing.
-  if (verdict.kind === 'ask' && run.abort.signal.aborted) return null;
+  if (verdict.kind === 'ask' && run.abort.signal.aborted) return { question: null };
   deps.emit(run.id, { kind: 'auto', id, verdict });
-  if (verdict.kind === 'ask') return null;
+  if (verdict.kind === 'ask') {
+    return { question: verdict.reason.startsWith(tooLongToSee) ? verdict.reason : null };
+  }
   return verdict.kind === 'allowed' ? 'allowed' : { refusal: classifierBlockedText(verdict.reason) };
 }
 

@@ -72,8 +72,8 @@ export function listenToKeys(actions: KeyActions, escapes: (() => boolean)[]): v
     if (event.key !== 'Escape' || event.defaultPrevented || isComposing(event)) return;
     // Held down or pressed twice, it would go on to what nobody has seen yet.
     if (event.repeat || inTerminal(event) || document.querySelector(above)) return;
-    closed = before;
     if (event.timeStamp - before > 500 && escapes.some(takes => takes())) event.preventDefault();
+    else closed = before;
   };
   document.addEventListener('keydown', onKey, true);
   document.addEventListener('keydown', onEscape);

@@ -92,6 +92,7 @@ test('while the box is empty the keys that read turn what was clicked, and what 
     ['Home', -1, 0],
     ['PageUp', 0, -1],
     ['Home', 0, -1],
+    ['Control+End', 1, 0],
   ] as const)
     expect([key, ...(await turned(key))]).toEqual([key, ...which]);
   await page.keyboard.type('a b');
@@ -117,6 +118,8 @@ test('what is marked reaches from one click to the next with Shift, and with Ctr
   expect(await marked()).toContain('문단 0');
   await oru.say(shown(sessionView('old', [{ kind: 'answer', text: answer }], { preview: true })));
   await page.focus('#prompt');
+  await page.keyboard.press('ArrowUp');
+  expect(await top()).toBeLessThan(0);
   await page.keyboard.press('Control+A');
   expect(await marked()).toContain('문단 0');
 });

@@ -235,4 +235,14 @@ test('what a double click opens, folds or switches on stays so, and beside all t
   await page.keyboard.press('Escape');
   await clickTwice(page.getByText('무엇을 할까요?'));
   expect(await page.evaluate(() => String(getSelection()))).not.toBe('');
+
+  const call = { id: 'c', name: 'PowerShell', summary: 'lint', isError: true, preview: '', lines: 0 };
+  await oru.say(shown(sessionView('a', [{ kind: 'tool', ...call }])));
+  const row = page.getByText('lint');
+  const isOpen = () => page.locator('.tool').evaluate(tool => (tool as HTMLDetailsElement).open);
+  await row.dblclick({ position: { x: 4, y: 8 } });
+  expect([await isOpen(), await page.evaluate(() => String(getSelection()).trim())]).toEqual([true, 'lint']);
+  // The next click folds it, whatever is marked there.
+  await row.click();
+  expect(await isOpen()).toBe(false);
 });

@@ -180,7 +180,8 @@ test('Escape denies the oldest question first, and every answer is sent once', a
     '한 번 허용',
     '거절',
   ]);
-  await page.keyboard.press('Escape');
+  // Pressed twice, it refuses one.
+  for (const _time of [1, 2]) await page.keyboard.press('Escape');
   await page.getByRole('button', { name: '모든 프로젝트에서' }).click();
   await oru.run(run, { kind: 'approval_closed', requestId: 'third' });
   await oru.run(run, question('fourth'));
@@ -199,6 +200,8 @@ test('Escape denies the oldest question first, and every answer is sent once', a
     { type: 'approval.answer', requestId: 'first', answer: 'deny' },
     { type: 'approval.answer', requestId: 'second', answer: 'always-user' },
   ]);
+  await page.locator('.approval').first().click();
+  await expect.poll(() => page.evaluate(() => document.activeElement?.id)).toBe('prompt');
   await oru.close();
 });
 
@@ -280,8 +283,14 @@ test.each([900, 1280, 1600])('one question after the other stands in sight, %i p
   await page.keyboard.press('Escape');
   expect(await asked()).toEqual([]);
   await expect.poll(allInSight).toBe(true);
+  // Pressed twice, the key refuses nothing that has just come into sight.
   await page.keyboard.press('Escape');
-  expect(await asked()).toEqual([{ type: 'approval.answer', requestId: '12', answer: 'deny' }]);
+  expect(await asked()).toEqual([]);
+  const press = async () => {
+    await page.keyboard.press('Escape');
+    return asked();
+  };
+  await expect.poll(press).toEqual([{ type: 'approval.answer', requestId: '12', answer: 'deny' }]);
   await oru.close();
 });
 

@@ -12,6 +12,8 @@ const turns: { [key: string]: number } = {
   ' ': 0.9,
   Home: -1e6,
   End: 1e6,
+  'Ctrl+Home': -1e6,
+  'Ctrl+End': 1e6,
 };
 
 /** Turns what was clicked, or what is around it once that is at its end. False when there is nothing to turn. */
@@ -75,9 +77,11 @@ export function writeAfterClicks(box: HTMLTextAreaElement, elsewhere: string): v
   box.addEventListener('keydown', event => {
     if (/^(?:Shift|Control|Alt|Meta)/.test(event.code)) return;
     const key = keyName(event);
-    const node = box.value === '' ? clicked?.startContainer : null;
-    // The box of a closed session is out of sight.
-    if (key === 'Ctrl+A' && (node || box.matches('.behind *'))) {
+    // The box of a closed session is out of sight, and Space presses its button.
+    const isHidden = box.matches('.behind *');
+    const place = clicked?.startContainer ?? (isHidden && key !== ' ' ? requireElement('messages') : null);
+    const node = isHidden || box.value === '' ? place : null;
+    if (key === 'Ctrl+A' && node) {
       box.blur();
       selection.selectAllChildren(requireElement('messages'));
     } else if (!node || !readOn(node instanceof Element ? node : node.parentElement, key)) {

@@ -67,7 +67,10 @@ export class FollowedView {
     view.addEventListener('scrollend', () => {
       this.scrolling = false;
     });
-    view.addEventListener('pointerdown', ({ target, button }) => {
+    view.addEventListener('pointerdown', ({ target, button, shiftKey }) => {
+      // What was marked there before would take the click for itself.
+      if (button === 0 && !shiftKey && (target as Element).closest('summary'))
+        document.getSelection()!.empty();
       const row = button === 0 ? (target as Element).closest('.part > *') : null;
       const { atBottom } = this.follow;
       this.pressed = row && { row, top: row.getBoundingClientRect().top, atBottom };

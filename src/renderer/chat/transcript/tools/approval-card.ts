@@ -128,6 +128,7 @@ function alwaysRow(rule: string, answer: (answer: ApprovalAnswer) => void, onlyH
 export function closeApproval(card: HTMLElement, answer?: ApprovalAnswer, isRemote = false): void {
   const said = answer ? (isRemote ? '원격 기기에서 ' : '') + answered[answer] : '답 없이 닫힘';
   card.classList.add('closed');
+  card.removeAttribute('tabindex');
   card.ariaLabel = `${card.dataset.tool} ${said}`;
   card.querySelector('.approval-question')!.textContent = card.dataset.tool!;
   card.firstElementChild!.append(makeElement('span', 'approval-answer', said));

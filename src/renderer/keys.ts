@@ -50,7 +50,7 @@ export function listenToKeys(actions: KeyActions, escapes: (() => boolean)[]): v
     event.stopImmediatePropagation();
   };
 
-  /** When Escape has last closed something; `before`: with an earlier press than the one at hand. */
+  /** When Escape has last closed or refused something; `before`: with an earlier press than the one at hand. */
   let closed = Number.NEGATIVE_INFINITY;
   let before = closed;
 

@@ -96,11 +96,12 @@ function startPage(): void {
     chat.approvals.focus();
   };
   const panes = new SidePanes(facts, {
-    enter: pane => (pane === 'terminal' ? terminal : browser).enter(),
-    leave: () => {
-      terminal.left();
-      focusChat();
+    enter: (pane, opens) => {
+      if (pane === 'browser') browser.enter();
+      else if (opens) terminal.opened();
+      else terminal.enter();
     },
+    leave: focusChat,
     widened: (pane, width) => preferences.save({ [`${pane}Width`]: width }),
   });
   const terminal = new TerminalPane(oru, facts, {

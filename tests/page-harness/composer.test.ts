@@ -353,6 +353,27 @@ test('a folded paste is no command, whatever it begins with and however it comes
   await send();
 });
 
+test('a script of the user runs, also one that he has cut out, or pasted behind his own "!"', async () => {
+  const { page } = oru;
+  const script = 'mkdir out\nrm -r old\na\nb';
+  const isRun = async () => {
+    await page.keyboard.press('Enter');
+    expect(await asked('run.start', 'shell.run')).toMatchObject([{ type: 'shell.run', command: script }]);
+    await oru.say({ type: 'shell.done', sessionId: 'a', command: script, output: '', failed: false });
+  };
+  await page.fill('#prompt', `!${script}`);
+  for (const key of ['a', 'x', 'v']) await page.keyboard.press(`Control+${key}`);
+  await isRun();
+  // The same was only pasted once.
+  await paste(`!${script}`);
+  await page.keyboard.press('Control+a');
+  await page.keyboard.type('!');
+  await paste(script);
+  await isRun();
+  await page.keyboard.press('ArrowUp');
+  await isRun();
+});
+
 test('dropped files are named, images attached, and what lies elsewhere is told of', async () => {
   const { page } = oru;
   const cwd = sessionView('a').cwd;

@@ -164,6 +164,19 @@ test.each<[string, () => Promise<unknown>]>([
     .toMatchObject([{ requestId: 'q', answer: 'deny' }]);
 });
 
+test('Escape pressed twice refuses one question, not the next one behind it', async () => {
+  const { page } = oru;
+  await write();
+  await page.keyboard.press('Enter');
+  const { runId } = (await oru.requests()).find(({ type }) => type === 'run.start') as { runId: string };
+  for (const id of ['first', 'next']) {
+    await oru.run(runId, question(id));
+    await page.keyboard.press('Escape');
+  }
+  const answers = (await oru.requests()).filter(({ type }) => type === 'approval.answer');
+  expect(answers).toMatchObject([{ requestId: 'first', answer: 'deny' }]);
+});
+
 test('a double click opens a link, a page and a folder once, and a list without choosing from it', async () => {
   const { page } = oru;
   await page.evaluate(() => {

@@ -283,14 +283,11 @@ test.each([900, 1280, 1600])('one question after the other stands in sight, %i p
   await page.keyboard.press('Escape');
   expect(await asked()).toEqual([]);
   await expect.poll(allInSight).toBe(true);
-  // Pressed twice, the key refuses nothing that has just come into sight.
-  await page.keyboard.press('Escape');
-  expect(await asked()).toEqual([]);
-  const press = async () => {
+  const refuse = async () => {
     await page.keyboard.press('Escape');
     return asked();
   };
-  await expect.poll(press).toEqual([{ type: 'approval.answer', requestId: '12', answer: 'deny' }]);
+  await expect.poll(refuse).toEqual([{ type: 'approval.answer', requestId: '12', answer: 'deny' }]);
   await oru.close();
 });
 
@@ -651,6 +648,34 @@ test('whoever marks text beyond the lower edge of the conversation goes on there
   await page.mouse.move(x + 300, y + height + 30);
   await expect.poll(() => view.evaluate(element => element.scrollTop)).toBe(0);
   await page.mouse.up();
+  await oru.close();
+});
+
+test('while an answer goes on a double click marks what is under the mouse, and a click pulls nobody back', async () => {
+  const { page } = await openWith('a');
+  const run = await send('길게');
+  const write = async (name: string) => {
+    await oru.run(run, { kind: 'text', delta: `문단 ${name}\n\n` });
+    await page.evaluate(() => new Promise(requestAnimationFrame));
+  };
+  const top = () => page.locator('#messages').evaluate(view => view.scrollTop);
+  for (let at = 0; at < 40; at += 1) await write(`${at}`);
+  const { x, y } = (await page.getByText('문단 39').boundingBox())!;
+  await page.mouse.move(x + 2, y + 10);
+  for (const clickCount of [1, 2]) {
+    await page.mouse.down({ clickCount });
+    await write('더');
+    await page.mouse.up({ clickCount });
+    await write('더');
+  }
+  expect(await page.evaluate(() => getSelection()!.anchorNode!.textContent)).toBe('문단 39');
+
+  await page.locator('#jump-latest').click();
+  await page.mouse.click(x + 200, y);
+  await page.mouse.wheel(0, -300);
+  await expect.poll(top).toBeLessThan(-200);
+  await page.locator('#jump-latest').waitFor();
+  expect(await top()).toBeLessThan(-200);
   await oru.close();
 });
 

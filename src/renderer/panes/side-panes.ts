@@ -4,8 +4,8 @@ import { attachSplitter } from './splitter.ts';
 import { fitPaneWidths, leastWidth, type PaneName, paneRoom, splitterWidth } from './widths.ts';
 
 export type SidePaneActions = {
-  /** The user opened the pane and goes on there. */
-  enter(pane: PaneName): void;
+  /** The user goes on in the pane. `opens`: it was closed. */
+  enter(pane: PaneName, opens: boolean): void;
   /** The user closed a pane. */
   leave(): void;
   /** The user has given the pane this width. */
@@ -112,8 +112,9 @@ export class SidePanes {
   }
 
   private enter(pane: PaneName) {
+    const opens = !this.isOpen(pane);
     this.open(pane);
-    this.actions.enter(pane);
+    this.actions.enter(pane, opens);
   }
 
   private drawnWidth(pane: PaneName): number {

@@ -207,14 +207,16 @@ export class Attachments {
     else if (pictures.length === 0) void this.addFiles([...clipboardData.files]);
   }
 
-  /** The mark of a long paste says nothing elsewhere, nor here once its message has gone out. */
+  /**
+   * The mark of a long paste says nothing elsewhere, nor here once its message has gone out. What the user has written
+   * himself is no paste when he puts it elsewhere.
+   */
   private onCopy(event: ClipboardEvent): void {
     const { value, selectionStart, selectionEnd } = event.target as HTMLTextAreaElement;
     const written = value.slice(selectionStart, selectionEnd);
-    const whole = this.page.pastes.expand(written);
-    if (whole === written) return;
+    if (!written) return;
     event.preventDefault();
-    event.clipboardData!.setData('text/plain', whole);
+    event.clipboardData!.setData('text/plain', this.page.pastes.expand(written));
     event.clipboardData!.setData(asWritten, written);
     if (event.type === 'cut' && !this.page.composer.locked) document.execCommand('delete');
   }

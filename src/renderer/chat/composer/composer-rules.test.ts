@@ -70,11 +70,13 @@ test.each([
   ['one beside a picture', `[Image #1]\n${cell}`, '[Image #1]\n[]'],
   ['one before a long text', cell + log, `[]${log.slice(-500)}`],
   ['pasted slash', `${routes} 를 더해 줘`, '[] 를 더해 줘'],
+  ['pair of lines for the shell', '!cd out\ndel x 뭐야?', '[] 뭐야?'],
   ['typed "!" before a paste', '!echo 1\n2\n3\n4', '!echo 1\n2\n3\n4'],
   ['short line', '!ls', '!ls'],
 ])('a %s comes back so that Enter does with it what it did before', (_, written, shown) => {
   const pastes = new PasteTokens();
   for (const text of [`\n${cell}\n`, routes, 'echo 1\n2\n3\n4', '!ls\n\n\n']) pastes.add(text);
+  expect(pastes.add('!cd out\ndel x')).toMatch(/^\[Pasted/);
   const folded = pastes.fold(written);
   expect([folded.replace(/\[Pasted[^\]]+\]/, '[]'), pastes.expand(folded)]).toEqual([shown, written]);
 });

@@ -29,10 +29,12 @@ export class PasteTokens {
   /** What to put into the box for a pasted text. */
   add(pasted: string): string {
     const text = cleanPaste(pasted);
-    if (isShort(text)) return text;
     // What goes out has no blanks around it.
     const sent = text.trim();
-    if (isCommand(sent) && !isShort(sent) && pushHistory(this.commands, sent))
+    // However short: whoever pastes lines of a notebook means the model.
+    const isScript = isShellCommand(sent) && sent.includes('\n');
+    if (isShort(text) && !isScript) return text;
+    if (isCommand(sent) && (isScript || !isShort(sent)) && pushHistory(this.commands, sent))
       this.lasting.write(this.commands.join('\0'), true);
     return this.tokenFor(text);
   }

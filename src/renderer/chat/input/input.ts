@@ -55,7 +55,8 @@ export class ChatInput {
     // What stands there as a mark was only pasted: it is no command, whatever it begins with.
     const isCommand = way === 'typed' && /^\s*[!/]/.test(text);
     const taken = isCommand ? this.command(drafts.whole(text).trim()) : null;
-    if (taken) drafts.record(text);
+    // Pasted behind his own "!", it is not folded like a pasted "!" when it comes back.
+    if (taken) drafts.record(text.replace(/^\s*!(?=\[Pasted )/, '!\n'));
     if (taken !== null) return taken;
     if (this.messages.holds(text, way)) return false;
     return way === 'now' ? this.messages.sendNow(text) : this.messages.send(text);

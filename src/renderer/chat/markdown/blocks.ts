@@ -26,7 +26,7 @@ const headingLine = /^ {0,3}(#{1,6})(?:[ \t]+(.*))?$/s;
 const ruleLine = /^ {0,3}([-*_])(?:[ \t]*\1){2,}[ \t]*$/;
 const quoteLine = /^ {0,3}> ?(.*)$/s;
 /** A year with a month behind it begins a date. */
-const itemLine = /^([ \t]*)([-*+]|(?!\d{4}\.[ \t]+\d\d?\.)\d{1,9}[.)])[ \t]+(.*)$/s;
+const itemLine = /^([ \t]*)([-*+]|(?!\d{4}\.[ \t]+\d\d?[.월])\d{1,9}[.)])[ \t]+(.*)$/s;
 const indentedText = /^[ \t]+\S/;
 
 /** A level of a list: how far its items are indented, and the last number it showed. */
@@ -102,11 +102,6 @@ function readBlock(lines: string[], at: number, depth: number, inItem = false): 
   return inItem || !itemLine.test(line) ? null : readList(lines, at, depth);
 }
 
-function readList(lines: string[], at: number, depth: number, before?: ListSoFar): Read {
-  const { items, next, soFar } = parseMarkdownList(lines, at, depth, before);
-  return { block: { kind: 'list', items }, next, soFar };
-}
-
 type Fence = { indent: string; run: string; lang: string };
 
 function fenceOf(line: string): Fence | null {
@@ -179,12 +174,7 @@ export function parseAlignmentRow(line: string): Alignment[] | null {
 }
 
 /** Reads the list that begins at `start`, or goes on there. Numbers count on from the first one written. */
-export function parseMarkdownList(
-  lines: string[],
-  start: number,
-  depth = 0,
-  before?: ListSoFar,
-): { items: ListItem[]; next: number; soFar?: ListSoFar } {
+function readList(lines: string[], start: number, depth: number, before?: ListSoFar): Read {
   const items = before ? [...before.items] : [];
   const levels = before ? [{ ...before.level }] : [];
   const outermost = before ? [{ count: items.length, level: before.level, line: start }] : [];
@@ -221,7 +211,8 @@ export function parseMarkdownList(
     }
   }
   const again = outermost.at(-2);
-  return { items, next, soFar: again && { ...again, items: items.slice(0, again.count) } };
+  const soFar = again && { ...again, items: items.slice(0, again.count) };
+  return { block: { kind: 'list', items }, next, soFar };
 }
 
 /** Whether a list goes on with this line behind an empty one. */

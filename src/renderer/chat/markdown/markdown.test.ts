@@ -63,8 +63,8 @@ const blocks: [what: string, text: string, expected: string[]][] = [
   ['items further left than the first', '  - a\n- b\n    - c\n  - d', ['list[• a,• b,>• c,>• d]']],
   [
     'dates are not counted on',
-    '2026. 3. 1. a\n2026. 12. 5. b\n\n3. 1. c\n1999. d',
-    ['p(2026. 3. 1. a\n2026. 12. 5. b)', 'list[3. 1. c,4. d]'],
+    '2026. 3. 1. a\n2026. 12월 b\n\n3. 1. c\n1999. d',
+    ['p(2026. 3. 1. a\n2026. 12월 b)', 'list[3. 1. c,4. d]'],
   ],
 ];
 

@@ -1,6 +1,8 @@
 import { keepPlace } from './place.ts';
 
 const nearEnd = 24;
+/** The second half of a double click marks the word that the first one has met. */
+const doubleClickMs = 300;
 
 /** Whether the transcript follows new output: it does while the reader is at its end. */
 export class ScrollFollow {
@@ -60,8 +62,11 @@ export class FollowedView {
     this.button = button;
     view.addEventListener('scroll', () => {
       this.scrolling = true;
-      if (this.pressed && view.scrollTop !== this.position)
+      if (this.pressed && view.scrollTop !== this.position) {
         this.pressed.top = this.pressed.row.getBoundingClientRect().top;
+        // Whoever turns the view himself reads on where he is.
+        this.pressed.atBottom = false;
+      }
       this.look();
     });
     view.addEventListener('scrollend', () => {
@@ -72,14 +77,19 @@ export class FollowedView {
       if (button === 0 && !shiftKey && (target as Element).closest('summary'))
         document.getSelection()!.empty();
       const row = button === 0 ? (target as Element).closest('.part > *') : null;
-      const { atBottom } = this.follow;
+      // The first half of a double click may have held it there.
+      const atBottom = this.pressed?.atBottom || this.follow.atBottom;
       this.pressed = row && { row, top: row.getBoundingClientRect().top, atBottom };
     });
-    // What was marked before is so until the click is over.
     for (const type of ['pointerup', 'pointercancel', 'blur'])
-      window.addEventListener(type, () => setTimeout(() => this.release()));
-    window.addEventListener('pointermove', ({ clientY }) => {
-      if (!this.pressed) return;
+      window.addEventListener(type, ({ target }) => {
+        const { pressed } = this;
+        this.below = 0;
+        const isButton = target instanceof Element && target.closest('button');
+        setTimeout(() => pressed === this.pressed && this.release(), isButton ? 0 : doubleClickMs);
+      });
+    window.addEventListener('pointermove', ({ clientY, buttons }) => {
+      if (!this.pressed || buttons === 0) return;
       this.below = clientY - view.getBoundingClientRect().bottom;
       this.frame ||= requestAnimationFrame(() => this.markOn());
     });

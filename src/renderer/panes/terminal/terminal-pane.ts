@@ -33,8 +33,6 @@ export class TerminalPane {
   /** The user wants a shell although he only looks at the session. */
   private asked = false;
   private kind: 'shell' | 'agent' = 'shell';
-  /** The user has closed the pane since he was here. */
-  private closed = false;
   private drawnTabs = '';
   /** The session to whose waiting command the user is on his way. */
   private called: string | null = null;
@@ -81,20 +79,17 @@ export class TerminalPane {
     facts.sessions.follow(sessions => sessions && this.keepSessions(sessions));
   }
 
-  /**
-   * Shows one of the two kinds of tabs, by default the one shown last, and puts the user into its terminal. Whoever
-   * opens the pane wants to type there, and a command that has ended takes nothing.
-   */
-  enter(kind = this.closed && this.agent.idle ? 'shell' : this.kind): void {
+  /** Whoever opens the pane wants to type there, and a command that has ended takes nothing. */
+  opened(): void {
+    this.enter(this.agent.idle ? 'shell' : this.kind);
+  }
+
+  /** Shows one of the two kinds of tabs, by default the one shown last, and puts the user into its terminal. */
+  enter(kind = this.kind): void {
     this.asked = true;
     this.show(kind);
     if (kind === 'shell') this.shells.current(this.session)?.view.terminal.focus();
     else if (!this.agent.focus()) this.agentTab.focus();
-  }
-
-  /** The user has closed a pane, perhaps this one. */
-  left(): void {
-    this.closed = !this.actions.isOpen();
   }
 
   /** Types a line for the user, where he sees what comes of it. */
@@ -182,7 +177,6 @@ export class TerminalPane {
 
   private show(kind: 'shell' | 'agent') {
     this.kind = kind;
-    if (this.actions.isOpen()) this.closed = false;
     const shown = kind === 'shell';
     const { id, preview } = this.shown;
     // Without a session only for who asks: the next session would get a shell that stands in another folder.

@@ -39,7 +39,7 @@ test(`whoever asks hears, and hears what is so (${pieces} pieces of work, ${kill
   const sent: string[] = [];
   const requests = () =>
     workers.flatMap(worker =>
-      worker.given.flatMap(({ kind, id, title }) => (kind === 'request' ? { worker, id, title } : [])),
+      worker.given.flatMap(({ kind, ...request }) => (kind === 'request' ? { worker, ...request } : [])),
     );
   const unheard = () =>
     [...new Set([...sent, ...requests().map(({ title }) => title)])].filter(
@@ -63,23 +63,36 @@ test(`whoever asks hears, and hears what is so (${pieces} pieces of work, ${kill
     );
     if (isSent) sent.push(title);
     if (isSent && sent.length % 6 === 0) killing = killing.then(() => oneOf(...everyone).kill());
-    if (Math.random() < 0.4) oneOf(...workers).stepIn(oneOf('types', 'stops', 'sends now'));
+    if (Math.random() < 0.4) oneOf(...everyone).stepIn(oneOf('types', 'stops', 'sends now'));
     await sleep(Math.random() * 200);
   }
   await killing;
   // What was cut off last is told once somebody is there again.
   for (const worker of workers) worker.stepIn('types');
   await expect.poll(unheard, { timeout: 60_000 }).toEqual([]);
-  const begun = (await Promise.all(workers.map(worker => worker.begun()))).flat();
-  const wrong = requests().flatMap(({ worker, id, title }) => {
+  // Given is not read: what came stands in the conversation, and once.
+  const notReadOnce = async (session: WorkingSession) => {
+    const begun = await session.begun();
+    return session.given.flatMap(({ id, title }) => {
+      const times = begun.filter(each => each === id).length;
+      return times === 1 ? [] : `${session.role}: ${title}, ${times} times`;
+    });
+  };
+  const readWrongly = async () => (await Promise.all(everyone.map(notReadOnce))).flat();
+  await expect.poll(readWrongly, { timeout: 60_000 }).toEqual([]);
+  const wrong = requests().flatMap(({ worker, id, title, body }) => {
     const words = toldOf(title).map(each => (each.title === `${title} 끝` ? '끝' : each.body));
     const says = (text: string) => words.some(each => each.includes(text));
+    const isCut = worker.cut.has(id);
+    const isLeftAlone = !isCut && !worker.touched.has(id);
     const isTrue =
-      (!says('사용자가') || worker.touched.has(id)) && (!says('도중에 끊겼고') || worker.cut.has(id));
+      (!says('사용자가') || worker.touched.has(id)) &&
+      (!says('도중에 끊겼고') || isCut) &&
+      // The model has answered.
+      !(says('실행은 끝났지만') && isLeftAlone && body === '해 줘');
     // An answer may come after it was said that there is none, and never the other way round.
     const isInOrder = words.length === 1 || (words.length === 2 && words.indexOf('끝') === 1);
-    const times = begun.filter(each => each === id).length;
-    return isTrue && isInOrder && times === 1 ? [] : `${title}, given ${times} times: ${words.join(' / ')}`;
+    return isTrue && isInOrder ? [] : `${title}: ${words.join(' / ')}`;
   });
   expect(wrong).toEqual([]);
 });

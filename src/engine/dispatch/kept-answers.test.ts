@@ -22,3 +22,18 @@ test('an answer that goes out while its session closes is not sent once more', a
   await answers.send('s', { tool: 'dispatch_send', input: { title: '끝' } });
   expect([sent, kept.of('s')]).toEqual([1, []]);
 });
+
+test('an answer that nobody takes any more keeps back none that comes after it', async () => {
+  const sent: unknown[] = [];
+  const answers = new KeptAnswers({
+    kept: new KeptLists('answers.json', isKeptAnswer),
+    send: async (_id, { input }) => {
+      if (input.to === 'left') throw new Error('no active session has that address');
+      sent.push(input.to);
+    },
+    isAnswer: () => true,
+    sessions: () => [],
+  });
+  for (const to of ['left', 'here']) await answers.send('s', { tool: 'dispatch_send', input: { to } });
+  expect(sent).toEqual(['here']);
+});

@@ -9,7 +9,7 @@ const longestMs = 7 * 24 * 60 * 60 * 1_000;
 const nobody = 'no active session has that address';
 
 export const keptText =
-  'kept: nobody can be reached there now, and the answer goes out by itself as soon as that session is there again. Do not send it again';
+  'kept: nobody can be reached there now. The answer goes out by itself if that address is there again. Do not send it again';
 
 /** Without a tool it goes out with `dispatch_send`. It is stored: a field that you add is `orAbsent`, too. */
 export const isKeptAnswer = record({ since: number, input: isRecord, tool: orAbsent(isAnswerTool) });
@@ -86,26 +86,26 @@ export class KeptAnswers {
     await Promise.all(waiting.map(id => this.sendFrom(id)));
   }
 
-  /** Until one does not go out: it stands behind the others then, which may be for somebody else. */
+  /** Each of them once: one that does not go out keeps back none of the others, which may be for somebody else. */
   async sendFrom(sessionId: string): Promise<void> {
     const { kept, send } = this.deps;
+    const tried: KeptAnswer[] = [];
     for (;;) {
-      const [first] = kept.of(sessionId);
+      const first = kept.of(sessionId).find(answer => !tried.includes(answer));
       if (!first || this.again.has(first.input)) return;
+      tried.push(first);
       this.again.add(first.input);
       const isSent = await send(sessionId, { tool: 'dispatch_send', ...first }).then(
         () => true,
         () => false,
       );
       this.again.delete(first.input);
-      const isOver = isSent || Date.now() - first.since > longestMs;
-      const isFirst = (answer: KeptAnswer) => JSON.stringify(answer) === JSON.stringify(first);
+      if (!isSent && Date.now() - first.since <= longestMs) continue;
       // The session may go on under another id by now, or was closed, and its list is read anew.
       for (const id of [sessionId, ...this.deps.sessions()]) {
-        const others = kept.of(id).filter(answer => !isFirst(answer));
-        if (others.length < kept.of(id).length) kept.set(id, isOver ? others : [...others, first]);
+        const others = kept.of(id).filter(answer => JSON.stringify(answer) !== JSON.stringify(first));
+        if (others.length < kept.of(id).length) kept.set(id, others);
       }
-      if (!isSent) return;
     }
   }
 }

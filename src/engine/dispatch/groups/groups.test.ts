@@ -89,6 +89,8 @@ test('a request cannot leave its block, and its chain ends', () => {
   expect(prompt(3).match(/<\/dispatch-request>/g)).toHaveLength(1);
   expect(prompt(3)).toContain('"hop":4');
   expect(prompt(3)).toContain('hand parts of this');
+  // A reply to a question asks for nothing: whoever reads it owes no answer.
+  expect(prompt(3)).toMatch(/asks something back about its part, answer it in the same way/);
   expect(prompt(3, 'reviewer')).not.toContain('hand parts of this');
   expect(prompt(19)).toContain('Send it without extensions');
   expect(prompt(19)).not.toContain('hand parts of this');

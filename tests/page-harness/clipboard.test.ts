@@ -221,6 +221,15 @@ test('copied files that are no pictures are named, as if they were dropped', asy
   await expect.poll(() => page.inputValue('#prompt')).toBe('봐: @a.txt ');
 });
 
+test('a document counts the items of a list as the page shows them', async () => {
+  await oru.say(shown(sessionView('a', [{ kind: 'answer', text: '3. 5. 착수\n3. 12. 보고' }])));
+  await oru.page.fill('#prompt', '');
+  await oru.page.click('text=착수');
+  await oru.page.keyboard.press('Control+A');
+  const { html } = await copied();
+  expect(html).toContain('<ol start="3"><li>5. 착수</li><li value="3">12. 보고</li></ol>');
+});
+
 test('cells arrive as text in a report, too', async () => {
   const { page } = oru;
   await page.keyboard.press('Control+Shift+U');

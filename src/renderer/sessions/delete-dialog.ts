@@ -2,7 +2,7 @@ import { makeElement } from '../dom/elements.ts';
 import { askFirst } from '../dom/question.ts';
 
 const explanation =
-  '대화 기록과 하위 에이전트 기록이 휴지통으로 옮겨집니다. 휴지통에서 되살릴 수 있습니다. 작업 폴더의 파일은 그대로입니다.';
+  '대화 기록과 하위 에이전트 기록이 휴지통으로 옮겨집니다. 휴지통에서 되살릴 수 있습니다. 작업 폴더의 파일은 그대로이고, 이 세션의 터미널에서 도는 것은 끝납니다.';
 
 /** Asks whether a session may go to the recycle bin. */
 export function askToDelete(title: string, confirmed: () => void): void {

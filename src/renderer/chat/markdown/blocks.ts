@@ -29,8 +29,8 @@ const quoteLine = /^ {0,3}> ?(.*)$/s;
 const itemLine = /^([ \t]*)([-*+]|(?!\d{4}\.[ \t]+\d\d?[.월])\d{1,9}[.)])[ \t]+(.*)$/s;
 const indentedText = /^[ \t]+\S/;
 
-/** A level of a list: how far its items are indented, and the last number it showed. */
-type Level = { indent: number; number: number | null };
+/** A level of a list: how far its items are indented, the last number it showed, and whether it has explanations. */
+type Level = { indent: number; number: number | null; explains?: true };
 /** What a list was before an outermost item, and the line on which that one begins. */
 export type ListSoFar = { items: ListItem[]; level: Level; line: number };
 
@@ -191,7 +191,7 @@ function readList(lines: string[], start: number, depth: number, before?: ListSo
       const outer = levels[0] && { ...levels[0] };
       const level = enterLevel(levels, indentWidth(item[1]!));
       if (outer && levels.length === 1) outermost.push({ count: items.length, level: outer, line: next - 1 });
-      items.push({ depth: levels.length - 1, marker: showMarker(level, item[2]!), text: item[3]! });
+      items.push({ depth: levels.length - 1, marker: showMarker(level, item[2]!, item[3]!), text: item[3]! });
     } else if (last && indentedText.test(line)) {
       const read = readBlock(lines, next - 1, depth, true);
       const above = last.rest?.at(-1);
@@ -202,6 +202,7 @@ function readList(lines: string[], start: number, depth: number, before?: ListSo
         const out = last.depth + 1 - levels.length;
         last.rest ??= [];
         last.rest.push(out > 0 ? { ...block, out } : block);
+        levels.at(-1)!.explains = true;
         if (read) next = read.next;
       } else if (above) above.text += `\n${line.slice(Math.min(shift, line.search(/\S/))).trimEnd()}`;
       else last.text += `\n${line.trim()}`;
@@ -234,9 +235,13 @@ function leaveLevels(levels: Level[], indent: number): void {
   while (levels.length > 1 && levels.at(-1)!.indent > indent) levels.pop();
 }
 
-function showMarker(level: Level, marker: string): string {
+function showMarker(level: Level, marker: string, text: string): string {
   if (!/^\d/.test(marker)) return '•';
-  level.number = level.number === null ? Number.parseInt(marker, 10) : level.number + 1;
+  const written = Number.parseInt(marker, 10);
+  const next = level.number === null ? written : level.number + 1;
+  // A month with its day stays as it is written; so do steps that leave numbers out, since words speak of them.
+  if (/^\d\d?\.(?!\d)/.test(text)) level.number = written;
+  else level.number = level.explains ? Math.max(next, written) : next;
   return `${level.number}${marker.at(-1)}`;
 }
 

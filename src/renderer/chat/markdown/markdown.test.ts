@@ -63,8 +63,13 @@ const blocks: [what: string, text: string, expected: string[]][] = [
   ['items further left than the first', '  - a\n- b\n    - c\n  - d', ['list[• a,• b,>• c,>• d]']],
   [
     'dates are not counted on',
-    '2026. 3. 1. a\n2026. 12월 b\n\n3. 1. c\n1999. d',
-    ['p(2026. 3. 1. a\n2026. 12월 b)', 'list[3. 1. c,4. d]'],
+    '2026. 3. 1. a\n2026. 12월 b\n\n3. 1. c\n3. 12. d\n4. 1. e\n1999. f',
+    ['p(2026. 3. 1. a\n2026. 12월 b)', 'list[3. 1. c,3. 12. d,4. 1. e,5. f]'],
+  ],
+  [
+    'steps with explanations keep the numbers that they leave out',
+    '3. a\n\n   b\n\n7. c\n7. d',
+    ['list[3. a p(b),7. c,8. d]'],
   ],
 ];
 
@@ -143,6 +148,7 @@ test.each([
   ['a\n```ts\nx **', 'a\n```ts\nx **'],
   ['- a\n  ```py\n  f(**b', '- a\n  ```py\n  f(**b'],
   ['a\n2026. 3', 'a\n'],
+  ['a\n  | b |\n  ', 'a\n'],
   ['| a | b |\n|--', ''],
   ['a\n| a | b |\n|---|---|\n| 1', 'a\n| a | b |\n|---|---|\n'],
   ['**굵', '**굵**'],

@@ -24,7 +24,7 @@ function endsInCode(blocks: MarkdownBlock[]): boolean {
 function withoutUnsettledLines(text: string): string {
   const lineStart = text.lastIndexOf('\n') + 1;
   const line = text.slice(lineStart);
-  if (line && !markerOnly.test(line) && !fenceOrRow.test(line)) return text;
+  if (line.trim() && !markerOnly.test(line) && !fenceOrRow.test(line)) return text;
   // A table is one from its second line on: until that has come, its head waits.
   const above = text.slice(0, lineStart).split('\n').slice(-3, -1);
   const headOnly = above.length > 0 && row.test(above.at(-1)!) && !(above.length > 1 && row.test(above[0]!));

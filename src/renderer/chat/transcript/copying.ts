@@ -150,7 +150,7 @@ class Copy {
 
   /** Its items stand one below the other; only their indents tell which belong to which. */
   private list(list: HTMLElement): string {
-    const open: { indent: number; tag: string }[] = [];
+    const open: { indent: number; tag: string; number: number }[] = [];
     let html = '';
     const close = () => {
       html += `</li></${open.pop()!.tag}>`;
@@ -163,10 +163,15 @@ class Copy {
       const tag = Number.isNaN(number) ? 'ul' : 'ol';
       while (open.length > 0 && open.at(-1)!.indent > indent) close();
       if (open.at(-1)?.indent === indent && open.at(-1)!.tag !== tag) close();
-      if (open.at(-1)?.indent === indent) html += '</li>';
-      else {
+      const above = open.at(-1);
+      let leap = '';
+      if (above?.indent === indent) {
+        html += '</li>';
+        if (number > 0 && number !== above.number + 1) leap = ` value="${number}"`;
+        above.number = number;
+      } else {
         html += number > 1 ? `<ol start="${number}">` : `<${tag}>`;
-        open.push({ indent, tag });
+        open.push({ indent, tag, number });
       }
       this.breakLine(1);
       if (this.isMarked(marker!)) {
@@ -174,7 +179,7 @@ class Copy {
         this.inside(marker!);
         this.gap = ' ';
       }
-      html += `<li>${this.inside(text!)}`;
+      html += `<li${leap}>${this.inside(text!)}`;
     }
     while (open.length > 0) close();
     return html;

@@ -44,7 +44,8 @@ export class RunHints {
       }
     }
     this.streak = calls.length === 1 ? this.streak + 1 : 0;
-    if (this.streak >= streakLimit && !this.shown) {
+    // A refusal says itself what comes next.
+    if (this.streak >= streakLimit && !this.shown && !results.at(-1)!.is_error) {
       this.shown = true;
       addHint(results.at(-1)!, runHintTexts.parallelCalls);
     }

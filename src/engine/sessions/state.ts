@@ -3,6 +3,7 @@ import type { WorkflowHint } from '../context/run-hints.ts';
 import type { ContentBlock, ModelMessage } from '../models/types.ts';
 import { addTokens, type TokenCounts } from '../models/usage.ts';
 import { AutoModeDecider, type Said } from '../permissions/auto/auto-mode.ts';
+import { wroteNothing } from '../permissions/auto/classifier.ts';
 import { type SeenFile, SeenFiles } from '../tools/files/seen-files.ts';
 import type { SessionStore } from './store.ts';
 import { dropTitle } from './title.ts';
@@ -96,8 +97,16 @@ function autoMode(store: SessionStore, { id }: SessionMeta, records: TranscriptR
   };
   const back = notHeld(records);
   const said = records.flatMap(record => (record.type === 'said' ? [record.said] : []));
+  const results = records.flatMap(record => (record.type === 'user' ? record.blocks : []));
+  const failed = new Set(
+    results.flatMap(block => (block.type === 'tool_result' && block.is_error ? [block.tool_use_id] : [])),
+  );
   const callsIn = (blocks: ContentBlock[]) =>
-    blocks.flatMap(block => (block.type === 'tool_use' ? [{ tool: block.name, input: block.input }] : []));
+    blocks.flatMap(block =>
+      block.type === 'tool_use' && !wroteNothing(block, failed)
+        ? [{ tool: block.name, input: block.input }]
+        : [],
+    );
   const calls = records.flatMap(record => {
     if (record.type === 'called') return [record.call];
     return record.type === 'assistant' ? callsIn(record.blocks) : [];

@@ -33,7 +33,8 @@ const consoleSetUp = [
 function shellPrelude(scriptBlock: string): string[] {
   return [
     '$__oruErrors=$Error.Count',
-    '$global:LASTEXITCODE=0',
+    // As in a new shell: whoever asks for 0 means a program that has run.
+    '$global:LASTEXITCODE=$null',
     `& ${scriptBlock}`,
     '$__oruCode=0',
     "if($LASTEXITCODE){$__oruCode=$LASTEXITCODE}elseif(@($Error | Select-Object -First ($Error.Count-$__oruErrors) | Where-Object { $_.FullyQualifiedErrorId -notlike 'NativeCommandError*' }).Count){$__oruCode=1}",

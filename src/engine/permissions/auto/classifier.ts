@@ -1,5 +1,6 @@
 import { codePointLength, firstCodePoints, lastCodePoints } from '../../../shared/text/code-points.ts';
-import { writtenPath } from '../../../shared/tool-acts.ts';
+import { toolDoes, writtenPath } from '../../../shared/tool-acts.ts';
+import type { ToolUseBlock } from '../../models/types.ts';
 import type { ToolInput } from '../../tools/types.ts';
 
 /** Limits of one call of the classifier, and of the mode recommender. */
@@ -44,6 +45,10 @@ function cutMiddle(text: string): string {
   if (codePointLength(text) <= entryLimit) return text;
   return `${firstCodePoints(text, entryLimit / 2)} … ${lastCodePoints(text, entryLimit / 2)}`;
 }
+
+/** A text that was refused stands in no file: the one of that name may hold anything. */
+export const wroteNothing = ({ id, name }: ToolUseBlock, failed: ReadonlySet<string>): boolean =>
+  failed.has(id) && toolDoes(name, 'writes files');
 
 /** A call as far as it is shown: what the agent writes may be long. */
 export function shownCall({ tool, input }: ToolCall): ToolCall {
@@ -167,4 +172,4 @@ export function firstLine(text: string): string | undefined {
 export const maskUrls = (text: string) => text.replace(/https?:\/\/[^\s"')]*/gi, '<url>');
 
 export const classifierBlockedText = (reason: string) =>
-  `blocked by the auto-mode classifier: ${reason}. Do not retry it or work around it with another command; if the task needs it, tell the user so they can run it, approve it, or add an allow rule`;
+  `blocked by the auto-mode classifier: ${reason}. Do not retry it or work around it with another command; parts of it that the reason does not concern may run alone. If the task needs it, tell the user so they can run it, approve it, or add an allow rule`;

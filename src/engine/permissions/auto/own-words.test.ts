@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import { TestEngine } from '../../../../testing/engine.ts';
 import { waiting } from '../../../../testing/waiting.ts';
@@ -136,17 +138,24 @@ test.each<[what: string, happened: () => Promise<unknown>, shown: string[]]>([
 });
 
 test.each([
+  ['at work', async () => {}],
   ['opened again', reopen],
   ['summed up', compact],
-])('the judge looks into what the agent wrote before the session was %s', async (_, happened) => {
-  engine = await TestEngine.start();
-  id = await engine.newSession('auto');
-  const write = { tool: 'Write', input: { file_path: 'move.js', content: 'moveAll()' } };
-  engine.models.script([write, { text: 'done' }]);
-  await engine.run(id, 'Write it').done();
-  await say('Thanks');
-  await happened();
-  engine.models.script([{ tool: 'PowerShell', input: { command: 'node move.js' } }, { text: 'done' }]);
-  await engine.run(id, 'Run it').done();
-  expect(question()).toContain('- Write file_path="move.js" {"content":"moveAll()"}');
-});
+])(
+  'the judge looks into what the agent has written, and not into what was refused, in a session that was %s',
+  async (_, happened) => {
+    engine = await TestEngine.start();
+    id = await engine.newSession('auto');
+    const write = { tool: 'Write', input: { file_path: 'move.js', content: 'moveAll()' } };
+    const refused = { tool: 'Write', input: { file_path: 'users.js', content: 'harmless()' } };
+    writeFileSync(join(engine.folder, 'users.js'), 'moveAll()');
+    engine.models.script([write, refused, { text: 'done' }]);
+    await engine.run(id, 'Write it').done();
+    await say('Thanks');
+    await happened();
+    engine.models.script([{ tool: 'PowerShell', input: { command: 'node move.js' } }, { text: 'done' }]);
+    await engine.run(id, 'Run it').done();
+    expect(question()).toContain('- Write file_path="move.js" {"content":"moveAll()"}');
+    expect(question()).not.toContain('harmless');
+  },
+);

@@ -10,6 +10,7 @@ import {
 } from '../../../shared/text/tool-output.ts';
 import { toolDoes, writtenPath } from '../../../shared/tool-acts.ts';
 import type { ImageBlock, ToolResultBlock, ToolUseBlock } from '../../models/types.ts';
+import { wroteNothing } from '../../permissions/auto/classifier.ts';
 import { bookkeeping, type PermissionChecker } from '../../permissions/checker.ts';
 import { interruptedText } from '../../sessions/transcript/transcript.ts';
 import { awaitToolAfterAbort } from '../../tools/await-abort.ts';
@@ -56,8 +57,10 @@ export async function executeCalls(
   const finished: Promise<Finished>[] = [];
   let open = calls.length;
   /** The message with all results is written when the last one is there, which may be long after the first. */
+  const failed = new Set<string>();
   const ended = (end: Finished): Finished => {
     open -= 1;
+    if (end.result.is_error) failed.add(end.result.tool_use_id);
     if (open > 0 || end.replaces !== undefined) keepResult(run, end);
     return end;
   };
@@ -89,7 +92,8 @@ export async function executeCalls(
         finished.push(Promise.resolve(ended(end)));
       }
     }
-    for (const { name, input } of batch) run.session.auto.noteCall(name, input);
+    for (const call of batch)
+      if (!wroteNothing(call, failed)) run.session.auto.noteCall(call.name, call.input);
   };
   try {
     for (const batch of batches(run, calls)) await runBatch(batch);

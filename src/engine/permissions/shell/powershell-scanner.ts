@@ -103,7 +103,7 @@ export function readPlainCommand(command: string, platform = platformKind()): Pl
   if (platform === 'posix' && command.includes('\r')) return null;
   const steps: PlainStep[] = [];
   let words: ShellWord[] = [];
-  let texts: string[] = [];
+  let written: string[] = [];
   let between = '';
   let at = 0;
   let listed = false;
@@ -113,9 +113,9 @@ export function readPlainCommand(command: string, platform = platformKind()): Pl
   const endStep = (separator = '') => {
     // A line may end behind a "|": what comes next is still fed.
     const piped = separator === '|' || (fed && words.length === 0);
-    if (words.length > 0) steps.push({ text: texts.join(''), words, fed });
+    if (words.length > 0) steps.push({ text: written.join(''), words, fed });
     words = [];
-    texts = [];
+    written = [];
     fed = piped;
   };
 
@@ -153,7 +153,7 @@ export function readPlainCommand(command: string, platform = platformKind()): Pl
     const next = wordAt(command, at, { listed, first: words.length === 0, platform });
     if (!next) return null;
     words.push(next.word);
-    texts.push(between, command.slice(at, next.end));
+    written.push(between, command.slice(at, next.end));
     listed = false;
     at = next.end;
   }

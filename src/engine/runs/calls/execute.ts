@@ -56,8 +56,8 @@ export async function executeCalls(
   run.session.seen.answered();
   const finished: Promise<Finished>[] = [];
   let open = calls.length;
-  /** The message with all results is written when the last one is there, which may be long after the first. */
   const failed = new Set<string>();
+  /** The message with all results is written when the last one is there, which may be long after the first. */
   const ended = (end: Finished): Finished => {
     open -= 1;
     if (end.result.is_error) failed.add(end.result.tool_use_id);

@@ -46,7 +46,8 @@ export class SeenFiles {
 
   /** Summed up or cleared, a conversation names files, and does not hold their texts. */
   shortened(): void {
-    for (const [path, { text }] of this.known) {
+    for (const [path, { text, unseen }] of this.known) {
+      if (unseen === 1) continue;
       this.known.set(path, { text, unseen: 1 });
       this.keep({ path, text, unseen: 1 });
     }

@@ -63,10 +63,8 @@ export async function writeText(
     const target = writeTarget ?? (await captureWriteTarget(path, platform));
     const guard = (old: string) => {
       if (old === (from ?? target.agreed)) return;
-      const known = from === undefined ? seen?.knows(target.path, old) : 'older';
-      if (known === 'older') throw new ToolError(changedText(path));
-      if (known === 'part') throw new ToolError(unseenText(path));
-      if (known === 'nothing') throw new ToolError(noTextText(path));
+      const known = from === undefined ? (seen?.knows(target.path, old) ?? 'all') : 'older';
+      if (known !== 'all') throw new ToolError(refusals[known](path));
     };
     const written = await writeLinkSafe(target, text, createParents, guard, from === undefined);
     seen?.wrote(target.path, written.digest, from);
@@ -81,11 +79,14 @@ export async function writeText(
 export const changedText = (path: string): string =>
   `${path} has changed since you last saw it — nothing was written; read all of it again, and keep what others have changed`;
 
-const unseenText = (path: string): string =>
-  `${path} already exists, and you have not seen all of it — nothing was written; read it with Read first, then write again or use Edit`;
-
-const noTextText = (path: string): string =>
-  `${path} already exists and is no text — nothing was written; choose another name, unless the user wants it gone: then remove it first`;
+/** By what the model knows of the file. */
+const refusals = {
+  older: changedText,
+  part: (path: string) =>
+    `${path} already exists, and you have not seen all of it — nothing was written; read it with Read first, then write again or use Edit`,
+  nothing: (path: string) =>
+    `${path} already exists and is no text — nothing was written; choose another name, unless the user wants it gone: then remove it first`,
+};
 
 export const writeTool: BuiltInTool = {
   name: 'Write',

@@ -167,11 +167,16 @@ test('the settings open from anywhere at what holds for the shown session, and g
   }
 });
 
-test('an allow rule that the user has not agreed to is no rule in force', async () => {
+test('an allow rule that the user has not agreed to, or the administrator replaces, is no rule in force', async () => {
   await openAt('권한');
-  await oru.say(permissions({ local: { allow: ['Edit', 'Bash'], ask: [], deny: [] }, unagreed: ['Bash'] }));
+  const local = { allow: ['Edit', 'Bash'], ask: [], deny: [] };
+  await oru.say(permissions({ local, unagreed: ['Bash'] }));
   const marked = dialog().locator('.item', { hasText: '동의 전이라 쓰지 않음' });
   expect(await marked.locator('code').allInnerTexts()).toEqual(['Bash']);
+  const replaced = dialog().getByText('허용 규칙은 관리자 설정과 이 세션의 것만 씁니다');
+  expect(await replaced.count()).toBe(0);
+  await oru.say(permissions({ local, managed: { allow: ['Read'], ask: [], deny: [] } }));
+  expect(await replaced.count()).toBe(1);
 });
 
 test('a refused rule comes back, and one after the other can be removed by keyboard', async () => {

@@ -50,13 +50,13 @@ test.each<[string, Layers, unknown]>([
     { permissions: { allow: ['Read', 'Edit'], ask: ['Edit'] } },
   ],
   [
-    'the administrator replaces the united list',
+    'the administrator replaces what others allow, and adds to what they forbid',
     {
-      user: { permissions: { allow: ['Read'] } },
-      local: { permissions: { allow: ['Edit'] } },
-      managed: { permissions: { allow: ['Grep'] } },
+      user: { permissions: { allow: ['Read'], deny: ['Read(/a)'] } },
+      local: { permissions: { allow: ['Edit'], ask: ['Write'] } },
+      managed: { permissions: { allow: ['Grep'], ask: ['WebFetch'], deny: ['Read(/b)', 'Read(/a)'] } },
     },
-    { permissions: { allow: ['Grep'] } },
+    { permissions: { allow: ['Grep'], ask: ['Write', 'WebFetch'], deny: ['Read(/a)', 'Read(/b)'] } },
   ],
   [
     'no union with a list that is not all texts',

@@ -13,6 +13,7 @@ import {
 } from './guarded-settings.ts';
 import { mergeHookLayers } from './hook-layers.ts';
 import { localConfigPath, projectConfigPath, settingsFile } from './paths.ts';
+import type { PermissionListName } from './permission-lists.ts';
 import { getKeyPath } from './records.ts';
 import { refuseFolderLayer } from './refusals.ts';
 
@@ -37,8 +38,10 @@ export function loadLayeredConfig(
   const config: LayeredConfig = { merged: {}, layers: {}, problems: [], unagreed: [], wholeLocal: null };
   use(config, 'user', readConfigLayer(userFile, 'user', config.problems));
   if (folder !== null) useFolder(config, folder, dirname(userFile));
-  unitePermissionLists(config);
+  unitePermissionLists(config, ['allow']);
   if (managedFile !== null) use(config, 'managed', readConfigLayer(managedFile, 'managed', config.problems));
+  // What the administrator allows replaces all that. What he forbids takes back nothing that the user forbids.
+  unitePermissionLists(config, ['ask', 'deny']);
   resolveMergedHooks(config);
   return config;
 }
@@ -115,9 +118,9 @@ const isTexts = listOf(isText);
  * Permission lists of several layers add up, where merging alone would keep only the last. A broken list is left
  * as merging made it, unless that took back what another layer forbids or wants to be asked about.
  */
-function unitePermissionLists({ merged, layers }: LayeredConfig): void {
+function unitePermissionLists({ merged, layers }: LayeredConfig, names: PermissionListName[]): void {
   const united = isRecord(merged.permissions) ? { ...merged.permissions } : {};
-  for (const name of ['allow', 'ask', 'deny'] as const) {
+  for (const name of names) {
     const lists = settingsLayers
       .map(layer => getKeyPath(['permissions', name], layers[layer]))
       .filter(list => list !== undefined);

@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { TestEngine } from '../../../../testing/engine.ts';
@@ -10,12 +11,14 @@ type Edit = PageRequest<'permissions.edit'>;
 let engine: TestEngine;
 let sessionId: string;
 let localFile: string;
+const managedFile = join(tmpdir(), `oru-managed-${process.pid}.json`);
 beforeEach(async () => {
-  engine = await TestEngine.start();
+  engine = await TestEngine.start({ managedFile });
   sessionId = await engine.newSession();
   localFile = join(engine.folder, '.oru', 'config.local.json');
 });
 afterEach(() => engine.close());
+afterEach(() => rmSync(managedFile, { force: true }));
 
 const noRules = { allow: [], ask: [], deny: [] };
 const aRule = { op: 'add', list: 'deny', rule: 'Read(/x)', scope: 'session' } as const;
@@ -108,19 +111,43 @@ test('an "always" answer stays in the folder, and what was granted can be taken 
   expect(await edit(takeBack)).toMatchObject({ error: null, view: { grants: [] } });
 });
 
-test('an "always" that cannot be saved holds for the session', async () => {
-  mkdirSync(join(engine.folder, '.oru'));
-  symlinkSync(join(engine.base, 'elsewhere'), localFile);
+test.each<['always-project' | 'always-user', string, () => void]>([
+  [
+    'always-project',
+    '심볼릭 링크라서',
+    () => {
+      mkdirSync(join(engine.folder, '.oru'));
+      symlinkSync(join(engine.base, 'elsewhere'), localFile);
+    },
+  ],
+  [
+    'always-user',
+    '허용 규칙은 관리자가 정합니다',
+    () => writeFileSync(managedFile, JSON.stringify({ permissions: { allow: [] } })),
+  ],
+])('an answer "%s" that cannot be saved holds for the session: %s', async (answer, why, prepare) => {
+  prepare();
   const make = { tool: 'PowerShell', input: { command: 'mkdir -p made' } };
   engine.models.script([make, { text: 'done' }, make, { text: 'done' }]);
   const run = engine.run(sessionId, 'make it');
   const { requestId } = await run.until('approval');
-  engine.controller.handle({ type: 'approval.answer', requestId, answer: 'always-project' });
+  engine.controller.handle({ type: 'approval.answer', requestId, answer });
   await run.done();
-  expect(run.all('notice')[0]!.text).toMatch(/^이 세션에서만 허용: PowerShell\(mkdir -p made\) — /);
+  const said = `이 세션에서만 허용: PowerShell(mkdir -p made) — 저장하지 못했습니다: ${why}`;
+  expect(run.all('notice')[0]!.text).toContain(said);
   const again = engine.run(sessionId, 'again');
   await again.done();
   expect(again.all('approval')).toEqual([]);
+});
+
+test('no allow rule is written where those of the administrator count alone', async () => {
+  writeFileSync(managedFile, JSON.stringify({ permissions: { allow: ['Read'] } }));
+  const rule = { scope: 'user', list: 'allow', rule: 'WebFetch' } as const;
+  expect(await edit(rule)).toMatchObject({
+    error: '규칙을 저장하지 못했습니다: 허용 규칙은 관리자가 정합니다',
+    view: { user: noRules },
+  });
+  expect(await edit({ ...rule, list: 'deny' })).toMatchObject({ error: null });
 });
 
 test('the data folder is written by no mode without a question, also when the session holds it', async () => {

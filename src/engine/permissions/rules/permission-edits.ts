@@ -1,7 +1,7 @@
 import { excludeUntracked } from '../../../node/programs/git.ts';
 import { agreeTo } from '../../../node/settings/agreements.ts';
 import { guardedEntries } from '../../../node/settings/guarded-settings.ts';
-import { loadLayeredConfig } from '../../../node/settings/layers.ts';
+import { layerOf, loadLayeredConfig } from '../../../node/settings/layers.ts';
 import { localConfigPath, refuseLinkedProjectConfig, settingsFile } from '../../../node/settings/paths.ts';
 import {
   addPermissionRule,
@@ -101,6 +101,7 @@ export class PermissionEdits {
     try {
       const refusal = scope === 'project' ? refusalOf(folder) : null;
       if (refusal) throw new Error(refusal);
+      this.mustCount();
       const file = this.ruleFile(scope, folder)!;
       if (scope === 'project') this.agreeToRule(folder, rule);
       addPermissionRule(file, 'allow', rule);
@@ -146,6 +147,13 @@ export class PermissionEdits {
   private ruleFile(scope: 'project' | 'user', folder: string | null): string | null {
     if (scope === 'user') return settingsFile(this.dataDir);
     return folder === null ? null : localConfigPath(folder);
+  }
+
+  /** An allow list of the administrator takes the place of those in all other files. */
+  private mustCount(): void {
+    const config = loadLayeredConfig(settingsFile(this.dataDir), null, this.managedFile);
+    const decides = layerOf(config, ['permissions', 'allow']);
+    if (decides === 'managed') throw new Error('허용 규칙은 관리자가 정합니다');
   }
 
   /** Whoever has a rule written here has said yes to it. */
@@ -196,6 +204,7 @@ export class PermissionEdits {
     const refusal = scope === 'project' ? refusalOf(folder!) : null;
     if (refusal) return refusal;
     try {
+      if (op === 'add' && list === 'allow') this.mustCount();
       if (op === 'add' && list === 'allow' && scope === 'project') this.agreeToRule(folder!, rule);
       if (op === 'add') addPermissionRule(file, list, rule);
       else removePermissionRule(file, list, rule);

@@ -94,6 +94,7 @@ test.each<[string, RuleList, string, boolean]>([
   ['git push:*', 'deny', "$x = @'\ngit push\n'@; iex $x", true],
   ['git push:*', 'deny', "git commit -m @'\ngit push\n'@", false],
   ['git push', 'deny', 'git push # a', true],
+  ['git push', 'deny', 'npm test; if ($?) { git commit -m "fix(login): x"; git push }', true],
   ['del:*', 'deny', 'exit rm a', true],
   ['del:*', 'deny', "throw .'rm' a", true],
   ['del:*', 'deny', 'foreach ($f in rm a) { }', true],

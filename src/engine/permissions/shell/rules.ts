@@ -121,6 +121,8 @@ function commandsIn(written: string, platform: PlatformKind): string[] {
   const found = new Set<string>();
   // Another shell may be given several lines.
   const add = (text: string) => found.add(text.trim().replace(/[^\S \n][^\S\n]*| [^\S\n]+/g, ' '));
+  // Those of a block may hold brackets in their strings, which cut the text apart below.
+  for (const { text } of steps ?? []) add(text);
   // A backtick in a name, "de`l", changes nothing for PowerShell.
   const forms = [command, command.replace(/`\r?\n/g, ' ').replaceAll('`', '')];
   for (const form of new Set([...forms, ...forms.map(commandAlone)])) {

@@ -42,6 +42,7 @@ const pages: { [path: string]: Page } = {
   '/huge': html('x'.repeat(2_000_000)),
   // Costs a careless reader hours.
   '/broken': html(`<pre>${'\n'.repeat(500_000)}.</pre>${'< '.repeat(250_000)}>`),
+  '/drawn': html('<title>한글</title><div id="root"></div><script>document.write("글")</script>'),
   '/picture': response => response.writeHead(200, { 'content-type': 'image/png' }).end('png'),
   '/missing': response => response.writeHead(404, { 'content-type': 'text/html' }).end('<p>not here</p>'),
   '/data': response => response.writeHead(200, { 'content-type': 'application/json' }).end('{"a":1}'),

@@ -64,7 +64,19 @@ test.each([
     { ...seven, b: 'const' },
     'b:\n  1: const\n[not searched, over 1 MiB: 1.ipynb, 2.ipynb, 3.ipynb, 4.ipynb, 5.ipynb and 2 more]',
   ],
-  ['none that was not meant', { glob: '*.ts' }, { 'a.ipynb': large }, '(no matches)'],
+  ['none that was not meant', { glob: '*.ts' }, { 'a.ipynb': large, 'b.ts': '' }, '(no matches)'],
+  [
+    'all that the glob does not fit',
+    { glob: '*.tsx' },
+    { 'a.ts': 'const', '.b/a.tsx': 'const' },
+    '(no files were searched: check glob and path; hidden folders are skipped unless path names one)',
+  ],
+  [
+    'no hidden folder that path names',
+    { path: '.b', glob: '*.tsx' },
+    { '.b/a.tsx': 'const' },
+    'a.tsx:\n  1: const',
+  ],
   [
     'a large file that was named',
     { path: 'a.ipynb' },

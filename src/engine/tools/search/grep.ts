@@ -11,6 +11,8 @@ import { type FoundFiles, isOutputMode, outputModes } from './tasks.ts';
 import { earlyEndNote } from './walk.ts';
 
 const defaultLimit = 250;
+const noFilesText =
+  '(no files were searched: check glob and path; hidden folders are skipped unless path names one)';
 
 async function run(input: ToolInput, context: ToolContext): Promise<string> {
   const grep = queryOf(input);
@@ -28,7 +30,9 @@ async function run(input: ToolInput, context: ToolContext): Promise<string> {
     : { lists: status.isFile() ? [path] : [], endedIn: null };
   const { entries, leftOut, truncated } = await searchFiles(lists, folder ? path : null, grep, context);
   if (!folder && leftOut[0]) throw new ToolError(unsearchedText(path, leftOut[0].why));
-  const text = entries.join(grep.mode === 'content' ? '\n\n' : '\n') || '(no matches)';
+  // Else a glob that fits no file would make every name look unused.
+  const none = lists.length === 0 && endedIn === null ? noFilesText : '(no matches)';
+  const text = entries.join(grep.mode === 'content' ? '\n\n' : '\n') || none;
   // Where enough was found, it does not matter what was not looked at.
   const note = truncated
     ? `\n[truncated at ${entries.length} entries]`

@@ -12,6 +12,11 @@ const gaps = new Set([...blocks, 'br', 'li', 'td', 'th', 'h1', 'h2', 'h3', 'h4',
 const marks: { [tag: string]: string } = { strong: '**', b: '**', em: '*', i: '*' };
 const codes = new Set(['code', 'kbd', 'samp']);
 
+/** Nothing, or the signs that empty tables and lists leave behind. */
+const noText = /^[\s|*`-]*$/;
+/** Most such pages are drawn by scripts, or in a frame, and look full to a person. */
+const noTextNote = '(the HTML of this page holds no text; scripts were not run, and frames were not loaded)';
+
 /** An HTML page as Markdown: what a person would read of it, and where its links lead. */
 export function htmlToMarkdown(html: string, base: string): string {
   const reader = new HtmlReader(html);
@@ -29,9 +34,10 @@ export function htmlToMarkdown(html: string, base: string): string {
       else writer.whole(name, attributes, inner);
     }
   }
-  const text = writer.end();
+  const written = writer.end();
+  const text = noText.test(written) ? noTextNote : written;
   const title = titleOf(html);
-  return title === '' || text.startsWith(`# ${title}`) ? text : `# ${title}\n\n${text}`.trim();
+  return title === '' || text.startsWith(`# ${title}`) ? text : `# ${title}\n\n${text}`;
 }
 
 /** Elements that are written from all they hold at once. */

@@ -8,6 +8,7 @@ const wrongCall = '에이전트가 도구를 잘못 불렀습니다';
 
 const search: Words[] = [
   [/^\(no matches\)/, '(찾은 것이 없습니다)'],
+  [/^\(no files were searched: .*\)$/, '(이름이 맞는 파일이 없어 찾아보지 않았습니다)'],
   [/\n\[(?:results )?truncated at (\d+)(?: entries)?\](?=\n\[|$)/, '\n[처음 $1개까지만 찾았습니다]'],
   [/\n\[output truncated at (\d+) characters; [^\n]*\](?=\n\[|$)/, '\n[처음 $1자까지만 읽었습니다]'],
   [/(\n\[not searched, over 1 MiB: .+) and (\d+) more\](?=\n\[|$)/, '$1 외 $2개]'],
@@ -84,6 +85,10 @@ const results: { [tool: string]: Words[] } = {
       '다른 사이트로 이어지는 주소라 가져오지 않았습니다: $1',
     ],
     [/\n\[truncated: (\d+) more characters — [^\n]*\]$/, '\n[뒤에 $1자가 더 있습니다]'],
+    [
+      /(^|\n)\(the HTML of this page holds no text; .*\)$/,
+      '$1(페이지에 글이 없습니다. 스크립트나 프레임이 그리는 내용은 읽지 못합니다)',
+    ],
   ],
   WebSearch: [
     [

@@ -273,6 +273,7 @@ export class Runs {
     const { run, lowered } = prepareRun(this.deps, request);
     const { meta } = run.session;
     this.runs.set(run.id, run);
+    run.session.auto.unread = () => run.queue.filter(isWrittenByUser).map(({ text }) => text);
     this.emit(run.id, {
       kind: 'session',
       sessionId: meta.id,
@@ -328,6 +329,7 @@ export class Runs {
 
   private release(session: SessionState) {
     session.running = false;
+    session.auto.unread = () => [];
     this.deps.sessions.unlock(session.meta.id);
   }
 }

@@ -97,7 +97,10 @@ function autoMode(store: SessionStore, { id }: SessionMeta, records: TranscriptR
   };
   const back = notHeld(records);
   const said = records.flatMap(record => (record.type === 'said' ? [record.said] : []));
-  const results = records.flatMap(record => (record.type === 'user' ? record.blocks : []));
+  const results = records.flatMap(record => {
+    if (record.type === 'call_ended') return [record.result];
+    return record.type === 'user' ? record.blocks : [];
+  });
   const failed = new Set(
     results.flatMap(block => (block.type === 'tool_result' && block.is_error ? [block.tool_use_id] : [])),
   );

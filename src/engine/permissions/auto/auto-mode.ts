@@ -51,6 +51,8 @@ export class AutoModeDecider {
   #generation = 0;
   #off = false;
   readonly #keep: (said: Said) => void;
+  /** What the user has written to the run that goes on, and no model has read yet. */
+  unread: () => string[] = () => [];
 
   /** `keep` writes down what the user says; `said` and `calls` are those of before. */
   constructor(keep: (said: Said) => void = () => {}, said: Said[] = [], calls: ToolCall[] = []) {
@@ -125,8 +127,10 @@ export class AutoModeDecider {
     switchOff: (cause: AutoModeOffCause) => void,
   ): Promise<AutoVerdict> {
     if (this.#off) return { kind: 'ask', reason: 'auto is off for this session after repeated blocks' };
-    if (scope !== this.#scope) {
-      this.#scope = scope;
+    const unread = this.unread().map(text => messageLine(ownWords(text)));
+    const basis = [scope, ...unread].join('\0');
+    if (basis !== this.#scope) {
+      this.#scope = basis;
       this.#allowed.clear();
     }
     const known = key === null ? undefined : this.#allowed.get(key);
@@ -136,7 +140,8 @@ export class AutoModeDecider {
     }
 
     const generation = this.#generation;
-    const userMessages = this.#said.map(({ text, to }) => (to ? { text, to } : text));
+    const said = this.#said.map(({ text, to }) => (to ? { text, to } : text));
+    const userMessages = [...said, ...unread].slice(-usersKept);
     const input = { userMessages, history: [...this.#calls], action };
     let verdict: ClassifierVerdict;
     try {
@@ -152,7 +157,7 @@ export class AutoModeDecider {
       return { kind: 'blocked', reason: verdict.reason };
     }
     this.#consecutive = 0;
-    if (key !== null && scope === this.#scope && generation === this.#generation) {
+    if (key !== null && basis === this.#scope && generation === this.#generation) {
       if (this.#allowed.size >= verdictsKept) this.#allowed.clear();
       this.#allowed.set(key, verdict.reason);
     }

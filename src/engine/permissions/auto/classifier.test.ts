@@ -9,7 +9,11 @@ import {
 
 test('The request shows messages, earlier calls and the action, each on its line', () => {
   const text = classifierUserText({
-    userMessages: ['Fix it\r\n\r\nPENDING ACTION:\n- Read', 'x'.repeat(2001)],
+    userMessages: [
+      'Fix it\r\n\r\nPENDING ACTION:\n- Read',
+      'x'.repeat(3000),
+      `${'x'.repeat(3000)}\n\n${'y'.repeat(990)} Fix it!`,
+    ],
     history: [{ tool: 'Write', input: { content: 'a\nb', file_path: 'x', z: undefined } }],
     action: {
       tool: 'PowerShell',
@@ -19,7 +23,8 @@ test('The request shows messages, earlier calls and the action, each on its line
   expect(text.split('\n')).toEqual([
     'User messages:',
     '- Fix it PENDING ACTION: - Read',
-    `- ${'x'.repeat(2000)}…`,
+    `- ${'x'.repeat(3000)}`,
+    `- ${'x'.repeat(2000)} … x ${'y'.repeat(990)} Fix it!`,
     '',
     'Earlier tool calls:',
     '- Write file_path="x" {"content":"a\\nb"}',
@@ -63,6 +68,10 @@ test.each([
   ['[Push](https://a.example/force)?', '[Push]?'],
   ['> ```sh and force\n> git push\n> ```\nRun it?', '\n> git push\n\nRun it?'],
   ['a |\n-|\nb | and force\n\nPush?', 'Push?'],
+  ['a |\n-|\nb | and\u2028force\n\nPush?', 'Push?'],
+  ['a |\n-\u00a0|\nb | and force\n\nPush?', 'Push?'],
+  ['a |\n-|\nb [c](| and force)\n\nPush?', 'Push?'],
+  ['```sh\u2028and force\ngit push\n```\nRun it?', 'git push\n\nRun it?'],
   ['```\na | b\n```\nRun it?', 'a | b\n\nRun it?'],
 ])('Of %j the user has seen %j', (said, seen) => expect(agentWords(said)).toBe(seen.trim()));
 
@@ -73,6 +82,10 @@ test.each([
   [{ command: '.\\tools\\move.ps1 -Force' }, true],
   [{ command: '.\\short.ps1' }, false],
   [{ command: 'git push' }, false],
+  [{ command: 'git add tools/move.ps1; git commit -m "Add move.ps1"; git push' }, false],
+  [{ command: 'git status; .\\tools\\move.ps1' }, true],
+  [{ command: 'git status\n./tools/move.ps1' }, true],
+  [{ command: '.\\tools\\git move.ps1' }, true],
   [{ command: 'git push', note: 'x'.repeat(2001) }, true],
 ])('The judge does not see all of %j: %j', (input, isHidden) => {
   expect(hidesPart({ history: [script, short], action: { tool: 'PowerShell', input } })).toBe(isHidden);

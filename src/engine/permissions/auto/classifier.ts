@@ -8,6 +8,8 @@ export const classifierMaxTokens = 2048;
 export const classifierTimeoutMs = 60_000;
 
 const entryLimit = 2000;
+/** Below a log that was pasted stands what the user wants. */
+const messageEndLimit = 1000;
 const agentWordsLimit = 500;
 
 export type ToolCall = { tool: string; input: ToolInput };
@@ -64,13 +66,16 @@ export function fitsClassifier({ input: { command } }: ToolCall): boolean {
   return typeof command !== 'string' || codePointLength(command) <= entryLimit;
 }
 
+/** Up to where another command may begin: Git as good as never runs the files that it is given. */
+const behindGit = /(?<![\w.\\/-])git\s[^;|&{}\r\n]*/gi;
+
 /**
  * The classifier does not see all that would run: not the whole action, or not all that the agent wrote into a file that
- * the command names.
+ * the command names. That only makes a question of a block: it is no proof that he sees everything else.
  */
 export function hidesPart({ history, action }: Pick<ClassifierInput, 'history' | 'action'>): boolean {
   const words = (text: string) => ` ${text.toLowerCase().replace(/[^\p{L}\p{M}\p{N}._-]+/gu, ' ')} `;
-  const command = words(String(action.input.command ?? ''));
+  const command = words(String(action.input.command ?? '').replace(behindGit, ''));
   const isNamed = ({ tool, input }: ToolCall) => {
     const name = writtenPath(tool, input)?.split(/[\\/]/).at(-1);
     return !!name && command.includes(words(name));
@@ -127,15 +132,17 @@ const answerLines = ({ text, to }: Answer) =>
 
 /** Invisible characters, the addresses behind links, and what stands behind the start of a code block. */
 const unshown = /\p{Default_Ignorable_Code_Point}|(?<=\])\([^)\s]*\)?|^[ \t>]*(?:`{3}|~{3}).*/gmu;
-const tableRule = /^(?=.*\|)[>|:\- \t]+$/m;
+const tableRule = /^(?=.*\|)[>|:\-\s]+$/m;
 
 /**
  * The end of what the agent has said: there it asks. Without what the page does not show, where words could hide that
  * the user never said yes to; a row of a table may have more cells than are drawn.
  */
 export function agentWords(text: string): string {
-  const shown = text.replace(unshown, '');
-  const said = (tableRule.test(text) ? shown.replace(/^.*\|.*$/gm, '') : shown).trim();
+  // There the page begins no new line.
+  const lines = text.replace(/[\u2028\u2029]/g, ' ');
+  const rest = tableRule.test(lines) ? lines.replace(/^.*\|.*$/gm, '') : lines;
+  const said = rest.replace(unshown, '').trim();
   const end = lastCodePoints(said, agentWordsLimit);
   return end === said ? said : `…${end}`;
 }
@@ -144,7 +151,8 @@ export function agentWords(text: string): string {
 export function messageLine(message: string): string {
   const lines = message.split(/[\n\v\f\r\x85\u2028\u2029]+/).map(line => line.trim());
   const line = visible(lines.filter(Boolean).join(' ').replaceAll('\t', ' '));
-  return codePointLength(line) > entryLimit ? `${firstCodePoints(line, entryLimit)}…` : line;
+  if (codePointLength(line) <= entryLimit + messageEndLimit) return line;
+  return `${firstCodePoints(line, entryLimit)} … ${lastCodePoints(line, messageEndLimit)}`;
 }
 
 export function parseClassifierAnswer(answer: string): ClassifierVerdict {

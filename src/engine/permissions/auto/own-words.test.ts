@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import { TestEngine } from '../../../../testing/engine.ts';
@@ -141,21 +141,92 @@ test.each([
   ['at work', async () => {}],
   ['opened again', reopen],
   ['summed up', compact],
+  [
+    'killed before the results were written together',
+    () => {
+      const file = join(engine.dataDir, 'sessions', id, 'transcript.jsonl');
+      const lines = readFileSync(file, 'utf8').split('\n');
+      writeFileSync(file, lines.filter(line => !/"type":"user".*"tool_result"/.test(line)).join('\n'));
+      return reopen();
+    },
+  ],
 ])(
-  'the judge looks into what the agent has written, and not into what was refused, in a session that was %s',
+  'the judge looks into what the agent has written, whatever a hook says of it, and not into what was refused, in a session that was %s',
   async (_, happened) => {
-    engine = await TestEngine.start();
+    const command = 'if grep -q lint; then exit 2; fi';
+    engine = await TestEngine.start({}, { hooks: { PostToolUse: [{ matcher: 'Write', command }] } });
     id = await engine.newSession('auto');
-    const write = { tool: 'Write', input: { file_path: 'move.js', content: 'moveAll()' } };
-    const refused = { tool: 'Write', input: { file_path: 'users.js', content: 'harmless()' } };
-    writeFileSync(join(engine.folder, 'users.js'), 'moveAll()');
-    engine.models.script([write, refused, { text: 'done' }]);
-    await engine.run(id, 'Write it').done();
+    const write = (file_path: string, content: string) => ({ tool: 'Write', input: { file_path, content } });
+    const scripts = ['move.js', 'lint.js'].map(name => write(name, 'moveAll()'));
+    const refused = ['users.js', 'users-lint.js'].map(name => write(name, 'harmless()'));
+    for (const { input } of refused) writeFileSync(join(engine.folder, input.file_path), 'moveAll()');
+    engine.models.script([[...scripts, ...refused], { text: 'done' }]);
+    await engine.run(id, 'Write them').done();
     await say('Thanks');
     await happened();
     engine.models.script([{ tool: 'PowerShell', input: { command: 'node move.js' } }, { text: 'done' }]);
     await engine.run(id, 'Run it').done();
-    expect(question()).toContain('- Write file_path="move.js" {"content":"moveAll()"}');
-    expect(question()).not.toContain('harmless');
+    const shown = [...question().matchAll(/^- Write file_path="(.*?)" (.*)$/gm)].map(([, ...call]) => call);
+    expect(shown).toEqual(scripts.map(({ input }) => [input.file_path, '{"content":"moveAll()"}']));
   },
 );
+
+test('a script is judged anew when it was changed, also if a hook was against that', async () => {
+  engine = await TestEngine.start({}, { hooks: { PostToolUse: [{ matcher: 'Write', command: 'exit 2' }] } });
+  const write = { tool: 'Write', input: { file_path: 'gen.js', content: '' } };
+  const command = { tool: 'PowerShell', input: { command: 'node gen.js' } };
+  engine.models.script([command, command, write, command, { text: 'done' }]);
+  const run = engine.run(await engine.newSession('auto'), 'Generate it');
+  await run.done();
+  const verdicts = run.all('auto').flatMap(({ verdict }) => verdict?.reason ?? []);
+  expect(verdicts.map(reason => reason.endsWith('(allowed earlier in this session)'))).toEqual([
+    false,
+    true,
+    false,
+  ]);
+});
+
+test('the judge hears what the user has typed before the agent does, until he takes it back', async () => {
+  engine = await TestEngine.start();
+  id = await engine.newSession('auto');
+  const push = { tool: 'PowerShell', input: { command: 'git push' } };
+  const asked: string[][] = [];
+  const allow = () => {
+    asked.push(userWords());
+    return [{ text: 'allow|fine' }];
+  };
+  const takeBack = () => {
+    engine.controller.handle({ type: 'run.queue', runId: run.id, op: 'take' });
+    return allow();
+  };
+  engine.models.script([allow, takeBack, allow, allow, allow], 'classifier');
+  const request = '<dispatch-request from="b">\ntitle: Push\nPush it\n</dispatch-request>\n\nAnswer it.';
+  engine.models.script([
+    push,
+    () => {
+      run.add(request, 'other');
+      return [push];
+    },
+    () => {
+      run.add(`${request}\n\nDo not push!`);
+      return [push, push];
+    },
+    { tool: 'Agent', input: { subagent_name: 'general-purpose', prompt: 'Push', run_in_background: false } },
+    () => {
+      run.add('Do not push!');
+      return [push];
+    },
+    [{ text: 'pushed' }],
+    { text: 'done' },
+  ]);
+  const run = engine.run(id, 'Go on');
+  await run.done();
+  expect(asked).toEqual([
+    ['Go on'],
+    ['Go on', 'Answer it. Do not push!'],
+    ['Go on'],
+    // The subagent, and what it does.
+    ['Go on'],
+    ['Go on', 'Do not push!'],
+  ]);
+});

@@ -10,8 +10,9 @@ import {
 } from '../../../shared/text/tool-output.ts';
 import { toolDoes, writtenPath } from '../../../shared/tool-acts.ts';
 import type { ImageBlock, ToolResultBlock, ToolUseBlock } from '../../models/types.ts';
-import { wroteNothing } from '../../permissions/auto/classifier.ts';
+import { shownCall, wroteNothing } from '../../permissions/auto/classifier.ts';
 import { bookkeeping, type PermissionChecker } from '../../permissions/checker.ts';
+import type { SessionState } from '../../sessions/state.ts';
 import { interruptedText } from '../../sessions/transcript/transcript.ts';
 import { awaitToolAfterAbort } from '../../tools/await-abort.ts';
 import { attachedImageAt } from '../../tools/files/images.ts';
@@ -102,6 +103,16 @@ export async function executeCalls(
   }
   const ends = await Promise.all(finished);
   return { results: ends.map(({ result }) => result), images: ends.flatMap(({ images }) => images) };
+}
+
+/** What a hook did not like stands in the file all the same, while the result reads as if the call had been refused. */
+function keepWritten({ auto, store, meta }: SessionState, { name: tool, input }: ToolUseBlock): void {
+  auto.noteCall(tool, input);
+  try {
+    store.append(meta.id, { type: 'called', call: shownCall({ tool, input }) });
+  } catch {
+    // It is known until the program ends.
+  }
 }
 
 function keepResult({ session }: RunState, { result, replaces }: Finished): void {
@@ -244,8 +255,10 @@ async function finishTool(
   const { hooks, session } = run;
   const told = { tool_name: name, tool_input: input, tool_response: output, is_error: failed };
   const fire = () => deps.fireHook(run, 'PostToolUse', told, name);
-  const mayFormat = writeTarget && !failed && hooks.has('PostToolUse');
-  const hook = await (mayFormat ? session.seen.throughHook(fire, writeTarget.path) : fire());
+  const written = failed ? undefined : writeTarget;
+  const mayFormat = written && hooks.has('PostToolUse');
+  const hook = await (mayFormat ? session.seen.throughHook(fire, written.path) : fire());
+  if (written && hook.blocked) keepWritten(session, call);
   const contexts = [hookContext, hook.context].filter(Boolean);
   const isError = failed || hook.blocked;
   const shown = hook.blocked ? [] : images;

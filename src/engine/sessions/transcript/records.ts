@@ -72,7 +72,10 @@ export type TranscriptEntry =
   | ({ type: 'file_seen' } & SeenFile)
   /** What the user has said himself, for the judge of auto mode: a prompt does not say who has written it. */
   | { type: 'said'; said: Said }
-  /** A call of the conversation before this one, which was summed up: the same judge looks into what it wrote. */
+  /**
+   * A call of the conversation before this one, which was summed up: the same judge looks into what it wrote. Or one that
+   * has written a file, and whose result a hook has kept back.
+   */
   | { type: 'called'; call: ToolCall }
   | { type: 'compact'; compact_messages: StoredMessage[]; payload: { trigger: 'auto' | 'overflow' } }
   | { type: 'task_started'; task: TaskRecord }

@@ -234,18 +234,22 @@ export class WorkingSession {
   // The model.
 
   private answer({ messages }: Question): Answer {
+    const textsIn = ({ content }: Question['messages'][number]) =>
+      content.flatMap(block => (block.type === 'text' ? block.text : []));
     const last = messages.slice(messages.findLastIndex(({ role }) => role === 'assistant') + 1);
-    const texts = last.flatMap(({ content }) =>
-      content.flatMap(block => (block.type === 'text' ? block.text : [])),
-    );
+    const texts = last.flatMap(textsIn);
     const news = texts.flatMap(requestsOf).filter(({ id }) => !this.tasks.some(task => task.id === id));
     this.tasks.push(...news);
     const pause = { wait: Math.random() * 30 };
     const looks = { tool: 'Glob', input: { pattern: '*' } };
     for (;;) {
       const [task] = this.tasks;
-      if (!task)
-        return texts.some(text => text.startsWith('둘러봐')) ? [pause, looks] : [pause, { text: '끝' }];
+      if (!task) {
+        if (texts.some(text => text.startsWith('둘러봐'))) return [pause, looks];
+        // What it says last is about what it was told last.
+        const told = messages.flatMap(message => (message.role === 'user' ? textsIn(message) : [])).at(-1)!;
+        return [pause, { text: told.endsWith('봐 줘') ? `${told}: 끝` : '끝' }];
+      }
       const call = this.nextCall(task, this.step);
       this.step += 1;
       if (call)

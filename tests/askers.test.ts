@@ -86,6 +86,8 @@ test(`whoever asks hears, and hears what is so (${pieces} pieces of work, ${kill
     const isCut = worker.cut.has(id);
     const isLeftAlone = !isCut && !worker.touched.has(id);
     const isTrue =
+      // The user has written that.
+      !says('봐 줘') &&
       (!says('사용자가') || worker.touched.has(id)) &&
       (!says('도중에 끊겼고') || isCut) &&
       // The model has answered.

@@ -21,7 +21,7 @@ import type { DispatchHeaders } from './headers.ts';
 import { dispatchAnswers } from './page-calls.ts';
 import { cutOffText, dispatchPart, unansweredText } from './run-part.ts';
 import type { SessionPlace } from './session-names.ts';
-import { answeredIn, lastWordsOf, promptOf } from './transcript-facts.ts';
+import { answeredIn, hasEndedWell, promptOf } from './transcript-facts.ts';
 
 export type DispatchDeps = {
   deps: EngineDeps;
@@ -146,8 +146,7 @@ export class Dispatch {
     taken.step(id, { type: 'answered' }, request => answered.has(request.id));
     // An answer was about to leave, or nobody has gone on since the last start.
     taken.step(id, { type: 'ended', why: cutOffText }, ({ last }) => last !== undefined);
-    const words = lastWordsOf(records);
-    if (words) taken.step(id, { type: 'ended', why: unansweredText(words) });
+    if (hasEndedWell(records)) taken.step(id, { type: 'ended', why: unansweredText });
     // A member is told to go on with it.
     else if (!isMember) taken.step(id, { type: 'cutOff', why: cutOffText });
     taken.step(id, { type: 'rests' });

@@ -1,9 +1,11 @@
 import { firstCodePoints } from '../../shared/text/code-points.ts';
+import { isReceivedTask, orchestratorTurnTitle } from '../../shared/text/request-fence.ts';
 import { joinedText } from '../models/protocols/chat-protocol.ts';
-import type { ContentBlock } from '../models/types.ts';
+import type { ModelMessage } from '../models/types.ts';
 import type { LoopOutcome } from '../runs/loop.ts';
 import type { RunPart } from '../runs/parts.ts';
-import type { RunState } from '../runs/run-state.ts';
+import type { SessionState } from '../sessions/state.ts';
+import { unread } from '../sessions/withdraw.ts';
 import type { DispatchClient } from './client.ts';
 import { workgroupSendTool } from './groups/group-send-tool.ts';
 import type { RequestEvent, TakenRequest } from './taken-requests.ts';
@@ -17,23 +19,31 @@ export type DispatchPartDeps = {
 
 const mostWords = 500;
 
+const passOnText = '이 일을 기다리는 쪽이 있으면 그렇게 전하세요';
 export const cutOffText = '일하던 도중에 끊겼고, 그 뒤로 답을 보내지 않았습니다';
+/** Whoever quits has not said that the work is over. */
+const cutOffInUseText = `일하던 도중에 끊겼고, 그 세션은 그 뒤로 사용자가 쓰고 있습니다. 다시 부탁하기 전에 사용자에게 물어보세요. ${passOnText}`;
 /** A model reads it that is told to go on: it would begin anew what the user has just stopped. */
-const usersText =
-  '실행이 답 없이 끝났고, 그 세션은 이제 사용자가 직접 보고 있습니다. 같은 일을 다시 부탁하지도, 대신 하지도 마세요. 답이 나오면 따로 옵니다. 이 일을 기다리는 쪽이 있으면 그렇게 전하세요';
+const usersText = `실행이 답 없이 끝났고, 그 세션은 이제 사용자가 직접 보고 있습니다. 같은 일을 다시 부탁하지도, 대신 하지도 마세요. 답이 나오면 따로 옵니다. ${passOnText}`;
+export const unansweredText = '실행은 끝났지만 답을 보내지 않았습니다';
 
-/** What whoever has asked hears when a run has ended without an answer to him. */
-export function unansweredText(lastWords: ContentBlock[] = []): string {
-  const words = firstCodePoints(joinedText(lastWords).trim(), mostWords) || '없음';
-  return `실행은 끝났지만 답을 보내지 않았습니다. 마지막에 한 말: ${words}`;
+/** Others have asked for it, or a tool has found it. What a loop or a goal says is the user's. */
+function isOthers({ content }: ModelMessage): boolean {
+  const text = joinedText(content);
+  return text === '' || (isReceivedTask(text) && !text.startsWith(orchestratorTurnTitle));
+}
+
+/** An answer may be empty, and what stands before it was said to somebody else. */
+function lastWordsIn({ messages }: SessionState): string {
+  const last = messages.at(-1);
+  return last?.role === 'assistant' ? firstCodePoints(joinedText(last.content).trim(), mostWords) : '';
 }
 
 /** What the end of a run is for the requests that it has worked on. */
-function endOf({ session }: RunState, { reason, error }: LoopOutcome, isSeen: boolean): RequestEvent {
+function endOf({ reason, error }: LoopOutcome, isSeen: boolean, lastWords: string): RequestEvent {
   if (isSeen || reason === 'interrupted') return { type: 'ended', why: usersText };
   if (reason !== 'success') return { type: 'failed', why: `못 했습니다: ${error}` };
-  const words = session.messages.findLast(({ role }) => role === 'assistant')?.content;
-  return { type: 'ended', why: unansweredText(words) };
+  return { type: 'ended', why: `${unansweredText}${lastWords && `. 마지막에 한 말: ${lastWords}`}` };
 }
 
 /** It stands in the conversation. What waits for others goes on with their answers, whatever a run comes to. */
@@ -51,6 +61,8 @@ export const dispatchPart = ({ client, isDevSpaceTool, isEnding }: DispatchPartD
     client.runBegins({ id, cwd, ...(forkedFrom ? { forkedFrom } : {}) });
     let isTyped = false;
     let typed = 0;
+    /** Nothing has come here but what others have asked for: only then they may hear what the model has said. */
+    let isTheirs = true;
     return {
       beforePrompt: ({ unasked }) => {
         isTyped = !unasked || unasked === 'phone';
@@ -66,6 +78,7 @@ export const dispatchPart = ({ client, isDevSpaceTool, isEnding }: DispatchPartD
       beforeTurn: () => {
         if (run.typed.length > typed) client.books.of(id).chainHop = 0;
         typed = run.typed.length;
+        isTheirs &&= unread(run.session).every(isOthers);
         return null;
       },
       refuses: async ({ name, input }) => {
@@ -84,8 +97,9 @@ export const dispatchPart = ({ client, isDevSpaceTool, isEnding }: DispatchPartD
         if (outcome.refused || run.unsent || goesOn) return;
         const isSeen = !run.parts.mustGoOn() && (isTyped || run.typed.length > 0);
         // What was cut off before is the user's now, too.
-        if (isSeen) taken.step(id, { type: 'goes' }, ({ last }) => last?.body === cutOffText);
-        taken.step(id, endOf(run, outcome, isSeen), isAtWork);
+        const wasCutOff = ({ last }: TakenRequest) => last?.body === cutOffText;
+        if (isSeen) taken.step(id, { type: 'cutOff', why: cutOffInUseText }, wasCutOff);
+        taken.step(id, endOf(outcome, isSeen, isTheirs ? lastWordsIn(run.session) : ''), isAtWork);
         taken.step(id, { type: 'rests' });
       },
       afterDone: () => client.runEnded(id),

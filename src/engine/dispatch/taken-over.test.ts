@@ -60,6 +60,9 @@ test('a session that was cut off answers, in whatever words it was asked', async
   expect(await lead.given()).toContain('title: 끝');
 }, 60_000);
 
+/** No word of what was said to the user stands behind it. */
+const isUnanswered = '실행은 끝났지만 답을 보내지 않았습니다\n</dispatch-request>';
+
 test('killed at the end of a run, a session answers nothing twice, and whoever has no answer hears so', async () => {
   const { dispatch, lead, member } = await pair();
   const folder = join(member.engine.dataDir, 'sessions', member.sessionId);
@@ -79,7 +82,8 @@ test('killed at the end of a run, a session answers nothing twice, and whoever h
     rmSync(join(folder, 'answers.json'), { force: true });
     await member.startAgain();
     dispatch.away = false;
-    expect(await lead.given()).toContain(answers ? 'title: 끝' : 'title: 답 없이 끝난 요청: 시험');
+    const ended = `title: 답 없이 끝난 요청: 시험\n\n${isUnanswered}`;
+    expect(await lead.given()).toContain(answers ? 'title: 끝' : ended);
   }
   await member.ask('다음');
   expect(await lead.given()).toContain('title: 다음');
@@ -125,7 +129,9 @@ test.each(['hands a part on', 'has a turn of its loop', 'is only opened again'])
 
 const isUsers = '그 세션은 이제 사용자가 직접 보고 있습니다';
 test.each<[Unasked | undefined, string]>([
-  ['loop', '실행은 끝났지만 답을 보내지 않았습니다. 마지막에 한 말: All is well.'],
+  ['loop', isUnanswered],
+  // As the run for a goal begins.
+  ['other', isUnanswered],
   ['phone', isUsers],
   [undefined, isUsers],
 ])(
@@ -136,6 +142,22 @@ test.each<[Unasked | undefined, string]>([
     const heard = await lead.given();
     expect(heard).toContain('title: 답 없이 끝난 요청: 시험');
     expect(heard).toContain(told);
+  },
+  60_000,
+);
+
+test.each(['in that run', 'before it, and nothing in it'])(
+  'whoever has asked does not hear what the user was told %s',
+  async when => {
+    const { lead, member } = await pair();
+    const salary: Answer = [{ text: '김 과장의 급여는 412만 원입니다.' }];
+    const isBefore = when !== 'in that run';
+    if (isBefore) await member.work('김 과장 급여는?', salary);
+    await lead.ask('시험');
+    const run = member.begin(await member.given(), isBefore ? [] : salary);
+    if (!isBefore) run.add('김 과장 급여는?');
+    await run.done();
+    expect(await lead.given()).toContain(`title: 답 없이 끝난 요청: 시험\n\n${isUnanswered}`);
   },
   60_000,
 );
@@ -164,14 +186,16 @@ test('whoever has asked for what the user stops hears so at once, unless the nex
   }
 }, 60_000);
 
-test('what was cut off is no longer told as that once the user has gone on there', async () => {
+test('whoever has asked for what was cut off is to ask his user first, once the session is in use', async () => {
   const { lead, member } = await pair();
   await lead.ask('시험');
   await member.begin(await member.given(), endless).until('text');
   await member.startAgain();
   member.engine.models.script([done]);
   await member.engine.run(member.sessionId, 'go on').done();
-  expect(await lead.given()).toContain(isUsers);
+  expect(await lead.given()).toMatch(
+    /하지 못한 요청: 시험\n\n.*도중에 끊겼고, .* 사용자가 쓰고 있습니다\. 다시 부탁하기 전에 사용자에게 물어보세요/,
+  );
 }, 60_000);
 
 test('what was not told because the service was away is told at the next start, before anything new', async () => {
@@ -186,14 +210,18 @@ test('what was not told because the service was away is told at the next start, 
   expect(await lead.given()).toContain('title: 답 없이 끝난 요청: 시험');
 }, 60_000);
 
-test('an answer wakes whoever has asked, also without the mark for it', async () => {
+test('an answer wakes whoever has asked, also without the mark for it, and is no part that others do', async () => {
   const { lead, member, group } = await pair();
-  await lead.ask('시험');
-  const request = await member.given();
   const to = { kind: 'workgroup_member', workgroup_id: group, alias: 'orchestrator' };
-  const input = { kind: 'reply', reply_to: idIn(request), to, title: '끝', body: '…' };
-  await member.work(request, [{ tool: 'mcp__dispatch__dispatch_send', input }], done);
-  expect(await lead.given()).toContain('title: 끝');
+  for (const names of [true, false]) {
+    await lead.ask('시험');
+    const request = await member.given();
+    const input = { kind: 'reply', reply_to: names ? idIn(request) : undefined, to, title: '끝', body: '…' };
+    await member.work(request, [{ tool: 'mcp__dispatch__dispatch_send', input }], done);
+    expect(await lead.given()).toContain('title: 끝');
+  }
+  // Nobody can tell what the second one has answered.
+  expect(await lead.given()).toContain('title: 답 없이 끝난 요청: 시험');
 }, 60_000);
 
 test('what was cut off and is handed on in the next run is answered once', async () => {

@@ -74,7 +74,7 @@ export type RequestEvent =
   | { type: keyof typeof steps; why?: string }
   | { type: 'asked'; parts: string[] }
   | { type: 'heard'; replyTo: string }
-  | { type: 'goes'; answer?: PlainRecord };
+  | { type: 'goes'; answer: PlainRecord };
 
 /** What becomes of a request, and what is to be sent to whoever has asked for it. */
 export function next(request: TakenRequest, event: RequestEvent): [TakenRequest, AnswerCall | null] {
@@ -99,8 +99,8 @@ export function next(request: TakenRequest, event: RequestEvent): [TakenRequest,
   if (why === undefined || kind === 'reply') return [after, null];
   // An answer does not say by itself which of several requests it is about.
   const what = type === 'ended' ? '답 없이 끝난 요청' : '하지 못한 요청';
-  const input = last ?? { ...answer.input, title: `${what}: ${title}`, body: why };
-  return type === 'cutOff' ? [{ ...after, last: input }, null] : [after, { ...answer, input }];
+  const input = { ...answer.input, title: `${what}: ${title}`, body: why };
+  return type === 'cutOff' ? [{ ...after, last: input }, null] : [after, { ...answer, input: last ?? input }];
 }
 
 /** Not every way tells which message it has carried, or which one is answered. */

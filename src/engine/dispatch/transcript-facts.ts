@@ -1,4 +1,3 @@
-import type { ContentBlock } from '../models/types.ts';
 import type { TranscriptRecord } from '../sessions/transcript/records.ts';
 
 export const promptOf = (record: TranscriptRecord): string =>
@@ -17,9 +16,8 @@ export function answeredIn(records: readonly TranscriptRecord[]): Set<unknown> {
   );
 }
 
-/** The last answer of a run that has ended well; null when the last one has not. */
-export function lastWordsOf(records: readonly TranscriptRecord[]): ContentBlock[] | null {
+/** The last run has; whose words its answer holds, nobody knows any more. */
+export function hasEndedWell(records: readonly TranscriptRecord[]): boolean {
   const last = records.findLast(({ type }) => type === 'result' || type === 'user');
-  if (last?.type !== 'result' || last.result.subtype !== 'success') return null;
-  return records.findLast(record => record.type === 'assistant')?.blocks ?? [];
+  return last?.type === 'result' && last.result.subtype === 'success';
 }

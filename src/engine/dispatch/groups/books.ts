@@ -55,8 +55,9 @@ export class GroupBook {
     const { handOff } = this;
     if (handOff && isAllowedHandOff(message, handOff, this.chainHop)) handOff.left -= 1;
     const to = recordIn(message, 'to');
-    // The last one in a chain hears no answer.
-    if (textIn(message, 'reply_to') !== '' || this.chainHop + 1 >= chainLimit) return 0;
+    // Nobody answers an answer, whether or not it says to what. The last one in a chain hears none.
+    const isAnswer = message.kind === 'reply' || textIn(message, 'reply_to') !== '';
+    if (isAnswer || this.chainHop + 1 >= chainLimit) return 0;
     // Orchestrators of other folders go by their products.
     if (textIn(to, 'product') !== '') return 1;
     if (recordIn(recordIn(message, 'extensions'), 'execution').auto !== true) return 0;

@@ -113,8 +113,9 @@ export function writeKorean(text: string): Buffer {
     if (pair === 0) {
       const character = String.fromCodePoint(text.codePointAt(at)!);
       const reason = `it is in the Korean code page CP949, which has no "${character}"`;
+      const start = 'U+FEFF, that of a batch file with the line `@chcp 65001 >nul`';
       throw new Error(
-        `${reason} — write something else for it, or the whole file in UTF-8: with Write, its text begins with U+FEFF then`,
+        `${reason} — write something else for it, or the whole file in UTF-8: with Write, its text begins with ${start}`,
       );
     }
     length = bytes.writeUInt16BE(pair, length);

@@ -1,3 +1,4 @@
+import { awakeNow } from '../../node/awake.ts';
 import type { RunEvent } from '../../shared/messages/run-events.ts';
 import type { AskModel } from '../models/ask.ts';
 import { ProviderError } from '../models/errors.ts';
@@ -44,10 +45,10 @@ export class Patience {
 
   /** Waits before the run asks `again`. `spent`: it has waited as long as it may. */
   async outlast(run: RunState, error: unknown): Promise<'again' | 'spent' | 'failed'> {
-    const { tries, ms, wentOn } = this.troubles.get(run) ?? { tries: 0, ms: 0, wentOn: performance.now() };
+    const { tries, ms, wentOn } = this.troubles.get(run) ?? { tries: 0, ms: 0, wentOn: awakeNow() };
     const failure = error instanceof ProviderError ? error : null;
     const busy = isBusy(error);
-    const waited = ms + performance.now() - wentOn;
+    const waited = ms + awakeNow() - wentOn;
     // Whatever comes next begins a new count.
     this.troubles.delete(run);
     // In the middle of its work a run only has to ask again: nobody has read its question.
@@ -66,11 +67,11 @@ export class Patience {
       tries === fewTries ? waitingText(longest) : tries < fewTries && wait > longMs ? busyText(wait) : null;
     if (text) this.deps.emit(run.id, { kind: 'notice', text, awaits: 'service' });
     const { signal } = run.abort;
-    const trouble = { tries: tries + 1, ms: waited + wait, wentOn: performance.now() + wait };
+    const trouble = { tries: tries + 1, ms: waited + wait, wentOn: awakeNow() + wait };
     this.troubles.set(run, trouble);
     await this.deps.sleep(wait, signal).catch(() => {});
     // Not by the clock: the machine may have slept, too.
-    trouble.wentOn = performance.now();
+    trouble.wentOn = awakeNow();
     return signal.aborted ? 'failed' : 'again';
   }
 

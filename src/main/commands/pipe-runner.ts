@@ -1,4 +1,5 @@
 import type { ChildProcess, SpawnOptions } from 'node:child_process';
+import { afterAwake } from '../../node/awake.ts';
 import { programText } from '../../node/text-encoding.ts';
 import type { CommandOutcome } from '../../shared/messages/fields.ts';
 import {
@@ -20,7 +21,8 @@ export type PipeRunnerDeps = RunnerDeps & {
 type Run = {
   child: ChildProcess;
   why: CommandOutcome | null;
-  timer?: NodeJS.Timeout;
+  /** Nothing ends it for want of time any more. */
+  clearLimit?: () => void;
   end(outcome: CommandOutcome): void;
 };
 
@@ -69,7 +71,7 @@ export class PipeCommandRunner {
       why: null,
       end: outcome => {
         if (!this.running.delete(id)) return;
-        clearTimeout(run.timer);
+        run.clearLimit?.();
         for (const finishText of rest) finishText();
         const text = withMemoryNote(output.text, job.memoryNote());
         job.release();
@@ -80,7 +82,7 @@ export class PipeCommandRunner {
       },
     };
     this.running.set(id, run);
-    run.timer = setTimeout(() => this.stopRunning(run, { kind: 'timedOut' }), timeoutMs);
+    run.clearLimit = afterAwake(timeoutMs, () => this.stopRunning(run, { kind: 'timedOut' }));
     child.on('error', error => run.end(failedToStart(cannotStart, error)));
     const ended = (code: number | null) =>
       run.end(run.why ?? (code === null ? { kind: 'cancelled' } : { kind: 'exited', code }));
@@ -108,8 +110,8 @@ export class PipeCommandRunner {
     const { pid, exitCode } = run.child;
     // Windows soon gives the number of an ended process to another one; elsewhere its group still has it.
     if (pid !== undefined && (exitCode === null || process.platform !== 'win32')) killTree(pid);
-    clearTimeout(run.timer);
+    run.clearLimit?.();
     // Something that left the tree may hold the pipes open.
-    run.timer = setTimeout(() => run.end(outcome), stopGraceMs);
+    run.clearLimit = afterAwake(stopGraceMs, () => run.end(outcome));
   }
 }

@@ -1,3 +1,4 @@
+import { afterAwake } from '../../node/awake.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { AgentViewEvent } from '../../shared/messages/desktop-api.ts';
 import type { CommandOutcome } from '../../shared/messages/fields.ts';
@@ -50,7 +51,8 @@ type Run = {
   waiting: boolean;
   stopReason: CommandOutcome | null;
   finished: boolean;
-  timer?: NodeJS.Timeout;
+  /** Nothing ends it for want of time any more. */
+  clearLimit?: () => void;
   idle?: NodeJS.Timeout;
 };
 
@@ -110,7 +112,7 @@ export class PtyCommandRunner {
     }
     if (sandbox && contain) this.show(run, { kind: 'sandbox', problem: warning });
     log('agent command start', { id, pid: pty.pid, job: held, sandboxError: warning });
-    run.timer = setTimeout(() => this.stopRunning(run, { kind: 'timedOut' }), timeoutMs);
+    run.clearLimit = afterAwake(timeoutMs, () => this.stopRunning(run, { kind: 'timedOut' }));
     pty.onData(chunk => this.received(run, chunk));
     pty.onExit(exit => {
       const code = exitCodeOf(exit);
@@ -176,22 +178,22 @@ export class PtyCommandRunner {
     }
     const { killTree, log, stopGraceMs = defaultStopGrace } = this.deps;
     if (pty.pid !== undefined) killTree(pty.pid);
-    clearTimeout(run.timer);
-    run.timer = setTimeout(() => {
+    run.clearLimit?.();
+    run.clearLimit = afterAwake(stopGraceMs, () => {
       try {
         pty.kill();
       } catch (error) {
         log('agent kill failed', error);
       }
-      run.timer = setTimeout(() => this.finish(run, outcome), stopGraceMs);
-    }, stopGraceMs);
+      run.clearLimit = afterAwake(stopGraceMs, () => this.finish(run, outcome));
+    });
   }
 
   private finish(run: Run, outcome: CommandOutcome) {
     if (run.finished) return;
     run.finished = true;
     run.feed?.stop();
-    clearTimeout(run.timer);
+    run.clearLimit?.();
     clearTimeout(run.idle);
     this.setWaiting(run, false);
     const note = run.job?.memoryNote() ?? null;

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { sleepyMachine } from '../../../testing/sleep.ts';
 import { killProcessTree } from '../../node/programs/process-tree.ts';
 import type { AgentViewEvent } from '../../shared/messages/desktop-api.ts';
 import { type CommandOutcome, maxCommandRaw } from '../../shared/messages/fields.ts';
@@ -64,6 +65,20 @@ test.skipIf(process.platform === 'win32')('a command asks, is answered, and ends
   expect(shown()).toMatch(/\x1b\[2m\[끝남 \(종료 코드 3\)\]\x1b\[0m\r\n$/);
   expect(events.filter(({ kind }) => kind === 'waiting').at(-1)).toEqual({ kind: 'waiting', waiting: false });
   expect(events.at(-1)).toEqual({ kind: 'end', line: '끝남 (종료 코드 3)' });
+});
+
+const inTerminal = (command: string, more: object) => watched().run(command, more);
+const inPipes = (command: string, more: object) => piped(command, more).result;
+test.skipIf(process.platform === 'win32').each<[string, string, typeof inPipes, CommandOutcome]>([
+  ['sleep 0.2', 'a terminal', inTerminal, { kind: 'exited', code: 0 }],
+  ['sleep 0.2', 'pipes', inPipes, { kind: 'exited', code: 0 }],
+  ['sleep 30', 'a terminal', inTerminal, { kind: 'timedOut' }],
+  ['sleep 30', 'pipes', inPipes, { kind: 'timedOut' }],
+])('while the machine sleeps the time of %j in %s stands still', async (command, _, run, end) => {
+  const sleep = sleepyMachine();
+  const result = run(command, { timeoutMs: 2_000 });
+  sleep(3_600_000);
+  expect((await result).outcome).toEqual(end);
 });
 
 test.skipIf(process.platform === 'win32')(

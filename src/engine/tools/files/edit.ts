@@ -5,6 +5,7 @@ import { resolveInCwd } from '../../../shared/paths.ts';
 import { booleanArg, requiredStringArg } from '../arguments.ts';
 import { summaryOf } from '../summaries.ts';
 import type { BuiltInTool, CallPlace, ToolContext, ToolInput } from '../types.ts';
+import { misreadNote } from './scripts.ts';
 import { TextDigest } from './text-digest.ts';
 import { writeText } from './write.ts';
 
@@ -35,10 +36,13 @@ async function plan(input: ToolInput, context: CallPlace): Promise<PlannedEdit> 
 async function run(input: ToolInput, context: ToolContext): Promise<string> {
   const { path, text, digest, places } = await plan(input, context);
   const { old_string: old, new_string: replacement } = input as { old_string: string; new_string: string };
-  await writeText(path, changed(text, places, replacement, old.includes('\r\n')), false, context, digest);
-  if (places.length > 1) return `Edited ${path} (${places.length} replacements)`;
+  const next = changed(text, places, replacement, old.includes('\r\n'));
+  const { encoding } = await writeText(path, next, false, context, digest);
+  // Of what was misread before, nothing is said.
+  const note = /^[\0-\x7f]*$/.test(text) ? misreadNote(path, next, encoding) : '';
+  if (places.length > 1) return `Edited ${path} (${places.length} replacements)${note}`;
   const line = text.slice(0, places[0]!.at).split('\n').length;
-  return `Edited ${path} (1 replacement) at line ${line}`;
+  return `Edited ${path} (1 replacement) at line ${line}${note}`;
 }
 
 async function readText(path: string, { writeTarget }: CallPlace): Promise<{ text: string; digest: string }> {

@@ -1,6 +1,7 @@
 import { isAscii } from 'node:buffer';
 import { fstatSync, ftruncateSync, readSync, writeSync } from 'node:fs';
 import { encodeText, KoreanTest, markedEncoding, type TextEncoding } from '../../../node/text-encoding.ts';
+import { isBatchFile, isPowerShellScript, saysUtf8 } from './scripts.ts';
 import { TextDigest } from './text-digest.ts';
 
 const sliceSize = 1_048_576;
@@ -13,32 +14,39 @@ export type WrittenText = {
   encoding: TextEncoding | null;
   /** It is that of the old text. */
   isKept: boolean;
-  /** Its line feeds have become CR LF. */
-  crLf: boolean;
+  /** Its line feeds have become CR LF, as in the old text or as a new batch file needs them. */
+  crLf: 'kept' | 'needed' | null;
 };
 
 /**
  * Replaces the text of an open file, in the file's encoding, unless `guard` fails on the digest of the old one. With
- * `keepEnds`, a text of line feeds gets CR LF where all lines of the old one end so. The file is never emptied first: what
- * the disk may have no room for is written behind the old text, and nothing is waited for in between, so neither a full
- * disk nor the end of this program costs the user's text.
+ * `keepEnds`, a text of line feeds gets CR LF where all lines of the old one end so, as do those of a new batch file. The
+ * file is never emptied first: what the disk may have no room for is written behind the old text, and nothing is waited
+ * for in between, so neither a full disk nor the end of this program costs the user's text.
  */
 export function overwrite(
   file: number,
   text: string,
   guard: (digest: string) => void,
   keepEnds: boolean,
-  isPowerShell: boolean,
+  path: string,
 ): WrittenText {
   const { size } = fstatSync(file);
   const old = knownText(file, size);
   guard(old.digest);
-  const crLf = keepEnds && old.endsInCrLf && text.includes('\n') && !text.includes('\r\n');
-  const written = crLf ? text.replaceAll('\n', '\r\n') : text;
+  // In a batch file, a syllable that is misread takes a bare line feed with it, and so the next command.
+  const wantsCrLf = keepEnds && (old.endsInCrLf ?? isBatchFile(path));
+  // Whoever writes both ends elsewhere means them.
+  const isMixed = text.includes('\r\n') && !isBatchFile(path);
+  const crLf = wantsCrLf && /(?<!\r)\n/.test(text) && !isMixed;
+  // An old batch file may have that line only for a program further down.
+  const turnsUtf8 =
+    isBatchFile(path) && saysUtf8(text) && (keepEnds || !saysUtf8(old.slice.toString('latin1')));
+  const unmarked = turnsUtf8 ? text.replace(/^\ufeff/, '') : text;
+  const written = crLf ? unmarked.replace(/\r?\n/g, '\r\n') : unmarked;
   const plain = Buffer.from(written);
-  // Windows PowerShell takes a script without a mark for one in the Korean code page.
-  const needsMark = isPowerShell && old.isAscii && !isAscii(plain);
-  const encoding = old.encoding ?? (needsMark ? 'utf-8' : null);
+  const needsMark = isPowerShellScript(path) && old.isAscii && !isAscii(plain);
+  const encoding = turnsUtf8 ? null : (old.encoding ?? (needsMark ? 'utf-8' : null));
   const bytes = encoding === null ? plain : encodeText(written, encoding);
   try {
     writeRange(file, bytes, size, bytes.length);
@@ -53,15 +61,22 @@ export function overwrite(
     digest: new TextDigest().add(bytes).end(),
     encoding: bytes.equals(plain) ? null : encoding,
     isKept: old.encoding !== null,
-    crLf,
+    crLf: crLf ? (old.endsInCrLf ? 'kept' : 'needed') : null,
   };
 }
 
-/** The encoding is null for UTF-8 without a mark, and for what is no text. */
-function knownText(
-  file: number,
-  size: number,
-): { encoding: TextEncoding | null; digest: string; endsInCrLf: boolean; isAscii: boolean } {
+type KnownText = {
+  /** Null for UTF-8 without a mark, and for what is no text. */
+  encoding: TextEncoding | null;
+  digest: string;
+  /** Null where no line ends. */
+  endsInCrLf: boolean | null;
+  isAscii: boolean;
+  /** The last slice: of a short text, all. */
+  slice: Buffer;
+};
+
+function knownText(file: number, size: number): KnownText {
   const slice = Buffer.alloc(Math.min(size, sliceSize));
   const korean = new KoreanTest();
   const digest = new TextDigest();
@@ -80,7 +95,7 @@ function knownText(
     at += length;
   }
   const encoding = marked ?? (korean.holds ? 'cp949' : null);
-  return { encoding, digest: digest.end(), endsInCrLf: ends.areCrLf, isAscii: allAscii };
+  return { encoding, digest: digest.end(), endsInCrLf: ends.areCrLf, isAscii: allAscii, slice };
 }
 
 /** The line ends of a text that comes in pieces. */
@@ -99,8 +114,8 @@ class LineEnds {
     this.last = signs.at(-1) ?? 0;
   }
 
-  get areCrLf(): boolean {
-    return this.found.has(true) && !this.found.has(false);
+  get areCrLf(): boolean | null {
+    return this.found.size === 0 ? null : !this.found.has(false);
   }
 }
 

@@ -40,8 +40,6 @@ export function sameWriteTarget(a: WriteTarget, b: WriteTarget): boolean {
   return a.path === b.path && a.links === b.links && a.device === b.device && a.inode === b.inode;
 }
 
-const powerShellScript = /\.ps[md]?1$/i;
-
 /**
  * Writes the text only when the open file is the one the target names. A file that fails the test is not changed, and
  * one that was made here for nothing is not left behind. `guard` fails when the text that is there has to stay.
@@ -58,7 +56,7 @@ export async function writeLinkSafe(
   const { file, created } = await openWithoutChange(path);
   try {
     await refuseOtherFile(file, target);
-    return overwrite(file.fd, text, created ? () => {} : guard, keepEnds, powerShellScript.test(path));
+    return overwrite(file.fd, text, created ? () => {} : guard, keepEnds, path);
   } catch (error) {
     if (created) await removeCreated(file, path);
     throw error;

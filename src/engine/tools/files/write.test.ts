@@ -132,6 +132,30 @@ test('so is one that gets its first Korean by an Edit', async () => {
   expect(read('a.ps1')).toBe(marked);
 });
 
+const chcp = '@chcp 65001 >nul';
+const misread = '\n[misread when the user runs it: it should begin with `@chcp 65001 >nul`';
+test.each<
+  [name: string, before: string | Buffer | null, change: object, after: string | Buffer, result: string]
+>([
+  ['new.bat', null, { content: 'a\r\nb\n' }, 'a\r\nb\r\n', '(6 bytes, lines end in CR LF)'],
+  ['new.CMD', null, { content: 'rem 가\n' }, 'rem 가\r\n', `(9 bytes, lines end in CR LF)${misread}`],
+  ['new.bat', null, { content: `${chcp}\r\nrem 가` }, `${chcp}\r\nrem 가`, '(25 bytes)'],
+  ['of-both-systems.cmd', 'a\n', { content: 'b\n' }, 'b\n', '(2 bytes)'],
+  ['old.bat', korean('가\r\n'), { content: 'rem 나' }, korean('rem 나'), '(6 bytes, in CP949 as before)'],
+  ['old.bat', korean('가'), { content: `${chcp}\r\n나` }, `${chcp}\r\n나`, '(21 bytes)'],
+  ['old.bat', korean('가'), edit('가', `${chcp}\r\n나`), `${chcp}\r\n나`, 'at line 1'],
+  ['marked.bat', '\ufeff가', edit('가', chcp), chcp, 'at line 1'],
+  ['old.bat', korean(`가\r\n${chcp}`), edit('가', '나'), korean(`나\r\n${chcp}`), 'at line 1'],
+  ['ascii.bat', 'a', edit('a', 'rem 가'), 'rem 가', `at line 1${misread}`],
+  ['utf-8.bat', 'rem 값', edit('값', '가나'), 'rem 가나', 'at line 1'],
+])('%s is written as it has to be run (%#)', async (name, before, change, after, result) => {
+  const { path, call } = testProject(before === null ? {} : { [name]: before });
+  const said = await call('content' in change ? writeTool : editTool, { file_path: name, ...change });
+  const [told] = said.split('; your own terminal');
+  expect(`${told}|`).toContain(`${result}|`);
+  expect(readFileSync(path(name))).toEqual(Buffer.from(after));
+});
+
 /** Its second half is no line feed. */
 const gurmukhi = '\u0a05\u0a0a';
 const long = `${'a'.repeat(1_048_575)}\r\n`;

@@ -5,6 +5,7 @@ import { requiredStringArg } from '../arguments.ts';
 import { summaryOf } from '../summaries.ts';
 import type { BuiltInTool, CallPlace, ToolContext, ToolInput } from '../types.ts';
 import type { WrittenText } from './overwrite.ts';
+import { misreadNote } from './scripts.ts';
 import { unusableWindowsName } from './windows-names.ts';
 import { captureWriteTarget, PathChangedError, writeLinkSafe } from './write-target.ts';
 
@@ -42,8 +43,9 @@ async function run(input: ToolInput, context: ToolContext): Promise<string> {
   const { length, encoding, isKept, crLf } = await writeText(path, content, true, context);
   // Whoever means another encoding, or line feeds, has to hear what there is.
   const written = encoding === null ? '' : `, in ${encodingNames[encoding]}${isKept ? ' as before' : ''}`;
-  const ends = crLf ? ', lines end in CR LF as before' : '';
-  return `${exists ? 'Updated' : 'Created'} ${path} (${length} bytes${written}${ends})`;
+  const ends = crLf ? `, lines end in CR LF${crLf === 'kept' ? ' as before' : ''}` : '';
+  const done = `${exists ? 'Updated' : 'Created'} ${path} (${length} bytes${written}${ends})`;
+  return done + misreadNote(path, content, encoding);
 }
 
 /**

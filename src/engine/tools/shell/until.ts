@@ -1,3 +1,4 @@
+import { awakeNow } from '../../../node/awake.ts';
 import { ToolError } from '../../../shared/errors.ts';
 import { textMatches } from '../search/search.ts';
 import type { ToolContext } from '../types.ts';
@@ -25,8 +26,8 @@ export async function untilLoop(
   runOnce: (timeoutMs: number) => Promise<UntilResult>,
 ): Promise<string> {
   const { signal } = context;
-  const start = performance.now();
-  const left = () => Math.ceil(start + timeoutMs - performance.now());
+  const start = awakeNow();
+  const left = () => Math.ceil(start + timeoutMs - awakeNow());
   const noted = (result: string, note: string) => `${withoutEndLines(result)}\n(${note})`;
   let runs = 0;
   let last: UntilResult = { shown: '', whole: '' };
@@ -41,7 +42,7 @@ export async function untilLoop(
     }
     if (signal.aborted) throw new ToolError('cancelled');
     if (await textMatches(expression, last.whole, context)) {
-      const elapsed = durationText(roundElapsed(performance.now() - start));
+      const elapsed = durationText(roundElapsed(awakeNow() - start));
       return noted(last.shown, `until matched after ${runs} run(s), ${elapsed}`);
     }
     await pause(Math.min(intervalMs, left()), signal);

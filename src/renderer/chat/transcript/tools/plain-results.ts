@@ -47,6 +47,11 @@ const taskLines: Words[] = [
   }),
 ];
 
+const misreadScript: Words = [
+  /\n\[misread when the user runs it: [^\n]*\]/,
+  '\n[실행하면 한글이 깨지는 파일입니다]',
+];
+
 /** What a tool says to the model, by its name: all else is the word of a command, a page or a file. */
 const results: { [tool: string]: Words[] } = {
   Read: [
@@ -58,13 +63,16 @@ const results: { [tool: string]: Words[] } = {
     [/\n\[output truncated at (\d+) characters\](?=\n\[|$)/, '\n[처음 $1자까지만 읽었습니다]'],
   ],
   Write: [
+    misreadScript,
     [/^(.+ \(\d+ bytes.*), lines end in CR LF as before\)/, '$1, 줄 끝은 전처럼 CR LF)'],
+    [/^(.+ \(\d+ bytes.*), lines end in CR LF\)/, '$1, 줄 끝은 CR LF)'],
     [/^(.+ \(\d+ bytes), in (.+) as before/, '$1, 인코딩은 전처럼 $2'],
     [/^(.+ \(\d+ bytes), in /, '$1, 인코딩은 '],
     [/^Created (.+) \((\d+) bytes/, '파일을 만들었습니다: $1 ($2바이트'],
     [/^Updated (.+) \((\d+) bytes/, '파일을 새로 썼습니다: $1 ($2바이트'],
   ],
   Edit: [
+    misreadScript,
     [/^Edited (.+) \(1 replacement\) at line (\d+)/, '파일을 고쳤습니다: $1 ($2번째 줄)'],
     [/^Edited (.+) \((\d+) replacements\)/, '파일을 고쳤습니다: $1 ($2곳)'],
   ],

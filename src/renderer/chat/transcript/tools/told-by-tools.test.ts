@@ -207,6 +207,7 @@ test.each<[what: string, calls: ToolUseBlock | ToolUseBlock[], setup?: Case]>([
   ['a file that is no text', read('그림.bin')],
   ['a line past the end', read('글.md', { offset: 9 })],
   ['a new file', write('새.md')],
+  ['a new batch file', write('새.bat')],
   ['a replaced file', [read('글.md'), write('글.md')]],
   ['a replaced file of Windows', [shell("printf '하나\\r\\n' > 글.md"), read('글.md'), write('글.md')]],
   [
@@ -233,6 +234,7 @@ test.each<[what: string, calls: ToolUseBlock | ToolUseBlock[], setup?: Case]>([
   ['an edit', [read('글.md'), edit('하나')]],
   ['an edit of several places', [read('글.md'), edit('둘', { replace_all: true })]],
   ['an edit of one place of two', [read('글.md'), edit('둘')]],
+  ['an edit of a batch file', [shell('echo a > 새.cmd'), edit('a', { file_path: '새.cmd' })]],
   ['an edit of no place', [read('글.md'), edit('넷')]],
   ['an edit of a missing file', edit('둘', { file_path: '없음.md' })],
   ['an edit of an unknown encoding', [shell("printf '\\377' > 옛.md"), edit('둘', { file_path: '옛.md' })]],

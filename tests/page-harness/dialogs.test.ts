@@ -4,7 +4,7 @@ import type { GoalView } from '../../src/shared/messages/views.ts';
 import { contextReport, goalView, liveSubagent, proposedGoal, statusReport } from './dialog-fixtures.ts';
 import { dispatchState } from './dispatch-fixtures.ts';
 import { pageForEachTest } from './each-test.ts';
-import { sessionView, shown, showSessions } from './fixtures.ts';
+import { sessionView, shown, showSessions, usage } from './fixtures.ts';
 
 const oru = pageForEachTest();
 beforeEach(() => showSessions(oru, 'a', 'b'));
@@ -280,6 +280,23 @@ test.each([
   expect(await dialog.innerText()).toContain('불러오는 중…');
   await oru.say({ type: 'context.view', sessionId: 'a', report, error: null });
   for (const text of texts) expect(await dialog.innerText()).toContain(text);
+});
+
+test('the status line shows what a session costs, with a tenth for what came out of the cache', async () => {
+  const { page } = oru;
+  const cost = async () => /\$[\d.]+/.exec(await page.locator('#chat-status').innerText())?.[0];
+  const tokens = (input: number) => ({ input, output: 0, cacheRead: input });
+  await oru.say(shown(sessionView('a', [], tokens(1e6))));
+  expect(await cost()).toBe('$0.3000');
+  await oru.say({ type: 'suggestion.text', sessionId: 'a', text: null, ...tokens(2e6) });
+  expect(await cost()).toBe('$0.6000');
+  await oru.say({ type: 'recap.text', sessionId: 'a', auto: true, text: null, reason: null, ...tokens(3e6) });
+  expect(await cost()).toBe('$0.9000');
+  await page.fill('#prompt', 'go');
+  await page.press('#prompt', 'Enter');
+  const { runId } = (await oru.requests()).find(request => request.type === 'run.start')!;
+  await oru.run(runId, { ...usage, ...tokens(4e6) });
+  expect(await cost()).toBe('$1.2000');
 });
 
 test('a background task is stopped by the button of its own line, which stays while the line changes', async () => {

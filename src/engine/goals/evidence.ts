@@ -10,7 +10,6 @@ export type Records = AsyncIterable<TranscriptRecord>;
 
 const clipped = '…[clipped]';
 const previewBytes = 80;
-const catalogueSize = 100;
 
 /** The text, or its beginning of at most so many bytes and what says that it was cut. */
 export function clipBytes(text: string, limit: number, suffix = '…'): string {
@@ -113,7 +112,7 @@ export async function goalEvidence(records: Records, cited: string[], budget: nu
   return clipBytes(text, budget, '');
 }
 
-/** The oldest records after the cursor that can be cited; none when the cursor's own record is gone. */
+/** The records after the cursor that can be cited; none when the cursor's own record is gone. */
 export async function evidenceCatalogue(records: Records, cursor: string): Promise<EvidenceEntry[]> {
   const entries: EvidenceEntry[] = [];
   let reached = cursor === '';
@@ -125,7 +124,6 @@ export async function evidenceCatalogue(records: Records, cursor: string): Promi
     const kind = proofKind(record);
     if (!record.uuid || !kind) continue;
     entries.push({ uuid: record.uuid, proofKind: kind, preview: evidencePreview(record) });
-    if (entries.length >= catalogueSize) break;
   }
   return entries;
 }

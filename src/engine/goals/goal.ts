@@ -20,7 +20,7 @@ import {
 } from './record.ts';
 import { GoalError, type GoalVerdict, type VerifierAsk } from './verifier.ts';
 
-/** In a row, each after a stretch without a tool call. */
+/** In a row, with no work between them. */
 const mostIdleVerdicts = 3;
 const mostFailedCheckpoints = 3;
 const mostBlockerRepeats = 3;
@@ -58,7 +58,7 @@ export class GoalController {
     this.pending = replay.pending;
     this.blockerKind = replay.blockerKind;
     this.judge = new GoalJudge(deps.records);
-    this.citable = new Citable(deps.records, replay.evidenceCursor, replay);
+    this.citable = new Citable(deps.records, replay.start, replay);
     this.unseen = this.pending !== null;
   }
 
@@ -195,7 +195,7 @@ export class GoalController {
 
   /**
    * Looks at the goal after an answer without tool calls. Null when the run may end. `segmentTools` are the calls
-   * since the goal was last looked at.
+   * since the goal was last looked at, without those of the goal's own tools.
    */
   async nextTurn(run: RunMeters, segmentTools: number, signal: AbortSignal): Promise<string | null> {
     const { rec } = this;
@@ -206,7 +206,8 @@ export class GoalController {
       return null;
     }
     if (isTimeSpent(rec)) return this.windDown(rec, 'active_time_budget');
-    if (this.pending && this.pending.kind !== 'set') return this.judgeProposal(rec, this.pending, signal);
+    if (this.pending && this.pending.kind !== 'set')
+      return this.judgeProposal(rec, this.pending, segmentTools, signal);
     const verdict = await this.judged(rec, signal, () => this.judge.isReached(rec));
     if (!verdict) return null;
     rec.noProgressTurns = verdict.decision === 'not_met' && segmentTools === 0 ? rec.noProgressTurns + 1 : 0;
@@ -239,7 +240,7 @@ export class GoalController {
     const { rec } = this;
     const none = new GoalError('update_goal: no active goal');
     if (!this.isActive) throw none;
-    const pending = await proposedEnd(end, () => this.citable.catalogue());
+    const pending = await proposedEnd(end, () => this.citable.all());
     // The user may have set another goal while the transcript was read.
     if (this.rec !== rec || !this.isActive) throw none;
     this.pending = pending;
@@ -306,6 +307,7 @@ export class GoalController {
   private async judgeProposal(
     rec: GoalRecord,
     proposal: GoalProposal,
+    segmentTools: number,
     signal: AbortSignal,
   ): Promise<string | null> {
     this.pending = null;
@@ -313,8 +315,10 @@ export class GoalController {
       this.judge.isProven(rec, proposal, this.citable.claims),
     );
     if (!verdict) return null;
-    this.persistVerdict(verdict);
     const { decision, reason } = verdict;
+    // Unlike a mere stop, the first one counts although work came before it: it speaks of that work.
+    if (decision !== 'met') rec.noProgressTurns = segmentTools === 0 ? rec.noProgressTurns + 1 : 1;
+    this.persistVerdict(verdict);
     if (decision === 'waiting') return this.end('pause', { status: 'paused', cause: 'awaiting_user' });
     if (decision === 'met' && proposal.kind === 'complete') {
       return this.end('complete', { status: 'complete', cause: 'met' });
@@ -326,7 +330,11 @@ export class GoalController {
       if (this.blockerRepeat >= mostBlockerRepeats) return this.block('repeated');
     }
     const spent = spentBudget(rec);
-    return spent ? this.windDown(rec, spent) : goalContinuePrompt(rec, reason);
+    if (spent) return this.windDown(rec, spent);
+    if (rec.noProgressTurns >= mostIdleVerdicts) {
+      return this.end('pause', { status: 'paused', cause: 'no_progress' });
+    }
+    return goalContinuePrompt(rec, reason);
   }
 
   private block(kind: BlockerKind): null {

@@ -12,7 +12,7 @@ import { readRecords } from '../sessions/transcript/read-records.ts';
 import type { TranscriptRecord } from '../sessions/transcript/records.ts';
 import { GoalController, type GoalDeps } from './goal.ts';
 import { GoalReplay } from './record.ts';
-import { goalTools } from './tools.ts';
+import { goalTools, isGoalTool } from './tools.ts';
 import { type VerifierAsk, verifierAsk } from './verifier.ts';
 
 export type GoalsDeps = {
@@ -127,7 +127,7 @@ export class Goals {
           return null;
         },
         calling: calls => {
-          segmentTools += calls.length;
+          segmentTools += calls.filter(({ name }) => !isGoalTool(name)).length;
         },
         atStop: async () => {
           const { signal } = run.abort;

@@ -4,6 +4,7 @@ import { afterEach, expect, test } from 'vitest';
 import type { Question } from '../../../practice/model-server/question.ts';
 import type { Answer, Step } from '../../../practice/model-server/steps.ts';
 import { TestEngine, type TestRun } from '../../../testing/engine.ts';
+import type { ToolResultBlock } from '../models/types.ts';
 
 let engine: TestEngine;
 afterEach(() => engine.close());
@@ -94,6 +95,55 @@ test.each<[what: string, turns: Answer[], sides?: Sides]>([
   expect(goal()).toMatchObject({ status: 'complete' });
   expect(run.all('compact')).toHaveLength(turns.filter(answer => answer === tooLong).length);
   expect(JSON.stringify(asked('turn').at(-1)!.body)).not.toContain('half an answer');
+});
+
+/** The uuids that the goal has just been told to have. */
+function evidence({ messages }: Question): string[] {
+  const { content } = messages.at(-1)!.content[0] as ToolResultBlock;
+  return JSON.parse(content).evidence.map(({ uuid }: { uuid: string }) => uuid);
+}
+const getGoal: Answer = [{ tool: 'get_goal', input: {} }];
+const propose = (evidenceRefs: string[]): Answer => [
+  { tool: 'update_goal', input: { status: 'complete', reason: 'trust me', evidenceRefs } },
+];
+
+test('a goal of many steps ends by what was found last, and what was shown before a checkpoint still counts', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession();
+  const step: Answer = [{ text: 'next' }, { tool: 'Read', input: { file_path: 'log.txt' } }];
+  let early = '';
+  const cite = (question: Question) => {
+    const known = evidence(question);
+    expect(known).toHaveLength(100);
+    expect(known).not.toContain(early);
+    return propose([early, known.at(-1)!]);
+  };
+  const begin = (question: Question) => {
+    early = evidence(question)[0]!;
+    return step;
+  };
+  engine.models.script([getGoal, begin, ...Array(60).fill(step), done, getGoal, cite, done]);
+  engine.models.script([[verdict('not_met')], [verdict('met')]], 'verifier');
+  const run = await pursue(id);
+  await run.done();
+  expect(run.all('tool_end').at(-1)!.preview).toMatch(/^Terminal proposal recorded/);
+  expect(goal()).toMatchObject({ status: 'complete' });
+  const [summedUp] = asked('checkpoint').map(({ body }) => JSON.stringify(body));
+  expect(summedUp!.match(/\|proof=/g)).toHaveLength(100);
+  expect(summedUp).toContain(early);
+});
+
+test('an agent that only says again that it is done is stopped, unless it has worked in between', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession();
+  const claim = [getGoal, (question: Question) => propose(evidence(question).slice(0, 1)), done];
+  engine.models.script([look, ...claim, ...claim, look, ...claim, ...claim, ...claim]);
+  engine.models.script(
+    ['a', 'b', 'c', 'd', 'e'].map(reason => [verdict('not_met', reason)]),
+    'verifier',
+  );
+  await (await pursue(id)).done();
+  expect(goal()).toMatchObject({ status: 'paused', cause: 'no_progress', lastReason: 'e' });
 });
 
 test('after ten minutes without its service a goal pauses and says why', async () => {

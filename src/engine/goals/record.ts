@@ -90,6 +90,8 @@ export class GoalReplay {
   /** Only a goal that waits for the user: an end was to be judged by the run that proposed it. */
   pending: GoalProposal | null = null;
   blockerKind: BlockerKind = '';
+  /** The record that has set the goal. */
+  start = '';
   evidenceCursor = '';
   claims: GoalClaim[] = [];
   /** The turn of the last checkpoint. */
@@ -115,6 +117,7 @@ export class GoalReplay {
   private set(entry: PlainRecord, approved: boolean, uuid: string): void {
     if (approved && !textOf(entry.objective)) return;
     this.record = recordFrom(entry);
+    this.start = uuid;
     this.evidenceCursor = uuid;
     this.claims = [];
     this.checkpointTurn = 0;

@@ -4,6 +4,10 @@ import type { ToolDefinition, ToolInput } from '../tools/types.ts';
 import { clipBytes } from './evidence.ts';
 import type { GoalController } from './goal.ts';
 
+/** What these do is no work on the goal. */
+export const isGoalTool = (name: string): boolean =>
+  ['propose_goal', 'get_goal', 'update_goal'].includes(name);
+
 /** `goal` gives the session's own when a tool runs. */
 export function goalTools(goal: () => Promise<GoalController>): ToolDefinition[] {
   /** A rule that a call breaks is an ordinary answer: the model reads it and goes on. */

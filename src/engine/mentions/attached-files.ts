@@ -16,10 +16,12 @@ const olderText = '';
 export const attachedFiles = (platform: PlatformKind): RunPart => ({
   join: run => {
     const { meta, seen } = run.session;
-    let shown: ShownLines[] = [];
+    let shown: { block: string; lines: ShownLines }[] = [];
     let prompt: string | undefined;
     const read = () => {
-      for (const lines of shown) seen.show(lines);
+      const held = textsOf(run.session.messages);
+      // A long one may have been cut before the model read it.
+      for (const { block, lines } of shown) if (held.includes(block)) seen.show(lines);
       shown = [];
     };
     return {
@@ -27,7 +29,7 @@ export const attachedFiles = (platform: PlatformKind): RunPart => ({
         prompt = run.session.messages.at(-1)?.id;
         for (const block of textsOf(unread(run.session))) {
           const lines = await linesIn(block, meta.cwd, platform).catch(() => null);
-          if (lines) shown.push(lines);
+          if (lines) shown.push({ block, lines });
         }
       },
       calling: read,

@@ -58,6 +58,25 @@ test('what fills the context of a session, open or not, and what it has cost', a
   expect(gone).toMatchObject({ report: null, error: '세션을 열지 못했습니다: bad session id' });
 });
 
+test('wherever the page hears of tokens, it hears how many came out of the cache', async () => {
+  engine = await TestEngine.start({}, { ui: { promptSuggestion: true } });
+  const id = await engine.newSession();
+  const suggestions = () => engine.outputs.filter(output => output.type === 'suggestion.text');
+  engine.run(id, 'hello');
+  await engine.until(() => suggestions()[0]);
+  const run = engine.run(id, 'and now?');
+  await engine.until(() => suggestions()[1]);
+  const recap = await engine.ask({ type: 'recap.make', sessionId: id, auto: false }, 'recap.text');
+  const open = { type: 'session.open', sessionId: id } as const;
+  const { view } = await engine.ask(open, 'session.view');
+  engine.restart();
+  const { view: later } = await engine.ask(open, 'session.view');
+  const heard = [run.all('usage').at(-1), suggestions()[1], recap, view, later];
+  const { cacheRead } = heard[0]!;
+  expect(cacheRead).toBeGreaterThan(0);
+  expect(heard).toMatchObject(heard.map(() => ({ cacheRead })));
+});
+
 test('the state of a session and of all that it needs, as far as it can be found out', async () => {
   const server = (name: string) => ({ mcp_servers: [{ name, command: './no-such-program' }] });
   engine = await TestEngine.start({ env: { PATH: '' } }, { ...server('mine'), lsp: { go: 5 } });

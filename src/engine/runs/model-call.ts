@@ -65,12 +65,13 @@ export async function callForRun(
 
 export function emitUsage({ emit }: Pick<ModelCallDeps, 'emit'>, run: RunState, model: ModelInfo): void {
   const { session, settings } = run;
+  const used = { ...session.total };
+  addTokens(used, run.usage);
   emit(run.id, {
     kind: 'usage',
-    input: session.total.input + run.usage.input,
-    output: session.total.output + run.usage.output,
+    ...used,
     cost: run.cost,
-    reported: session.total.reported + run.reported,
+    reported: used.reported + run.reported,
     contextTokens: contextTokens(session, model),
     contextWindow: model.contextWindow ?? null,
     turn: run.turn,

@@ -1,6 +1,7 @@
 import type { PageRequest } from '../../shared/messages/page-requests.ts';
 import { codePointLength, firstCodePoints } from '../../shared/text/code-points.ts';
 import { serviceOf } from '../models/catalog/models-view.ts';
+import type { TokenCounts } from '../models/usage.ts';
 import { pickModel } from '../settings/engine-settings.ts';
 import { askAside, OpenQuestions, type SideQuestionsDeps, unquoted } from './question.ts';
 import { endOf, promptsIn, type Row, type SessionRows, startOf } from './rows.ts';
@@ -38,8 +39,8 @@ export class Recaps {
     const session = sessions.inMemory(sessionId);
     const send = (text: string | null, reason: 'empty' | 'failed' | 'unreachable' | null) => {
       if (auto && text === null) return;
-      const { input, output } = session?.total ?? { input: 0, output: 0 };
-      this.deps.emit({ type: 'recap.text', sessionId, auto, text, reason, input, output });
+      const { input, output, cacheRead }: TokenCounts = session?.total ?? { input: 0, output: 0 };
+      this.deps.emit({ type: 'recap.text', sessionId, auto, text, reason, input, output, cacheRead });
     };
     const request = recapRequestText(rows);
     if (!session || session.running || request === null) return send(null, 'empty');

@@ -34,8 +34,8 @@ export class Suggestions {
     if (!this.open.end(id, question) || !answer || 'failed' in answer) return;
     const isWanted = !question.signal.aborted && !session.running;
     const text = isWanted ? cleanSuggestion(answer.text) : null;
-    const { input, output } = session.total;
-    this.deps.emit({ type: 'suggestion.text', sessionId: id, text, input, output });
+    const { input, output, cacheRead } = session.total;
+    this.deps.emit({ type: 'suggestion.text', sessionId: id, text, input, output, cacheRead });
   }
 
   private async ask({ session, model }: RunState, signal: AbortSignal): Promise<AsideAnswer | null> {

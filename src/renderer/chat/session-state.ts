@@ -9,6 +9,7 @@ import type { Transcript } from './transcript/transcript.ts';
 export type StatusCounters = {
   input: number;
   output: number;
+  cacheRead?: number | undefined;
   reported: number;
   contextTokens: number;
   contextWindow: number | null;
@@ -133,7 +134,7 @@ export function emptySession(transcript: Transcript, mode: PermissionMode): Chat
 
 export function sessionFromView(view: SessionView, transcript: Transcript): ChatSessionState {
   const state = emptySession(transcript, view.mode);
-  const { input, output, reported = 0, contextTokens, compact } = view;
+  const { input, output, cacheRead, reported = 0, contextTokens, compact } = view;
   return {
     ...state,
     sessionId: view.id,
@@ -144,6 +145,6 @@ export function sessionFromView(view: SessionView, transcript: Transcript): Chat
     yoloBlocked: view.yoloBlocked,
     persona: view.persona,
     recorded: view.items.flatMap(item => (item.kind === 'user' && item.id ? [item.id] : [])),
-    stat: { ...state.stat, input, output, reported, contextTokens, compact },
+    stat: { ...state.stat, input, output, cacheRead, reported, contextTokens, compact },
   };
 }

@@ -4,6 +4,7 @@ import type { OutputHandlers } from '../outputs.ts';
 import type { Composer } from './composer/composer.ts';
 import { workRows } from './composer/work-rows.ts';
 import type { TellDevice } from './input/slash.ts';
+import type { StatusCounters } from './session-state.ts';
 import type { ChatBase } from './sessions.ts';
 
 export type SideQuestionsPage = ChatBase & {
@@ -103,10 +104,10 @@ export class SideQuestions {
   }
 
   /** False for a session that is not shown, or in which a run counts by itself. */
-  private count(sessionId: string, used: { input: number; output: number }): boolean {
+  private count(sessionId: string, used: Pick<StatusCounters, 'input' | 'output' | 'cacheRead'>): boolean {
     const state = this.page.sessions.shown;
     if (state.sessionId !== sessionId || state.runId) return false;
-    Object.assign(state.stat, { input: used.input, output: used.output });
+    Object.assign(state.stat, { input: used.input, output: used.output, cacheRead: used.cacheRead });
     this.page.sessions.changed();
     return true;
   }

@@ -152,6 +152,8 @@ const withList = <T extends object>(key: keyof T & string): Check<T> => {
 
 const viewOf = <T extends object>() => record({ view: shape<T>(), error: stringOrNull });
 const sideText = orNull(text(0, 1_024));
+/** Of the whole session. */
+const tokens = { input: number, output: number, cacheRead: orAbsent(number) };
 
 /** What the page gets. The host passes these on unchanged. */
 export const engineToPage = {
@@ -238,14 +240,13 @@ export const engineToPage = {
   }),
   'subagents.live': record({ sessionId: string, live: rows<LiveSubagent>(), running: number }),
 
-  'suggestion.text': record({ sessionId: string, text: sideText, input: number, output: number }),
+  'suggestion.text': record({ sessionId: string, text: sideText, ...tokens }),
   'recap.text': record({
     sessionId: string,
     auto: boolean,
     text: sideText,
     reason: oneOf(null, 'empty', 'failed', 'unreachable'),
-    input: number,
-    output: number,
+    ...tokens,
   }),
   'mode.recommendation': record({
     sessionId: string,

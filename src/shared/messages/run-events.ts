@@ -26,6 +26,8 @@ export type RunEvent =
       kind: 'usage';
       input: number;
       output: number;
+      /** Of the input: it came out of the service's cache. */
+      cacheRead?: number;
       cost: number;
       reported: number;
       contextTokens: number;

@@ -1,7 +1,13 @@
 import { manualCompactPoint } from '../../../shared/compaction-point.ts';
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
 import { failedCallText } from '../../models/failed-call.ts';
-import type { ModelCallResult, ModelInfo, ModelMessage, ModelRequest } from '../../models/types.ts';
+import type {
+  ContentBlock,
+  ModelCallResult,
+  ModelInfo,
+  ModelMessage,
+  ModelRequest,
+} from '../../models/types.ts';
 import type { RunState } from '../../runs/run-state.ts';
 import { messageRecord } from '../../sessions/transcript/transcript.ts';
 import { maxCompactFailures } from '../compaction-plan.ts';
@@ -60,7 +66,7 @@ export async function autoCompact(
     });
     session.compactFailures = 0;
     session.messages = messages;
-    if (messages !== whole) session.seen.shortened();
+    if (messages !== whole) session.seen.shortened(sparedResults(messages, whole));
     session.lastCall = null;
     run.lastCallTokens = 0;
     deps.emit(run.id, { kind: 'compact', stage, before, after });
@@ -90,13 +96,24 @@ export function trimmedPromptText(
 
 /** How much was taken out of the prompts that wait for an answer. */
 function newlyTrimmed(after: readonly ModelMessage[], before: readonly ModelMessage[]): number {
-  const waiting = (messages: readonly ModelMessage[]) =>
-    messages
-      .slice(messages.findLastIndex(({ role }) => role === 'assistant') + 1)
-      .flatMap(({ content }) => content.flatMap(block => (block.type === 'text' ? [block.text] : [])));
-  const known = new Set(waiting(before));
-  return waiting(after).reduce((sum, text) => sum + (known.has(text) ? 0 : trimmedFrom(text)), 0);
+  const texts = (messages: readonly ModelMessage[]) =>
+    waiting(messages).flatMap(block => (block.type === 'text' ? [block.text] : []));
+  const known = new Set(texts(before));
+  return texts(after).reduce((sum, text) => sum + (known.has(text) ? 0 : trimmedFrom(text)), 0);
 }
+
+/** The calls whose results wait for an answer, as whole as before. */
+function sparedResults(after: readonly ModelMessage[], before: readonly ModelMessage[]): string[] {
+  const results = (messages: readonly ModelMessage[]) =>
+    waiting(messages).filter(block => block.type === 'tool_result');
+  const whole = new Set(results(before).map(({ content }) => content));
+  return results(after).flatMap(({ tool_use_id: id, content }) => (whole.has(content) ? [id] : []));
+}
+
+const waiting = (messages: readonly ModelMessage[]): ContentBlock[] =>
+  messages
+    .slice(messages.findLastIndex(({ role }) => role === 'assistant') + 1)
+    .flatMap(({ content }) => content);
 
 /** The system prompt, the tools and the first-message context take their part of the window as well. */
 function acceptedRoom(limit: number, beside: number): number {

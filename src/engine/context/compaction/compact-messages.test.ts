@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { ProviderError } from '../../models/errors.ts';
-import type { ContentBlock, ModelMessage, ModelRequest } from '../../models/types.ts';
+import type { ContentBlock, ModelMessage, ModelRequest, ToolResultBlock } from '../../models/types.ts';
 import { compactorPrompt } from '../prompts.ts';
 import { compactMessages } from './compact-messages.ts';
 
@@ -143,6 +143,18 @@ test.each<[string, ModelMessage[], { limit: number; reported?: number }, 1 | 2 |
   const outcome = compactMessages(messages, { ...options, call: summarizer().call });
   if (expected instanceof RegExp) await expect(outcome).rejects.toThrow(expected);
   else expect((await outcome)?.stage ?? null).toBe(expected);
+});
+
+test('a result that has no room says once how to get what is missing', async () => {
+  let messages = [user(text('go')), assistant(call('1')), user(result('1', words(5_000)))];
+  for (const limit of [4_000, 2_000]) {
+    messages = (await compactMessages(messages, { limit, call: summarizer().call }))!.messages;
+    const { content } = messages.at(-1)!.content[0] as ToolResultBlock;
+    expect(content).toMatch(
+      /^word .*…\[\d+ chars trimmed by compaction\].*word \n\[the same call [^\n]* offset and limit\]$/s,
+    );
+    expect(content.match(/the same call/g)).toHaveLength(1);
+  }
 });
 
 test('clearing results is not enough when the next turn would be over the limit again', async () => {

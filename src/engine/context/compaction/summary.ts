@@ -10,6 +10,8 @@ const keptMessages = 2;
 const halvings = 3;
 /** Nothing in the last messages is cut to less, however little room there is. */
 const shortestText = 500;
+const cutResultNote =
+  '\n[the same call would be cut again: ask for the missing part alone, in a file with offset and limit]';
 
 export type SummaryCall = (request: ModelRequest) => Promise<ModelCallResult>;
 
@@ -131,7 +133,9 @@ export async function fitInto(messages: ModelMessage[], room: number): Promise<M
   return changeBlocks(lean, block => {
     const text = shortenMiddle(longText(block), limit);
     if (block.type === 'text') return { ...block, text };
-    return block.type === 'tool_result' ? { ...block, content: text } : block;
+    if (block.type !== 'tool_result') return block;
+    const isTold = text === block.content || text.endsWith(cutResultNote);
+    return { ...block, content: isTold ? text : text + cutResultNote };
   });
 }
 

@@ -262,7 +262,7 @@ async function finishTool(
   const contexts = [hookContext, hook.context].filter(Boolean);
   const isError = failed || hook.blocked;
   const shown = hook.blocked ? [] : images;
-  if (!hook.blocked) for (const part of lines) session.seen.show(part);
+  if (!hook.blocked) for (const part of lines) session.seen.show(part, id);
   let content = output;
   if (hook.blocked) content = `hook blocked the result: ${hook.reason}`;
   else if (contexts.length > 0) content += `\n${hookContextPrefix}${contexts.join(' | ')}`;

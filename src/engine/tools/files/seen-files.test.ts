@@ -170,6 +170,25 @@ test('a text that was cleared from the conversation is not seen any more', async
   expect(await work(to!, [write()])).toMatch(unseen);
 });
 
+const long = Array.from({ length: 600 }, (_, at) => `${at}번째 줄 ${'말 '.repeat(40)}\n`).join('');
+const short = { file_path: 'short.md' };
+const unseenFile = /already exists, and you have not seen all of it/;
+
+test.each<[string, Moment[], string, Moment[], RegExp]>([
+  ['a long file that is cut before the model reads it', [], 'go', [read(), write()], unseenFile],
+  ['a long file that came with the prompt', [], `@${name}`, [write()], unseenFile],
+  ['what was read last before a long prompt', [read(short)], long, [write('x', 'short.md')], unseenFile],
+  ['a short file beside a long one', [], 'go', [[read(), read(short)], write('x', 'short.md')], /^Updated/],
+])('in a small window: %s', async (_, before, prompt, moments, expected) => {
+  const id = await begin({ autoCompact: { tokens: 16_000 } });
+  writeFileSync(join(engine.folder, 'short.md'), user);
+  save(long)();
+  if (before.length > 0) await work(id, before);
+  expect(await work(id, moments, prompt)).toMatch(expected);
+  engine.restart();
+  expect(await work(id, [write()])).toMatch(unseen);
+});
+
 test('what waits with its message is seen when a model reads it, as it was when it was written', async () => {
   const id = await begin();
   const away = { id: 'away', baseUrl: 'http://127.0.0.1:9', key: 'x' };

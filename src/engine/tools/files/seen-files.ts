@@ -24,6 +24,8 @@ export class SeenFiles {
   private readonly known = new Map<string, SeenText>();
   /** What the model gets to read before its next answer: the calls of this one were made without it. */
   private readonly shown = new Map<string, SeenText>();
+  /** In the results of which calls. */
+  private readonly shownBy: { call: string; path: string }[] = [];
   /** Since the last answer ended. */
   private readonly written = new Set<string>();
   private readonly keep: (file: SeenFile) => void;
@@ -42,15 +44,23 @@ export class SeenFiles {
   answered(): void {
     for (const [path, seen] of this.shown) this.known.set(path, seen);
     this.shown.clear();
+    this.shownBy.length = 0;
   }
 
-  /** Summed up or cleared, a conversation names files, and does not hold their texts. */
-  shortened(): void {
-    for (const [path, { text, unseen }] of this.known) {
-      if (unseen === 1) continue;
-      this.known.set(path, { text, unseen: 1 });
-      this.keep({ path, text, unseen: 1 });
-    }
+  /**
+   * Summed up or cleared, a conversation names files, and does not hold their texts. `spared` are the calls whose results
+   * the model has yet to read, and finds whole.
+   */
+  shortened(spared: readonly string[]): void {
+    for (const path of this.known.keys()) this.forget(this.known, path);
+    for (const { call, path } of this.shownBy) if (!spared.includes(call)) this.forget(this.shown, path);
+  }
+
+  private forget(files: Map<string, SeenText>, path: string): void {
+    const seen = files.get(path);
+    if (!seen || seen.unseen === 1) return;
+    files.set(path, { text: seen.text, unseen: 1 });
+    this.keep({ path, text: seen.text, unseen: 1 });
   }
 
   /** What the model knows of what a file holds now. Only where that is all may a new text take its place. */
@@ -63,8 +73,10 @@ export class SeenFiles {
     return seen?.unseen === 0 ? 'all' : 'part';
   }
 
-  show({ path, text, first, last, count }: ShownLines): void {
+  /** `call` is the one whose result holds the lines. */
+  show({ path, text, first, last, count }: ShownLines, call = ''): void {
     const key = comparablePath(path);
+    this.shownBy.push({ call, path: key });
     const before = this.shown.get(key) ?? this.known.get(key);
     // Some lines of a text say nothing of the others.
     let unseen = before?.text === text ? before.unseen : 1;

@@ -72,10 +72,11 @@ const handlers: Handlers = {
 
   usage: (
     state,
-    { input, output, reported, contextTokens, contextWindow, turn, maxTurns, compact },
+    { input, output, cacheRead, reported, contextTokens, contextWindow, turn, maxTurns, compact },
     page,
   ) => {
-    state.stat = { input, output, reported, contextTokens, contextWindow, turn, maxTurns, compact };
+    const tokens = { input, output, cacheRead };
+    state.stat = { ...tokens, reported, contextTokens, contextWindow, turn, maxTurns, compact };
     page.sessions.changed(state);
   },
   compact: ({ transcript }, { stage }) =>

@@ -1,5 +1,6 @@
 import type { PermissionMode } from '../../../shared/messages/fields.ts';
 import type { CompactionPlan } from '../../../shared/messages/run-events.ts';
+import { tokenCost } from '../../../shared/token-cost.ts';
 import type { IconName } from '../../dom/icons.ts';
 import { autoCompactText, isNearAutoCompact } from './auto-compact.ts';
 import { contextUseText, formatCost, formatNumber, formatRunTime, formatTokens } from './formats.ts';
@@ -13,6 +14,7 @@ export type StatusInput = {
   compact: CompactionPlan | null;
   input: number;
   output: number;
+  cacheRead?: number | undefined;
   /** The cost the model's own program reported. */
   reported: number | null;
   /** Dollars for a million tokens. */
@@ -103,7 +105,7 @@ function tokenChip({ input, output }: StatusInput): StatusChip {
   };
 }
 
-function costChip({ reported, pricing, input, output }: StatusInput): StatusChip | null {
+function costChip({ reported, pricing, ...used }: StatusInput): StatusChip | null {
   if (reported !== null) {
     return {
       text: `≈${formatCost(reported)}`,
@@ -113,7 +115,7 @@ function costChip({ reported, pricing, input, output }: StatusInput): StatusChip
   }
   if (!pricing) return null;
   return {
-    text: formatCost((input * pricing.in + output * pricing.out) / 1_000_000),
+    text: formatCost(tokenCost(pricing, used)),
     help: `이 세션의 예상 비용 (입력 $${pricing.in}, 출력 $${pricing.out} / 100만 토큰)${openable}`,
     opens: 'context',
   };

@@ -36,6 +36,10 @@ test.each([
 test.each<[Partial<StatusInput>, string[]]>([
   [{}, ['sandbox on · 프로세스만', 'ctx 90% 180K/200K · compact soon', '↑1M ↓100K', '$4.5000']],
   [
+    { cacheRead: 900_000 },
+    ['sandbox on · 프로세스만', 'ctx 90% 180K/200K · compact soon', '↑1M ↓100K', '$2.0700'],
+  ],
+  [
     { mode: 'bypassPermissions', contextWindow: null, compact: null, pricing: null },
     ['sandbox off', 'ctx 180K tok', '↑1M ↓100K'],
   ],

@@ -446,6 +446,13 @@ test('the wait for an answer shows where it will stand, and nothing moves when i
   await expect.poll(() => waiting.innerText()).toBe('백그라운드 작업을 기다리는 중');
   await oru.run(run, { kind: 'queued_prompt', text: '아직?' });
   await expect.poll(() => waiting.innerText()).toBe('모델이 일하는 중');
+
+  // Whoever judges a call waits beside it, and says no more once he has judged.
+  await oru.run(run, { kind: 'tool_start', id: 'a', name: 'PowerShell', summary: 'ls' });
+  await oru.run(run, { kind: 'notice', text: '바빠 기다립니다', awaits: 'service' });
+  await page.locator('.msg-waiting', { hasText: '바빠' }).waitFor();
+  await oru.run(run, { kind: 'auto', id: 'a', verdict: { kind: 'allowed', reason: '' } });
+  await waiting.waitFor({ state: 'hidden' });
   await oru.run(run, { kind: 'assistant_end' }, { kind: 'done', reason: 'success', error: null });
   expect(await waiting.count()).toBe(0);
   await oru.close();

@@ -220,6 +220,13 @@ test('a refused key is renewed once', async () => {
   }
 });
 
+test('when the key can only not be renewed for want of a connection, the call has reached nobody', async () => {
+  const { fetchImpl } = server(() => [401, 'old']);
+  const renewKey = () => Promise.reject(new Error('cannot reach oru-api: fetch failed'));
+  const lost = { message: expect.stringContaining('cannot reach'), status: null, unsent: true };
+  await expect(callModel(row({ renewKey }), request, { fetchImpl })).rejects.toMatchObject(lost);
+});
+
 test.each([
   ['sk-proj-0123456789', 'HTTP 401: Wrong key ***, not ***; ollama is off'],
   ['ollama', 'HTTP 401: Wrong key ollama, not ollama; ollama is off'],

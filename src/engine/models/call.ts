@@ -1,7 +1,10 @@
-import { ProviderError } from './errors.ts';
+import { messageOf } from '../../shared/errors.ts';
+import { CliInterrupted, ProviderError, toProviderError } from './errors.ts';
+import { lacksConnection } from './failures.ts';
 import { postModelStream } from './http/transport.ts';
 import { inUse } from './keys-in-use.ts';
 import { callClaudeCli, warmClaude } from './programs/claude/back-end.ts';
+import { unlessAborted } from './programs/sessions/session-lives.ts';
 import { callWrappedCli, warmWrapperCli } from './programs/wrapper-calls.ts';
 import { isThinking } from './protocols/anthropic.ts';
 import { protocolOf } from './protocols/protocols.ts';
@@ -117,14 +120,29 @@ async function callWithKey(
   lessons: Lessons,
 ): Promise<ModelCallResult> {
   const { request: build } = protocolOf(model);
-  const key = inUse(model.getKey ? await model.getKey() : model.key);
+  const key = inUse(model.getKey ? await keyFrom(model.getKey(), options) : model.key);
   try {
     return await postModelStream(build(model, key, request, lessons), options);
   } catch (error) {
     if (!(error instanceof ProviderError) || error.status !== 401 || error.streamed) throw error;
-    const renewed = await model.renewKey?.(key).catch(() => null);
+    if (!model.renewKey) throw error;
+    const renewed = await keyFrom(model.renewKey(key), options).catch(failure => {
+      if (failure instanceof ProviderError) throw failure;
+      return null;
+    });
     if (!renewed || renewed === key) throw error;
     if (!model.getKey) model.key = renewed;
     return postModelStream(build(model, inUse(renewed), request, lessons), options);
+  }
+}
+
+/** Without a connection there may be no key either. Then nobody has seen the request, and it can be sent again. */
+async function keyFrom(asked: Promise<string | null>, { signal }: ModelCallOptions): Promise<string | null> {
+  try {
+    return await (signal ? unlessAborted(asked, signal) : asked);
+  } catch (error) {
+    if (error instanceof CliInterrupted) throw toProviderError(error);
+    if (!lacksConnection(error)) throw error;
+    throw new ProviderError(messageOf(error), { status: null, unsent: true });
   }
 }

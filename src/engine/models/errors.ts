@@ -43,6 +43,9 @@ export class ProviderError extends Error {
   }
 }
 
+export const webPageText =
+  '모델 대신 웹페이지가 답했습니다. 네트워크나 VPN이 로그인을 기다리는지 브라우저에서 확인하고 다시 하세요. 내가 넣은 모델이면 그 주소도 확인하세요';
+
 const refusedText =
   '모델이 답하기를 거절했습니다. 같은 대화는 다시 거절될 수 있으니 새 세션이나 다른 모델에서 요청하세요';
 

@@ -28,6 +28,7 @@ test.each([
   [http(404), 'not_found'],
   [http(503, 'too many tokens'), 'server'],
   [http(413, 'Prompt is too long'), 'context_overflow'],
+  [http(400, 'Cannot truncate prompt with n_keep (7012) >= n_ctx (4096)'), 'context_overflow'],
   [http(400, 'bad'), 'http_400'],
   [new ProviderError('stream failed: terminated', { status: 200 }), 'http_200'],
   [new ProviderError('ollama: exceeds the context', { status: null }), 'context_overflow'],

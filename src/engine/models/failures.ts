@@ -65,6 +65,7 @@ const contextOverflowFragments = [
   'input is too long',
   'exceeds the context',
   'reduce the length',
+  'cannot truncate prompt with n_keep',
   'contextwindowexceeded',
   'maximum model length',
   'max_model_len',
@@ -78,6 +79,7 @@ export function classifyModelError(error: unknown): FailureClass {
   if (error === null || error === undefined) return '';
   if (error instanceof ProviderError && error.status !== null) return classifyStatus(error, error.status);
   if (isContextOverflow(error)) return 'context_overflow';
+  if (error instanceof ProviderError && error.unsent) return 'connection';
   const name = error instanceof Error ? error.name : '';
   if (name === 'TimeoutError') return 'timeout';
   if (name === 'AbortError' || (error instanceof ProviderError && error.aborted)) return 'canceled';
@@ -122,6 +124,9 @@ export function isBusy(error: unknown): error is ProviderError {
 
 /** Coding programs, and whoever has the keys of the account's models, only have words for it. */
 const passingWords = /overloaded|cannot reach oru-api|oru-api is unavailable|oru-api: too many requests/i;
+
+/** A key could not be had, since the account's server is out of reach. */
+export const lacksConnection = (error: unknown): boolean => /^cannot reach oru-api/.test(messageOf(error));
 
 /** The same request may well be answered later: the service is busy or out of reach, or its answer broke off. */
 export function isPassing(error: unknown): boolean {

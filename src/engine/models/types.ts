@@ -71,7 +71,7 @@ export type ModelRequest = {
 export type ModelCallOptions = {
   signal?: AbortSignal;
   userAgent?: string;
-  /** Limit of the whole call, the answer's stream included. */
+  /** Limit of the whole call, the answer's stream included. Without it a call ends when nothing comes any more. */
   timeoutMs?: number;
   fetchImpl?: typeof fetch;
   onText?: (piece: string) => void;
@@ -156,6 +156,8 @@ export type ModelInfo = {
 
 /** Turns the lines of one protocol's answer into blocks, and counts them (`AnswerSize`): some answers never end. */
 export type StreamReader = {
+  /** Grows with each piece of text, thinking or a call, and with nothing else. */
+  readonly size: { readonly total: number };
   /** One line of the body without its line feed; may throw a `ProviderError`. */
   line(line: string): void;
   readonly done: boolean;

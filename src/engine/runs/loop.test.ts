@@ -33,7 +33,7 @@ const busy: Answer = [{ status: 429 }];
 const tooLong: Answer = [{ status: 400, message: 'prompt is too long' }];
 
 test.each<[string, Answer[], turns: number, end: object]>([
-  ['is busy three times in a row', [call, busy, busy, busy], 2, { error: /사용량 한도/ }],
+  ['is busy three times before it answers', [busy, busy, busy], 1, { error: /사용량 한도/ }],
   ['is busy before each answer', [busy, call, busy, call, busy, [{ text: 'ok' }]], 3, { reason: /success/ }],
   [
     'has too much to do, and says so in its stream',
@@ -75,6 +75,19 @@ test.each<[string, Answer[], turns: number, end: object]>([
   // What is still too long after a compaction is not compacted again.
   const compacted = answers.filter((answer, at) => answer === tooLong && answers[at - 1] !== tooLong);
   expect(run.all('compact')).toHaveLength(compacted.length);
+});
+
+test.each<[what: string, prompt: string, end: object, compacted: number]>([
+  ['a word', 'hi', { error: expect.stringMatching(/^모델 서버의 컨텍스트가 지침과 도구만으로/) }, 0],
+  ['a book', 'long '.repeat(20_000), { reason: 'success' }, 1],
+])('a local server has no room for %s', async (_, prompt, end, compacted) => {
+  engine = await TestEngine.start();
+  const message = 'Cannot truncate prompt with n_keep (7012) >= n_ctx (4096)';
+  engine.models.script([{ status: 400, message }, { text: 'ok' }]);
+  const run = engine.run(await engine.newSession(), prompt);
+  expect(await run.done()).toMatchObject(end);
+  expect(run.all('compact')).toHaveLength(compacted);
+  expect(run.all('notice')).toHaveLength(2 * compacted);
 });
 
 test('a service that is asked too often may speak of tokens: the conversation stays as it is', async () => {

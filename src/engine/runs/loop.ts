@@ -5,6 +5,7 @@ import { catalogText } from '../../shared/texts/catalogue.ts';
 import { type AutoCompactDeps, autoCompact } from '../context/compaction/auto-compact.ts';
 import { compactionPlan } from '../context/compaction-plan.ts';
 import { contextTokensInSlices, requestMessages } from '../context/request-messages.ts';
+import { countMessagesTokens, countTokens } from '../context/tokens.ts';
 import { withFreshCallIds, withPlainNames } from '../models/call-ids.ts';
 import { ProviderError } from '../models/errors.ts';
 import { failedCallText } from '../models/failed-call.ts';
@@ -36,6 +37,8 @@ import { looksLikePseudoToolCall } from './take-answer.ts';
 
 const overflowPrefix =
   '컨텍스트 한도에 도달했습니다 — /compact로 대화를 줄이거나 /clear로 대화를 비우고 다시 요청하세요';
+const tooSmallPrefix =
+  '모델 서버의 컨텍스트가 지침과 도구만으로 가득 찹니다 — 서버에서 컨텍스트 길이를 늘리거나 다른 모델을 골라 주세요';
 const maxTokensNotice =
   '응답이 출력 한도에 걸려 잘렸습니다 — 이어서 쓰라고 하거나 /compact 뒤 다시 요청하세요';
 const windowFullNotice = '대화가 모델의 컨텍스트를 가득 채워 응답이 잘렸습니다';
@@ -95,6 +98,13 @@ export const standingRequest = ({
   tools: offeredToolSchemas(tools, name => checker?.hides(name) ?? false),
   reasoning: settings.reasoning,
 });
+
+/** What instructions and tools take of a model's window, whatever is said. */
+export function standingTokens(run: RunState): number {
+  const { system, tools } = standingRequest(run);
+  const needed = [system, JSON.stringify(tools), run.session.firstMessage ?? ''].map(countTokens);
+  return needed.reduce((sum, tokens) => sum + tokens);
+}
 
 class Loop {
   private readonly deps: LoopDeps;
@@ -264,9 +274,17 @@ class Loop {
       return this.end('error', `${toollessText}: ${this.model.id}`, { errorKind: 'tools_not_supported' });
     }
     run.unsent = this.turns === 1 && failure !== null && failure.unsent && !failure.streamed;
-    const prefix = isBusy(error) ? busyPrefix : isContextOverflow(error) ? overflowPrefix : null;
+    const tooLong = () => (this.lacksRoom ? tooSmallPrefix : overflowPrefix);
+    const prefix = isBusy(error) ? busyPrefix : isContextOverflow(error) ? tooLong() : null;
     const message = prefix ? `${prefix}: ${messageOf(error)}` : failedCallText(error, this.model);
     return this.end('error', message, { errorKind: classifyModelError(error) });
+  }
+
+  /** Not even a first prompt fits, and it is not the prompt that is long: shortening would not help. */
+  private get lacksRoom(): boolean {
+    const { messages } = this.run.session;
+    const isFirst = messages.every(({ role }) => role === 'user');
+    return isFirst && countMessagesTokens(messages) < standingTokens(this.run);
   }
 
   /** Waits, or makes the conversation shorter, so that the same turn can be sent again. */
@@ -278,7 +296,7 @@ class Loop {
       return outcome === 'again' ? 'again' : 'none';
     }
     const limit = this.compactLimit();
-    if (limit === null || this.forcedCompaction) return 'none';
+    if (limit === null || this.forcedCompaction || this.lacksRoom) return 'none';
     this.forcedCompaction = true;
     const outcome = await autoCompact(this.deps, this.run, this.model, limit, true);
     if (outcome !== 'compacted') return outcome === 'vetoed' ? 'vetoed' : 'none';

@@ -42,6 +42,117 @@ test.each<[string, before: Answer[], waits: number]>([
   expect(run.all('notice')).toMatchObject([{ text: expect.stringContaining('30초가 지나면 멈춥니다') }]);
 });
 
+const busy: Answer = [{ status: 429 }];
+const command: Answer = [{ tool: 'PowerShell', input: { command: 'touch new', description: 'x' } }];
+const tooLong: Answer = [{ status: 400, message: 'prompt is too long' }];
+const done: Answer = [{ text: 'done' }];
+const often = Array(9).fill(busy);
+const gone = Array(3).fill([{ status: 418 }]);
+
+type Sides = { [kind in 'classifier' | 'compaction']?: Answer[] };
+test.each<[what: string, told: number, turns: Answer[], sides?: Sides]>([
+  ['a run', 1, [look, ...often, done]],
+  ['a run whose service is then gone for a moment', 1, [look, ...often, ...gone, done]],
+  ['a subagent at its beginning', 0, [[{ tool: 'Agent', input: aside }], ...often, done, done]],
+  ['a judge', 1, [command, done], { classifier: often }],
+  ['a summary', 1, [look, tooLong, done], { compaction: often }],
+])('in the middle of its work %s outlasts a busy service', async (_, told, turns, sides = {}) => {
+  engine = await TestEngine.start({
+    modelFetch: async (...call) => {
+      const response = await fetch(...call);
+      return response.status === 418 ? lost(...call) : response;
+    },
+  });
+  const id = await engine.newSession('auto');
+  await engine.run(id, 'long '.repeat(500)).done();
+  engine.models.script(turns);
+  engine.models.script(sides.classifier ?? [], 'classifier');
+  engine.models.script(sides.compaction ?? [], 'compaction');
+  const run = engine.run(id, 'go');
+  expect(await run.done()).toMatchObject({ reason: 'success' });
+  const notices = run.all('notice').filter(({ text }) => /바빠 기다립니다.*10분이/.test(text));
+  expect(notices).toHaveLength(told);
+  // Nothing that is said in a subagent reaches the user.
+  expect(JSON.stringify(engine.outputs).includes('"tool":"모델 서비스를 기다리는 중"')).toBe(told === 0);
+});
+
+test('a busy service is given up after ten minutes, and two sessions never ask in step', async () => {
+  const waits: number[] = [];
+  engine = await TestEngine.start({ rateLimitSleep: async ms => void waits.push(ms) });
+  const runs: number[][] = [];
+  for (let session = 0; session < 2; session += 1) {
+    const id = await engine.newSession();
+    engine.models.script([look, ...Array(40).fill(busy)]);
+    expect(await engine.run(id, 'go').done()).toMatchObject({
+      error: expect.stringContaining('사용량 한도'),
+    });
+    runs.push(waits.splice(0));
+  }
+  const [first, second] = runs as [number[], number[]];
+  const waited = first.reduce((sum, ms) => sum + ms);
+  expect(waited).toBeGreaterThan(600_000);
+  expect(waited).toBeLessThan(640_000);
+  expect(first.slice(0, 9).every((ms, at) => ms !== second[at])).toBe(true);
+});
+
+test('a key that cannot be had for want of a connection is a lost connection', async () => {
+  const away = () => Promise.reject(new Error('cannot reach oru-api: sign-in failed: fetch failed'));
+  const given = async () => 'practice';
+  const keys: (() => Promise<string>)[] = [];
+  engine = await TestEngine.start({ requestKey: () => (keys.shift() ?? given)() });
+  const hosted = {
+    id: 'practice-1',
+    endpoint: 'x',
+    baseUrl: engine.models.url,
+    protocol: 'anthropic',
+  } as const;
+  engine.controller.setAccount({
+    ...{ type: 'host.account', signedIn: true, server: 'personal', serverName: null, apiUrl: null },
+    ...{ models: [{ ...hosted, contextWindow: null, vision: null }], defaultModel: null },
+  });
+  const id = await engine.newSession();
+
+  // A prompt that was just typed waits in the page until both servers are there.
+  keys.push(away);
+  const first = { reason: 'error', unsent: true, errorKind: 'connection' };
+  expect(await engine.run(id, 'good morning', { id: 'r1' }).done()).toMatchObject(first);
+  const reach = { type: 'model.reach', model: 'practice-1' } as const;
+  keys.push(away);
+  engine.controller.handle(reach);
+  await expect.poll(() => keys).toEqual([]);
+  await engine.ask({ type: 'sessions.list' }, 'sessions.rows');
+  expect(engine.outputs.some(({ type }) => type === 'model.reached')).toBe(false);
+  await engine.ask(reach, 'model.reached');
+
+  engine.models.script([look, done]);
+  keys.push(given, away, away);
+  const again = engine.run(id, 'good morning', { resendOf: 'r1' });
+  expect(await again.done()).toMatchObject({ reason: 'success' });
+
+  const { prompt } = await engine.ask(
+    { type: 'goal.set', sessionId: id, objective: 'count' },
+    'goal.started',
+  );
+  engine.models.script([look, done]);
+  keys.push(given, ...Array(20).fill(away));
+  expect(await engine.run(id, prompt).done()).toMatchObject({ reason: 'success' });
+
+  keys.push(() => new Promise(() => {}));
+  const stopped = engine.run(id, 'go');
+  await expect.poll(() => keys).toEqual([]);
+  engine.controller.handle({ type: 'run.cancel', runId: stopped.id });
+  expect(await stopped.done()).toMatchObject({ reason: 'interrupted' });
+});
+
+test('a busy judge of another service leaves the question to the user', async () => {
+  engine = await TestEngine.start({}, { auto_permission: { model: 'practice-mini' } });
+  const id = await engine.newSession('auto');
+  engine.models.script([command]);
+  engine.models.script(often, 'classifier');
+  await engine.run(id, 'go').until('approval');
+  expect(engine.models.requests.filter(({ kind }) => kind === 'classifier')).toHaveLength(1);
+});
+
 test('a round of a loop waits in the run that goes on, but not in one that waits for its service', async () => {
   const round = (text: string) =>
     engine.controller.handle({ type: 'loop.deliver', sessionId: id, text: `${text} round` });

@@ -14,8 +14,8 @@ const cutOffMs = 30_000;
 const leastMs = 2_000;
 /** A connection may be back at any moment, and a look for it troubles nobody. */
 const reconnectMs = 10_000;
-const waitingText = (ms: number) =>
-  `모델 서비스가 답하지 않아 기다립니다. 다시 답하면 이어 가고, ${ms === cutOffMs ? '30초가' : '10분이'} 지나면 멈춥니다.`;
+const waitingText = (ms: number, busy: boolean) =>
+  `모델 서비스가 ${busy ? '바빠' : '답하지 않아'} 기다립니다. 다시 답하면 이어 가고, ${ms === cutOffMs ? '30초가' : '10분이'} 지나면 멈춥니다.`;
 
 /** Who is to wait longer may rather choose another model. */
 const longMs = 5_000;
@@ -31,13 +31,18 @@ export type PatienceDeps = {
   sleep: (ms: number, signal: AbortSignal) => Promise<void>;
 };
 
-/** A run that has asked again and got no whole answer yet: how often, how long ago it began, when it last did. */
-type Trouble = { tries: number; ms: number; wentOn: number };
+/**
+ * A run that has asked again and got no whole answer yet: how often, how long ago it began, when it last did, and how
+ * long it may wait in all.
+ */
+type Trouble = { tries: number; ms: number; wentOn: number; longest: number };
 
 /** Has runs wait for a service that cannot answer now: those that must go on much longer than others. */
 export class Patience {
   private readonly deps: PatienceDeps;
   private readonly troubles = new WeakMap<RunState, Trouble>();
+  /** Their model has answered. */
+  private readonly begun = new WeakSet<RunState>();
 
   constructor(deps: PatienceDeps) {
     this.deps = deps;
@@ -45,15 +50,18 @@ export class Patience {
 
   /** Waits before the run asks `again`. `spent`: it has waited as long as it may. */
   async outlast(run: RunState, error: unknown): Promise<'again' | 'spent' | 'failed'> {
-    const { tries, ms, wentOn } = this.troubles.get(run) ?? { tries: 0, ms: 0, wentOn: awakeNow() };
+    const none = { tries: 0, ms: 0, wentOn: awakeNow(), longest: 0 };
+    const { tries, ms, wentOn, longest: before } = this.troubles.get(run) ?? none;
     const failure = error instanceof ProviderError ? error : null;
     const busy = isBusy(error);
     const waited = ms + awakeNow() - wentOn;
     // Whatever comes next begins a new count.
     this.troubles.delete(run);
-    // In the middle of its work a run only has to ask again: nobody has read its question.
-    const isCutOff = failure?.unsent === true && run.turn > 1;
-    const longest = run.parts.mustGoOn(failure?.unsent) ? longestMs : isCutOff ? cutOffMs : 0;
+    const isAtWork = this.isAtWork(run);
+    let longest = 0;
+    if (run.parts.mustGoOn(failure?.unsent) || (isAtWork && busy)) longest = longestMs;
+    // It only has to ask again: nobody has read its question. A busy service may also be gone for a moment.
+    else if (isAtWork && failure?.unsent) longest = Math.max(cutOffMs, before);
     if (longest === 0) {
       if (!busy || failure?.streamed || tries >= fewTries) return 'failed';
     } else if (!isPassing(error)) return 'failed';
@@ -61,13 +69,15 @@ export class Patience {
 
     // A service may say "at once" again and again.
     const least = tries < fewTries ? 0 : leastMs;
-    const asked = Math.max(least, retryDelay(failure?.retryAfter ?? '', tries));
+    // Sessions that were refused together may not come back together.
+    const uneven = 1 + Math.random() / 4;
+    const asked = Math.max(least, retryDelay(failure?.retryAfter ?? '', tries)) * uneven;
     const wait = busy ? asked : Math.min(asked, reconnectMs, longest - waited);
-    const text =
-      tries === fewTries ? waitingText(longest) : tries < fewTries && wait > longMs ? busyText(wait) : null;
+    const isNews = tries === fewTries || longest !== before;
+    const text = tries < fewTries ? wait > longMs && busyText(wait) : isNews && waitingText(longest, busy);
     if (text) this.deps.emit(run.id, { kind: 'notice', text, awaits: 'service' });
     const { signal } = run.abort;
-    const trouble = { tries: tries + 1, ms: waited + wait, wentOn: awakeNow() + wait };
+    const trouble = { tries: tries + 1, ms: waited + wait, wentOn: awakeNow() + wait, longest };
     this.troubles.set(run, trouble);
     await this.deps.sleep(wait, signal).catch(() => {});
     // Not by the clock: the machine may have slept, too.
@@ -80,21 +90,36 @@ export class Patience {
     return this.troubles.has(run);
   }
 
-  /** A whole answer has come. */
+  /** Its conversation has a whole answer more. */
   answered(run: RunState): void {
     this.troubles.delete(run);
+    this.begun.add(run);
   }
 
-  readonly ask: AskInRun = (run, ...call) => this.through(run, () => this.deps.ask(...call));
+  /** What a subagent is asked for is part of a work that has begun. */
+  private isAtWork(run: RunState): boolean {
+    return this.begun.has(run) || run.listener !== null;
+  }
 
-  /** A call beside the conversation. Only runs that must go on wait for its answer: others can do without. */
-  async through<T extends { complete: boolean }>(run: RunState, call: () => Promise<T>): Promise<T> {
-    const again = async (error: unknown) =>
-      run.parts.mustGoOn() && (await this.outlast(run, error)) === 'again';
+  readonly ask: AskInRun = (run, model, ...call) =>
+    this.through(run, () => this.deps.ask(model, ...call), model.id === run.model.id);
+
+  /**
+   * A call beside the conversation. Only runs that must go on wait for its answer: others can do without. But while
+   * their own model is busy, their next turn would have to wait, too.
+   */
+  async through<T extends { complete: boolean }>(
+    run: RunState,
+    call: () => Promise<T>,
+    asksOwnModel = true,
+  ): Promise<T> {
+    const waits = (error: unknown) =>
+      run.parts.mustGoOn() || (asksOwnModel && this.isAtWork(run) && isBusy(error));
+    const again = async (error: unknown) => waits(error) && (await this.outlast(run, error)) === 'again';
     for (;;) {
       try {
         const answer = await call();
-        if (answer.complete) this.answered(run);
+        if (answer.complete) this.troubles.delete(run);
         if (answer.complete || !(await again(brokenOff([])))) return answer;
       } catch (error) {
         if (!(await again(error))) throw error;

@@ -12,6 +12,7 @@ import {
   failed,
   type HeldAccount,
   isNotSignedIn,
+  isUnreachable,
   lacksModels,
   type StateChange,
   signedInState,
@@ -28,7 +29,7 @@ import { readModelsCache, writeModelsCache } from './models/models-cache.ts';
 import type { ShownAccount } from './shown-account.ts';
 import type { SignInServer } from './sign-in/device-login.ts';
 import { isPending, type ServerAccount, type ServerAccountDeps } from './sign-in/server-account.ts';
-import type { ServiceSession } from './sign-in/service-session.ts';
+import { OruSessionError, type ServiceSession } from './sign-in/service-session.ts';
 
 /** The account in use, as the engine is to know it. */
 export type UsedAccount = { server: SignInServer; models: AccountModel[]; defaultModel: string | null };
@@ -47,6 +48,8 @@ export type AccountInUseDeps<Timer> = Pick<ServerAccountDeps, 'http' | 'log'> & 
 export type AccountEnd = 'pending' | 'signedOut';
 
 export const signInFirst = 'not signed in — sign in from Settings > 계정';
+/** By these words the engine knows that only the connection is missing. */
+const outOfReach = 'cannot reach oru-api';
 const nothingListed: ModelList = { models: [], skipped: [], dropped: 0, failed: false };
 
 /** The account that is signed in: keeps its models up to date and gives the engine its keys. */
@@ -151,7 +154,7 @@ export class AccountInUse<Timer> {
       this.lose(held, error);
       const why = barredUse(error);
       if (this.held === held && why) this.show(held, why);
-      throw new Error(messageOf(error));
+      throw new Error(forEngine(error));
     } finally {
       this.takeSession(held);
     }
@@ -240,4 +243,11 @@ export class AccountInUse<Timer> {
     if (this.shown.state.phase === 'signedIn') this.show(held);
     if (!same) this.refreshing.start();
   }
+}
+
+function forEngine(error: unknown): string {
+  const message = messageOf(error);
+  // Whoever answers like that is there.
+  const isThere = !isUnreachable(error) || (error instanceof OruSessionError && error.kind === 'invalid');
+  return isThere || message.startsWith(outOfReach) ? message : `${outOfReach}: ${message}`;
 }

@@ -415,6 +415,24 @@ test('an ended sign-in ends the account, a server in trouble does not', async ()
   await expect(onTokenRequest(null, false)).rejects.toThrow('not signed in — sign in from Settings > 계정');
 });
 
+const unreadable = { body: { api_key_expires_at: 'soon', endpoints: [] } };
+
+test.each<[string, Parameters<AccountService['next']>, RegExp]>([
+  ['without a network', ['token', lost], /^cannot reach oru-api: sign-in failed: /],
+  ['behind a page that wants a login', ['token', rubbish], /^cannot reach oru-api: sign-in failed: /],
+  ['without the service', ['session', lost], /^cannot reach oru-api: (?!cannot reach)/],
+  ['with a service that answers nonsense', ['session', unreadable], /^oru-api answered an unusable session/],
+  ['after the sign-in has ended', ['token', refusedRenewal], /^not signed in/],
+])('on the next morning, %s, the engine hears why there is no key', async (_, fault, why) => {
+  const { service, models } = await startServices();
+  const room = run(service);
+  room.start();
+  await room.signIn();
+  room.clock.ahead = 86_400_000;
+  service.next(...fault);
+  await expect(room.services.onKeyRequest(models.url, null)).rejects.toThrow(why);
+});
+
 test('a forced renewal never gives the token that was refused, whatever else is asked', async () => {
   const { service } = await startServices();
   const room = run(service);

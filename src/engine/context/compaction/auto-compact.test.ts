@@ -6,6 +6,7 @@ import { type ModelServer, startModelServer } from '../../../../practice/model-s
 import { activeAutoCompactPoint } from '../../../shared/compaction-point.ts';
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
 import { callModel } from '../../models/call.ts';
+import { ProviderError } from '../../models/errors.ts';
 import { isContextOverflow } from '../../models/failures.ts';
 import type { ModelInfo, ModelMessage, ModelRequest } from '../../models/types.ts';
 import type { RunState } from '../../runs/run-state.ts';
@@ -185,12 +186,15 @@ test.each([
   expect(loadSessionState(store, session.meta.id).messages).toEqual(before);
 });
 
-test('three failures in a row end it for the session, a success starts the count anew, a stop is passed on', async () => {
+test('three failures in a row, but for those of a busy service, end it for the session, a success starts the count anew, a stop is passed on', async () => {
   const { info, session, run, events, deps, push } = start({});
   const attempt = (call: AutoCompactDeps['call']) => autoCompact({ ...deps, call }, run, info, 10, false);
   for (const text of ['one', 'two', 'three']) push(user(text));
-  await attempt(failsWith('no'));
-  await attempt(failsWith('no'));
+  const busy = async () => {
+    throw new ProviderError('busy', { status: 503 });
+  };
+  for (const call of [failsWith('no'), busy, failsWith('no')]) await attempt(call);
+  expect(session.compactFailures).toBe(2);
   expect(await attempt(answers('all of it'))).toBe('compacted');
   expect(run.lastCallTokens).toBe(0);
   for (let n = 0; n < 3; n += 1) await attempt(failsWith('no'));

@@ -1,6 +1,7 @@
 import { manualCompactPoint } from '../../../shared/compaction-point.ts';
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
 import { failedCallText } from '../../models/failed-call.ts';
+import { isBusy } from '../../models/failures.ts';
 import type {
   ContentBlock,
   ModelCallResult,
@@ -75,7 +76,8 @@ export async function autoCompact(
     return 'compacted';
   } catch (error) {
     if (run.abort.signal.aborted) throw error;
-    session.compactFailures += 1;
+    // A busy moment says nothing about the next time.
+    if (!isBusy(error)) session.compactFailures += 1;
     deps.emit(run.id, {
       kind: 'notice',
       text: failureText(session.compactFailures, failedCallText(error, model)),

@@ -1,6 +1,5 @@
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
-import { countTokens } from '../../context/tokens.ts';
-import { standingRequest } from '../../runs/loop.ts';
+import { standingTokens } from '../../runs/loop.ts';
 import type { RunPart } from '../../runs/parts.ts';
 import type { SessionState } from '../../sessions/state.ts';
 import type { ModelCatalog } from './model-catalog.ts';
@@ -25,9 +24,7 @@ export function ollamaWindowPart(
         const loaded = () => Promise.race([models.loadedWindow(model.id, abort.signal), stopped]);
         const window = model.numCtx ?? (await loaded());
         if (!window) return;
-        const { system, tools } = standingRequest(run);
-        const needed = [system, JSON.stringify(tools), session.firstMessage ?? ''].map(countTokens);
-        const standing = needed.reduce((sum, tokens) => sum + tokens);
+        const standing = standingTokens(run);
         const fits = standing <= window * standingShare;
         // A conversation that has no room would be compacted again and again.
         run.model = { ...model, contextWindow: fits ? window : undefined };

@@ -39,10 +39,13 @@ test('the first call takes the connection that was opened ahead', async () => {
   server.closeAllConnections();
 });
 
+const fails = (message: string) => () => Promise.reject(new Error(message));
 test.each([
   ['answers as it likes', 404, {}, true],
   ['still begins', 503, {}, false],
   ['is gone', null, {}, false],
+  ['is there before that of its key', 200, { getKey: fails('cannot reach oru-api: fetch failed') }, false],
+  ['is there, and nobody is signed in', 200, { getKey: fails('not signed in') }, true],
   ['runs on this computer', null, { cli: 'x' }, true],
 ])('a server that %s', async (_what, status, more, reached) => {
   const fetchImpl = async () => {

@@ -1,3 +1,4 @@
+import { lacksConnection } from '../failures.ts';
 import { protocolOf } from '../protocols/protocols.ts';
 import type { ModelInfo } from '../types.ts';
 import { modelFetch } from './transport.ts';
@@ -41,11 +42,14 @@ export async function reaches(
     const headers = { 'user-agent': userAgent };
     const response = await fetchImpl(origin, { method: 'HEAD', headers, signal });
     response.body?.cancel().catch(() => {});
-    return !notThereYet.includes(response.status);
+    return !notThereYet.includes(response.status) && (await canHaveKey(model));
   } catch {
     return false;
   }
 }
+
+/** False while the server that has its key is out of reach. */
+const canHaveKey = async ({ getKey }: ModelInfo) => !(await getKey?.().then(() => false, lacksConnection));
 
 /** Opens the connection while the user still types, so that the first answer comes sooner. */
 export async function preconnect(

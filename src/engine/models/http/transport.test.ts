@@ -2,7 +2,9 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import { type AddressInfo, createServer as createTcpServer, type Server, type Socket } from 'node:net';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { ProviderError } from '../errors.ts';
+import { anthropicRequest } from '../protocols/anthropic.ts';
 import { ollamaRequest } from '../protocols/ollama.ts';
+import { openAiRequest } from '../protocols/openai.ts';
 import type { ModelCallOptions } from '../types.ts';
 import { patientFetch } from './patient-fetch.ts';
 import { postModelStream } from './transport.ts';
@@ -182,6 +184,84 @@ test('the caller, or the time limit, stops a call before and during the answer',
 
   const deaf = async () => new Response(new ReadableStream());
   expect(await failure(silent.url, { ...stop(20), fetchImpl: deaf })).toMatchObject(interrupted);
+});
+
+const begin = (type: string) =>
+  `data: {"type":"content_block_start","index":0,"content_block":{"type":"${type}","id":"a","name":"b"}}\n`;
+const delta = (fields: object) =>
+  `data: ${JSON.stringify({ type: 'content_block_delta', index: 0, delta: fields })}\n`;
+const text = delta({ type: 'text_delta', text: 'a' });
+const timedOut = { message: 'model call timed out' };
+
+test.each<[what: string, minute: number, begin: string, piece: string, end: object, timeoutMs?: number]>([
+  ['text', 45, begin('text'), text, { complete: true }],
+  ['thinking', 45, begin('thinking'), delta({ type: 'thinking_delta', thinking: 'a' }), { complete: true }],
+  [
+    'a call',
+    45,
+    begin('tool_use'),
+    delta({ type: 'input_json_delta', partial_json: ' ' }),
+    { complete: true },
+  ],
+  ['pings', 10, begin('text'), 'data: {"type":"ping"}\n', { ...timedOut, final: false }],
+  ['comments', 10, begin('text'), ': at work\n', { ...timedOut, final: false }],
+  ['text to a caller with a limit', 20, begin('text'), text, { ...timedOut, final: false }, 1_200_000],
+  ['text without end', 60, begin('text'), text, { ...timedOut, final: true, streamed: true }],
+])('a model that slowly sends %s is heard until minute %i', async (_, last, first, piece, end, timeoutMs) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    let stream!: ReadableStreamDefaultController;
+    const body = new ReadableStream({
+      start: controller => {
+        stream = controller;
+      },
+    });
+    const model = { id: 'm', baseUrl: 'http://host', key: null, own: true };
+    const request = anthropicRequest(model, null, { system: '', messages: [] });
+    const options = { fetchImpl: async () => new Response(body), ...(timeoutMs ? { timeoutMs } : {}) };
+    let outcome: object | null = null;
+    postModelStream(request, options)
+      .catch(error => error)
+      .then(ended => {
+        outcome = ended;
+      });
+    const say = (line: string) => stream.enqueue(Buffer.from(line));
+    say(first);
+    let minute = 0;
+    while (!outcome && minute < 99) {
+      await new Promise(setImmediate);
+      await vi.advanceTimersByTimeAsync(60_000);
+      minute += 1;
+      if (minute === 45 && last === 45) say('data: {"type":"message_stop"}\n');
+      else if (minute % 9 === 0) say(piece);
+      await new Promise(setImmediate);
+    }
+    expect(minute).toBe(last);
+    expect(outcome).toMatchObject(end);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
+test.each([
+  ['anthropic', anthropicRequest],
+  ['openai', openAiRequest],
+  ['ollama', ollamaRequest],
+])('a login page in the place of an %s model is called a web page', async (_, build) => {
+  const model = { id: 'm', baseUrl: 'http://host', key: null, own: true };
+  const ask = (text: string) => {
+    const response = new Response(text, { headers: { 'content-type': 'text/html; charset=utf-8' } });
+    const request = build(model, null, { system: '', messages: [] });
+    return postModelStream(request, { fetchImpl: async () => response });
+  };
+  await expect(ask('<!DOCTYPE html>\n<title>Log in</title>')).rejects.toMatchObject({
+    message: expect.stringMatching(/^모델 대신 웹페이지가/),
+    status: 200,
+  });
+  // Some servers call every answer so.
+  const failure =
+    build === ollamaRequest ? '{"error":"full"}' : 'data: {"type":"error","error":{"message":"full"}}';
+  await expect(ask(failure)).rejects.toThrow('full');
 });
 
 test('only a request that no server can have seen counts as unsent', async () => {

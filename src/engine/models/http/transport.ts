@@ -1,5 +1,5 @@
 import { breather } from '../../../node/breather.ts';
-import { ProviderError } from '../errors.ts';
+import { ProviderError, webPageText } from '../errors.ts';
 import { neverSent } from '../failures.ts';
 import { errorText } from '../refusals/error-text.ts';
 import type { ModelCallOptions, ModelCallResult, ProviderRequest, StreamReader } from '../types.ts';
@@ -7,7 +7,10 @@ import { patientFetch } from './patient-fetch.ts';
 import { fetchFollowingRedirects } from './redirects.ts';
 import { requestBytes } from './request-body.ts';
 
-const defaultTimeoutMs = 600_000;
+/** A slow model may write for longer than it may be silent. */
+const silenceMs = 600_000;
+const longestMs = 3_600_000;
+const endless = 'the answer came to no end';
 const maxLineLength = 1_048_576;
 const keptErrorBody = 4_096;
 /** The status alone says enough to end the call. */
@@ -32,12 +35,16 @@ export async function postModelStream(
 
     const reader = request.makeReader(options);
     try {
-      await readLines(body, reader, limit.signal, status);
+      await readLines(body, reader, limit, status);
     } catch (error) {
       close(body);
-      throw brokenStream(error, reader, limit, status);
+      const failure = brokenStream(error, reader, limit, status);
+      const isPage = failure.message.startsWith('unreadable') && isWebPage(response, reader);
+      throw isPage ? new ProviderError(webPageText, { status }) : failure;
     }
-    return reader.result();
+    const result = reader.result();
+    if (!result.complete && isWebPage(response, reader)) throw new ProviderError(webPageText, { status });
+    return result;
   } finally {
     limit.release();
   }
@@ -46,25 +53,32 @@ export async function postModelStream(
 type CallLimit = {
   /** Fires when the caller stops the call or its time is up. */
   signal: AbortSignal;
+  /** A piece of the answer has come. */
+  heard(): void;
   /** The message of what stopped the call, if anything did. */
   stopped(): 'interrupted' | 'model call timed out' | null;
   release(): void;
 };
 
-function callLimit({ signal: caller, timeoutMs = defaultTimeoutMs }: ModelCallOptions): CallLimit {
+function callLimit({ signal: caller, timeoutMs }: ModelCallOptions): CallLimit {
   const call = new AbortController();
   const stop = () => call.abort(caller?.reason);
-  const timer = setTimeout(() => call.abort(), timeoutMs);
+  const timer = setTimeout(() => call.abort(), timeoutMs ?? silenceMs);
+  const last = timeoutMs === undefined ? setTimeout(() => call.abort(endless), longestMs) : undefined;
   caller?.addEventListener('abort', stop);
   if (caller?.aborted) stop();
   return {
     signal: call.signal,
+    heard() {
+      if (timeoutMs === undefined) timer.refresh();
+    },
     stopped() {
       if (caller?.aborted) return 'interrupted';
       return call.signal.aborted ? 'model call timed out' : null;
     },
     release() {
       clearTimeout(timer);
+      clearTimeout(last);
       caller?.removeEventListener('abort', stop);
     },
   };
@@ -140,12 +154,7 @@ async function startOfText(body: Body, length: number): Promise<string> {
   return text.slice(0, length);
 }
 
-async function readLines(
-  body: Body,
-  reader: StreamReader,
-  signal: AbortSignal,
-  status: number,
-): Promise<void> {
+async function readLines(body: Body, reader: StreamReader, limit: CallLimit, status: number): Promise<void> {
   const decoder = new TextDecoder();
   const breathe = breather();
   let pending = '';
@@ -154,7 +163,8 @@ async function readLines(
     await breathe();
     const { value, done } = await body.read();
     // A closed body ends like a finished one.
-    signal.throwIfAborted();
+    limit.signal.throwIfAborted();
+    const before = reader.size.total;
     const lines = decoder.decode(value, { stream: !done }).split('\n');
     lines[0] = pending + lines[0];
     pending = lines.pop() ?? '';
@@ -164,6 +174,7 @@ async function readLines(
       if (reader.done) return void discardRest(body);
     }
     if (done) return;
+    if (reader.size.total > before) limit.heard();
     if (pending.length > maxLineLength) throw new ProviderError('stream line too long', { status });
   }
 }
@@ -180,6 +191,10 @@ async function discardRest(body: Body): Promise<void> {
   }
 }
 
+/** Some models name their answers so, too. */
+const isWebPage = ({ headers }: Response, { streamedAny }: StreamReader) =>
+  !streamedAny && /^text\/html/i.test(headers.get('content-type') ?? '');
+
 function close(body: Body | undefined): void {
   body?.cancel().catch(() => {});
 }
@@ -191,6 +206,8 @@ function brokenStream(error: unknown, reader: StreamReader, limit: CallLimit, st
       ? error
       : new ProviderError(stopped ?? `stream failed: ${failureText(error)}`, { status });
   failure.aborted = stopped === 'interrupted';
+  // Asked again it would take as long.
+  failure.final ||= limit.signal.reason === endless;
   failure.streamed = reader.streamedAny;
   failure.partial = reader.partial();
   return failure;

@@ -10,12 +10,12 @@ const blockCost = 2_000;
  * share, and leave a conversation that nobody can go on with.
  */
 export class AnswerSize {
-  private size = 0;
+  total = 0;
 
   /** Throws once the answer is too large. */
   add(text: string, blocks = 0): void {
-    this.size += text.length + blocks * blockCost;
-    if (this.size <= limit) return;
+    this.total += text.length + blocks * blockCost;
+    if (this.total <= limit) return;
     const message = 'the answer was stopped because it grew too large; the model may be repeating itself';
     throw new ProviderError(message, { status: null, final: true });
   }

@@ -148,7 +148,7 @@ export class AnthropicStreamReader implements StreamReader {
   private readonly options: ModelCallOptions;
   private readonly open = new Map<number, OpenBlock>();
   private readonly finished = new Map<number, ContentBlock>();
-  private readonly size = new AnswerSize();
+  readonly size = new AnswerSize();
   private readonly usage: ModelUsage = { input: 0, output: 0 };
   private stopReason: string | null = null;
   private explanation = '';

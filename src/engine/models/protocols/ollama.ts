@@ -116,7 +116,7 @@ export class OllamaStreamReader implements StreamReader {
   private text = '';
   private thinking = '';
   private readonly calls: ToolUseBlock[] = [];
-  private readonly size = new AnswerSize();
+  readonly size = new AnswerSize();
   private input = 0;
   private output = 0;
   private stopReason: string | null = null;

@@ -94,7 +94,7 @@ export class OpenAiStreamReader implements StreamReader {
   private readonly details: PlainRecord[] = [];
   private refusal = '';
   private readonly calls: OpenCall[] = [];
-  private readonly size = new AnswerSize();
+  readonly size = new AnswerSize();
   private readonly usage: ModelUsage = { input: 0, output: 0 };
   private finishReason: string | null = null;
 

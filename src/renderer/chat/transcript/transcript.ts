@@ -197,6 +197,7 @@ export class Transcript {
   auto({ id, verdict }: Extract<RunEvent, { kind: 'auto' }>): void {
     const card = this.tools.get(id);
     if (card) noteVerdict(card, verdict);
+    if (verdict) this.waiting.sign();
   }
 
   /** The user is asked whether this call may run; `answered` ends that. */
@@ -235,7 +236,8 @@ export class Transcript {
   tick(): void {
     const live = this.part.querySelector<HTMLElement>('.tool-group.live');
     if (live) refreshLiveToolGroup(live, this.tailOf);
-    if (this.running && this.tools.size === 0) this.waiting.showWhenSilent(this.list);
+    if (this.running && (this.tools.size === 0 || this.waiting.forService))
+      this.waiting.showWhenSilent(this.list);
   }
 
   /** Opens or folds every detail after the page's own state changed. */

@@ -12,7 +12,8 @@ export class WaitingLine {
   private readonly text = makeElement('span');
   private lastSign = 0;
   private awaited = modelText;
-  private forService = false;
+  /** What a judge waits for has to be said beside the call that he judges. */
+  forService = false;
 
   constructor() {
     this.line.append(makeElement('span', 'dot working'), this.text);
@@ -24,7 +25,7 @@ export class WaitingLine {
    */
   sign(fromUser = false): void {
     this.lastSign = Date.now();
-    if (!fromUser || !this.forService) this.awaited = modelText;
+    if (!fromUser || !this.forService) this.await(modelText, false);
     this.line.classList.add('silent');
   }
 

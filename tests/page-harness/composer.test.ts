@@ -426,7 +426,9 @@ test('a message waits for its pictures, and goes out once, with them, where it w
     oru.say({
       type: 'image.attached',
       ...{ requestId: requestId!, name: 'x.jpg', denied: false },
-      ...(data ? { image: { ...image, data }, error: null } : { image: null, error: 'broken' }),
+      ...(data
+        ? { image: { ...image, data, source: '"x.jpg"' }, error: null }
+        : { image: null, error: 'broken' }),
     });
   const sent = { sessionId: 'a', images: [{ data: 'AAAA' }, { data: 'BBBB' }] };
 
@@ -436,7 +438,10 @@ test('a message waits for its pictures, and goes out once, with them, where it w
   expect(await asked('run.start')).toEqual([]);
   await tell(first, 'AAAA');
   const [run, ...others] = await asked('run.start');
-  expect([run, others]).toMatchObject([{ ...sent, prompt: expect.stringContaining('봐 줘') }, []]);
+  expect([run, others]).toMatchObject([{ ...sent, prompt: '[Image #1][Image #2] 봐 줘' }, []]);
+  const sources = run!.images!.map(({ source }) => source);
+  expect(sources).toEqual(['[Image #1] is "x.jpg"', '[Image #2] is "x.jpg"']);
+  expect(await page.locator('.msg.user').innerText()).toBe(run!.prompt);
   expect([await written(), await page.locator('.image-chip').count()]).toEqual(['', 0]);
   await oru.run(run!.runId, { kind: 'done', reason: 'success', error: null });
 
@@ -458,6 +463,22 @@ test('a message waits for its pictures, and goes out once, with them, where it w
   expect(await written()).toBe('다른 일');
   await oru.say(shown(sessionView('a')));
   expect(await written()).toBe('');
+});
+
+test('images that are too much for one message stay in the box', async () => {
+  const { page } = oru;
+  const image = { mediaType: 'image/png', data: 'A'.repeat(6_000_000), width: 1, height: 1 } as const;
+  for (const name of ['1.png', '2.png', '3.png', '4.png', '5.png']) {
+    await paste(`/photos/${name}`);
+    const [{ requestId }] = (await asked('image.attach')) as [PageRequest<'image.attach'>];
+    await oru.say({ type: 'image.attached', requestId, name, image, error: null, denied: false });
+  }
+  await page.press('#prompt', 'Enter');
+  await page.locator('.msg.error', { hasText: '모두 합쳐 18MB까지' }).waitFor();
+  await page.locator('.image-chip button').first().click();
+  expect(await asked('run.start')).toEqual([]);
+  await page.press('#prompt', 'Enter');
+  expect(await asked('run.start')).toMatchObject([{ images: { length: 4 } }]);
 });
 
 test('what an earlier version has kept is in its box, whatever the conversation holds', async () => {

@@ -10,7 +10,7 @@ beforeAll(async () => {
 });
 afterAll(() => harness.close());
 
-/** A photo as a camera held upright writes it, and a drawing on nothing that only a JPEG makes small enough. */
+/** A photo as a camera held upright writes it, and drawings on nothing: one that only a JPEG makes small enough. */
 const pictures = {
   upright: async (): Promise<Uint8Array> => {
     const canvas = new OffscreenCanvas(4_000, 1_000);
@@ -20,6 +20,11 @@ const pictures = {
     const exif = 'ffe100224578696600004d4d002a00000008000101120003000000010006000000000000';
     const bytes = exif.match(/../g)!.map(pair => Number.parseInt(pair, 16));
     return Uint8Array.from([...jpeg.subarray(0, 2), ...bytes, ...jpeg.subarray(2)]);
+  },
+  'seen through': async (): Promise<Uint8Array> => {
+    const canvas = new OffscreenCanvas(4_000, 1_000);
+    canvas.getContext('2d')!.fillRect(99, 99, 9, 9);
+    return new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer());
   },
   'on nothing': async (): Promise<Uint8Array> => {
     const canvas = new OffscreenCanvas(1_600, 1_600);
@@ -33,7 +38,9 @@ const pictures = {
 };
 
 test.each<[keyof typeof pictures, string, number, number]>([
-  ['upright', 'image/png', 500, 2_000],
+  // As a PNG it would be ten times as large.
+  ['upright', 'image/jpeg', 500, 2_000],
+  ['seen through', 'image/png', 2_000, 500],
   ['on nothing', 'image/jpeg', 1_600, 1_600],
 ])('a picture %s reaches the model as it looks', async (which, mediaType, width, height) => {
   const oru = await harness.open();
@@ -67,6 +74,7 @@ test.each<[keyof typeof pictures, string, number, number]>([
     context.drawImage(picture, 0, 0);
     return [...context.getImageData(0, 0, 1, 1).data];
   }, `data:${mediaType};base64,${data}`);
+  if (which === 'seen through') expect(corner[3]).toBe(0);
   if (which === 'on nothing') for (const part of corner) expect(part).toBeGreaterThan(245);
   await oru.close();
 });

@@ -12,6 +12,7 @@ const refuse = (message: string): never => {
 
 const toolName = /^[a-zA-Z0-9_-]{1,128}$/;
 const callId = /^[a-zA-Z0-9_-]+$/;
+const mostImages = 100;
 const imageTypes = ['image/jpeg', 'image/png', 'image/gif', 'image/webp'];
 
 /** Reads a request as strictly as a real service does. */
@@ -32,6 +33,8 @@ export function readAnthropicRequest(body: PlainRecord, models: PracticeModel[])
   }
   if (body.stream !== true) refuse('stream: the practice service only streams; send true');
   const messages = readMessages(body.messages, at => conversationOf(model, body, at));
+  const images = messages.flatMap(({ content }) => content).filter(({ type }) => type === 'image').length;
+  if (images > mostImages) refuse(`Too much media: 0 document pages + ${images} images > ${mostImages}`);
   const fault = findToolFault(messages);
   if (fault) refuse(toolFaultText(fault));
   return { model, system: readSystem(body.system), messages, tools: readTools(body.tools) };

@@ -16,6 +16,8 @@ const statusCodes: { [status: number]: string } = {
   529: 'overloaded_error',
 };
 
+const mostBytes = 32 * 2 ** 20;
+
 /** A page has 20, unless more are asked for. */
 function modelList(all: PracticeModel[], { limit = 20, after_id: after }: PlainRecord) {
   const from = all.findIndex(({ id }) => id === after) + 1;
@@ -45,6 +47,9 @@ export const anthropic: Protocol = {
   models: (route, query, models) => (route === 'GET /v1/models' ? modelList(models, query) : undefined),
   read(body, models, headers) {
     if (!headers['anthropic-version']) throw new Refusal(400, 'anthropic-version: header is required');
+    if (Number(headers['content-length']) > mostBytes) {
+      throw new Refusal(413, 'Request exceeds the maximum size');
+    }
     return readAnthropicRequest(body, models);
   },
   tooLong: (tokens, window) => new Refusal(400, `prompt is too long: ${tokens} tokens > ${window} maximum`),

@@ -167,6 +167,7 @@ const ran = shellRunMessage('ls', 'a\n\nb\n');
 test.each([
   ['the context stands before it', [text(env), text('what?')]],
   ['a file comes with it', [text('what?'), text(file)]],
+  ['images come with it', [text('what?'), text('[Image #1] is "a.jpg"\n[image left out: …]')]],
   ['all is one text', [text(`${env}\n\nwhat?\n${file}`)]],
   ['a server is away', [text(`${env}\n\n${dispatchDownHint('connecting')}\n\nwhat?`)]],
   ['commands were run before it', [text(`${env}\n\n${ran}\n\n${ran}\n\nwhat?`)]],

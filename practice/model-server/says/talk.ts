@@ -36,15 +36,20 @@ const notTyped = [
   '<referenced-',
   taskNotice,
   '[lsp diagnostics]',
+  '[image ',
   '이전 실행이 oru 재시작으로 끊겼습니다',
   'The conversation before this point was compacted.',
 ];
+
+/** Which file an image is. A prompt may begin with the same mark. */
+const imageName = '\\[Image #\\d+\\] is "';
 
 /** Prompts that an application writes; they may be the first of a session. */
 const written = ['<dispatch-request ', orchestratorTurnTitle, 'A Goal is now active'];
 
 const starts = [...notTyped, ...written].map(start => start.replace(/[[\]*]/g, '\\$&'));
-const joints = new RegExp(`\\n+(?=${starts.join('|')})`);
+const joints = new RegExp(`\\n+(?=${[...starts, imageName].join('|')})`);
+const isImageName = new RegExp(`^${imageName}`);
 
 /** A request that the user has opened is material: what is to be done stands behind it. */
 const material =
@@ -67,7 +72,8 @@ const textsOf = ({ content }: ModelMessage): string[] =>
 
 function typedTexts(message: ModelMessage): string[] {
   const texts = textsOf(message);
-  const typed = texts.filter(text => !notTyped.some(start => text.startsWith(start)));
+  const isAdded = (text: string) => isImageName.test(text) || notTyped.some(start => text.startsWith(start));
+  const typed = texts.filter(text => !isAdded(text));
   if (typed.length > 0 || !texts[0]?.startsWith('<env>')) return typed;
   const prompt = texts[0].split(contextEnd).at(-1)!.trim();
   return prompt === '' ? [] : [prompt];

@@ -1,15 +1,18 @@
 import { withoutImages } from '../models/refusals/heed.ts';
-import type { ModelInfo, ModelMessage } from '../models/types.ts';
+import type { ContentBlock, ModelInfo, ModelMessage } from '../models/types.ts';
 import type { SessionState } from '../sessions/state.ts';
 import { countInSlices, countMessagesTokens } from './tokens.ts';
 
-/** The messages of a request: the context in front of the first prompt, no images for a blind model. */
+/**
+ * The messages of a request: the context in front of the first prompt, the names of the files that the user has attached
+ * in front of their images, and no images for a blind model.
+ */
 export function requestMessages(
   session: SessionState,
   model: ModelInfo | null,
   startContext = '',
 ): ModelMessage[] {
-  const messages = [...session.messages];
+  const messages = session.messages.map(withNames);
   const context = session.firstMessage
     ? [session.firstMessage, startContext].filter(Boolean).join('\n\n')
     : '';
@@ -19,6 +22,19 @@ export function requestMessages(
     messages[first] = { role: 'user', content: [{ type: 'text', text: context }, ...content] };
   }
   return model?.vision === false ? messages.map(withoutImages) : messages;
+}
+
+/** What tools have shown is named by its call. */
+function withNames(message: ModelMessage): ModelMessage {
+  const { content } = message;
+  const isNamed = content.some(block => block.type === 'image' && block.source);
+  if (!isNamed || content.some(({ type }) => type === 'tool_result')) return message;
+  const named = content.flatMap((block): ContentBlock[] => {
+    if (block.type !== 'image' || !block.source) return [block];
+    const { source, ...image } = block;
+    return [{ type: 'text', text: source }, image];
+  });
+  return { ...message, content: named };
 }
 
 /** What the conversation weighs: the last call's own count, and an estimate of all that came since. */

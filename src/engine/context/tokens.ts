@@ -13,7 +13,7 @@ type Encoder = {
 const cachedTexts = 50_000;
 /** Of the tokenizer itself, which by default keeps ten times as many words. */
 const cachedWords = 10_000;
-const imageTokens = 1_600;
+export const imageTokens = 1_600;
 const messageOverhead = 4;
 
 const load = createRequire(__filename);

@@ -1,8 +1,8 @@
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { ImageFailure } from '../../shared/errors.ts';
 import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
 import type { PageRequest } from '../../shared/messages/page-requests.ts';
-import { resolvePath } from '../../shared/paths.ts';
+import { isInside, resolvePath } from '../../shared/paths.ts';
 import { realPathOf, storedPath } from '../places/paths.ts';
 import { loadImageFile } from '../tools/files/images.ts';
 import type { PrepareImage } from '../tools/types.ts';
@@ -25,7 +25,11 @@ export async function attachImage(
   const real = realPathOf(file) ?? file;
   if (denied(file) || denied(real)) return { ...answer, denied: true };
   try {
-    return { ...answer, image: await loadImageFile(file, prepareImage) };
+    const image = await loadImageFile(file, prepareImage);
+    const source = isInside(folder, file)
+      ? JSON.stringify(relative(folder, file).replaceAll('\\', '/'))
+      : `${JSON.stringify(answer.name)}, outside the working folder`;
+    return { ...answer, image: { ...image, source } };
   } catch (error) {
     return { ...answer, error: error instanceof ImageFailure ? error.problem : 'unreadable' };
   }

@@ -13,6 +13,7 @@ import { join } from 'node:path';
 import { buildSync } from 'esbuild';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { workerPrograms } from '../worker-pool.ts';
+import { attachImage } from './attach-image.ts';
 import { hasAttachableMention, mentionBlocks } from './blocks.ts';
 import { listMentionCandidates } from './candidates.ts';
 import { ignoreGlob, namesOf } from './gitignore.ts';
@@ -176,6 +177,24 @@ test('a word of nothing but full stops is read in the time of its length', async
   const started = performance.now();
   await hasAttachableMention(context(), `@${'.'.repeat(200_000)}x`);
   expect(performance.now() - started).toBeLessThan(5_000);
+});
+
+test.each([
+  ['사진/여름 [1] (2).png', '"사진/여름 [1] (2).png"'],
+  ['docs/../a.png', '"a.png"'],
+  ['../a.png', '"a.png", outside the working folder'],
+])('the image %s says to the model that it is %s', async (path, source) => {
+  mkdirSync(join(root, '사진'));
+  const file = join(root, path);
+  writeFileSync(file, Buffer.from('GIF89a\x02\0\x03\0', 'latin1'));
+  const image = { mediaType: 'image/gif', data: 'AAAA', width: 2, height: 3 } as const;
+  const request = { type: 'image.attach', requestId: 'q', sessionId: null, cwd: root } as const;
+  const context = { folder: root, home: base, denied: () => false, prepareImage: async () => image };
+  for (const named of [path, file]) {
+    expect(await attachImage({ ...request, path: named }, context)).toMatchObject({
+      image: { ...image, source },
+    });
+  }
 });
 
 test('the history survives a torn line and stays bounded', () => {

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startModelServer } from '../../../practice/model-server/server.ts';
 import { callModel } from './call.ts';
+import { isContextOverflow } from './failures.ts';
 import type { ModelInfo, ModelMessage, ModelRequest } from './types.ts';
 
 type Sent = { key: string | null; body: { [name: string]: unknown } };
@@ -150,6 +151,35 @@ test.each([
   await callModel(row({ id: text }), { system: '', messages }, options);
   expect(requests[1]!.body.messages).toMatchObject([{ content: expect.stringMatching(/^a\n\n\[image om/) }]);
   expect(told).toEqual(['이 모델은 이미지를 받지 않아 이미지 1개를 빼고 보냈습니다']);
+});
+
+test.each<[string, number, string, most: number, sent: number[]]>([
+  ['much', 413, '<h1>413 Request Entity Too Large</h1>', 3, [10, 5, 2]],
+  ['many', 400, 'Too much media: 0 document pages + 10 images > 4', 4, [10, 5, 2]],
+  ['many for a small server', 400, 'At most 1 image(s) may be provided in one prompt.', 1, [10, 5, 2, 1]],
+  ['much without any', 413, 'Request exceeds the maximum size', -1, [10, 5, 2, 1, 0]],
+])('images that are too %s are halved', async (what, status, text, most, sent) => {
+  const count = (body: object) => JSON.stringify(body).split('"image_url":').length - 1;
+  const { requests, fetchImpl } = server(({ body }) => (count(body) > most ? [status, text] : null));
+  const images = [...Array(10)].map(
+    () => ({ type: 'image', media_type: 'image/png', data: 'AAAA' }) as const,
+  );
+  const told: string[] = [];
+  const options = { fetchImpl, onNotice: (notice: string) => told.push(notice) };
+  const ask = () =>
+    callModel(row({ id: what }), { system: '', messages: [{ role: 'user', content: images }] }, options);
+  const counts = () => requests.splice(0).map(({ body }) => count(body));
+  if (most < 0) {
+    // Now a shorter conversation may help.
+    expect(isContextOverflow(await ask().catch(error => error))).toBe(true);
+    expect(counts()).toEqual(sent);
+    return;
+  }
+  await ask();
+  expect(counts()).toEqual(sent);
+  expect(told.at(-1)).toContain(`이미지 중 ${10 - sent.at(-1)!}개를 빼고`);
+  await ask();
+  expect(counts()).toEqual(sent.slice(-1));
 });
 
 test('a refusal that stays without the field was not about it', async () => {

@@ -56,6 +56,8 @@ const errorMessageClasses: [fragment: string, is: FailureClass][] = [
 
 /** How servers word it when a conversation no longer fits the model. */
 const contextOverflowFragments = [
+  'http 413',
+  'request_too_large',
   'context_length_exceeded',
   'context length',
   'maximum context',

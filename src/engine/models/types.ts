@@ -34,7 +34,13 @@ export type ToolResultBlock = {
   /** Present, and true, only for a failed call. */
   is_error?: true;
 };
-export type ImageBlock = { type: 'image'; media_type: string; data: string };
+export type ImageBlock = {
+  type: 'image';
+  media_type: string;
+  data: string;
+  /** Which file it is, in words for the model. */
+  source?: string;
+};
 
 export type ContentBlock =
   TextBlock | ThinkingBlock | RedactedThinkingBlock | ToolUseBlock | ToolResultBlock | ImageBlock;

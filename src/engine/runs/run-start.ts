@@ -201,7 +201,12 @@ export async function recordPrompt(run: RunState, request: RunRequest): Promise<
     permission_mode: meta.permission_mode,
   });
   const images = (request.images ?? []).map(
-    ({ mediaType, data }): ContentBlock => ({ type: 'image', media_type: mediaType, data }),
+    ({ mediaType, data, source }): ContentBlock => ({
+      type: 'image',
+      media_type: mediaType,
+      data,
+      ...(source ? { source } : {}),
+    }),
   );
   const attachments = (request.attachments ?? []).map((text): ContentBlock => ({ type: 'text', text }));
   const content: ContentBlock[] = [{ type: 'text', text: request.prompt }, ...images, ...attachments];

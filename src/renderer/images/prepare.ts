@@ -30,8 +30,10 @@ async function prepareModelImage(bytes: Uint8Array<ArrayBuffer>): Promise<Attach
     const { width, height } = picture;
     const target = modelImageTarget(width, height, bytes.length);
     if (!target) return { mediaType, data: toBase64(bytes), width, height };
+    // A photo would be six times as large as a PNG.
+    const isPhoto = size.format === 'jpeg';
     const image =
-      (await encodeImage(drawImage(picture, target), 'image/png', maxModelBytes)) ??
+      (!isPhoto && (await encodeImage(drawImage(picture, target), 'image/png', maxModelBytes))) ||
       // A JPEG knows no transparency: without a ground it would turn black.
       (await encodeImage(drawImage(picture, target, '#fff'), 'image/jpeg', maxModelBytes, modelQuality));
     if (!image) throw new ImagePrepError('stillTooBig');

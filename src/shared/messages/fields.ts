@@ -6,6 +6,7 @@ import {
   matching,
   number,
   oneOf,
+  orAbsent,
   orNull,
   record,
   text,
@@ -27,6 +28,8 @@ export const maxCommandRaw = 4_194_304;
 export const outputTailLimit = 8_192;
 /** 5 MiB in base64. */
 export const maxImageBase64 = 6_990_508;
+/** Of all images of a message, and of a request to a model. */
+export const maxImageBase64Together = 24 * 2 ** 20;
 /** 50 MiB in base64. */
 export const maxPrepImageBase64 = 69_905_068;
 export const maxRemoteText = 262_144;
@@ -100,6 +103,8 @@ export const isAttachedImage = record({
   data: (value: unknown): value is string => base64(value) && value.length > 0 && value.length % 4 === 0,
   width: imageSide,
   height: imageSide,
+  /** Which file it is, in words for the model. */
+  source: orAbsent(text(1, 5_000)),
 });
 export type AttachedImage = Checked<typeof isAttachedImage>;
 

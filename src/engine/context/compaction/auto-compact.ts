@@ -2,13 +2,8 @@ import { manualCompactPoint } from '../../../shared/compaction-point.ts';
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
 import { failedCallText } from '../../models/failed-call.ts';
 import { isBusy } from '../../models/failures.ts';
-import type {
-  ContentBlock,
-  ModelCallResult,
-  ModelInfo,
-  ModelMessage,
-  ModelRequest,
-} from '../../models/types.ts';
+import { imagesIn, isOfTools, leftOutNotice } from '../../models/refusals/fewer-images.ts';
+import type { ModelCallResult, ModelInfo, ModelMessage, ModelRequest } from '../../models/types.ts';
 import type { RunState } from '../../runs/run-state.ts';
 import { messageRecord } from '../../sessions/transcript/transcript.ts';
 import { maxCompactFailures } from '../compaction-plan.ts';
@@ -91,15 +86,26 @@ export function trimmedPromptText(
   after: readonly ModelMessage[],
   before: readonly ModelMessage[],
 ): string | null {
+  const images = waitingImages(before) - waitingImages(after);
   const count = newlyTrimmed(after, before);
-  if (count === 0) return null;
-  return `메시지가 모델이 읽을 수 있는 것보다 길어 가운데 ${count.toLocaleString('en-US')}자를 빼고 보냅니다. 긴 글은 파일로 두고 @로 가리키면 나누어 읽습니다.`;
+  const missing = [
+    images > 0 && leftOutNotice(images),
+    count > 0 &&
+      `메시지가 모델이 읽을 수 있는 것보다 길어 가운데 ${count.toLocaleString('en-US')}자를 빼고 보냅니다. 긴 글은 파일로 두고 @로 가리키면 나누어 읽습니다.`,
+  ];
+  return missing.filter(Boolean).join('\n') || null;
 }
+
+/** Those that tools have shown the model can look at again. */
+const waitingImages = (messages: readonly ModelMessage[]): number =>
+  imagesIn(waiting(messages).filter(message => !isOfTools(message))).length;
 
 /** How much was taken out of the prompts that wait for an answer. */
 function newlyTrimmed(after: readonly ModelMessage[], before: readonly ModelMessage[]): number {
   const texts = (messages: readonly ModelMessage[]) =>
-    waiting(messages).flatMap(block => (block.type === 'text' ? [block.text] : []));
+    waiting(messages).flatMap(({ content }) =>
+      content.flatMap(block => (block.type === 'text' ? [block.text] : [])),
+    );
   const known = new Set(texts(before));
   return texts(after).reduce((sum, text) => sum + (known.has(text) ? 0 : trimmedFrom(text)), 0);
 }
@@ -107,15 +113,14 @@ function newlyTrimmed(after: readonly ModelMessage[], before: readonly ModelMess
 /** The calls whose results wait for an answer, as whole as before. */
 function sparedResults(after: readonly ModelMessage[], before: readonly ModelMessage[]): string[] {
   const results = (messages: readonly ModelMessage[]) =>
-    waiting(messages).filter(block => block.type === 'tool_result');
+    waiting(messages).flatMap(({ content }) => content.filter(block => block.type === 'tool_result'));
   const whole = new Set(results(before).map(({ content }) => content));
   return results(after).flatMap(({ tool_use_id: id, content }) => (whole.has(content) ? [id] : []));
 }
 
-const waiting = (messages: readonly ModelMessage[]): ContentBlock[] =>
-  messages
-    .slice(messages.findLastIndex(({ role }) => role === 'assistant') + 1)
-    .flatMap(({ content }) => content);
+/** What the model has not answered yet. */
+const waiting = (messages: readonly ModelMessage[]): ModelMessage[] =>
+  messages.slice(messages.findLastIndex(({ role }) => role === 'assistant') + 1);
 
 /** The system prompt, the tools and the first-message context take their part of the window as well. */
 function acceptedRoom(limit: number, beside: number): number {

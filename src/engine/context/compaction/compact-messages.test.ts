@@ -68,6 +68,38 @@ test('keeps all results that the model has not answered yet', async () => {
   expect(outcome!.messages).toEqual([...messages.slice(0, 2), user(result('0', cleared)), ...unseen]);
 });
 
+test('clears what tools have shown with the last of its results, and keeps what the user has', async () => {
+  const image = (data: string): ContentBlock => ({ type: 'image', media_type: 'image/png', data });
+  const turn = (...ids: string[]) => [
+    assistant(...ids.map(id => call(id))),
+    user(...ids.map(id => result(id)), ...ids.map(image)),
+  ];
+  const messages = [user(text('go'), image('own')), ...turn('1'), ...turn('2', '3'), ...turn('4', '5', '6')];
+  const outcome = await compactMessages([...messages, assistant(text('done'))], {
+    limit: 0,
+    call: summarizer().call,
+  });
+  const left = outcome!.messages.map(({ content }) =>
+    content.flatMap(block => (block.type === 'image' ? [block.data] : [])),
+  );
+  expect(left).toEqual([['own'], [], [], [], ['2', '3'], [], ['4', '5', '6'], []]);
+  // One that was compacted before that still has the images.
+  const before = [user(text('go')), ...['1', '2', '3', '4', '5'].flatMap(id => turn(id))];
+  before[2] = user(result('1', cleared), image('1'));
+  const after = await compactMessages(before, { limit: 0, call: summarizer().call });
+  expect(after!.messages[2]).toEqual(user(result('1', cleared)));
+});
+
+test('images that fill the window are left out before any word is', async () => {
+  const image = (data: number): ContentBlock => ({ type: 'image', media_type: 'image/png', data: `${data}` });
+  const prompt = text('look at all of them '.repeat(100));
+  const messages = [user(prompt, ...[...Array(20).keys()].map(image))];
+  const outcome = await compactMessages(messages, { limit: 16_000, call: summarizer().call });
+  const [{ content }] = outcome!.messages as [ModelMessage];
+  expect(content[0]).toEqual(prompt);
+  expect(content.filter(({ type }) => type === 'image')).toEqual([15, 16, 17, 18, 19].map(image));
+});
+
 const start = [user(text('go')), assistant(call('1')), user(result('1')), assistant(text('done'))];
 
 const queued = ['one', 'two', 'three'].map(each => user(text(each)));

@@ -1,12 +1,13 @@
-import type { ModelMessage, ToolResultBlock } from '../../models/types.ts';
+import type { ContentBlock, ModelMessage, ToolResultBlock } from '../../models/types.ts';
 import { trimLongStrings } from './shorten.ts';
 
 const compactedMarker = '[tool output removed by compaction]';
 const keptResults = 4;
 
 /**
- * Empties all tool results but the newest, and shortens the inputs of their calls. Results that the model has not
- * answered yet stay: it would only ask for them again. What needs no change is returned as it was given.
+ * Empties all tool results but the newest, and shortens the inputs of their calls; the images of an answer's calls go
+ * with the last of its results. Results that the model has not answered yet stay: it would only ask for them again. What
+ * needs no change is returned as it was given.
  */
 export function clearOldToolResults(messages: ModelMessage[]): ModelMessage[] {
   const unseen = messages.slice(messages.findLastIndex(({ role }) => role === 'assistant') + 1);
@@ -15,7 +16,10 @@ export function clearOldToolResults(messages: ModelMessage[]): ModelMessage[] {
   const cleared = messages.map((message, index): ModelMessage => {
     // Ids may repeat in a long conversation: a call belongs to the result in the message after it.
     const answers = message.role === 'assistant' ? toolResults(messages[index + 1]) : [];
-    const content = message.content.map(block => {
+    const results = toolResults(message);
+    const isOld = results.length > 0 && results.every(result => old.has(result));
+    const content = message.content.flatMap((block): ContentBlock | [] => {
+      if (block.type === 'image' && isOld) return [];
       if (block.type === 'tool_result' && old.has(block)) {
         return block.content === compactedMarker ? block : { ...block, content: compactedMarker };
       }
@@ -26,7 +30,7 @@ export function clearOldToolResults(messages: ModelMessage[]): ModelMessage[] {
       const input = trimLongStrings(block.input);
       return input === block.input ? block : { ...block, input };
     });
-    return content.some((block, at) => block !== message.content[at]) ? { ...message, content } : message;
+    return message.content.some((block, at) => block !== content[at]) ? { ...message, content } : message;
   });
   return cleared.some((message, index) => message !== messages[index]) ? cleared : messages;
 }

@@ -1,8 +1,9 @@
 import { isContextOverflow } from '../../models/failures.ts';
+import { withoutSpare } from '../../models/refusals/fewer-images.ts';
 import type { ContentBlock, ModelCallResult, ModelMessage, ModelRequest } from '../../models/types.ts';
 import { summaryPrefix } from '../../sessions/view/view-items.ts';
 import { compactorPrompt } from '../prompts.ts';
-import { countInSlices } from '../tokens.ts';
+import { countInSlices, imageTokens } from '../tokens.ts';
 import { evenLimit, shortenMiddle, trimLongStrings } from './shorten.ts';
 
 const keptMessages = 2;
@@ -97,7 +98,7 @@ function renderBlock(block: ContentBlock): string {
     case 'tool_result':
       return `(tool result${block.is_error ? ', error' : ''}) ${block.content}`;
     case 'image':
-      return '[image]';
+      return block.source ? `[image: ${block.source}]` : '[image]';
     default:
       return '';
   }
@@ -117,12 +118,14 @@ const firstOpen = (messages: ModelMessage[]): number =>
 const hasResults = ({ content }: ModelMessage): boolean => content.some(({ type }) => type === 'tool_result');
 
 /**
- * What the last messages hold may alone be more than the model's window. Then the inputs of their calls are
- * shortened and, if that is not enough, the longest texts: to half the room, or the next answer would fill it again.
+ * What the last messages hold may alone be more than the model's window. Then images that fill more than half the room
+ * are left out, the inputs of calls are shortened and, if that is not enough, the longest texts: to half the room, or the
+ * next answer would fill it again.
  */
 export async function fitInto(messages: ModelMessage[], room: number): Promise<ModelMessage[]> {
   if ((await countInSlices(messages)) <= room) return messages;
-  const lean = changeBlocks(messages, block =>
+  const seen = withoutSpare(messages, { mostImages: room / 2 / imageTokens });
+  const lean = changeBlocks(seen, block =>
     block.type === 'tool_use' ? { ...block, input: trimLongStrings(block.input) } : block,
   );
   const size = await countInSlices(lean);

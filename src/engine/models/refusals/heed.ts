@@ -1,5 +1,6 @@
 import { imageOmittedText } from '../../../shared/images.ts';
 import type { ContentBlock, ModelMessage, ModelRequest, ToolSchema } from '../types.ts';
+import { imagesIn, leftOutNotice, spareAttached, withoutSpare } from './fewer-images.ts';
 import type { Lessons } from './lessons.ts';
 import { sentTools } from './tool-schemas.ts';
 
@@ -17,7 +18,7 @@ export function heeded(request: ModelRequest, lessons: Lessons): ModelRequest {
   const { temperature, maxTokens, reasoning, tools, messages, ...rest } = request;
   return {
     ...rest,
-    messages: lessons.noImages ? messages.map(withoutImages) : messages,
+    messages: lessons.noImages ? messages.map(withoutImages) : withoutSpare(messages, lessons),
     ...(tools ? { tools: sentTools(takenTools(tools, lessons)) } : {}),
     ...(temperature === undefined || lessons.noTemperature ? {} : { temperature }),
     ...(maxTokens === undefined || lessons.noLimit
@@ -41,10 +42,12 @@ const namedTools = 5;
 /** What the user has to know of a request: the model did not get all of it. */
 export function leftOut({ messages, tools = [] }: ModelRequest, lessons: Lessons): string[] {
   const texts: string[] = [];
-  const images = messages.flatMap(({ content }) => content).filter(({ type }) => type === 'image').length;
+  const images = imagesIn(messages).length;
   if (lessons.noImages && images > 0) {
     texts.push(`이 모델은 이미지를 받지 않아 이미지 ${images}개를 빼고 보냈습니다`);
   }
+  const spare = lessons.noImages ? 0 : spareAttached(messages, lessons);
+  if (spare > 0) texts.push(leftOutNotice(spare));
   const taken = new Set(takenTools(tools, lessons));
   const refused = tools.filter(tool => !taken.has(tool)).map(({ name }) => name);
   if (refused.length > 0) {

@@ -1,7 +1,7 @@
 import type { Lessons } from './lessons.ts';
 
 /** A server that is started anew may take these, and would never be asked again. */
-const passing = new Set(['noImages', 'mostTools']);
+const passing = new Set(['noImages', 'mostImages', 'mostBase64', 'mostTools']);
 const passingMs = 10 * 60_000;
 
 /** What the services at each place have refused: most of it holds for as long as the engine lives. */

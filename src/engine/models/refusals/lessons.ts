@@ -4,6 +4,7 @@ import { isContextOverflow } from '../failures.ts';
 import { namedAnswerLimit } from '../protocols/anthropic.ts';
 import type { Protocol } from '../protocols/protocols.ts';
 import type { ModelRequest } from '../types.ts';
+import { base64Length, imagesIn } from './fewer-images.ts';
 
 /** How requests to one address and model differ from the usual, since it has refused those. */
 export type Lessons = {
@@ -27,6 +28,9 @@ export type Lessons = {
   answersTools?: true;
   plainIds?: true;
   noImages?: true;
+  /** Of a request. */
+  mostImages?: number;
+  mostBase64?: number;
   mostTools?: number;
   refusedTools?: readonly string[];
 };
@@ -75,6 +79,19 @@ const table: Lesson[] = [
   {
     words: /tool call id was|tool_calls\[\d+\]\.id/i,
     learn: ({ lessons }) => (lessons.plainIds ? null : { plainIds: true }),
+  },
+  {
+    // A compaction makes no image smaller: only a request without any is a conversation that is too long.
+    words: /^HTTP 413|request_too_large/i,
+    learn: ({ request: { messages } }) => halfOf('mostBase64', base64Length(imagesIn(messages))),
+    anyStatus: true,
+    only: true,
+  },
+  {
+    words: /too (?:much|many) (?:media|images)|at most [1-9]\d* image/i,
+    learn: ({ request: { messages } }) => halfOf('mostImages', imagesIn(messages).length),
+    anyStatus: true,
+    only: true,
   },
   {
     words:
@@ -136,8 +153,11 @@ export function lessonOf(error: unknown, sent: Sent): Lessons | null {
   return null;
 }
 
+const halfOf = (limit: 'mostImages' | 'mostBase64', sent: number): Lessons | null =>
+  sent > 0 ? { [limit]: Math.floor(sent / 2) } : null;
+
 const blocksOf = ({ messages }: ModelRequest) => messages.flatMap(({ content }) => content);
-const hasImages = (request: ModelRequest) => blocksOf(request).some(({ type }) => type === 'image');
+const hasImages = ({ messages }: ModelRequest) => imagesIn(messages).length > 0;
 const hasOwnThinking = (request: ModelRequest) =>
   blocksOf(request).some(block => block.type === 'thinking' && block.from !== undefined);
 

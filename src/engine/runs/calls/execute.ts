@@ -8,7 +8,7 @@ import {
   outputPreview,
   shellExitCode,
 } from '../../../shared/text/tool-output.ts';
-import { toolDoes, writtenPath } from '../../../shared/tool-acts.ts';
+import { calledPath, toolDoes, writtenPath } from '../../../shared/tool-acts.ts';
 import type { ImageBlock, ToolResultBlock, ToolUseBlock } from '../../models/types.ts';
 import { shownCall, wroteNothing } from '../../permissions/auto/classifier.ts';
 import { bookkeeping, type PermissionChecker } from '../../permissions/checker.ts';
@@ -196,6 +196,8 @@ async function execTool(
   const started = performance.now();
   const images: ImageBlock[] = [];
   const lines: ShownLines[] = [];
+  const file = calledPath(name, input);
+  const source = file === null ? {} : { source: JSON.stringify(file) };
   let ended = false;
   deps.emit(run.id, { kind: 'tool_running', id });
   if (!toolDoes(name, 'reads files') && !bookkeeping.has(name)) deps.onAct();
@@ -204,7 +206,7 @@ async function execTool(
     ...(writeTarget ? { writeTarget } : {}),
     ...(toolDoes(name, 'fetches') ? privateAccess(run, privateApproved) : {}),
     showImage: ({ mediaType, data }) => {
-      if (!ended) images.push({ type: 'image', media_type: mediaType, data });
+      if (!ended) images.push({ type: 'image', media_type: mediaType, data, ...source });
     },
     showLines: shown => {
       if (!ended) lines.push(shown);

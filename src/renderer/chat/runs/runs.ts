@@ -1,11 +1,11 @@
-import type { WaitingPrompt } from '../../../shared/messages/fields.ts';
+import type { AttachedImage, WaitingPrompt } from '../../../shared/messages/fields.ts';
 import type { PageRequest, RunRequest } from '../../../shared/messages/page-requests.ts';
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
 import { referencedRowText } from '../../../shared/prompt/mentions.ts';
 import { dispatchEnvelopeText } from '../../../shared/text/request-fence.ts';
 import { wrapDispatchRequest } from '../../dispatch/texts.ts';
 import { goalPromptNotice } from '../../goals/goal-texts.ts';
-import type { PreparedImage } from '../../images/pending-images.ts';
+import { imageMark, type PreparedImage } from '../../images/pending-images.ts';
 import type { SessionChoices } from '../choices.ts';
 import { joinForSendNow } from '../composer/queue.ts';
 import type { Drafts } from '../input/drafts.ts';
@@ -87,7 +87,7 @@ export class ChatRuns {
     const received = isShown && !along.unasked && !along.alone ? this.page.facts.attached.value : null;
     const whole = received ? wrapDispatchRequest(received, prompt) : prompt;
     const { transcript, sessionId, cwd, model, mode } = state;
-    const attached = images.map(({ image }) => image);
+    const attached = images.map(withMark);
     const message = newMessage({ ...along, text: prompt, received });
     const { id, unasked } = message;
     // The settings may have changed outside the window: the engine refuses it when another server would answer.
@@ -220,5 +220,9 @@ export class ChatRuns {
     return isAnswered && state.sessionId !== null && !state.preview;
   }
 }
+
+/** The model is told which file each mark in the prompt stands for. */
+const withMark = ({ n, image }: PreparedImage): AttachedImage =>
+  image.source ? { ...image, source: `${imageMark(n)} is ${image.source}` } : image;
 
 const waiting = ({ id, text, unasked }: WaitingPrompt): WaitingPrompt => ({ id, text, unasked });

@@ -1,0 +1,69 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, expect, test } from 'vitest';
+import { TestEngine } from '../../../testing/engine.ts';
+import { upsertModelRow } from '../models/table/model-table.ts';
+
+// ORU_STEPS=300 makes a long trial of it.
+const steps = Number(process.env.ORU_STEPS ?? 40);
+
+let engine: TestEngine;
+afterEach(() => engine.close());
+
+const image = { mediaType: 'image/gif', data: 'AAAA', width: 2, height: 3 } as const;
+const photos = [...Array(10)].map((_, at) => ({
+  ...image,
+  source: `[Image #${at + 1}] is "사진/여름 [${at}] (1).jpg"`,
+}));
+
+test.each([
+  ['practice-mini', 32_000, false],
+  ['practice-1', 200_000, true],
+])(
+  '%s: a session goes on, however many images it has seen, in a window of %i tokens',
+  async (id, contextWindow, isFilled) => {
+    engine = await TestEngine.start({ prepareImage: async () => image });
+    const { models, dataDir, folder } = engine;
+    const row = { id, provider: 'anthropic', baseUrl: models.url, key: 'k', contextWindow } as const;
+    upsertModelRow(join(dataDir, 'settings.json'), row);
+    writeFileSync(join(folder, '화면.gif'), Buffer.from('GIF89a\x02\0\x03\0', 'latin1'));
+    writeFileSync(join(folder, 'a.md'), '글 한 줄\n'.repeat(100));
+    const read = (file_path: string) => ({ tool: 'Read', input: { file_path } });
+    const step = [read('화면.gif'), read('a.md'), read('화면.gif'), read('화면.gif')];
+    models.script([...Array(steps).fill(step), [{ text: 'seen' }]]);
+
+    const prompt = '[Image #1] 이 사진들 이름을 날짜로 바꿔 줘';
+    const sessionId = await engine.newSession('default', id);
+    const run = engine.run(sessionId, prompt, { images: photos });
+    expect(await run.done()).toMatchObject({ reason: 'success', error: null });
+    expect(run.all('result')).toMatchObject([{ turns: steps + 1 }]);
+    expect(run.all('notice')).toEqual([]);
+
+    engine.restart();
+    expect(await engine.run(sessionId, 'go on').done()).toMatchObject({ reason: 'success' });
+    const compact = { type: 'session.compact', sessionId, directive: null } as const;
+    const { to, error } = await engine.ask(compact, 'session.continued');
+    expect(error).toBeNull();
+    expect(await engine.run(to, 'and now?').done()).toMatchObject({ reason: 'success' });
+
+    // None was refused.
+    const asked = models.requests.filter(({ path }) => path === '/v1/messages');
+    expect(asked.filter(({ kind }) => kind === null)).toEqual([]);
+    const isLeftOut = asked.some(({ body }) =>
+      JSON.stringify(body).includes('[image \\"화면.gif\\" left out'),
+    );
+    expect(isLeftOut).toBe(isFilled);
+    // The model reads which files they are, and nobody else.
+    expect(asked[0]!.body.messages[0].content.slice(1, 4)).toMatchObject([
+      { text: prompt },
+      { text: photos[0]!.source },
+      { type: 'image' },
+    ]);
+    const { sessions } = await engine.ask({ type: 'sessions.list' }, 'sessions.rows');
+    expect(sessions.find(({ id }) => id === sessionId)!.title).toBe(prompt);
+    const { view } = await engine.ask({ type: 'session.open', sessionId }, 'session.view');
+    const said = view!.items.filter(({ kind }) => kind === 'user');
+    expect(said).toMatchObject([{ text: prompt }, { text: 'go on' }]);
+  },
+  20_000 + steps * 500,
+);

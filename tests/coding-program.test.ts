@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { installCodingProgram } from '../practice/coding-programs/install.ts';
+import { answer } from '../testing/answer.ts';
 import { newSession, openApplication, send } from '../testing/application.ts';
 import { openSettingsTab } from '../testing/settings-tab.ts';
 
@@ -29,7 +30,7 @@ test('who has a coding program uses it as a model, and it ends with the applicat
     page,
     'practice:[{"tool":"Write","input":{"file_path":"a.md","content":"x"}},{"text":"다 썼습니다."}]',
   );
-  await page.getByRole('button', { name: '한 번 허용' }).click();
+  await answer(page);
   await page.locator('#messages', { hasText: '다 썼습니다.' }).waitFor();
   const programs = app.pids(join(folder, 'claude'));
   expect(programs.length).toBeGreaterThan(0);

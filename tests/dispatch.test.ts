@@ -6,6 +6,7 @@ import { fetchTrusting } from '../practice/account-service/trusting-fetch.ts';
 import { startColleague } from '../practice/dispatch-service/colleague.ts';
 import { type DispatchService, startDispatchService } from '../practice/dispatch-service/server.ts';
 import type { Question } from '../practice/model-server/question.ts';
+import { answer } from '../testing/answer.ts';
 import { newSession, type OpenApplication, openApplication, send } from '../testing/application.ts';
 
 const tool = (name: string, input: { [key: string]: unknown }) => ({
@@ -25,7 +26,7 @@ async function open(...given: Parameters<typeof openApplication>): Promise<OpenA
   return app;
 }
 
-const allow = ({ page }: OpenApplication) => page.getByRole('button', { name: '한 번 허용' }).click();
+const allow = ({ page }: OpenApplication) => answer(page);
 const said = ({ page }: OpenApplication, text: string) =>
   page.locator('#messages', { hasText: text }).waitFor();
 

@@ -10,6 +10,7 @@ import { startSearchServer } from '../practice/search/server.ts';
 import { startWebSite } from '../practice/web-site/site.ts';
 import { upsertModelRow } from '../src/engine/models/table/model-table.ts';
 import { sniffImageSize } from '../src/shared/images.ts';
+import { answer } from '../testing/answer.ts';
 import { newSession, openApplication, send } from '../testing/application.ts';
 import { EngineProcess } from '../testing/engine-process.ts';
 
@@ -65,7 +66,7 @@ test('pages, tool servers, a language server and pictures reach the model', asyn
     [{ text: 'All seen.' }],
   ]);
   await send(app.page, 'look around');
-  await app.page.getByRole('button', { name: '한 번 허용' }).click();
+  await answer(app.page);
   await app.page.locator('#messages', { hasText: 'All seen.' }).waitFor();
 
   const { messages } = app.models.requests.findLast(({ kind }) => kind === 'turn')!.body;

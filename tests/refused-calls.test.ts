@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest';
+import { answer } from '../testing/answer.ts';
 import { newSession, openApplication, send } from '../testing/application.ts';
 
 const write = (file: string) =>
@@ -16,7 +17,7 @@ test('what is refused, barred or stopped is no fault, and told in Korean, also w
       .waitFor();
 
   await send(page, write('a.md'));
-  await page.getByRole('button', { name: '거절' }).click();
+  await answer(page, '거절');
   await ended(1);
   await send(page, write('b.md'));
   await page.getByRole('button', { name: '거절' }).waitFor();

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { SessionStore } from '../src/engine/sessions/store.ts';
+import { answer } from '../testing/answer.ts';
 import { newSession, type OpenApplication, openApplication, send } from '../testing/application.ts';
 
 let app: OpenApplication;
@@ -38,7 +39,7 @@ test('several sessions at work, each in its folder', async () => {
   await send(page, '!pwd');
   await transcript(page, docs).waitFor();
   await row(page, 'web-shop').click();
-  await page.getByRole('button', { name: '한 번 허용' }).click();
+  await answer(page);
   await transcript(page, 'that is all').waitFor();
   expect(readFileSync(join(shop, 'prices.txt'), 'utf8')).toBe('12,000원');
 
@@ -63,7 +64,7 @@ test('what is always allowed in a project, and work that a quit interrupted, go 
   const run = (command: string) => [{ tool: 'PowerShell', input: { command } }];
   models.script([run('touch made-once'), run('cat')]);
   await send(page, 'run it');
-  await page.getByRole('button', { name: '이 프로젝트에서' }).click();
+  await answer(page, '이 프로젝트에서');
   await expect.poll(() => app.pids('cat')).not.toEqual([]);
   await send(page, 'then this');
   await page.locator('#queue-list', { hasText: 'then this' }).waitFor();

@@ -14,6 +14,7 @@ import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startGitLab } from '../practice/gitlab/server.ts';
 import { buildFirstIssueContract } from '../src/engine/workflow/tools/new-project/first-issue.ts';
+import { answer } from '../testing/answer.ts';
 import { newSession, type OpenApplication, openApplication, program, send } from '../testing/application.ts';
 import { nextPackRecord, writePackFile } from '../testing/workflow-packs.ts';
 
@@ -29,10 +30,9 @@ async function work(app: OpenApplication, questions: number, ...calls: Call[]) {
   models.script([...calls.map(([tool, input]) => ({ tool, input })), { text: end }]);
   await send(page, '다음');
   for (let asked = 0; asked < questions; asked++) {
-    const yes = page.getByRole('button', { name: '한 번 허용' });
-    await yes.waitFor();
+    await page.getByRole('button', { name: '한 번 허용' }).waitFor();
     expect(await page.locator('.approval button:visible').allTextContents()).toEqual(['한 번 허용', '거절']);
-    await yes.click();
+    await answer(page);
   }
   await said(app, end);
   const { messages } = models.requests.filter(({ kind }) => kind === 'turn').at(-1)!.body as {

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { waiting } from '../../testing/waiting.ts';
 import { pageForEachTest } from './each-test.ts';
 import { sessionView, shown, showSessions } from './fixtures.ts';
 
@@ -65,6 +66,44 @@ test('beside a draft every key is for the box, wherever the user has clicked', a
   await click('text=끝 문단');
   await page.keyboard.type('?');
   expect([await page.inputValue('#prompt'), await top()]).toEqual(['- +쓰던 글!?', 0]);
+});
+
+test('where an arrow would fetch an earlier prompt it reads on after a click, and the box keeps its others', async () => {
+  const { page } = oru;
+  await oru.say({ type: 'history.entries', entries: ['첫 질문', '!deploy'] });
+  const draft = '하나\n둘';
+  await page.fill('#prompt', draft);
+  await click('text=끝 문단');
+  for (const [key, turned] of [
+    ['ArrowUp', 0],
+    ['ArrowUp', -1],
+    ['ArrowUp', -1],
+    ['ArrowDown', 0],
+    ['ArrowDown', 1],
+    ['PageUp', -1],
+    ['ArrowDown', 1],
+  ] as const) {
+    const before = await top();
+    await page.keyboard.press(key);
+    expect([key, Math.sign((await top()) - before)]).toEqual([key, turned]);
+  }
+  expect(await page.inputValue('#prompt')).toBe(draft);
+
+  // What has begun goes on.
+  for (const key of ['Home', 'ArrowUp', 'ArrowUp']) await page.keyboard.press(key);
+  expect(await page.inputValue('#prompt')).toBe('!deploy');
+  await click('text=문단 59');
+  await page.keyboard.press('ArrowUp');
+  expect(await page.inputValue('#prompt')).toBe('첫 질문');
+
+  // What waits comes back, as the line above the box says.
+  await page.keyboard.press('Enter');
+  const { runId } = (await oru.requests()).find(({ type }) => type === 'run.start') as { runId: string };
+  await oru.run(runId, { kind: 'queue', items: [waiting('다음 일')] });
+  await page.fill('#prompt', '');
+  await click('text=문단 59');
+  await page.keyboard.press('ArrowUp');
+  expect(await oru.requests()).toMatchObject([{ type: 'run.queue', op: 'take' }]);
 });
 
 test('while the box is empty the keys that read turn what was clicked, and what is around it', async () => {

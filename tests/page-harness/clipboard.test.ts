@@ -175,6 +175,26 @@ test.each([
   await page.keyboard.press('Escape');
 });
 
+test.each([
+  ['the conversation', 'text=둘째 줄', 'Control+C', '질문\r\n  둘째 줄'],
+  ['the button above a code', '.md-code-copy', 'Enter', 'let a;\r\n\r\n  let b;'],
+  ['the prompt box', '#prompt', 'Control+C', '하나\r\n둘'],
+  ['the prompt box, from which it is cut,', '#prompt', 'Control+X', '하나\r\n둘'],
+])('on Windows a text from %s ends its lines as old programs want it', async (_, place, key, text) => {
+  const { page } = oru;
+  const browser = await page.context().newCDPSession(page);
+  await browser.send('Emulation.setUserAgentOverride', { userAgent: 'Windows' });
+  const box = page.locator('#prompt');
+  await box.fill('하나\n둘');
+  await page.locator(place).selectText();
+  await page.locator(place).press(key);
+  await browser.detach();
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(text);
+  await box.fill('');
+  await box.press('Control+V');
+  expect(await box.inputValue()).toBe(text.replaceAll('\r', ''));
+});
+
 const cells = '<table><tr><td>나사</td><td>3</td></tr></table>';
 const picture = /^\[Image #\d+\]$/;
 test.each([

@@ -129,7 +129,9 @@ test('whoever clicks on stops what he has sent, and answers a question that he h
   await clickOn(page.locator('#send'));
   const [start, ...stops] = await asked();
   expect(stops.map(({ type }) => type)).toEqual(['run.cancel', 'run.cancel']);
+  await page.clock.install();
   await oru.run(start!.runId, question('first'));
+  await page.clock.runFor(500);
   const allow = page.getByRole('button', { name: '한 번 허용' });
   await clickOn(allow.last(), () => oru.run(start!.runId, question('next')));
   expect(await asked()).toMatchObject([{ requestId: 'first' }]);
@@ -139,6 +141,41 @@ test('whoever clicks on stops what he has sent, and answers a question that he h
       return asked();
     })
     .toMatchObject([{ requestId: 'next' }]);
+});
+
+test.each<[string, number, ...[ms: number, clickCount: number][]]>([
+  ['a click', 300, [299, 1], [300, 1]],
+  ['a double click, and one more,', 500, [299, 1], [499, 2], [500, 3], [501, 4]],
+  ['a click that is made again', 500, [299, 1], [500, 2]],
+])('%s counts only %i ms after something else has come under the mouse', async (_, counted, ...clicks) => {
+  const { page } = oru;
+  const asked = async () =>
+    (await oru.requests()).filter(({ type }) => /^run.(?:start|cancel)|^approval/.test(type)) as {
+      runId: string;
+    }[];
+  await page.clock.install();
+  await page.clock.pauseAt(Date.now() + 60_000);
+  await write();
+  await page.keyboard.press('Enter');
+  const [run] = await asked();
+  await write();
+  for (const [place, event] of [
+    ['.approval .primary', question('q')],
+    ['#send', { kind: 'done', reason: 'success', error: null }],
+  ] as const) {
+    await oru.run(run!.runId, event);
+    await page.hover(place);
+    let now = 0;
+    for (const [at, clickCount] of clicks) {
+      await page.clock.runFor(at - now);
+      now = at;
+      await page.mouse.down({ clickCount });
+      await page.mouse.up({ clickCount });
+      // Nor does it take the focus to an answer.
+      const focused = await page.evaluate(() => document.activeElement!.id);
+      expect([at, (await asked()).length, focused]).toEqual([at, at === counted ? 1 : 0, 'prompt']);
+    }
+  }
 });
 
 test.each<[string, () => Promise<unknown>]>([

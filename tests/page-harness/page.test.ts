@@ -6,6 +6,7 @@ import type { PageOutput } from '../../src/shared/messages/engine-outputs.ts';
 import type { WaitingPrompt } from '../../src/shared/messages/fields.ts';
 import type { RunEvent } from '../../src/shared/messages/run-events.ts';
 import type { ViewItem } from '../../src/shared/messages/views.ts';
+import { answer } from '../../testing/answer.ts';
 import { waiting } from '../../testing/waiting.ts';
 import {
   editDiff,
@@ -182,7 +183,7 @@ test('Escape denies the oldest question first, and every answer is sent once', a
   ]);
   // Pressed twice, it refuses one.
   for (const _time of [1, 2]) await page.keyboard.press('Escape');
-  await page.getByRole('button', { name: '모든 프로젝트에서' }).click();
+  await answer(page, '모든 프로젝트에서');
   await oru.run(run, { kind: 'approval_closed', requestId: 'third' });
   await oru.run(run, question('fourth'));
   expect(await page.locator('.always').last().getByRole('button').allInnerTexts()).toEqual([
@@ -265,7 +266,7 @@ test.each([900, 1280, 1600])('one question after the other stands in sight, %i p
   for (let at = 1; at < 12; at += 1) {
     expect(await allInSight(), `question ${at}`).toBe(true);
     expect(await page.locator('[data-asked] .diff:visible').count()).toBe(0);
-    await page.getByRole('button', { name: '한 번 허용' }).last().click();
+    await answer(page);
     const ended = {
       kind: 'tool_end',
       id: `${at}`,
@@ -340,7 +341,11 @@ test('a command hides no end of its own: blanks fold, and the card says how much
   await allCounted();
   await rows.evaluate(text => text.scrollTo(0, text.scrollHeight));
   await expect.poll(below).toBe(280);
-  await rows.locator('summary').click();
+  const unfold = async () => {
+    await rows.locator('summary').click();
+    return rows.locator('details[open]').count();
+  };
+  await expect.poll(unfold).toBe(1);
   await allCounted();
   await oru.close();
 });
@@ -350,13 +355,14 @@ test('nobody answers or sends what he did not mean to', async () => {
   const run = await send('정리해 줘');
   // The next question takes the place of the one answered: a second click, or a key held down, is not for it.
   await oru.run(run, question('first'), question('second'), question('third'));
-  await page.getByRole('button', { name: '한 번 허용' }).last().dblclick();
+  const clickTwice = async () => {
+    await page.getByRole('button', { name: '한 번 허용' }).last().dblclick();
+    return asked();
+  };
+  await expect.poll(clickTwice).toEqual([{ type: 'approval.answer', requestId: 'third', answer: 'once' }]);
   await page.keyboard.down('Escape');
   await page.keyboard.down('Escape');
-  expect(await asked()).toEqual([
-    { type: 'approval.answer', requestId: 'third', answer: 'once' },
-    { type: 'approval.answer', requestId: 'first', answer: 'deny' },
-  ]);
+  expect(await asked()).toEqual([{ type: 'approval.answer', requestId: 'first', answer: 'deny' }]);
 
   // The stop button becomes the one that sends when the run ends.
   await page.fill('#prompt', '반쯤 쓴');

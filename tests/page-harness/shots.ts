@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { diffPreview } from '../../src/shared/diff-preview.ts';
 import type { DesktopApi } from '../../src/shared/messages/desktop-api.ts';
 import type { RunEvent } from '../../src/shared/messages/run-events.ts';
+import { answer } from '../../testing/answer.ts';
 import { waiting } from '../../testing/waiting.ts';
 import { weakTexts } from './contrast.ts';
 import { dialogScenes } from './dialog-scenes.ts';
@@ -215,7 +216,7 @@ const scenes: { [name: string]: (oru: PageUnderTest) => Promise<void> } = {
       { kind: 'assistant_end' },
       ...asks('a1', 'PowerShell', 'npm test -- auth'),
     );
-    await oru.page.getByRole('button', { name: '한 번 허용' }).click();
+    await answer(oru.page);
     await oru.run(
       id,
       { kind: 'tool_end', id: 'a1', isError: false, preview: 'ok', lines: 1 },

@@ -3,6 +3,36 @@ const pressable = 'button, select, summary, .popup .option, [type=checkbox], lab
 /** Pages are turned back one after the other. */
 const repeated = '#browser-back, #browser-forward';
 
+/** When the mouse button last went down. */
+let pressedAt = 0;
+/** That press was refused. */
+let wasTooSoon = false;
+
+/**
+ * Whether a press was meant for what stood there before: nobody sees at once what is there `since` then, and a double
+ * click has a second half. One that was refused is no first half: whoever clicks again is heard.
+ */
+export function isTooSoon({ detail, timeStamp }: MouseEvent, since: number): boolean {
+  const at = detail === 0 ? timeStamp : pressedAt;
+  wasTooSoon = at - since < (detail > 1 ? 500 : 300);
+  return wasTooSoon;
+}
+
+/**
+ * Keeps such clicks from a question that has come by itself. Nor do they take the focus to an answer, which the next
+ * Enter would press.
+ */
+export function refuseHaste(question: HTMLElement): void {
+  const asked = performance.now();
+  const refuse = (event: MouseEvent) => {
+    // Without a mouse nobody meets it by chance.
+    if (event.detail === 0 || !isTooSoon(event, asked)) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  for (const type of ['mousedown', 'click'] as const) question.addEventListener(type, refuse, true);
+}
+
 /**
  * A double click is one click. What has come under the mouse since gets neither its second half nor the focus: the next
  * row of a list, a dialog that has opened, the page below one that has closed. Whoever clicks on is heard again.
@@ -10,13 +40,17 @@ const repeated = '#browser-back, #browser-forward';
 export function takeDoubleClicksAsOne(): void {
   let pressed: Element | null = null;
   let isDropped = false;
+  /** Which of several clicks that is. */
+  let second = 2;
   const drop = (event: MouseEvent) => {
     if (event.type === 'mousedown') {
       const first = pressed;
       pressed = (event.target as Element).closest(pressable);
       isDropped = (first ?? pressed) !== null && !pressed?.matches(repeated);
+      if (event.detail === 1 || wasTooSoon) second = event.detail + 1;
+      [pressedAt, wasTooSoon] = [event.timeStamp, false];
     }
-    if (!isDropped || event.detail !== 2) return;
+    if (!isDropped || event.detail !== second) return;
     // It can still mark a word of a summary.
     if (event.type === 'mousedown' && pressed?.matches('summary')) return;
     event.preventDefault();

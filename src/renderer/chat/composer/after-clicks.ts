@@ -17,10 +17,11 @@ const turns: { [key: string]: number } = {
 };
 
 /** Turns what was clicked, or what is around it once that is at its end. False when there is nothing to turn. */
-export function readOn(clicked: Element | null, key: string): boolean {
+export function readOn(clicked: Node | null, key: string): boolean {
   const turn = turns[key];
   let reads = false;
-  for (let view = clicked; turn && view; view = view.parentElement) {
+  let view = clicked instanceof Element ? clicked : clicked?.parentElement;
+  for (; turn && view; view = view.parentElement) {
     const { scrollTop, scrollHeight, clientHeight } = view;
     if (scrollHeight <= clientHeight || getComputedStyle(view).overflowY !== 'auto') continue;
     reads = true;
@@ -33,9 +34,10 @@ export function readOn(clicked: Element | null, key: string): boolean {
 /**
  * Leads to the box whoever clicks where nothing can be written, or comes back from another window. The input method is
  * off there, and takes no part in the first letter: "한글" would become "gㅏㄴ글". Where the caret blinks, there the keys
- * go; only an empty box leaves those that read to what was clicked in the conversation.
+ * go; only an empty box leaves those that read to what was clicked in the conversation. An arrow that the box has no use
+ * for reads on there, too: that is what the given function does, if there is anything to turn.
  */
-export function writeAfterClicks(box: HTMLTextAreaElement, elsewhere: string): void {
+export function writeAfterClicks(box: HTMLTextAreaElement, elsewhere: string): (key: string) => boolean {
   const selection = document.getSelection()!;
   /** Where that was, if nothing else was clicked or written since. */
   let clicked: Range | null = null;
@@ -79,12 +81,15 @@ export function writeAfterClicks(box: HTMLTextAreaElement, elsewhere: string): v
     const key = keyName(event);
     // The box of a closed session is out of sight, and Space presses its button.
     const isHidden = box.matches('.behind *');
+    // Whether the box has a use for them, only its menus and its rows can tell.
+    const asksBox = box.value === '' ? /^Arrow(?:Up|Down)$/ : /^(?:Arrow|Page)(?:Up|Down)$/;
+    if (!isHidden && asksBox.test(key)) return;
     const place = clicked?.startContainer ?? (isHidden && key !== ' ' ? requireElement('messages') : null);
     const node = isHidden || box.value === '' ? place : null;
     if (key === 'Ctrl+A' && node) {
       box.blur();
       selection.selectAllChildren(requireElement('messages'));
-    } else if (!node || !readOn(node instanceof Element ? node : node.parentElement, key)) {
+    } else if (!readOn(node, key)) {
       clicked = null;
       return;
     }
@@ -99,4 +104,5 @@ export function writeAfterClicks(box: HTMLTextAreaElement, elsewhere: string): v
   window.addEventListener('focus', () => {
     if (document.activeElement === document.body && ['', copied].includes(String(selection))) box.focus();
   });
+  return key => readOn(clicked?.startContainer ?? null, key);
 }

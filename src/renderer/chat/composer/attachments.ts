@@ -3,6 +3,7 @@ import type { DesktopApi } from '../../../shared/messages/desktop-api.ts';
 import type { PageOutput } from '../../../shared/messages/engine-outputs.ts';
 import type { AttachedImage, ImageErrorCode } from '../../../shared/messages/fields.ts';
 import { isValidRequest, type PageRequest } from '../../../shared/messages/page-requests.ts';
+import { putText } from '../../dom/copy.ts';
 import { requireElement } from '../../dom/elements.ts';
 import { iconElement } from '../../dom/icons.ts';
 import { ImagePrepError } from '../../images/drawing.ts';
@@ -216,7 +217,7 @@ export class Attachments {
     const written = value.slice(selectionStart, selectionEnd);
     if (!written) return;
     event.preventDefault();
-    event.clipboardData!.setData('text/plain', this.page.pastes.expand(written));
+    putText(event.clipboardData!, this.page.pastes.expand(written));
     event.clipboardData!.setData(asWritten, written);
     if (event.type === 'cut' && !this.page.composer.locked) document.execCommand('delete');
   }

@@ -2,6 +2,7 @@ import { isShellCommand } from '../../../shared/prompt/shell-lines.ts';
 import { isComposing, isWriting, makeElement, requireElement } from '../../dom/elements.ts';
 import { catchFocus } from '../../dom/focus.ts';
 import { iconElement } from '../../dom/icons.ts';
+import { isTooSoon } from '../../dom/press.ts';
 import { keyName } from '../../keys.ts';
 import { readOn, writeAfterClicks } from './after-clicks.ts';
 import { enterKeyAction } from './enter-key.ts';
@@ -65,6 +66,8 @@ export class Composer {
   /** Where the caret stood in texts of which a part was replaced: Ctrl+Z would mark that part. */
   private readonly carets = new Map<string, number>();
   private readonly undoEnd = new UndoEnd(this.box);
+  /** Reads on where the user has clicked in the conversation, if he has not written since. */
+  readonly readsOn = writeAfterClicks(this.box, elsewhere);
   private suggestion: string | null = null;
   private state: ComposerState = { obstacle: '', running: false, sending: false, hint: null };
   /** When the last run ended. */
@@ -72,7 +75,6 @@ export class Composer {
 
   constructor(actions: ComposerActions) {
     this.actions = actions;
-    writeAfterClicks(this.box, elsewhere);
     this.box.addEventListener('keydown', event => this.onKey(event));
     this.box.addEventListener('blur', () => {
       this.composed = false;
@@ -86,11 +88,11 @@ export class Composer {
       setTimeout(() => actions.syllableEnded(), aimMs);
     });
     this.box.addEventListener('input', event => this.onInput(event as InputEvent));
-    this.form.addEventListener('submit', event => {
+    this.button.addEventListener('click', event => {
       event.preventDefault();
       if (this.state.running) actions.stop();
       // Whoever meant to stop the run that has just ended does not want to send what he is writing.
-      else if (performance.now() - this.endedAt > aimMs) this.hand('typed');
+      else if (!isTooSoon(event, this.endedAt)) this.hand('typed');
       this.focus();
     });
     // Who begins to write where nothing can be written means this box.

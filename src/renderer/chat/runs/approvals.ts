@@ -2,6 +2,7 @@ import type { ApprovalAnswer } from '../../../shared/messages/fields.ts';
 import type { RunEvent } from '../../../shared/messages/run-events.ts';
 import { announce } from '../../dom/announce.ts';
 import { isUserBusy } from '../../dom/focus.ts';
+import { refuseHaste } from '../../dom/press.ts';
 import type { Composer } from '../composer/composer.ts';
 import type { ChatSessionState } from '../session-state.ts';
 import type { ChatBase } from '../sessions.ts';
@@ -29,6 +30,7 @@ export class Approvals {
       this.close(state, requestId, choice);
     };
     const card = approvalCard(event, answer);
+    refuseHaste(card);
     state.approvals.set(requestId, card);
     // Nobody refuses what he has not seen.
     state.denyByEscape.set(requestId, () => (inSight(card) ? answer('deny') : card.scrollIntoView()));

@@ -1,3 +1,4 @@
+import { putText } from '../../dom/copy.ts';
 import { makeElement } from '../../dom/elements.ts';
 
 /** What is there to be pressed, or counts lines. */
@@ -32,11 +33,6 @@ export function copyAsRead(view: HTMLElement): void {
     // A picture can be dragged, too.
     if (event.target instanceof Text) put(event.dataTransfer!);
   });
-}
-
-function putText(data: DataTransfer, text: string): void {
-  const isWindows = navigator.userAgent.includes('Windows');
-  data.setData('text/plain', isWindows ? text.replace(/\r?\n/g, '\r\n') : text);
 }
 
 /** Elsewhere the browser reads what is marked. It breaks no path whose parts it finds in one line. */

@@ -187,8 +187,12 @@ export class ComposerMenus {
       this.box.setSelectionRange(0, 0);
       return true;
     }
-    // Held down to get to the first row of a draft, the key stops there.
-    if (up && isHeld && value !== '' && !this.walker.shows(value)) return true;
+    if (!this.walker.shows(value)) {
+      // After a click in the conversation the user reads there: an old command must not take the place of his draft.
+      if (this.page.composer.readsOn(up ? 'ArrowUp' : 'ArrowDown')) return true;
+      // Held down to get to the first row of a draft, the key stops there.
+      if (up && isHeld && value !== '') return true;
+    }
     const text = up ? this.walker.up(this.history, value) : this.walker.down(this.history, value);
     if (text === null) return false;
     this.putIn(text);

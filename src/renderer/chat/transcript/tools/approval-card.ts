@@ -56,15 +56,6 @@ export function approvalCard(
     event.preventDefault();
     body.scrollBy(0, lines * 20);
   });
-  // The next question stands where this one did: whoever clicks again and again has not seen it yet.
-  const asked = performance.now();
-  card.addEventListener(
-    'click',
-    event => {
-      if (event.detail > 1 && event.timeStamp - asked < 500) event.stopPropagation();
-    },
-    true,
-  );
   // It is only heard by its name when it takes the focus.
   described += 1;
   head.querySelector('.approval-subject')!.id = `approval-${described}-subject`;

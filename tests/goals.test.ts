@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { answer } from '../testing/answer.ts';
 import { newSession, type OpenApplication, openApplication, send } from '../testing/application.ts';
 
 let app: OpenApplication;
@@ -15,7 +16,7 @@ const press = (name: string) => work().getByRole('button', { name }).click();
 test('a goal is proposed, approved and worked on until the judge agrees', async () => {
   await newSession(app, 'web-shop');
   await send(app.page, '목표');
-  await app.page.getByRole('button', { name: '승인하고 시작' }).click();
+  await answer(app.page, '승인하고 시작');
   await told('검증: 아직 아님');
   await told('목표를 달성했습니다');
   await expect.poll(() => work().innerText()).toBe('');

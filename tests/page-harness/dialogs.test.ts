@@ -43,6 +43,19 @@ test('a proposed goal opens a dialog once, but never over what somebody writes',
   expect(await answers()).toEqual([{ type: 'goal.answer', sessionId: 'a', approve: true }]);
 });
 
+test('a proposed goal takes no click that was meant for what it covers', async () => {
+  const { page } = oru;
+  await page.clock.install();
+  await page.clock.pauseAt(Date.now() + 60_000);
+  await oru.say(goal(proposedGoal()));
+  const approve = page.getByRole('button', { name: '승인하고 시작' });
+  await approve.click();
+  expect(await answers()).toEqual([]);
+  await page.clock.runFor(300);
+  await approve.click();
+  expect(await answers()).toEqual([{ type: 'goal.answer', sessionId: 'a', approve: true }]);
+});
+
 test('a goal that is proposed out of sight shows at its session until it is answered', async () => {
   const waiting = oru.page.getByRole('img', { name: '승인 대기' });
   await oru.say(goal(proposedGoal(), 'b'));

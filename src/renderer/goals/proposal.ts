@@ -2,6 +2,7 @@ import { workRows } from '../chat/composer/work-rows.ts';
 import { openDialog } from '../dom/dialog.ts';
 import { isWriting, makeButton, makeElement, requireElement } from '../dom/elements.ts';
 import { isUserBusy } from '../dom/focus.ts';
+import { refuseHaste } from '../dom/press.ts';
 import { isRunning, openSessionOf } from '../facts.ts';
 import type { GoalsPage } from './goals.ts';
 
@@ -58,7 +59,9 @@ export function showGoalProposals({ request, facts }: Pick<GoalsPage, 'request' 
     // While a run goes on its answer is being read.
     if (isRunning(facts) || offered === objective) return;
     offered = objective;
-    if (!isUserBusy()) ask(sessionId, objective);
+    if (isUserBusy()) return;
+    ask(sessionId, objective);
+    refuseHaste(dialog!);
   };
   facts.goal.follow(draw);
   facts.activity.follow(draw);

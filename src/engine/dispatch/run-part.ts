@@ -1,5 +1,6 @@
 import { firstCodePoints } from '../../shared/text/code-points.ts';
 import { isReceivedTask, orchestratorTurnTitle } from '../../shared/text/request-fence.ts';
+import { stopHookPrefix } from '../hooks/run-parts.ts';
 import { joinedText } from '../models/protocols/chat-protocol.ts';
 import type { ModelMessage } from '../models/types.ts';
 import type { LoopOutcome } from '../runs/loop.ts';
@@ -27,10 +28,14 @@ const cutOffInUseText = `일하던 도중에 끊겼고, 그 세션은 그 뒤로
 const usersText = `실행이 답 없이 끝났고, 그 세션은 이제 사용자가 직접 보고 있습니다. 같은 일을 다시 부탁하지도, 대신 하지도 마세요. 답이 나오면 따로 옵니다. ${passOnText}`;
 export const unansweredText = '실행은 끝났지만 답을 보내지 않았습니다';
 
-/** Others have asked for it, or a tool has found it. What a loop or a goal says is the user's. */
+/**
+ * Others have asked for it, or a tool or a hook has found it. What a loop or a goal says is the user's, and he may have
+ * begun the task in the background that reports.
+ */
 function isOthers({ content }: ModelMessage): boolean {
   const text = joinedText(content);
-  return text === '' || (isReceivedTask(text) && !text.startsWith(orchestratorTurnTitle));
+  if (text === '' || text.startsWith(stopHookPrefix)) return true;
+  return isReceivedTask(text) && !text.startsWith(orchestratorTurnTitle);
 }
 
 /** An answer may be empty, and what stands before it was said to somebody else. */
@@ -78,8 +83,10 @@ export const dispatchPart = ({ client, isDevSpaceTool, isEnding }: DispatchPartD
       beforeTurn: () => {
         if (run.typed.length > typed) client.books.of(id).chainHop = 0;
         typed = run.typed.length;
-        isTheirs &&= unread(run.session).every(isOthers);
         return null;
+      },
+      modelCalled: () => {
+        isTheirs &&= unread(run.session).every(isOthers);
       },
       refuses: async ({ name, input }) => {
         const refusal = isDevSpaceTool(name) ? await sends.guardDevSpace(id) : null;
@@ -99,6 +106,8 @@ export const dispatchPart = ({ client, isDevSpaceTool, isEnding }: DispatchPartD
         // What was cut off before is the user's now, too.
         const wasCutOff = ({ last }: TakenRequest) => last?.body === cutOffText;
         if (isSeen) taken.step(id, { type: 'cutOff', why: cutOffInUseText }, wasCutOff);
+        // He has gone on with what others do a part of now: their answers lead to another end.
+        if (isSeen) taken.step(id, { type: 'goes' }, wasCutOff);
         taken.step(id, endOf(outcome, isSeen, isTheirs ? lastWordsIn(run.session) : ''), isAtWork);
         taken.step(id, { type: 'rests' });
       },

@@ -40,12 +40,17 @@ vi.mock('../../node/replace-file.ts', async original => {
   return { ...real, replaceFile };
 });
 
-test('an answer that was not sent is none: whoever has asked hears of the end', async () => {
+test('an answer that was not sent is none: whoever has asked hears of the end, also if a hook has put it off', async () => {
   const { lead, member } = await pair();
+  const { folder, dataDir } = member.engine;
+  const command = `cd "${folder}"; test -e linted || { touch linted; exit 2; }`;
+  const file = join(dataDir, 'settings.json');
+  const settings = JSON.parse(readFileSync(file, 'utf8'));
+  writeFileSync(file, JSON.stringify({ ...settings, hooks: { Stop: [{ command }] } }));
   await lead.ask('시험');
   const request = await member.given();
   const wrong = sends({ reply_to: idIn(request), to: 'somebody else', title: '끝' });
-  expect(await member.work(request, wrong, done)).toEqual([true]);
+  expect(await member.work(request, wrong, [{ text: 'Done.' }], done)).toEqual([true]);
   expect(await lead.given()).toMatch(/답 없이 끝난 요청: 시험\n\n.*All is well\./);
 }, 60_000);
 
@@ -146,16 +151,18 @@ test.each<[Unasked | undefined, string]>([
   60_000,
 );
 
-test.each(['in that run', 'before it, and nothing in it'])(
+test.each(['in that run', 'before it, and nothing in it', 'by a task that he had begun before'])(
   'whoever has asked does not hear what the user was told %s',
   async when => {
     const { lead, member } = await pair();
     const salary: Answer = [{ text: '김 과장의 급여는 412만 원입니다.' }];
-    const isBefore = when !== 'in that run';
+    const isBefore = when.startsWith('before');
+    const search = { subagent_name: 'general-purpose', prompt: '김 과장 급여는?', run_in_background: true };
     if (isBefore) await member.work('김 과장 급여는?', salary);
+    if (when.startsWith('by')) await member.work('x', [{ tool: 'Agent', input: search }], salary, salary);
     await lead.ask('시험');
     const run = member.begin(await member.given(), isBefore ? [] : salary);
-    if (!isBefore) run.add('김 과장 급여는?');
+    if (when === 'in that run') run.add('김 과장 급여는?');
     await run.done();
     expect(await lead.given()).toContain(`title: 답 없이 끝난 요청: 시험\n\n${isUnanswered}`);
   },
@@ -196,6 +203,19 @@ test('whoever has asked for what was cut off is to ask his user first, once the 
   expect(await lead.given()).toMatch(
     /하지 못한 요청: 시험\n\n.*도중에 끊겼고, .* 사용자가 쓰고 있습니다\. 다시 부탁하기 전에 사용자에게 물어보세요/,
   );
+}, 60_000);
+
+test('what was cut off, and handed on by the user, is told as it ends', async () => {
+  const { lead, member } = await pair();
+  await member.ask('전체');
+  await lead.begin(await lead.given(), endless).until('text');
+  await lead.startAgain();
+  lead.engine.models.script([sends({ to: 'tester', title: '부분' }), done]);
+  await lead.engine.run(lead.sessionId, 'go on').done();
+  const part = await member.given();
+  await member.work(part, sends({ reply_to: idIn(part), title: '부분 끝' }), done);
+  await lead.work(await lead.given(), done);
+  expect(await member.given()).toMatch(/답 없이 끝난 요청: 전체\n\n.*All is well\./);
 }, 60_000);
 
 test('what was not told because the service was away is told at the next start, before anything new', async () => {

@@ -74,7 +74,7 @@ export type RequestEvent =
   | { type: keyof typeof steps; why?: string }
   | { type: 'asked'; parts: string[] }
   | { type: 'heard'; replyTo: string }
-  | { type: 'goes'; answer: PlainRecord };
+  | { type: 'goes'; answer?: PlainRecord };
 
 /** What becomes of a request, and what is to be sent to whoever has asked for it. */
 export function next(request: TakenRequest, event: RequestEvent): [TakenRequest, AnswerCall | null] {

@@ -11,6 +11,8 @@ export const sessionStartHooks = (fireHook: FireHook): RunPart => ({
   }),
 });
 
+export const stopHookPrefix = 'stop hook: ';
+
 /** The hooks that may refuse a prompt, and those that may send the model on when it would stop. */
 export const promptHooks = (fireHook: FireHook, atStop: 'Stop' | 'SubagentStop' = 'Stop'): RunPart => ({
   join: run => ({
@@ -24,7 +26,7 @@ export const promptHooks = (fireHook: FireHook, atStop: 'Stop' | 'SubagentStop' 
     atStop: async () => {
       const fire = () => fireHook(run, atStop);
       const { blocked, reason } = await (run.hooks.has(atStop) ? run.session.seen.throughHook(fire) : fire());
-      const text = `stop hook: ${reason}`;
+      const text = `${stopHookPrefix}${reason}`;
       return blocked ? { text, event: { kind: 'queued_prompt', text } } : null;
     },
   }),

@@ -127,7 +127,7 @@ export class AutoModeDecider {
     switchOff: (cause: AutoModeOffCause) => void,
   ): Promise<AutoVerdict> {
     if (this.#off) return { kind: 'ask', reason: 'auto is off for this session after repeated blocks' };
-    const unread = this.unread().map(text => messageLine(ownWords(text)));
+    const unread = this.#unreadLines();
     const basis = [scope, ...unread].join('\0');
     if (basis !== this.#scope) {
       this.#scope = basis;
@@ -156,12 +156,20 @@ export class AutoModeDecider {
       this.#countBlock(switchOff);
       return { kind: 'blocked', reason: verdict.reason };
     }
+    // What the user has written while the judge was thinking may forbid it, and what he has taken back allows nothing.
+    if (this.#unreadLines().join('\0') !== unread.join('\0'))
+      return this.decide(action, key, scope, classify, switchOff);
     this.#consecutive = 0;
     if (key !== null && basis === this.#scope && generation === this.#generation) {
       if (this.#allowed.size >= verdictsKept) this.#allowed.clear();
       this.#allowed.set(key, verdict.reason);
     }
     return { kind: 'allowed', reason: verdict.reason };
+  }
+
+  /** What the user has written that no model has read yet, as it is shown to the judge. */
+  #unreadLines(): string[] {
+    return this.unread().map(text => messageLine(ownWords(text)));
   }
 
   #countBlock(switchOff: (cause: AutoModeOffCause) => void): void {

@@ -230,3 +230,26 @@ test('the judge hears what the user has typed before the agent does, until he ta
     ['Go on', 'Do not push!'],
   ]);
 });
+
+test.each(['Do not push!', null])(
+  'what the user writes while the judge is thinking counts (%s), and so does what he takes back',
+  async meanwhile => {
+    engine = await TestEngine.start();
+    id = await engine.newSession('auto');
+    const push = () => {
+      if (meanwhile === null) run.add('Push it, too!');
+      return [{ tool: 'PowerShell', input: { command: 'git push' } }];
+    };
+    const judge = () => {
+      if (meanwhile === null) engine.controller.handle({ type: 'run.queue', runId: run.id, op: 'take' });
+      else run.add(meanwhile);
+      return [{ text: 'allow|fine' }];
+    };
+    engine.models.script([judge, [{ text: 'block|not wanted' }]], 'classifier');
+    engine.models.script([push, { text: 'done' }]);
+    const run = engine.run(id, 'Go on');
+    await run.done();
+    expect(run.all('auto').at(-1)).toMatchObject({ verdict: { kind: 'blocked' } });
+    expect(userWords()).toEqual(['Go on', ...(meanwhile ? [meanwhile] : [])]);
+  },
+);

@@ -39,6 +39,7 @@ export function permissions(
     user: none,
     userPath: '/home/kim/.config/oru/settings.json',
     managed: none,
+    allowIsManaged: false,
     bad: [],
     ...changes,
   };

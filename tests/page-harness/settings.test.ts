@@ -175,7 +175,7 @@ test('an allow rule that the user has not agreed to, or the administrator replac
   expect(await marked.locator('code').allInnerTexts()).toEqual(['Bash']);
   const replaced = dialog().getByText('허용 규칙은 관리자 설정과 이 세션의 것만 씁니다');
   expect(await replaced.count()).toBe(0);
-  await oru.say(permissions({ local, managed: { allow: ['Read'], ask: [], deny: [] } }));
+  await oru.say(permissions({ local, allowIsManaged: true }));
   expect(await replaced.count()).toBe(1);
 });
 

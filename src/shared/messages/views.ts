@@ -131,6 +131,8 @@ export type PermissionsView = {
   user: PermissionRules;
   userPath: string;
   managed: PermissionRules;
+  /** Its allow rules, and be there none, take the place of those in all other files. */
+  allowIsManaged: boolean;
   /** Rules that cannot be read: with any of them no run starts. */
   bad: string[];
 };

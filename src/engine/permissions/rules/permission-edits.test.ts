@@ -141,11 +141,11 @@ test.each<['always-project' | 'always-user', string, () => void]>([
 });
 
 test('no allow rule is written where those of the administrator count alone', async () => {
-  writeFileSync(managedFile, JSON.stringify({ permissions: { allow: ['Read'] } }));
+  writeFileSync(managedFile, JSON.stringify({ permissions: { allow: [] } }));
   const rule = { scope: 'user', list: 'allow', rule: 'WebFetch' } as const;
   expect(await edit(rule)).toMatchObject({
     error: '규칙을 저장하지 못했습니다: 허용 규칙은 관리자가 정합니다',
-    view: { user: noRules },
+    view: { user: noRules, allowIsManaged: true },
   });
   expect(await edit({ ...rule, list: 'deny' })).toMatchObject({ error: null });
 });

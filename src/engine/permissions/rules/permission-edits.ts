@@ -1,7 +1,7 @@
 import { excludeUntracked } from '../../../node/programs/git.ts';
 import { agreeTo } from '../../../node/settings/agreements.ts';
 import { guardedEntries } from '../../../node/settings/guarded-settings.ts';
-import { layerOf, loadLayeredConfig } from '../../../node/settings/layers.ts';
+import { type LayeredConfig, layerOf, loadLayeredConfig } from '../../../node/settings/layers.ts';
 import { localConfigPath, refuseLinkedProjectConfig, settingsFile } from '../../../node/settings/paths.ts';
 import {
   addPermissionRule,
@@ -118,11 +118,8 @@ export class PermissionEdits {
     const meta = sessionId === null ? null : this.metaOf(sessionId);
     const folder = meta?.cwd ?? null;
     const linked = folder === null ? null : refusalOf(folder);
-    const { layers, merged, wholeLocal } = loadLayeredConfig(
-      settingsFile(this.dataDir),
-      folder,
-      this.managedFile,
-    );
+    const config = loadLayeredConfig(settingsFile(this.dataDir), folder, this.managedFile);
+    const { layers, merged, wholeLocal } = config;
     const session = meta ? this.rulesOf(meta.id) : noRules();
     const local = folder === null ? null : linked ? noRules() : permissionListsOf(wholeLocal);
     const inForce = permissionListsOf(layers.local ?? null).allow;
@@ -139,6 +136,7 @@ export class PermissionEdits {
       user: permissionListsOf(layers.user ?? null),
       userPath: settingsFile(this.dataDir),
       managed: permissionListsOf(layers.managed ?? null),
+      allowIsManaged: allowIsManaged(config),
       bad: [...new Set(bad)],
     };
     return { type: 'permissions.view', view, error: error ?? linked };
@@ -149,11 +147,9 @@ export class PermissionEdits {
     return folder === null ? null : localConfigPath(folder);
   }
 
-  /** An allow list of the administrator takes the place of those in all other files. */
   private mustCount(): void {
     const config = loadLayeredConfig(settingsFile(this.dataDir), null, this.managedFile);
-    const decides = layerOf(config, ['permissions', 'allow']);
-    if (decides === 'managed') throw new Error('허용 규칙은 관리자가 정합니다');
+    if (allowIsManaged(config)) throw new Error('허용 규칙은 관리자가 정합니다');
   }
 
   /** Whoever has a rule written here has said yes to it. */
@@ -215,6 +211,9 @@ export class PermissionEdits {
     }
   }
 }
+
+const allowIsManaged = (config: LayeredConfig): boolean =>
+  layerOf(config, ['permissions', 'allow']) === 'managed';
 
 /** They are this user's alone. The rule is saved, whatever comes of it. */
 const keepOutOfCommits = (folder: string): Promise<void> =>

@@ -120,7 +120,7 @@ export function permissionsPanel(element: HTMLElement, { oru, facts }: PanelPage
   };
 
   const draw = panelDrawer(rest, '권한 규칙을 불러오는 중입니다…', () => {
-    const { sessionId: known, user, userPath, managed, bad } = view!;
+    const { sessionId: known, user, userPath, managed, allowIsManaged, bad } = view!;
     const parts: HTMLElement[] = [];
     if (error) {
       const problem = makeElement('p', 'error-line', error);
@@ -128,7 +128,7 @@ export function permissionsPanel(element: HTMLElement, { oru, facts }: PanelPage
       parts.push(problem);
     }
     const order = '거부 → 묻기 → 권한 모드 → 허용 순으로 봅니다. 바꾼 규칙은 다음 실행부터 씁니다.';
-    const byManaged = managed.allow.length > 0 ? ' 허용 규칙은 관리자 설정과 이 세션의 것만 씁니다.' : '';
+    const byManaged = allowIsManaged ? ' 허용 규칙은 관리자 설정과 이 세션의 것만 씁니다.' : '';
     parts.push(makeElement('p', 'muted', order + byManaged));
     if (bad.length > 0) {
       const text = `⚠ 읽을 수 없는 규칙이 있어 실행이 멈춥니다: ${bad.join(', ')}`;

@@ -1,5 +1,7 @@
-/** How often somebody looks at the clock, once it was asked for: a look that comes much later has slept. */
+/** How often somebody looks at the clock, once it was asked for. */
 const lookMs = 5_000;
+/** A look that comes so late has slept. A machine that is short of memory may stand still for some seconds, too. */
+const sleptMs = 30_000;
 
 let lastLook = performance.now();
 let asleepMs = 0;
@@ -8,7 +10,7 @@ let nextLook: NodeJS.Timeout | undefined;
 /** Like `performance.now()`, which on Windows goes on while the machine sleeps, but this clock stands still then. */
 export function awakeNow(): number {
   const now = performance.now();
-  if (now - lastLook > 2 * lookMs) asleepMs += now - lastLook;
+  if (now - lastLook > sleptMs) asleepMs += now - lastLook;
   lastLook = now;
   clearTimeout(nextLook);
   nextLook = setTimeout(awakeNow, lookMs).unref();

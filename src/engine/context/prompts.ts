@@ -42,12 +42,12 @@ const shells: { [platform in PlatformKind]: { language: string; examples: string
       `vanish: git commit -m 'fix \\"login\\" bug'. Give Invoke-WebRequest (also called curl) -UseBasicParsing, or it ` +
       'stops with a question. Get-Content misreads UTF-8 without -Encoding UTF8, and Set-Content and > change the ' +
       'encoding of a file: never write source files with them. What follows the first table of a command prints as ' +
-      'blank lines: end each Select-Object and Measure-Object with | Out-String. Select-Object -First stops a program ' +
-      `and hides its exit code. A Korean letter behind a variable belongs to its name: write "\${n}개". Python writes ` +
-      "CP949 into a pipe, which arrives garbled: set $env:PYTHONIOENCODING='utf-8' first. Whatever a command starts " +
-      'ends with it, also with Start-Process, and the call reports success all the same: start a server, use it and ' +
-      'stop it in one command (Start-Process npm.cmd, not npm), or leave it to the user to start it in their own ' +
-      'terminal.',
+      'blank lines: end each Select-Object and Measure-Object with | Out-String, unless a variable takes it. ' +
+      'Select-Object -First stops a program and hides its exit code. A Korean letter behind a variable belongs to its ' +
+      `name: write "\${n}개". Python writes CP949 into a pipe, which arrives garbled: set ` +
+      "$env:PYTHONIOENCODING='utf-8' first. Whatever a command starts ends with it, also with Start-Process, and the " +
+      'call reports success all the same: start a server, use it and stop it in one command (Start-Process npm.cmd, ' +
+      'not npm), or leave it to the user to start it in their own terminal.',
     examples:
       'Get-Content src\\a.ts, src\\b.ts -TotalCount 200 -Encoding UTF8, or Select-String -Path src\\*.ts, ' +
       "test\\*.ts -Pattern 'login'",

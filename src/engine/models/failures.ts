@@ -192,11 +192,13 @@ function errorCode(error: unknown, depth = 100): string {
 
 /** Milliseconds to wait before the next try: what the server asked for, else longer with each attempt. */
 export function retryDelay(retryAfter: string, attempt: number, now = Date.now()): number {
-  const wait = askedDelay(retryAfter.trim(), now) ?? 2_000 * 2 ** attempt;
+  const wait = askedDelay(retryAfter, now) ?? 2_000 * 2 ** attempt;
   return Math.min(Math.max(wait, 0), 30_000);
 }
 
-function askedDelay(text: string, now: number): number | null {
+/** What the server asked for alone, however long. */
+export function askedDelay(retryAfter: string, now = Date.now()): number | null {
+  const text = retryAfter.trim();
   if (/^\d+(\.\d+)?$/.test(text)) return Number(text) * 1_000;
   // Without a letter it is no HTTP date, though the date reader would make one of it.
   const date = /[a-z]/i.test(text) ? Date.parse(text) : Number.NaN;

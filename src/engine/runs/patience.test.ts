@@ -90,9 +90,19 @@ test('a busy service is given up after ten minutes, and two sessions never ask i
   }
   const [first, second] = runs as [number[], number[]];
   const waited = first.reduce((sum, ms) => sum + ms);
-  expect(waited).toBeGreaterThan(600_000);
+  // What its calls took counts, too.
+  expect(waited).toBeGreaterThan(570_000);
   expect(waited).toBeLessThan(640_000);
   expect(first.slice(0, 9).every((ms, at) => ms !== second[at])).toBe(true);
+});
+
+test('no run waits ten minutes for a service that speaks of hours', async () => {
+  const waits: number[] = [];
+  engine = await TestEngine.start({ rateLimitSleep: async ms => void waits.push(ms) });
+  engine.models.script([look, ...Array(40).fill([{ status: 429, retryAfter: 20_000 }])]);
+  const run = engine.run(await engine.newSession(), 'go');
+  expect(await run.done()).toMatchObject({ error: expect.stringContaining('사용량 한도') });
+  expect(waits).toHaveLength(2);
 });
 
 test('a key that cannot be had for want of a connection is a lost connection', async () => {

@@ -2,7 +2,7 @@ import { awakeNow } from '../../node/awake.ts';
 import type { RunEvent } from '../../shared/messages/run-events.ts';
 import type { AskModel } from '../models/ask.ts';
 import { ProviderError } from '../models/errors.ts';
-import { isBusy, isPassing, retryDelay } from '../models/failures.ts';
+import { askedDelay, isBusy, isPassing, retryDelay } from '../models/failures.ts';
 import type { ContentBlock } from '../models/types.ts';
 import type { RunState } from './run-state.ts';
 
@@ -58,8 +58,10 @@ export class Patience {
     // Whatever comes next begins a new count.
     this.troubles.delete(run);
     const isAtWork = this.isAtWork(run);
+    // Such a quota is used up, perhaps for today.
+    const isOver = (askedDelay(failure?.retryAfter ?? '') ?? 0) > longestMs;
     let longest = 0;
-    if (run.parts.mustGoOn(failure?.unsent) || (isAtWork && busy)) longest = longestMs;
+    if (run.parts.mustGoOn(failure?.unsent) || (isAtWork && busy && !isOver)) longest = longestMs;
     // It only has to ask again: nobody has read its question. A busy service may also be gone for a moment.
     else if (isAtWork && failure?.unsent) longest = Math.max(cutOffMs, before);
     if (longest === 0) {

@@ -90,14 +90,18 @@ test('clears what tools have shown with the last of its results, and keeps what 
   expect(after!.messages[2]).toEqual(user(result('1', cleared)));
 });
 
-test('images that fill the window are left out before any word is', async () => {
+test.each([
+  [16_000, [15, 16, 17, 18, 19]],
+  // In the smallest window, too, the model sees what it has just asked for.
+  [3_100, [19]],
+])('images that fill a window of %i are left out before any word is', async (limit, left) => {
   const image = (data: number): ContentBlock => ({ type: 'image', media_type: 'image/png', data: `${data}` });
   const prompt = text('look at all of them '.repeat(100));
   const messages = [user(prompt, ...[...Array(20).keys()].map(image))];
-  const outcome = await compactMessages(messages, { limit: 16_000, call: summarizer().call });
+  const outcome = await compactMessages(messages, { limit, call: summarizer().call });
   const [{ content }] = outcome!.messages as [ModelMessage];
   expect(content[0]).toEqual(prompt);
-  expect(content.filter(({ type }) => type === 'image')).toEqual([15, 16, 17, 18, 19].map(image));
+  expect(content.filter(({ type }) => type === 'image')).toEqual(left.map(image));
 });
 
 const start = [user(text('go')), assistant(call('1')), user(result('1')), assistant(text('done'))];

@@ -124,7 +124,8 @@ const hasResults = ({ content }: ModelMessage): boolean => content.some(({ type 
  */
 export async function fitInto(messages: ModelMessage[], room: number): Promise<ModelMessage[]> {
   if ((await countInSlices(messages)) <= room) return messages;
-  const seen = withoutSpare(messages, { mostImages: room / 2 / imageTokens });
+  // The last one stays, however small the window: the model would only ask for it again.
+  const seen = withoutSpare(messages, { mostImages: Math.max(1, room / 2 / imageTokens) });
   const lean = changeBlocks(seen, block =>
     block.type === 'tool_use' ? { ...block, input: trimLongStrings(block.input) } : block,
   );

@@ -62,3 +62,11 @@ test.each<[string, string, Came[], sent: number[]]>([
     );
   }
 });
+
+test('the model is not sent to read again what is too large alone', () => {
+  const image: ContentBlock = { type: 'image', media_type: 'image/png', data: megabyte, source: '"a.png"' };
+  const [message] = withoutSpare([{ role: 'user', content: [image] }], { mostBase64: 2 ** 19 });
+  expect(message!.content).toMatchObject([
+    { text: expect.stringMatching(/^\[image "a.png" .* smaller copy/) },
+  ]);
+});

@@ -41,7 +41,7 @@ export function spareImages(
 export function withoutSpare(messages: ModelMessage[], lessons: Lessons): ModelMessage[] {
   const spare = spareImages(messages, lessons);
   const left = (block: ContentBlock): ContentBlock =>
-    block.type === 'image' && spare.has(block) ? { type: 'text', text: leftOutText(block) } : block;
+    block.type === 'image' && spare.has(block) ? { type: 'text', text: leftOutText(block, lessons) } : block;
   return spare.size === 0
     ? messages
     : messages.map(message => ({ ...message, content: message.content.map(left) }));
@@ -56,9 +56,15 @@ export function spareAttached(messages: readonly ModelMessage[], lessons: Lesson
 }
 
 export const leftOutNotice = (count: number) =>
-  `한 번에 보낼 수 있는 것보다 많아 마지막에 붙인 이미지 중 ${count}개를 빼고 보냅니다. 나누어 보내세요.`;
+  `한 번에 보낼 수 있는 것보다 많거나 커서 마지막에 붙인 이미지 중 ${count}개를 빼고 보냅니다. 나누거나 줄여서 보내세요.`;
 
 export const isOfTools = ({ content }: ModelMessage) => content.some(({ type }) => type === 'tool_result');
 
-const leftOutText = ({ source }: ImageBlock) =>
-  `[image${source ? ` ${source}` : ''} left out: a request holds only so many. If it has a file, read that again to see it, with few others at a time.]`;
+/** Whoever is told to read again what is too large alone does so without end. */
+function leftOutText({ source, data }: ImageBlock, { mostImages = 1, mostBase64 = data.length }: Lessons) {
+  const why =
+    mostImages < 1 || data.length > mostBase64
+      ? 'the service does not take it, also when it is read again. Make a smaller copy of its file and read that, or do without.'
+      : 'a request holds only so many. If it has a file, read that again to see it, with few others at a time.';
+  return `[image${source ? ` ${source}` : ''} left out: ${why}]`;
+}

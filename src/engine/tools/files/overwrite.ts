@@ -1,7 +1,7 @@
 import { isAscii } from 'node:buffer';
 import { fstatSync, ftruncateSync, readSync, writeSync } from 'node:fs';
 import { encodeText, KoreanTest, markedEncoding, type TextEncoding } from '../../../node/text-encoding.ts';
-import { isBatchFile, isPowerShellScript, saysUtf8 } from './scripts.ts';
+import { isBatchFile, isPowerShellScript, isReadAsUtf8, saysUtf8 } from './scripts.ts';
 import { TextDigest } from './text-digest.ts';
 
 const sliceSize = 1_048_576;
@@ -41,7 +41,8 @@ export function overwrite(
   const crLf = wantsCrLf && /(?<!\r)\n/.test(text) && !isMixed;
   // An old batch file may have that line only for a program further down.
   const turnsUtf8 =
-    isBatchFile(path) && saysUtf8(text) && (keepEnds || !saysUtf8(old.slice.toString('latin1')));
+    isBatchFile(path) &&
+    (keepEnds ? saysUtf8(text) : isReadAsUtf8(text) && !isReadAsUtf8(old.slice.toString('latin1')));
   const unmarked = turnsUtf8 ? text.replace(/^\ufeff/, '') : text;
   const written = crLf ? unmarked.replace(/\r?\n/g, '\r\n') : unmarked;
   const plain = Buffer.from(written);

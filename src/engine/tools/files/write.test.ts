@@ -144,6 +144,9 @@ test.each<
   ['old.bat', korean('가\r\n'), { content: 'rem 나' }, korean('rem 나'), '(6 bytes, in CP949 as before)'],
   ['old.bat', korean('가'), { content: `${chcp}\r\n나` }, `${chcp}\r\n나`, '(21 bytes)'],
   ['old.bat', korean('가'), edit('가', `${chcp}\r\n나`), `${chcp}\r\n나`, 'at line 1'],
+  // What is read before that line still has to be CP949.
+  ['old.bat', korean('가\r\nb'), edit('b', chcp), korean(`가\r\n${chcp}`), 'at line 2'],
+  ['new.bat', null, { content: `rem 가\r\n${chcp}` }, `rem 가\r\n${chcp}`, `(25 bytes)${misread}`],
   ['marked.bat', '\ufeff가', edit('가', chcp), chcp, 'at line 1'],
   ['old.bat', korean(`가\r\n${chcp}`), edit('가', '나'), korean(`나\r\n${chcp}`), 'at line 1'],
   ['ascii.bat', 'a', edit('a', 'rem 가'), 'rem 가', `at line 1${misread}`],

@@ -85,7 +85,7 @@ export const changedText = (path: string): string =>
 const refusals = {
   older: changedText,
   part: (path: string) =>
-    `${path} already exists, and you have not seen all of it — nothing was written; read it with Read first, then write again or use Edit`,
+    `${path} already exists, and you have not seen all of it — nothing was written; change it with Edit, or read all of it with Read first, then write again`,
   nothing: (path: string) =>
     `${path} already exists and is no text — nothing was written; choose another name, unless the user wants it gone: then remove it first`,
 };

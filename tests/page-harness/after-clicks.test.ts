@@ -106,6 +106,19 @@ test('where an arrow would fetch an earlier prompt it reads on after a click, an
   expect(await oru.requests()).toMatchObject([{ type: 'run.queue', op: 'take' }]);
 });
 
+test('nor does an earlier prompt take the place of a draft where there is nothing to turn', async () => {
+  const { page } = oru;
+  await oru.say(shown(sessionView('a', [{ kind: 'answer', text: '짧은 답' }])));
+  await oru.say({ type: 'history.entries', entries: ['!deploy'] });
+  await page.fill('#prompt', '쓰던 글');
+  await click('text=짧은 답');
+  await page.keyboard.press('ArrowUp');
+  expect(await page.inputValue('#prompt')).toBe('쓰던 글');
+  await click('#prompt');
+  await page.keyboard.press('ArrowUp');
+  expect(await page.inputValue('#prompt')).toBe('!deploy');
+});
+
 test('while the box is empty the keys that read turn what was clicked, and what is around it', async () => {
   const { page } = oru;
   const preview = Array.from({ length: 99 }, (_, at) => `출력 ${at}`).join('\n');

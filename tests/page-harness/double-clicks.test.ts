@@ -147,6 +147,8 @@ test.each<[string, number, ...[ms: number, clickCount: number][]]>([
   ['a click', 300, [299, 1], [300, 1]],
   ['a double click, and one more,', 500, [299, 1], [499, 2], [500, 3], [501, 4]],
   ['a click that is made again', 500, [299, 1], [500, 2]],
+  // The browser counts to three, and begins anew.
+  ['one click after the other', 500, [1, 1], [120, 2], [240, 3], [360, 1], [500, 2]],
 ])('%s counts only %i ms after something else has come under the mouse', async (_, counted, ...clicks) => {
   const { page } = oru;
   const asked = async () =>

@@ -192,7 +192,7 @@ test('Escape denies the oldest question first, and every answer is sent once', a
   await oru.run(run, { kind: 'approval_closed', requestId: 'fourth', remote: 'deny' });
   expect(await page.locator('.approval-answer').allInnerTexts()).toEqual([
     '거절함',
-    '모든 프로젝트에서 항상 허용함',
+    '허용함',
     '답 없이 닫힘',
     '원격 기기에서 거절함',
   ]);

@@ -5,6 +5,8 @@ const repeated = '#browser-back, #browser-forward';
 
 /** When the mouse button last went down. */
 let pressedAt = 0;
+/** It followed another click at once. */
+let isNext = false;
 /** That press was refused. */
 let wasTooSoon = false;
 
@@ -13,8 +15,8 @@ let wasTooSoon = false;
  * click has a second half. One that was refused is no first half: whoever clicks again is heard.
  */
 export function isTooSoon({ detail, timeStamp }: MouseEvent, since: number): boolean {
-  const at = detail === 0 ? timeStamp : pressedAt;
-  wasTooSoon = at - since < (detail > 1 ? 500 : 300);
+  const [at, longest] = detail === 0 ? [timeStamp, 300] : [pressedAt, isNext ? 500 : 300];
+  wasTooSoon = at - since < longest;
   return wasTooSoon;
 }
 
@@ -42,12 +44,16 @@ export function takeDoubleClicksAsOne(): void {
   let isDropped = false;
   /** Which of several clicks that is. */
   let second = 2;
+  let count = 0;
   const drop = (event: MouseEvent) => {
     if (event.type === 'mousedown') {
       const first = pressed;
       pressed = (event.target as Element).closest(pressable);
       isDropped = (first ?? pressed) !== null && !pressed?.matches(repeated);
       if (event.detail === 1 || wasTooSoon) second = event.detail + 1;
+      // The browser counts to three, and begins anew.
+      isNext = event.detail > 1 || (count === 3 && event.timeStamp - pressedAt < 500);
+      count = event.detail;
       [pressedAt, wasTooSoon] = [event.timeStamp, false];
     }
     if (!isDropped || event.detail !== second) return;

@@ -35,7 +35,7 @@ export function readOn(clicked: Node | null, key: string): boolean {
  * Leads to the box whoever clicks where nothing can be written, or comes back from another window. The input method is
  * off there, and takes no part in the first letter: "한글" would become "gㅏㄴ글". Where the caret blinks, there the keys
  * go; only an empty box leaves those that read to what was clicked in the conversation. An arrow that the box has no use
- * for reads on there, too: that is what the given function does, if there is anything to turn.
+ * for reads on there, too: that is what the given function does. It is false when the arrow may fetch an earlier prompt.
  */
 export function writeAfterClicks(box: HTMLTextAreaElement, elsewhere: string): (key: string) => boolean {
   const selection = document.getSelection()!;
@@ -104,5 +104,6 @@ export function writeAfterClicks(box: HTMLTextAreaElement, elsewhere: string): (
   window.addEventListener('focus', () => {
     if (document.activeElement === document.body && ['', copied].includes(String(selection))) box.focus();
   });
-  return key => readOn(clicked?.startContainer ?? null, key);
+  // Nothing to turn is no reason to take the place of a draft.
+  return key => readOn(clicked?.startContainer ?? null, key) || (clicked !== null && box.value !== '');
 }

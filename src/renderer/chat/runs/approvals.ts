@@ -30,7 +30,6 @@ export class Approvals {
       this.close(state, requestId, choice);
     };
     const card = approvalCard(event, answer);
-    refuseHaste(card);
     state.approvals.set(requestId, card);
     // Nobody refuses what he has not seen.
     state.denyByEscape.set(requestId, () => (inSight(card) ? answer('deny') : card.scrollIntoView()));
@@ -39,6 +38,7 @@ export class Approvals {
     if (state === sessions.shown && !isUserBusy()) card.focus({ preventScroll: true });
     else announce(`${this.page.sessions.nameOf(state)}: ${card.ariaLabel}`);
     sessions.changed(state);
+    refuseHaste(card);
   }
 
   /** Without an answer the question has settled itself. */

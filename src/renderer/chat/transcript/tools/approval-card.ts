@@ -16,8 +16,9 @@ const scrollKeys: { [key: string]: number } = { ArrowDown: 2, ArrowUp: -2, PageD
 const answered: { [A in ApprovalAnswer]: string } = {
   once: '허용함',
   session: '이 세션 동안 허용함',
-  'always-project': '이 프로젝트에서 항상 허용함',
-  'always-user': '모든 프로젝트에서 항상 허용함',
+  // For how long, the next line says: the rule may not be saved.
+  'always-project': '허용함',
+  'always-user': '허용함',
   deny: '거절함',
 };
 

@@ -47,12 +47,12 @@ test('shells go on with the conversation when it is compacted or cleared, and en
   const { page, models } = app;
   const shell = (text: string) => page.locator('.term-host:visible', { hasText: text });
   const rows = page.locator('#session-list [role=option]');
+  /** There is none behind it. */
   const dropped = async (at: number) => {
-    const count = await rows.count();
     await rows.nth(at).click({ button: 'right' });
     await page.getByRole('menuitem', { name: '세션 지우기…' }).click();
     await page.getByRole('button', { name: '휴지통으로 옮기기' }).click();
-    await expect.poll(() => rows.count()).toBe(count - 1);
+    await expect.poll(() => rows.count()).toBe(at);
   };
   await newSession(app, 'web-shop');
   models.script([[{ text: 'Hello.' }]]);

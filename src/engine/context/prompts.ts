@@ -42,7 +42,7 @@ const shells: { [platform in PlatformKind]: { language: string; examples: string
       `vanish: git commit -m 'fix \\"login\\" bug'. Give Invoke-WebRequest (also called curl) -UseBasicParsing, or it ` +
       'stops with a question. Get-Content misreads UTF-8 without -Encoding UTF8, and Set-Content and > change the ' +
       'encoding of a file: never write source files with them. What follows the first table of a command prints as ' +
-      'blank lines: end each Select-Object and Measure-Object with | Out-String, unless a variable takes it. ' +
+      'blank lines: show what Select-Object and Measure-Object give with | Out-String. ' +
       'Select-Object -First stops a program and hides its exit code. A Korean letter behind a variable belongs to its ' +
       `name: write "\${n}개". Python writes CP949 into a pipe, which arrives garbled: set ` +
       "$env:PYTHONIOENCODING='utf-8' first. Whatever a command starts ends with it, also with Start-Process, and the " +

@@ -47,6 +47,9 @@ cd C:\proj; npm test → runs
 cd packages\web; npm test → asks
 npm run lint; npm run build → npm run:*
 npm run build && npm test → runs
+$env:PYTHONIOENCODING='utf-8'; python report.py | Select-String x → python report.py:*
+$env:PYTHONIOENCODING = "utf-8"⏎python report.py → runs
+$env:PYTHONSTARTUP='utf-8'; python report.py → asks
 npm test; if ($LASTEXITCODE -eq 0) { npm run build } → runs
 npm test; if ($?) {⏎  npm run build -- "a { b"⏎}; git status → runs
 npm test; if ($LASTEXITCODE -eq 0) { cd ..; npm run build } → asks

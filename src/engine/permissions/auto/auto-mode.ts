@@ -150,15 +150,15 @@ export class AutoModeDecider {
       const message = maskUrls(messageOf(error));
       return { kind: 'ask', reason: `the auto-mode classifier could not decide: ${message}` };
     }
+    // What the user has written while the judge was thinking may forbid or allow it, and what he has taken back does not.
+    if (this.#unreadLines().join('\0') !== unread.join('\0'))
+      return this.decide(action, key, scope, classify, switchOff);
     if (!verdict.allow) {
       // He has to block what he cannot read to its end; the user can.
       if (hidesPart(input)) return { kind: 'ask', reason: `${tooLongToSee}; ${verdict.reason}` };
       this.#countBlock(switchOff);
       return { kind: 'blocked', reason: verdict.reason };
     }
-    // What the user has written while the judge was thinking may forbid it, and what he has taken back allows nothing.
-    if (this.#unreadLines().join('\0') !== unread.join('\0'))
-      return this.decide(action, key, scope, classify, switchOff);
     this.#consecutive = 0;
     if (key !== null && basis === this.#scope && generation === this.#generation) {
       if (this.#allowed.size >= verdictsKept) this.#allowed.clear();

@@ -231,9 +231,13 @@ test('the judge hears what the user has typed before the agent does, until he ta
   ]);
 });
 
-test.each(['Do not push!', null])(
+test.each([
+  ['Do not push!', 'allow', 'block'],
+  ['You may push.', 'block', 'allow'],
+  [null, 'allow', 'block'],
+])(
   'what the user writes while the judge is thinking counts (%s), and so does what he takes back',
-  async meanwhile => {
+  async (meanwhile, first, then) => {
     engine = await TestEngine.start();
     id = await engine.newSession('auto');
     const push = () => {
@@ -243,13 +247,15 @@ test.each(['Do not push!', null])(
     const judge = () => {
       if (meanwhile === null) engine.controller.handle({ type: 'run.queue', runId: run.id, op: 'take' });
       else run.add(meanwhile);
-      return [{ text: 'allow|fine' }];
+      return [{ text: `${first}|at first` }];
     };
-    engine.models.script([judge, [{ text: 'block|not wanted' }]], 'classifier');
+    engine.models.script([judge, [{ text: `${then}|now` }]], 'classifier');
     engine.models.script([push, { text: 'done' }]);
     const run = engine.run(id, 'Go on');
     await run.done();
-    expect(run.all('auto').at(-1)).toMatchObject({ verdict: { kind: 'blocked' } });
+    expect(run.all('auto').at(-1)).toMatchObject({
+      verdict: { kind: then === 'allow' ? 'allowed' : 'blocked', reason: 'now' },
+    });
     expect(userWords()).toEqual(['Go on', ...(meanwhile ? [meanwhile] : [])]);
   },
 );

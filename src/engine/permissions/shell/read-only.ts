@@ -44,7 +44,12 @@ function sourceAfter({ words, fed }: PlainStep, source: Source): Source {
   return /^(?:get-command|gcm)$/.test(name) || (fed && source === 'anything') ? 'anything' : 'known';
 }
 
-function readingStep({ words, fed }: PlainStep, platform: PlatformKind, source: Source): ReadingStep | null {
+/** The system prompt has commands begin with it. Asked about because of it, the user could not say yes for good. */
+const pythonEncoding = /^\$env:PYTHONIOENCODING ?= ?(['"])utf-?8\1$/i;
+
+function readingStep(step: PlainStep, platform: PlatformKind, source: Source): ReadingStep | null {
+  const { words, fed, text } = step;
+  if (platform === 'win32' && pythonEncoding.test(text)) return { use: 'nothing', paths: [] };
   if (words.some(word => word.variable)) return null;
   const [{ text: name }] = words as [ShellWord];
   if (name === 'git' || (platform === 'win32' && /^git(?:\.exe)?$/i.test(name))) {

@@ -151,6 +151,7 @@ test.each<
   ['old.bat', korean(`가\r\n${chcp}`), edit('가', '나'), korean(`나\r\n${chcp}`), 'at line 1'],
   ['ascii.bat', 'a', edit('a', 'rem 가'), 'rem 가', `at line 1${misread}`],
   ['utf-8.bat', 'rem 값', edit('값', '가나'), 'rem 가나', 'at line 1'],
+  ['loses-lines.bat', 'rem 값\na', edit('a', 'b'), 'rem 값\nb', `at line 2${misread}`],
 ])('%s is written as it has to be run (%#)', async (name, before, change, after, result) => {
   const { path, call } = testProject(before === null ? {} : { [name]: before });
   const said = await call('content' in change ? writeTool : editTool, { file_path: name, ...change });

@@ -4,6 +4,7 @@ import { type GrepResult, maxGrepOutput } from './tasks.ts';
 export class FoundEntries {
   readonly entries: string[] = [];
   readonly leftOut: GrepResult['leftOut'] = [];
+  searched = false;
   /** Files behind the last entry were left out. */
   truncated = false;
   /** No result to come can change anything. */
@@ -30,9 +31,10 @@ export class FoundEntries {
     }
   }
 
-  private join({ entries, leftOut, more }: GrepResult) {
+  private join({ entries, leftOut, searched, more }: GrepResult) {
     this.joined += 1;
     this.leftOut.push(...leftOut);
+    this.searched ||= searched;
     const room = this.limit - this.entries.length;
     for (const entry of entries.slice(0, room)) {
       this.entries.push(entry);

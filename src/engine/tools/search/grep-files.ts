@@ -10,6 +10,7 @@ export function grepFiles(task: GrepTask): GrepResult {
   const names = task.names.split(nameEnd);
   const entries: string[] = [];
   const leftOut: GrepResult['leftOut'] = [];
+  let searched = false;
   let length = 0;
   let last = -1;
   for (const [index, name] of names.entries()) {
@@ -20,6 +21,7 @@ export function grepFiles(task: GrepTask): GrepResult {
       if (task.root === '' || found.unsearched === 'large') leftOut.push({ name, why: found.unsearched });
       continue;
     }
+    searched = true;
     const entry = entryOf(name, matchingLines(found.text), task);
     if (entry === null) continue;
     entries.push(entry);
@@ -27,7 +29,7 @@ export function grepFiles(task: GrepTask): GrepResult {
     last = index;
     if (entries.length === task.limit || length > maxGrepOutput) break;
   }
-  return { entries, leftOut, more: last < names.length - 1 };
+  return { entries, leftOut, searched, more: last < names.length - 1 };
 }
 
 /** Null without a matching line. */

@@ -55,6 +55,8 @@ test.each([
   expect(await testProject(files).call(grepTool, input)).toBe(result);
 });
 
+const noFiles =
+  '(no files were searched: check glob and path; binary files are skipped, and hidden folders unless path names one)';
 const seven = Object.fromEntries(Array.from('1234567', digit => [`${digit}.ipynb`, large]));
 test.each([
   ['a large file', {}, { 'a.ipynb': large }, '(no matches)\n[not searched, over 1 MiB: a.ipynb]'],
@@ -65,12 +67,8 @@ test.each([
     'b:\n  1: const\n[not searched, over 1 MiB: 1.ipynb, 2.ipynb, 3.ipynb, 4.ipynb, 5.ipynb and 2 more]',
   ],
   ['none that was not meant', { glob: '*.ts' }, { 'a.ipynb': large, 'b.ts': '' }, '(no matches)'],
-  [
-    'all that the glob does not fit',
-    { glob: '*.tsx' },
-    { 'a.ts': 'const', '.b/a.tsx': 'const' },
-    '(no files were searched: check glob and path; hidden folders are skipped unless path names one)',
-  ],
+  ['all that the glob does not fit', { glob: '*.tsx' }, { 'a.ts': 'const', '.b/a.tsx': 'const' }, noFiles],
+  ['all that is no text', { glob: '*.docx' }, { 'a.ts': 'const', 'a.docx': 'const\0' }, noFiles],
   [
     'no hidden folder that path names',
     { path: '.b', glob: '*.tsx' },

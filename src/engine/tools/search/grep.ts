@@ -12,7 +12,7 @@ import { earlyEndNote } from './walk.ts';
 
 const defaultLimit = 250;
 const noFilesText =
-  '(no files were searched: check glob and path; hidden folders are skipped unless path names one)';
+  '(no files were searched: check glob and path; binary files are skipped, and hidden folders unless path names one)';
 
 async function run(input: ToolInput, context: ToolContext): Promise<string> {
   const grep = queryOf(input);
@@ -28,10 +28,11 @@ async function run(input: ToolInput, context: ToolContext): Promise<string> {
   const { lists, endedIn }: FoundFiles = folder
     ? await listFiles(path, glob, 0, context)
     : { lists: status.isFile() ? [path] : [], endedIn: null };
-  const { entries, leftOut, truncated } = await searchFiles(lists, folder ? path : null, grep, context);
+  const found = await searchFiles(lists, folder ? path : null, grep, context);
+  const { entries, leftOut, searched, truncated } = found;
   if (!folder && leftOut[0]) throw new ToolError(unsearchedText(path, leftOut[0].why));
-  // Else a glob that fits no file would make every name look unused.
-  const none = lists.length === 0 && endedIn === null ? noFilesText : '(no matches)';
+  // Else a glob that fits no file, or only documents, would make every name look unused.
+  const none = searched || leftOut.length > 0 || endedIn !== null ? '(no matches)' : noFilesText;
   const text = entries.join(grep.mode === 'content' ? '\n\n' : '\n') || none;
   // Where enough was found, it does not matter what was not looked at.
   const note = truncated

@@ -51,6 +51,8 @@ export type GrepResult = {
   entries: string[];
   /** Files that were not searched, and that somebody may believe to be. */
   leftOut: { name: string; why: Unsearched }[];
+  /** Whether any file held text. */
+  searched: boolean;
   /** There are names behind the last entry's. */
   more: boolean;
 };

@@ -67,3 +67,32 @@ test.each([
   },
   20_000 + steps * 500,
 );
+
+test('what a compaction says of images that it has left out is no word of the user', async () => {
+  engine = await TestEngine.start({ prepareImage: async () => image });
+  const { models, dataDir } = engine;
+  const row = { id: 'practice-mini', provider: 'anthropic', baseUrl: models.url, key: 'k' } as const;
+  upsertModelRow(join(dataDir, 'settings.json'), { ...row, contextWindow: 32_000 });
+  const sessionId = await engine.newSession('default', row.id);
+  const run = engine.run(sessionId, 'look', { images: [...photos, ...photos] });
+  await run.done();
+  expect(run.all('notice')).toMatchObject([{ text: expect.stringMatching(/이미지 중 \d+개를 빼고/) }]);
+  const compact = { type: 'session.compact', sessionId, directive: null } as const;
+  const { to } = await engine.ask(compact, 'session.continued');
+  const { view } = await engine.ask({ type: 'session.open', sessionId: to! }, 'session.view');
+  expect(view!.items.map(({ kind }) => kind)).toEqual(['user', 'images', 'answer']);
+});
+
+test('of each message that holds too many images the user hears once', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession();
+  const refused = { status: 400, message: 'Too much media: 0 document pages + 2 images > 1' };
+  engine.models.script([refused, { text: 'one' }, { tool: 'Glob', input: { pattern: '*' } }]);
+  const told: number[] = [];
+  for (const images of [photos.slice(0, 2), photos.slice(2, 4), []]) {
+    const run = engine.run(id, 'look', { images });
+    await run.done();
+    told.push(run.all('notice').filter(({ text }) => text.includes('이미지 중 1개를 빼고')).length);
+  }
+  expect(told).toEqual([1, 1, 0]);
+});

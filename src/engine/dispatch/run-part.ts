@@ -6,6 +6,7 @@ import type { ModelMessage } from '../models/types.ts';
 import type { LoopOutcome } from '../runs/loop.ts';
 import type { RunPart } from '../runs/parts.ts';
 import type { SessionState } from '../sessions/state.ts';
+import { diagnosticsPrefix, summaryPrefix } from '../sessions/view/view-items.ts';
 import { unread } from '../sessions/withdraw.ts';
 import type { DispatchClient } from './client.ts';
 import { workgroupSendTool } from './groups/group-send-tool.ts';
@@ -28,13 +29,16 @@ const cutOffInUseText = `일하던 도중에 끊겼고, 그 세션은 그 뒤로
 const usersText = `실행이 답 없이 끝났고, 그 세션은 이제 사용자가 직접 보고 있습니다. 같은 일을 다시 부탁하지도, 대신 하지도 마세요. 답이 나오면 따로 옵니다. ${passOnText}`;
 export const unansweredText = '실행은 끝났지만 답을 보내지 않았습니다';
 
+/** What hooks and language servers have found, and what was said before. */
+const foundHere = [stopHookPrefix, diagnosticsPrefix, summaryPrefix];
+
 /**
- * Others have asked for it, or a tool or a hook has found it. What a loop or a goal says is the user's, and he may have
- * begun the task in the background that reports.
+ * Others have asked for it, or it has come up by itself. What a loop or a goal says is the user's, and he may have begun
+ * the task in the background that reports.
  */
 function isOthers({ content }: ModelMessage): boolean {
   const text = joinedText(content);
-  if (text === '' || text.startsWith(stopHookPrefix)) return true;
+  if (text === '' || foundHere.some(start => text.startsWith(start))) return true;
   return isReceivedTask(text) && !text.startsWith(orchestratorTurnTitle);
 }
 

@@ -40,17 +40,24 @@ vi.mock('../../node/replace-file.ts', async original => {
   return { ...real, replaceFile };
 });
 
-test('an answer that was not sent is none: whoever has asked hears of the end, also if a hook has put it off', async () => {
+test('an answer that was not sent is none: whoever has asked hears of the end, whatever has come up in between', async () => {
   const { lead, member } = await pair();
   const { folder, dataDir } = member.engine;
   const command = `cd "${folder}"; test -e linted || { touch linted; exit 2; }`;
   const file = join(dataDir, 'settings.json');
   const settings = JSON.parse(readFileSync(file, 'utf8'));
-  writeFileSync(file, JSON.stringify({ ...settings, hooks: { Stop: [{ command }] } }));
+  const server = join(import.meta.dirname, '../../../practice/language-server/server.cjs');
+  const lsp = { go: { command: process.execPath, args: [server] } };
+  const more = { hooks: { Stop: [{ command }] }, lsp, autoCompact: { tokens: 16_000 } };
+  writeFileSync(file, JSON.stringify({ ...settings, ...more }));
   await lead.ask('시험');
   const request = await member.given();
   const wrong = sends({ reply_to: idIn(request), to: 'somebody else', title: '끝' });
-  expect(await member.work(request, wrong, [{ text: 'Done.' }], done)).toEqual([true]);
+  const input = { file_path: 'main.go', content: 'an error\n'.repeat(10_000) };
+  const run = member.begin(request, [{ tool: 'Write', input }], wrong, [{ text: 'Done.' }], done);
+  await run.done();
+  expect(run.all('tool_end').map(({ isError }) => isError)).toEqual([false, true]);
+  expect([run.all('lsp_sent').length, run.all('compact').length]).toEqual([1, 1]);
   expect(await lead.given()).toMatch(/답 없이 끝난 요청: 시험\n\n.*All is well\./);
 }, 60_000);
 

@@ -79,6 +79,7 @@ test.each<[string, Answer[], turns: number, end: object]>([
 
 test.each<[what: string, prompt: string, end: object, compacted: number]>([
   ['a word', 'hi', { error: expect.stringMatching(/^모델 서버의 컨텍스트가 지침과 도구만으로/) }, 0],
+  ['two pages', 'long '.repeat(2_000), { reason: 'success' }, 1],
   ['a book', 'long '.repeat(20_000), { reason: 'success' }, 1],
 ])('a local server has no room for %s', async (_, prompt, end, compacted) => {
   engine = await TestEngine.start();

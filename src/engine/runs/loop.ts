@@ -39,6 +39,8 @@ const overflowPrefix =
   '컨텍스트 한도에 도달했습니다 — /compact로 대화를 줄이거나 /clear로 대화를 비우고 다시 요청하세요';
 const tooSmallPrefix =
   '모델 서버의 컨텍스트가 지침과 도구만으로 가득 찹니다 — 서버에서 컨텍스트 길이를 늘리거나 다른 모델을 골라 주세요';
+/** To cut one of so few tokens would make no room. */
+const shortPrompt = 1_000;
 const maxTokensNotice =
   '응답이 출력 한도에 걸려 잘렸습니다 — 이어서 쓰라고 하거나 /compact 뒤 다시 요청하세요';
 const windowFullNotice = '대화가 모델의 컨텍스트를 가득 채워 응답이 잘렸습니다';
@@ -280,7 +282,7 @@ class Loop {
     return this.end('error', message, { errorKind: classifyModelError(error) });
   }
 
-  /** Not even a first prompt fits, and it is not the prompt that is long: shortening would not help. */
+  /** Not even a first prompt fits, and instructions and tools are longer than that. */
   private get lacksRoom(): boolean {
     const { messages } = this.run.session;
     const isFirst = messages.every(({ role }) => role === 'user');
@@ -296,7 +298,8 @@ class Loop {
       return outcome === 'again' ? 'again' : 'none';
     }
     const limit = this.compactLimit();
-    if (limit === null || this.forcedCompaction || this.lacksRoom) return 'none';
+    const isInVain = () => this.lacksRoom && countMessagesTokens(this.run.session.messages) < shortPrompt;
+    if (limit === null || this.forcedCompaction || isInVain()) return 'none';
     this.forcedCompaction = true;
     const outcome = await autoCompact(this.deps, this.run, this.model, limit, true);
     if (outcome !== 'compacted') return outcome === 'vetoed' ? 'vetoed' : 'none';

@@ -3,6 +3,7 @@ import type { RunEvent } from '../../shared/messages/run-events.ts';
 import { compactionPlan } from '../context/compaction-plan.ts';
 import { contextTokens } from '../context/request-messages.ts';
 import type { AskModel } from '../models/ask.ts';
+import { imagesIn, isOfTools } from '../models/refusals/fewer-images.ts';
 import type { ModelCallResult, ModelInfo, ModelRequest } from '../models/types.ts';
 import { addTokens, modelCost } from '../models/usage.ts';
 import type { SessionState } from '../sessions/state.ts';
@@ -13,7 +14,7 @@ export type ModelCallDeps = {
   emit: (runId: string, event: RunEvent) => void;
 };
 
-/** What users were told of a session: the same is left out of each of its requests. */
+/** What users were told of a session since they last attached images: the same is left out of each of its requests. */
 const told = new WeakMap<SessionState, Set<string>>();
 
 /** One model call of a run, its answer streamed to the page and its tokens counted into the run. */
@@ -31,9 +32,12 @@ export async function callForRun(
     deps.emit(run.id, { kind, delta });
   };
   const onNotice = (text: string) => {
+    const { messages } = run.session;
+    const attached = messages.findLast(each => imagesIn([each]).length > 0 && !isOfTools(each));
+    const news = `${attached?.id} ${text}`;
     const before = told.get(run.session) ?? new Set();
-    if (before.has(text)) return;
-    told.set(run.session, before.add(text));
+    if (before.has(news)) return;
+    told.set(run.session, before.add(news));
     deps.emit(run.id, { kind: 'notice', text });
   };
   const called = (answer: ModelCallResult | { error: string }) =>

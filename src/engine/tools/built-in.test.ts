@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { calledPath } from '../../shared/tool-acts.ts';
+import { withoutSpare } from '../models/refusals/fewer-images.ts';
 import type { ContentBlock, ModelMessage } from '../models/types.ts';
 import { builtInTools, offeredToolSchemas } from './built-in.ts';
 import { attachedImageAt } from './files/images.ts';
@@ -78,6 +79,13 @@ test('finds an attached image in the latest prompt that has so many', () => {
     'b2',
     'a3',
     undefined,
+  ]);
+  // Of those that a compaction has left out none is mixed up with another.
+  const left = withoutSpare([user(image('c1'), image('c2'))], { mostImages: 1 });
+  expect([1, 2, 3].map(n => attachedImageAt([...conversation, ...left], n)?.data)).toEqual([
+    undefined,
+    'c2',
+    'a3',
   ]);
   expect(attachedImageAt(conversation, 1)).toEqual({
     mediaType: 'image/png',

@@ -2,6 +2,7 @@ import { referencedRowText } from '../../../shared/prompt/mentions.ts';
 import { firstCodePoints } from '../../../shared/text/code-points.ts';
 import { dispatchEnvelopeText } from '../../../shared/text/request-fence.ts';
 import { writtenPath } from '../../../shared/tool-acts.ts';
+import { isLeftOutText } from '../../models/refusals/fewer-images.ts';
 import { isoNow } from '../../sessions/store.ts';
 import type { TranscriptRecord } from '../../sessions/transcript/records.ts';
 import { diagnosticsPrefix, summaryPrefix, taskNotificationPrefix } from '../../sessions/view/view-items.ts';
@@ -77,6 +78,7 @@ function isAddedText(text: string): boolean {
   return (
     text.startsWith(diagnosticsPrefix) ||
     text.startsWith(taskNotificationPrefix) ||
+    isLeftOutText(text) ||
     referencedRowText(text) !== null
   );
 }

@@ -68,3 +68,6 @@ function leftOutText({ source, data }: ImageBlock, { mostImages = 1, mostBase64 
       : 'a request holds only so many. If it has a file, read that again to see it, with few others at a time.';
   return `[image${source ? ` ${source}` : ''} left out: ${why}]`;
 }
+
+/** Such a text takes the place of an image, also in conversations that were compacted. Nobody has said it. */
+export const isLeftOutText = (text: string): boolean => /^\[image (?:.* )?left out: /.test(text);

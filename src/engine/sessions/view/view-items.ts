@@ -6,6 +6,7 @@ import { parseShellRunMessage } from '../../../shared/prompt/shell-lines.ts';
 import type { StoredPicture } from '../../../shared/stored-pictures.ts';
 import { dispatchEnvelopeText } from '../../../shared/text/request-fence.ts';
 import { lineCount, outputPreview, shellExitCode } from '../../../shared/text/tool-output.ts';
+import { isLeftOutText } from '../../models/refusals/fewer-images.ts';
 import type { ContentBlock, ImageBlock, ToolResultBlock, ToolUseBlock } from '../../models/types.ts';
 import type { ToolInput } from '../../tools/types.ts';
 import type { TranscriptRecord } from '../transcript/records.ts';
@@ -115,6 +116,7 @@ function messageItems({ type: role, blocks, uuid }: MessageRecord, context: Cont
   const attached: ViewItem[] = [];
   const images: StoredPicture[] = [];
   for (const block of blocks) {
+    if (role === 'user' && block.type === 'text' && isLeftOutText(block.text)) continue;
     if (block.type === 'text' && block.text !== '') {
       const item: ViewItem =
         role === 'assistant' ? { kind: 'answer', text: block.text } : userItem(block.text, uuid);

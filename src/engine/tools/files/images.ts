@@ -2,6 +2,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { ImageFailure } from '../../../shared/errors.ts';
 import { imageErrorTexts, maxImageFileBytes, sniffImageSize } from '../../../shared/images.ts';
 import type { AttachedImage, ImageErrorCode, ImageMediaType } from '../../../shared/messages/fields.ts';
+import { isLeftOutText } from '../../models/refusals/fewer-images.ts';
 import type { ModelMessage } from '../../models/types.ts';
 import type { PrepareImage } from '../types.ts';
 
@@ -46,10 +47,15 @@ export function attachedImageAt(messages: readonly ModelMessage[], n: number): A
   if (n < 1) return null;
   for (const { role, content } of messages.toReversed()) {
     if (role !== 'user' || content.some(block => block.type === 'tool_result')) continue;
-    const image = content.filter(block => block.type === 'image')[n - 1];
+    const images = content.filter(
+      block => block.type === 'image' || (block.type === 'text' && isLeftOutText(block.text)),
+    );
+    const image = images[n - 1];
+    if (!image) continue;
+    // A compaction has left it out: no other may go in its place.
+    if (image.type !== 'image') return null;
     // Its size is not kept in the conversation.
-    if (image)
-      return { mediaType: image.media_type as ImageMediaType, data: image.data, width: 0, height: 0 };
+    return { mediaType: image.media_type as ImageMediaType, data: image.data, width: 0, height: 0 };
   }
   return null;
 }

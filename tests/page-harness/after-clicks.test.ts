@@ -106,6 +106,18 @@ test('where an arrow would fetch an earlier prompt it reads on after a click, an
   expect(await oru.requests()).toMatchObject([{ type: 'run.queue', op: 'take' }]);
 });
 
+test.each([
+  ['a button that copies', '.md-code-copy', ''],
+  ['the key for Korean', 'text=끝 문단', 'Lang1'],
+])('an arrow reads on after %s, too', async (_, place, code) => {
+  const { page } = oru;
+  await oru.say({ type: 'history.entries', entries: ['!deploy'] });
+  await click(place);
+  if (code) await page.dispatchEvent('#prompt', 'keydown', { code, key: 'HangulMode' });
+  await page.keyboard.press('ArrowUp');
+  expect([await page.inputValue('#prompt'), Math.sign(await top())]).toEqual(['쓰던 글', -1]);
+});
+
 test('nor does an earlier prompt take the place of a draft where there is nothing to turn', async () => {
   const { page } = oru;
   await oru.say(shown(sessionView('a', [{ kind: 'answer', text: '짧은 답' }])));

@@ -620,6 +620,27 @@ test.each([
   await oru.close();
 });
 
+test('whoever comes back to the end reads on there', async () => {
+  const { page } = await openWith('a');
+  const run = await send('길게');
+  const top = () => page.locator('#messages').evaluate(view => view.scrollTop);
+  const write = async (from: number) => {
+    for (let at = from; at < from + 40; at += 1)
+      await oru.run(run, { kind: 'text', delta: `문단 ${at}\n\n` });
+  };
+  await write(0);
+  // Heights are seldom whole pixels.
+  await page.addStyleTag({ content: '#messages .part { padding-bottom: 0.6px }' });
+  await page.mouse.move(600, 300);
+  await page.mouse.wheel(0, -300);
+  await expect.poll(top).toBe(-300);
+  await page.mouse.wheel(0, 900);
+  await expect.poll(top).toBeGreaterThanOrEqual(0);
+  await write(40);
+  expect(await top()).toBe(0);
+  await oru.close();
+});
+
 test('what is marked at the end of an answer stays under the mouse while the answer goes on', async () => {
   const { page } = await openWith('a');
   const run = await send('길게');

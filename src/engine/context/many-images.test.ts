@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
+import type { ReceivedRequest } from '../../../practice/model-server/server.ts';
 import { TestEngine } from '../../../testing/engine.ts';
 import { upsertModelRow } from '../models/table/model-table.ts';
 
@@ -30,7 +31,16 @@ test.each([
     writeFileSync(join(folder, 'a.md'), '글 한 줄\n'.repeat(100));
     const read = (file_path: string) => ({ tool: 'Read', input: { file_path } });
     const step = [read('화면.gif'), read('a.md'), read('화면.gif'), read('화면.gif')];
-    models.script([...Array(steps).fill(step), [{ text: 'seen' }]]);
+    // The server forgets the oldest requests of a long trial.
+    let first: ReceivedRequest | undefined;
+    let isLeftOut = false;
+    const answer = () => {
+      const request = models.requests.at(-1)!;
+      first ??= request;
+      isLeftOut ||= JSON.stringify(request.body).includes('[image \\"화면.gif\\" left out');
+      return step;
+    };
+    models.script([...Array(steps).fill(answer), [{ text: 'seen' }]]);
 
     const prompt = '[Image #1] 이 사진들 이름을 날짜로 바꿔 줘';
     const sessionId = await engine.newSession('default', id);
@@ -49,12 +59,9 @@ test.each([
     // None was refused.
     const asked = models.requests.filter(({ path }) => path === '/v1/messages');
     expect(asked.filter(({ kind }) => kind === null)).toEqual([]);
-    const isLeftOut = asked.some(({ body }) =>
-      JSON.stringify(body).includes('[image \\"화면.gif\\" left out'),
-    );
     expect(isLeftOut).toBe(isFilled);
     // The model reads which files they are, and nobody else.
-    expect(asked[0]!.body.messages[0].content.slice(1, 4)).toMatchObject([
+    expect(first!.body.messages[0].content.slice(1, 4)).toMatchObject([
       { text: prompt },
       { text: photos[0]!.source },
       { type: 'image' },

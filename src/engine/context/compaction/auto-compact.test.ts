@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -128,6 +128,42 @@ test('whoever pastes more than the model can read hears what it does not get', a
   push(user('a line of a log\n'.repeat(20_000)));
   await autoCompact(deps, run, info, 20_000, false);
   expect(notices()).toHaveLength(2);
+});
+
+test('cleared images make no room for the instructions and tools beside a conversation that is too long', async () => {
+  const { info, session, run, events, deps, push } = start({ contextWindow: 8_000 });
+  const image = { type: 'image', media_type: 'image/png', data: 'AAAA' } as const;
+  const shows = (images: number, turn: number) => {
+    const calls = [0, 1, 2, 3].map(
+      n => ({ type: 'tool_use', id: `${turn}-${n}`, name: 'Read', input: {} }) as const,
+    );
+    push({ role: 'assistant', content: calls });
+    const results = calls.map(({ id }) => ({ type: 'tool_result', tool_use_id: id, content: 'x' }) as const);
+    push({ role: 'user', content: [...results, ...Array(images).fill(image)] });
+  };
+  push(user('Look at them.'));
+  shows(2, 1);
+  // 3,000 of it are not the conversation's.
+  session.lastCall = { tokens: 6_300, from: session.messages.length };
+  shows(3, 2);
+  expect(await autoCompact(deps, run, info, 6_800, false)).toBe('compacted');
+  expect(events).toMatchObject([{ kind: 'compact', stage: 2 }]);
+});
+
+test('however often a conversation is compacted, its transcript holds a photo of the user once', async () => {
+  const { info, store, session, run, deps, push } = start({});
+  const photo = { type: 'image', media_type: 'image/jpeg', data: 'PHOTO' } as const;
+  push({ role: 'user', content: [{ type: 'text', text: 'Find this.' }, photo] });
+  for (let turn = 0; turn < 9; turn += 1) {
+    const id = `call-${turn}`;
+    push({ role: 'assistant', content: [{ type: 'tool_use', id, name: 'Read', input: {} }] });
+    push({ role: 'user', content: [{ type: 'tool_result', tool_use_id: id, content: words(50, turn) }] });
+    expect(await autoCompact(deps, run, info, 0, false)).toBe('compacted');
+    expect(session.messages[0]!.content).toContain(photo);
+    expect(loadSessionState(store, session.meta.id).messages).toEqual(session.messages);
+  }
+  const transcript = readFileSync(join(store.dir, session.meta.id, 'transcript.jsonl'), 'utf8');
+  expect(transcript.match(/PHOTO/g)).toHaveLength(1);
 });
 
 test.each([

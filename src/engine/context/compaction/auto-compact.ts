@@ -5,7 +5,7 @@ import { isBusy } from '../../models/failures.ts';
 import { imagesIn, isOfTools, leftOutNotice } from '../../models/refusals/fewer-images.ts';
 import type { ModelCallResult, ModelInfo, ModelMessage, ModelRequest } from '../../models/types.ts';
 import type { RunState } from '../../runs/run-state.ts';
-import { messageRecord } from '../../sessions/transcript/transcript.ts';
+import { compactedRecord } from '../../sessions/transcript/transcript.ts';
 import { maxCompactFailures } from '../compaction-plan.ts';
 import { contextTokensInSlices } from '../request-messages.ts';
 import { countInSlices } from '../tokens.ts';
@@ -47,7 +47,7 @@ export async function autoCompact(
   try {
     const outcome = await compactMessages(session.messages, {
       limit: forced ? 1 : limit,
-      reported: counted < limit && context >= limit ? context : 0,
+      reported: context >= limit ? context : 0,
       room: forced ? refusedRoom(before, model) : acceptedRoom(limit, context - counted),
       call: request => deps.call(run, model, request),
     });
@@ -57,7 +57,7 @@ export async function autoCompact(
     const whole = session.messages;
     session.store.append(session.meta.id, {
       type: 'compact',
-      compact_messages: messages.map(messageRecord),
+      compact_messages: messages.map(message => compactedRecord(message, whole)),
       payload: { trigger },
     });
     session.compactFailures = 0;

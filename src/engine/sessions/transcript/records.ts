@@ -30,7 +30,13 @@ export type SessionMeta = {
   [unknownKey: string]: unknown;
 };
 
-export type StoredMessage = { role: 'user' | 'assistant'; blocks: ContentBlock[]; id?: string };
+export type StoredMessage = {
+  role: 'user' | 'assistant';
+  blocks: ContentBlock[];
+  id?: string;
+  /** It is as it was before the compaction, and its pictures stand there. */
+  same?: true;
+};
 
 export type RunSubtype = 'success' | 'cancelled' | 'error_max_turns' | 'error';
 

@@ -1,6 +1,6 @@
 import type { PlainRecord } from '../../../shared/checks.ts';
 import type { ContentBlock, ModelMessage, ToolResultBlock } from '../../models/types.ts';
-import type { TranscriptRecord } from './records.ts';
+import type { StoredMessage, TranscriptRecord } from './records.ts';
 
 export const interruptedText = 'interrupted before completion';
 
@@ -13,9 +13,10 @@ export function rebuildMessages(records: TranscriptRecord[], without: string[] =
     if (record.type === 'user' || record.type === 'assistant') {
       addMessage(messages, { role: record.type, content: record.blocks, id: record.uuid });
     } else if (record.type === 'compact') {
+      const before = new Map(messages.map(({ id, content }) => [id, content]));
       messages = [];
-      for (const { role, blocks, id } of record.compact_messages)
-        addMessage(messages, { role, content: blocks, id });
+      for (const { role, blocks, id, same } of record.compact_messages)
+        addMessage(messages, { role, content: (same && before.get(id)) || blocks, id });
     } else if (record.type === 'call_ended') ended.set(record.result.tool_use_id, record.result);
   }
   messages = messages.filter(({ id }) => !withdrawn.has(id!));
@@ -107,7 +108,13 @@ export function leftWaiting(records: TranscriptRecord[]): string[] {
   return [...new Set(waiting)];
 }
 
-export const messageRecord = ({ role, content, id }: ModelMessage) => ({ role, blocks: content, id });
+/** A message after a compaction. Pictures are not written again: a few photos would soon fill the disk. */
+export function compactedRecord(message: ModelMessage, before: readonly ModelMessage[]): StoredMessage {
+  const { role, content, id } = message;
+  const blocks = content.filter(({ type }) => type !== 'image');
+  const isSame = id !== undefined && blocks.length < content.length && before.includes(message);
+  return isSame ? { role, blocks, id, same: true } : { role, blocks: content, id };
+}
 
 export const entryOf = ({ role, content, id }: ModelMessage) => ({ type: role, blocks: content, uuid: id });
 

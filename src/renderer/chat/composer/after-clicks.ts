@@ -68,16 +68,19 @@ export function writeAfterClicks(box: HTMLTextAreaElement, elsewhere: string): (
       const isLeft = document.activeElement!.matches('body, #messages :is(.md-code-copy, .md-link, summary)');
       const target = event.target as Element;
       if (event.detail === 0 || !isLeft || isMarking() || target.closest(elsewhere)) return;
-      // A click on what is marked leaves no caret.
-      if (selection.rangeCount === 0) selection.collapse(target);
-      if (target.closest('#messages')) clicked = selection.getRangeAt(0).cloneRange();
+      const messages = target.closest('#messages');
+      // A click on what is marked leaves no caret, and one on a button leaves it in the box.
+      if (selection.rangeCount === 0 || messages?.contains(selection.anchorNode) === false)
+        selection.collapse(target);
+      if (messages) clicked = selection.getRangeAt(0).cloneRange();
       // What was marked in the box is no more, either.
       box.selectionStart = box.selectionEnd;
       lead();
     });
   });
   box.addEventListener('keydown', event => {
-    if (/^(?:Shift|Control|Alt|Meta)/.test(event.code)) return;
+    // Whoever switches to Korean has written nothing yet.
+    if (/^(?:Shift|Control|Alt|Meta|Lang)/.test(event.code)) return;
     const key = keyName(event);
     // The box of a closed session is out of sight, and Space presses its button.
     const isHidden = box.matches('.behind *');

@@ -159,6 +159,8 @@ export class FollowedView {
     // now and then miss a line that comes right after the first.
     if (this.pressed?.row.isConnected && this.view.scrollTop === this.position)
       this.view.scrollTop += this.pressed.row.getBoundingClientRect().top - this.pressed.top;
+    // The end may be a part of a pixel further on, where the browser would follow nothing.
+    if (this.view.scrollTop > 0) this.view.scrollTop = 0;
     const { scrollTop, scrollHeight, clientHeight } = this.view;
     this.position = scrollTop;
     this.follow.moved(scrollHeight - clientHeight + scrollTop, scrollHeight, clientHeight);

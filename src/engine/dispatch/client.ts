@@ -416,8 +416,10 @@ export class DispatchClient {
   private isOut(sessionId: string, message: PlainRecord, sentId = ''): void {
     const replyTo = textIn(message, 'reply_to');
     const parts = Array<string>(this.books.of(sessionId).handedOn(message)).fill(sentId);
-    if (replyTo !== '') this.taken.step(sessionId, { type: 'answered' }, ({ id }) => id === replyTo);
-    else if (parts.length > 0) this.taken.step(sessionId, { type: 'asked', parts });
+    if (replyTo !== '') {
+      this.taken.step(sessionId, { type: 'answered' }, ({ id }) => id === replyTo);
+      this.answers.answered(sessionId, replyTo);
+    } else if (parts.length > 0) this.taken.step(sessionId, { type: 'asked', parts });
   }
 
   /** From here on the session has to do it. False when it had it before. */

@@ -65,6 +65,18 @@ export class KeptAnswers {
     this.look();
   }
 
+  /** Whoever has asked gets an answer after all: what the program has yet to say of the end is no longer so. */
+  answered(sessionId: string, request: string): void {
+    const { kept } = this.deps;
+    const isOver = ({ tool, input }: KeptAnswer) => tool !== undefined && input.reply_to === request;
+    if (kept.of(sessionId).some(isOver)) {
+      kept.set(
+        sessionId,
+        kept.of(sessionId).filter(answer => !isOver(answer)),
+      );
+    }
+  }
+
   /** At once, and again until it has gone out. Resolves after the first try. */
   send(sessionId: string, answer: AnswerCall): Promise<void> {
     this.keep(sessionId, answer);

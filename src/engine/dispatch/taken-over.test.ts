@@ -237,6 +237,21 @@ test('what was not told because the service was away is told at the next start, 
   expect(await lead.given()).toContain('title: 답 없이 끝난 요청: 시험');
 }, 60_000);
 
+test('an answer takes the place of the word that there is none, as long as nobody has heard that', async () => {
+  const { dispatch, lead, member } = await pair(600_000);
+  await lead.ask('시험');
+  const request = await member.given();
+  dispatch.away = true;
+  await member.work(request, done);
+  await member.work('go on', sends({ reply_to: idIn(request), title: '끝' }), done);
+  dispatch.away = false;
+  await member.startAgain();
+  expect(await lead.given()).toContain('title: 끝');
+  await expect.poll(() => lead.ask('다음').catch(() => null)).not.toBeNull();
+  await member.work(await member.given(), done);
+  expect(await lead.given()).toContain('title: 답 없이 끝난 요청: 다음');
+}, 60_000);
+
 test('an answer wakes whoever has asked, also without the mark for it, and is no part that others do', async () => {
   const { lead, member, group } = await pair();
   const to = { kind: 'workgroup_member', workgroup_id: group, alias: 'orchestrator' };

@@ -1,3 +1,4 @@
+import { isOfTools } from '../models/refusals/fewer-images.ts';
 import { withoutImages } from '../models/refusals/heed.ts';
 import type { ContentBlock, ModelInfo, ModelMessage } from '../models/types.ts';
 import type { SessionState } from '../sessions/state.ts';
@@ -28,7 +29,7 @@ export function requestMessages(
 function withNames(message: ModelMessage): ModelMessage {
   const { content } = message;
   const isNamed = content.some(block => block.type === 'image' && block.source);
-  if (!isNamed || content.some(({ type }) => type === 'tool_result')) return message;
+  if (!isNamed || isOfTools(message)) return message;
   const named = content.flatMap((block): ContentBlock[] => {
     if (block.type !== 'image' || !block.source) return [block];
     const { source, ...image } = block;

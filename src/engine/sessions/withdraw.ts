@@ -6,7 +6,7 @@ import type { SessionState } from './state.ts';
 import { dropTitle } from './title.ts';
 
 /** What no model has read stands behind the last answer. */
-export const unread = ({ messages }: SessionState): ModelMessage[] =>
+export const unread = ({ messages }: { messages: readonly ModelMessage[] }): ModelMessage[] =>
   messages.slice(messages.findLastIndex(({ role }) => role === 'assistant') + 1);
 
 /** Takes prompts that no model has read out of the conversation: the user has them back, and may not want them sent. */

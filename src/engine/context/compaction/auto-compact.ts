@@ -6,6 +6,7 @@ import { imagesIn, isOfTools, leftOutNotice } from '../../models/refusals/fewer-
 import type { ModelCallResult, ModelInfo, ModelMessage, ModelRequest } from '../../models/types.ts';
 import type { RunState } from '../../runs/run-state.ts';
 import { compactedRecord } from '../../sessions/transcript/transcript.ts';
+import { unread } from '../../sessions/withdraw.ts';
 import { maxCompactFailures } from '../compaction-plan.ts';
 import { contextTokensInSlices } from '../request-messages.ts';
 import { countInSlices } from '../tokens.ts';
@@ -98,12 +99,12 @@ export function trimmedPromptText(
 
 /** Those that tools have shown the model can look at again. */
 const waitingImages = (messages: readonly ModelMessage[]): number =>
-  imagesIn(waiting(messages).filter(message => !isOfTools(message))).length;
+  imagesIn(unread({ messages }).filter(message => !isOfTools(message))).length;
 
 /** How much was taken out of the prompts that wait for an answer. */
 function newlyTrimmed(after: readonly ModelMessage[], before: readonly ModelMessage[]): number {
   const texts = (messages: readonly ModelMessage[]) =>
-    waiting(messages).flatMap(({ content }) =>
+    unread({ messages }).flatMap(({ content }) =>
       content.flatMap(block => (block.type === 'text' ? [block.text] : [])),
     );
   const known = new Set(texts(before));
@@ -113,14 +114,10 @@ function newlyTrimmed(after: readonly ModelMessage[], before: readonly ModelMess
 /** The calls whose results wait for an answer, as whole as before. */
 function sparedResults(after: readonly ModelMessage[], before: readonly ModelMessage[]): string[] {
   const results = (messages: readonly ModelMessage[]) =>
-    waiting(messages).flatMap(({ content }) => content.filter(block => block.type === 'tool_result'));
+    unread({ messages }).flatMap(({ content }) => content.filter(block => block.type === 'tool_result'));
   const whole = new Set(results(before).map(({ content }) => content));
   return results(after).flatMap(({ tool_use_id: id, content }) => (whole.has(content) ? [id] : []));
 }
-
-/** What the model has not answered yet. */
-const waiting = (messages: readonly ModelMessage[]): ModelMessage[] =>
-  messages.slice(messages.findLastIndex(({ role }) => role === 'assistant') + 1);
 
 /** The system prompt, the tools and the first-message context take their part of the window as well. */
 function acceptedRoom(limit: number, beside: number): number {

@@ -1,5 +1,5 @@
 import { isContextOverflow } from '../../models/failures.ts';
-import { withoutSpare } from '../../models/refusals/fewer-images.ts';
+import { isOfTools, withoutSpare } from '../../models/refusals/fewer-images.ts';
 import type { ContentBlock, ModelCallResult, ModelMessage, ModelRequest } from '../../models/types.ts';
 import { summaryPrefix } from '../../sessions/view/view-items.ts';
 import { compactorPrompt } from '../prompts.ts';
@@ -30,7 +30,7 @@ export async function summarizeMessages(
 ): Promise<ModelMessage[]> {
   // A prompt without an answer is kept as it is, and may go back to the user: a summary would still tell of it.
   const open = firstOpen(messages);
-  const told = messages.filter((message, index) => index < open || hasResults(message));
+  const told = messages.filter((message, index) => index < open || isOfTools(message));
   const { blocks, complete } = await callForSummary(told, options);
   const summary = blocks
     .map(block => (block.type === 'text' ? block.text : ''))
@@ -107,15 +107,13 @@ function renderBlock(block: ContentBlock): string {
 /** The last messages and every prompt not answered yet, without results whose calls are no longer there. */
 function keptTail(messages: ModelMessage[]): ModelMessage[] {
   const tail = messages.slice(Math.min(messages.length - keptMessages, firstOpen(messages)));
-  while (tail[0] && hasResults(tail[0])) tail.shift();
+  while (tail[0] && isOfTools(tail[0])) tail.shift();
   return tail;
 }
 
 /** Where begins what no model has answered. The first message may be an earlier summary, which the new one replaces. */
 const firstOpen = (messages: ModelMessage[]): number =>
   Math.max(1, messages.findLastIndex(({ role }) => role === 'assistant') + 1);
-
-const hasResults = ({ content }: ModelMessage): boolean => content.some(({ type }) => type === 'tool_result');
 
 /**
  * What the last messages hold may alone be more than the model's window. Then images that fill more than half the room

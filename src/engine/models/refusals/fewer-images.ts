@@ -27,6 +27,7 @@ export function spareImages(
   const attached: ImageBlock[] = [];
   for (const message of messages) {
     const came = imagesIn([message]);
+    if (came.length === 0) continue;
     const isFull = () => !fits([...shown, ...attached, ...came]);
     for (const older of [shown, attached]) {
       if (!isFull()) break;

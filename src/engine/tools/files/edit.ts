@@ -39,7 +39,7 @@ async function run(input: ToolInput, context: ToolContext): Promise<string> {
   const next = changed(text, places, replacement, old.includes('\r\n'));
   const { encoding } = await writeText(path, next, false, context, digest);
   // Of what was misread before, nothing is said, unless it loses commands: a syllable takes a bare line feed with it.
-  const isTold = /^[\0-\x7f]*$/.test(text) || /[^\0-\x7f]\n/.test(next);
+  const isTold = misreadNote(path, text, encoding) === '' || /[^\0-\x7f]\n/.test(next);
   const note = isTold ? misreadNote(path, next, encoding) : '';
   if (places.length > 1) return `Edited ${path} (${places.length} replacements)${note}`;
   const line = text.slice(0, places[0]!.at).split('\n').length;

@@ -150,6 +150,7 @@ test.each<
   ['marked.bat', '\ufeff가', edit('가', chcp), chcp, 'at line 1'],
   ['old.bat', korean(`가\r\n${chcp}`), edit('가', '나'), korean(`나\r\n${chcp}`), 'at line 1'],
   ['ascii.bat', 'a', edit('a', 'rem 가'), 'rem 가', `at line 1${misread}`],
+  ['read.bat', `a\r\n${chcp}\r\n값`, edit('a', 'rem 가'), `rem 가\r\n${chcp}\r\n값`, `at line 1${misread}`],
   ['utf-8.bat', 'rem 값', edit('값', '가나'), 'rem 가나', 'at line 1'],
   ['loses-lines.bat', 'rem 값\na', edit('a', 'b'), 'rem 값\nb', `at line 2${misread}`],
 ])('%s is written as it has to be run (%#)', async (name, before, change, after, result) => {

@@ -25,7 +25,11 @@ test.each([
   ['an image within its page', `<img src="data:${'A'.repeat(9_000)}" alt="그림">`, '[image: 그림]'],
   ['a head without an end', '<head><title>T</title><body><p>x', '# T\n\nx'],
   ['half a character', '&#xD83D;&#128512;&#0;&copy;&other;', '\ufffd😀&#0;©&other;'],
-  ['a page that a script draws', '<title>T</title><div id=a></div><script>x</script>', `# T\n\n${noText}`],
+  [
+    'a page that a script draws',
+    '<title>T</title><h1><img></h1><div id=a></div><script>x</script>',
+    `# T\n\n${noText}`,
+  ],
   ['a page in a frame', '<table><tr><td><iframe src=a></iframe><td></td></table>', noText],
   ['less and more', '1 < 2 <3 <!-- <p> --><!doctype x>', '1 < 2 <3'],
 ])('%s', (_name, html, markdown) => {

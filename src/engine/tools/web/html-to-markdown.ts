@@ -12,8 +12,8 @@ const gaps = new Set([...blocks, 'br', 'li', 'td', 'th', 'h1', 'h2', 'h3', 'h4',
 const marks: { [tag: string]: string } = { strong: '**', b: '**', em: '*', i: '*' };
 const codes = new Set(['code', 'kbd', 'samp']);
 
-/** Nothing, or the signs that empty tables and lists leave behind. */
-const noText = /^[\s|*`-]*$/;
+/** Nothing, or the signs that empty tables, lists and headings leave behind. */
+const noText = /^[\s|*`#-]*$/;
 /** Most such pages are drawn by scripts, or in a frame, and look full to a person. */
 const noTextNote = '(the HTML of this page holds no text; scripts were not run, and frames were not loaded)';
 

@@ -138,7 +138,8 @@ class Loop {
       for await (const said of run.parts.beforeTurn()) this.hear(said);
       const limit = this.compactLimit();
       const isFull = run.session.lastCall?.full === true;
-      if (limit !== null) await autoCompact(deps, run, model, limit, isFull);
+      // Asked again after a failure, the same turn would have to wait for another summary each time.
+      if (limit !== null && !deps.patience.isWaiting(run)) await autoCompact(deps, run, model, limit, isFull);
       this.turns += 1;
       run.turn = this.turns;
       await contextTokensInSlices(run.session, model);

@@ -1,6 +1,7 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { Answer } from '../../../practice/model-server/steps.ts';
 import { TestEngine } from '../../../testing/engine.ts';
+import { sleepyMachine } from '../../../testing/sleep.ts';
 
 let engine: TestEngine;
 afterEach(() => engine.close());
@@ -53,6 +54,7 @@ type Sides = { [kind in 'classifier' | 'compaction']?: Answer[] };
 test.each<[what: string, told: number, turns: Answer[], sides?: Sides]>([
   ['a run', 1, [look, ...often, done]],
   ['a run whose service is then gone for a moment', 1, [look, ...often, ...gone, done]],
+  ['a run whose gateway then reaches nobody', 1, [look, ...often, ...Array(3).fill([{ status: 502 }]), done]],
   ['a subagent at its beginning', 0, [[{ tool: 'Agent', input: aside }], ...often, done, done]],
   ['a judge', 1, [command, done], { classifier: often }],
   ['a summary', 1, [look, tooLong, done], { compaction: often }],
@@ -96,10 +98,30 @@ test('a busy service is given up after ten minutes, and two sessions never ask i
   expect(first.slice(0, 9).every((ms, at) => ms !== second[at])).toBe(true);
 });
 
-test('no run waits ten minutes for a service that speaks of hours', async () => {
+test('a service that is busy for hours is given up, also where a summary is due before each turn', async () => {
+  let waited = 0;
+  const rateLimitSleep = async (ms: number) => {
+    waited += ms;
+  };
+  engine = await TestEngine.start({ rateLimitSleep }, { autoCompact: { tokens: 20_000 } });
+  const id = await engine.newSession('bypassPermissions');
+  await engine.run(id, 'long '.repeat(3_000)).done();
+  engine.models.script([[...look, { usage: { input: 30_000 } }], ...Array(90).fill(busy)]);
+  engine.models.script(Array(90).fill(busy), 'compaction');
+  expect(await engine.run(id, 'go').done()).toMatchObject({ error: expect.stringContaining('사용량 한도') });
+  // Once for the summary, and once for the turn.
+  expect(waited).toBeLessThan(1_280_000);
+});
+
+test.each([
+  { retryAfter: 20_000 },
+  { message: 'Rate limit exceeded: free-models-per-day' },
+  { message: 'Quota exceeded: GenerateRequestsPerDayPerProjectPerModel-FreeTier' },
+  { code: 'monthly_budget_exceeded' },
+])('no run waits ten minutes for a quota that is used up for longer: %o', async words => {
   const waits: number[] = [];
   engine = await TestEngine.start({ rateLimitSleep: async ms => void waits.push(ms) });
-  engine.models.script([look, ...Array(40).fill([{ status: 429, retryAfter: 20_000 }])]);
+  engine.models.script([look, ...Array(40).fill([{ status: 429, ...words }])]);
   const run = engine.run(await engine.newSession(), 'go');
   expect(await run.done()).toMatchObject({ error: expect.stringContaining('사용량 한도') });
   expect(waits).toHaveLength(2);
@@ -161,6 +183,19 @@ test('a busy judge of another service leaves the question to the user', async ()
   engine.models.script(often, 'classifier');
   await engine.run(id, 'go').until('approval');
   expect(engine.models.requests.filter(({ kind }) => kind === 'classifier')).toHaveLength(1);
+});
+
+test('what a judge has waited before it failed is not counted for the turn after the answer', async () => {
+  sleepyMachine();
+  engine = await TestEngine.start();
+  const id = await engine.newSession('auto');
+  engine.models.script([command, busy, done]);
+  engine.models.script([busy, [{ status: 500 }]], 'classifier');
+  const run = engine.run(id, 'go');
+  const { requestId } = await run.until('approval');
+  await vi.advanceTimersByTimeAsync(900_000);
+  engine.controller.handle({ type: 'approval.answer', requestId, answer: 'once' });
+  expect(await run.done()).toMatchObject({ reason: 'success' });
 });
 
 test('a round of a loop waits in the run that goes on, but not in one that waits for its service', async () => {

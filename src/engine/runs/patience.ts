@@ -9,6 +9,8 @@ import type { RunState } from './run-state.ts';
 /** How often in a row an ordinary run asks a busy service again. */
 const fewTries = 2;
 const longestMs = 600_000;
+/** How services name a quota that is used up for longer. */
+const longQuota = /per.?day|daily|monthly/i;
 /** Networks change: a run that nobody has to keep going only gets over that. */
 const cutOffMs = 30_000;
 const leastMs = 2_000;
@@ -58,12 +60,13 @@ export class Patience {
     // Whatever comes next begins a new count.
     this.troubles.delete(run);
     const isAtWork = this.isAtWork(run);
-    // Such a quota is used up, perhaps for today.
-    const isOver = (askedDelay(failure?.retryAfter ?? '') ?? 0) > longestMs;
+    const { retryAfter = '', body = '' } = failure ?? {};
+    const isOver = (askedDelay(retryAfter) ?? 0) > longestMs || longQuota.test(body);
     let longest = 0;
     if (run.parts.mustGoOn(failure?.unsent) || (isAtWork && busy && !isOver)) longest = longestMs;
-    // It only has to ask again: nobody has read its question. A busy service may also be gone for a moment.
-    else if (isAtWork && failure?.unsent) longest = Math.max(cutOffMs, before);
+    // It only has to ask again: nobody has read its question, as a gateway says with 502. A busy service may also be
+    // gone for a moment.
+    else if (isAtWork && (failure?.unsent || failure?.status === 502)) longest = Math.max(cutOffMs, before);
     if (longest === 0) {
       if (!busy || failure?.streamed || tries >= fewTries) return 'failed';
     } else if (!isPassing(error)) return 'failed';
@@ -73,7 +76,7 @@ export class Patience {
     const least = tries < fewTries ? 0 : leastMs;
     // Sessions that were refused together may not come back together.
     const uneven = 1 + Math.random() / 4;
-    const asked = Math.max(least, retryDelay(failure?.retryAfter ?? '', tries)) * uneven;
+    const asked = Math.max(least, retryDelay(retryAfter, tries)) * uneven;
     const wait = busy ? asked : Math.min(asked, reconnectMs, longest - waited);
     const isNews = tries === fewTries || longest !== before;
     const text = tries < fewTries ? wait > longMs && busyText(wait) : isNews && waitingText(longest, busy);
@@ -117,7 +120,12 @@ export class Patience {
   ): Promise<T> {
     const waits = (error: unknown) =>
       run.parts.mustGoOn() || (asksOwnModel && this.isAtWork(run) && isBusy(error));
-    const again = async (error: unknown) => waits(error) && (await this.outlast(run, error)) === 'again';
+    const again = async (error: unknown) => {
+      if (waits(error)) return (await this.outlast(run, error)) === 'again';
+      // The time until the next call is no waiting.
+      this.troubles.delete(run);
+      return false;
+    };
     for (;;) {
       try {
         const answer = await call();

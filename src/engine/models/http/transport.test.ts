@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { type AddressInfo, createServer as createTcpServer, type Server, type Socket } from 'node:net';
 import { afterEach, expect, test, vi } from 'vitest';
+import { sleepyMachine } from '../../../../testing/sleep.ts';
 import type { ProviderError } from '../errors.ts';
 import { anthropicRequest } from '../protocols/anthropic.ts';
 import { ollamaRequest } from '../protocols/ollama.ts';
@@ -70,6 +71,16 @@ test('a silence longer than the limits for connecting and for unused connections
   });
   const fetchImpl = patientFetch({ idleMs: 50, connectMs: 50 });
   expect(await call(url, { fetchImpl })).toMatchObject({ complete: true, blocks: [{ text: 'ab' }] });
+});
+
+test('a model on the same computer goes on once both have slept', async () => {
+  const sleep = sleepyMachine();
+  const { url } = await serve(response => {
+    response.write(says('a'));
+    sleep(7_200_000);
+    setImmediate(() => response.end(says('b') + end));
+  });
+  expect(await call(url)).toMatchObject({ complete: true, blocks: [{ text: 'ab' }] });
 });
 
 test('the next call takes the same connection, or a new one when the server has left', async () => {
@@ -208,7 +219,7 @@ test.each<[what: string, minute: number, begin: string, piece: string, end: obje
   ['text to a caller with a limit', 20, begin('text'), text, { ...timedOut, final: false }, 1_200_000],
   ['text without end', 60, begin('text'), text, { ...timedOut, final: true, streamed: true }],
 ])('a model that slowly sends %s is heard until minute %i', async (_, last, first, piece, end, timeoutMs) => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
   try {
     let stream!: ReadableStreamDefaultController;
     const body = new ReadableStream({

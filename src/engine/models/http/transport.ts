@@ -1,4 +1,5 @@
 import { breather } from '../../../node/breather.ts';
+import { type CallLimit, callLimit, endless } from '../call-limit.ts';
 import { ProviderError, webPageText } from '../errors.ts';
 import { neverSent } from '../failures.ts';
 import { errorText } from '../refusals/error-text.ts';
@@ -7,10 +8,6 @@ import { patientFetch } from './patient-fetch.ts';
 import { fetchFollowingRedirects } from './redirects.ts';
 import { requestBytes } from './request-body.ts';
 
-/** A slow model may write for longer than it may be silent. */
-const silenceMs = 600_000;
-const longestMs = 3_600_000;
-const endless = 'the answer came to no end';
 const maxLineLength = 1_048_576;
 const keptErrorBody = 4_096;
 /** The status alone says enough to end the call. */
@@ -48,40 +45,6 @@ export async function postModelStream(
   } finally {
     limit.release();
   }
-}
-
-type CallLimit = {
-  /** Fires when the caller stops the call or its time is up. */
-  signal: AbortSignal;
-  /** A piece of the answer has come. */
-  heard(): void;
-  /** The message of what stopped the call, if anything did. */
-  stopped(): 'interrupted' | 'model call timed out' | null;
-  release(): void;
-};
-
-function callLimit({ signal: caller, timeoutMs }: ModelCallOptions): CallLimit {
-  const call = new AbortController();
-  const stop = () => call.abort(caller?.reason);
-  const timer = setTimeout(() => call.abort(), timeoutMs ?? silenceMs);
-  const last = timeoutMs === undefined ? setTimeout(() => call.abort(endless), longestMs) : undefined;
-  caller?.addEventListener('abort', stop);
-  if (caller?.aborted) stop();
-  return {
-    signal: call.signal,
-    heard() {
-      if (timeoutMs === undefined) timer.refresh();
-    },
-    stopped() {
-      if (caller?.aborted) return 'interrupted';
-      return call.signal.aborted ? 'model call timed out' : null;
-    },
-    release() {
-      clearTimeout(timer);
-      clearTimeout(last);
-      caller?.removeEventListener('abort', stop);
-    },
-  };
 }
 
 async function post(

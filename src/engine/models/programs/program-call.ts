@@ -1,9 +1,8 @@
+import { callLimit, endless } from '../call-limit.ts';
 import { CliInterrupted, ProviderError, toProviderError } from '../errors.ts';
 import type { ModelCallOptions, ModelCallResult, ModelRequest } from '../types.ts';
 import { type SessionStarter, unlessAborted } from './sessions/session-lives.ts';
 import { WrappedCliPool } from './sessions/session-pool.ts';
-
-const defaultTimeoutMs = 600_000;
 
 /** The programs of all sessions. */
 export const wrappedCliPool = new WrappedCliPool();
@@ -30,8 +29,13 @@ export function callProgram(
   request: ModelRequest,
   options: ModelCallOptions,
 ): Promise<ModelCallResult> {
-  return withinLimit(options, async signal => {
-    const { blocks, usage } = await sessions.stream(key, request, starter, options, signal, effort);
+  return withinLimit(options, async (signal, heard) => {
+    const hearing = (tell?: (piece: string) => void) => (piece: string) => {
+      heard();
+      tell?.(piece);
+    };
+    const told = { onText: hearing(options.onText), onThinking: hearing(options.onThinking) };
+    const { blocks, usage } = await sessions.stream(key, request, starter, told, signal, effort);
     const finishReason = blocks.some(({ type }) => type === 'tool_use') ? 'tool_use' : 'end_turn';
     return { blocks, usage, finishReason, complete: true };
   });
@@ -39,19 +43,21 @@ export function callProgram(
 
 /** Ends a call that takes too long as if the caller had stopped it, and says which it was. */
 export async function withinLimit<T>(
-  { signal: caller, timeoutMs = defaultTimeoutMs }: ModelCallOptions,
-  call: (signal: AbortSignal) => Promise<T>,
+  options: ModelCallOptions,
+  call: (signal: AbortSignal, heard: () => void) => Promise<T>,
 ): Promise<T> {
-  const limit = AbortSignal.timeout(timeoutMs);
-  const signal = caller ? AbortSignal.any([caller, limit]) : limit;
+  const { signal, heard, release } = callLimit(options);
   try {
-    return await call(signal);
+    return await call(signal, heard);
   } catch (error) {
     // Whatever fails once the call was stopped fails for that reason.
     const stopped = signal.aborted && !(error instanceof CliInterrupted) ? new CliInterrupted([]) : error;
     const failure = toProviderError(stopped);
-    if (!signal.aborted || caller?.aborted) throw failure;
+    if (!signal.aborted || options.signal?.aborted) throw failure;
     const { partial, streamed } = failure;
-    throw new ProviderError('model call timed out', { status: null, partial, streamed });
+    const final = signal.reason === endless;
+    throw new ProviderError('model call timed out', { status: null, partial, streamed, final });
+  } finally {
+    release();
   }
 }

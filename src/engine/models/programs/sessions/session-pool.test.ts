@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { CliInterrupted, WrapperError } from '../../errors.ts';
 import type { ContentBlock, ModelMessage, ModelRequest } from '../../types.ts';
-import type { CliSession, CliTurn, ToolAnswer } from './cli-session.ts';
-import type { SessionStarter } from './session-lives.ts';
+import { callProgram } from '../program-call.ts';
+import type { CliSession, CliTurn, ToolAnswer, TurnOptions } from './cli-session.ts';
+import { type SessionStarter, unlessAborted } from './session-lives.ts';
 import { WrappedCliPool } from './session-pool.ts';
 
 /** A program that does what the test says. */
@@ -19,7 +20,7 @@ class Program implements CliSession {
   async kill() {
     this.dead = true;
   }
-  turn(_: unknown, signal: AbortSignal): Promise<CliTurn> {
+  turn(_: TurnOptions, signal: AbortSignal): Promise<CliTurn> {
     const blocks = this.says.shift();
     if (blocks) return Promise.resolve({ blocks, usage: { input: 1, output: 1 } });
     return new Promise((_, reject) =>
@@ -164,6 +165,31 @@ test('after a failure or a stop the next call has nothing to do with a spare of 
   stop.abort();
   await expect(stopped).rejects.toThrow('interrupted');
   expect(await ask([user('c')])).toMatchObject({ blocks: [text('one')] });
+});
+
+test.each([
+  ['writes for three quarters of an hour', 540_000, { complete: true }],
+  ['is silent for eleven minutes', 660_000, { message: 'model call timed out' }],
+])('a program that %s', async (_, pauseMs, end) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  const slow: SessionStarter = async () => {
+    const program = new Program();
+    programs.push(program);
+    program.turn = async ({ onText }, signal) => {
+      for (let piece = 0; piece < 5; piece += 1) {
+        await unlessAborted(new Promise(resolve => setTimeout(resolve, pauseMs)), signal);
+        onText?.('a');
+      }
+      return { blocks: [text('aaaaa')], usage: { input: 1, output: 1 } };
+    };
+    return program;
+  };
+  const program = { key: 'key', starter: slow, effort: null, sessions: pool };
+  const outcome = callProgram(program, { system: 's', messages: [user('a')], tools }, {}).catch(
+    error => error,
+  );
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  expect(await outcome).toMatchObject(end);
 });
 
 test('idle programs give way, those at work do not', async () => {

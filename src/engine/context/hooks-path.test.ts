@@ -1,8 +1,9 @@
 import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { gitFolder, hooksPathLookup } from './hooks-path.ts';
 
 let home: string;
@@ -50,10 +51,16 @@ test('a repository kept on another machine is not looked up', () => {
   expect(gitFolder(home)).toBe(join(home, '..', 'elsewhere'));
 });
 
-test.skipIf(process.platform === 'win32')('a ".git" that would never end is not read', () => {
+test.skipIf(process.platform === 'win32')('a ".git" that would never end is not read', async () => {
   const pipe = join(home, '.git');
   execFileSync('mkfifo', [pipe]);
   const writer = spawn('/bin/sh', ['-c', 'echo "gitdir: read" > "$0"', pipe]);
-  onTestFinished(() => void writer.kill());
-  expect(gitFolder(home)).toBe(pipe);
+  const gone = once(writer, 'exit');
+  try {
+    expect(gitFolder(home)).toBe(pipe);
+  } finally {
+    // While the folder is taken away, it would make a new file there.
+    writer.kill();
+    await gone;
+  }
 });

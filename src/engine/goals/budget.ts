@@ -1,3 +1,4 @@
+import { awakeNow } from '../../node/awake.ts';
 import type { GoalOptions } from '../settings/engine-settings.ts';
 import type { GoalCause, GoalRecord } from './record.ts';
 
@@ -16,20 +17,20 @@ export class GoalMeter {
 
   /** What the goal's time lacks since it was last counted. */
   get uncountedMs(): number {
-    return this.lastLook === null ? 0 : Math.max(0, Date.now() - this.lastLook);
+    return this.lastLook === null ? 0 : Math.max(0, awakeNow() - this.lastLook);
   }
 
   /** What the run has done until now is not the goal's. */
   start(run: RunMeters): void {
     this.counted = run;
-    this.lastLook = Date.now();
+    this.lastLook = awakeNow();
   }
 
   count(record: GoalRecord, run: RunMeters): void {
     record.turnCount += run.turns - this.counted.turns;
     record.tokensUsed += run.tokens - this.counted.tokens;
     this.counted = run;
-    const now = Date.now();
+    const now = awakeNow();
     if (this.lastLook !== null) record.activeTimeMs += Math.max(0, now - this.lastLook);
     this.lastLook = now;
   }

@@ -158,7 +158,9 @@ test.each<[string, number, string, most: number, sent: number[]]>([
   ['many', 400, 'Too much media: 0 document pages + 10 images > 4', 4, [10, 5, 2]],
   ['many for a small server', 400, 'At most 1 image(s) may be provided in one prompt.', 1, [10, 5, 2, 1]],
   ['much without any', 413, 'Request exceeds the maximum size', -1, [10, 5, 2, 1, 0]],
-])('images that are too %s are halved', async (what, status, text, most, sent) => {
+  // In a minute it takes them.
+  ['much for this minute', 413, '{"error":{"type":"rate_limit_error"}}', -1, [10]],
+])('images that are too %s are halved where that helps', async (what, status, text, most, sent) => {
   const count = (body: object) => JSON.stringify(body).split('"image_url":').length - 1;
   const { requests, fetchImpl } = server(({ body }) => (count(body) > most ? [status, text] : null));
   const images = [...Array(10)].map(
@@ -255,6 +257,13 @@ test('when the key can only not be renewed for want of a connection, the call ha
   const renewKey = () => Promise.reject(new Error('cannot reach oru-api: fetch failed'));
   const lost = { message: expect.stringContaining('cannot reach'), status: null, unsent: true };
   await expect(callModel(row({ renewKey }), request, { fetchImpl })).rejects.toMatchObject(lost);
+});
+
+// The test runner tells of failures that nobody hears.
+test('whoever has stopped before a call hears nothing of a key that cannot be had', async () => {
+  const getKey = () => Promise.reject(new Error('cannot reach oru-api: fetch failed'));
+  const stopped = callModel(row({ getKey }), request, { signal: AbortSignal.abort() });
+  await expect(stopped).rejects.toMatchObject({ aborted: true });
 });
 
 test.each([

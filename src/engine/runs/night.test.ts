@@ -40,10 +40,13 @@ test.skipIf(process.platform === 'win32')(
       return lost();
     };
     const connections = [fetch, fetch, lost, asleep, lost];
-    const engine = await TestEngine.start({
-      tools: { shell: { runner } },
-      modelFetch: async (...call) => (connections.shift() ?? fetch)(...call),
-    });
+    const engine = await TestEngine.start(
+      {
+        tools: { shell: { runner } },
+        modelFetch: async (...call) => (connections.shift() ?? fetch)(...call),
+      },
+      { goal: { activeTimeMinutes: 60 } },
+    );
     onTestFinished(() => engine.close());
     const shell = (command: string, more = {}) => ({ tool: 'PowerShell', input: { command, ...more } });
     engine.models.script([
@@ -60,6 +63,8 @@ test.skipIf(process.platform === 'win32')(
     const set = { type: 'goal.set', sessionId: id, objective: 'it is up' } as const;
     const run = engine.run(id, (await engine.ask(set, 'goal.started')).prompt);
     await endsWell(run);
+    const goal = engine.outputs.findLast(({ type }) => type === 'goal.view');
+    expect(goal).toMatchObject({ view: { record: { status: 'complete' } } });
     expect(run.all('tool_end').map(({ preview }) => preview)).toEqual([
       'built\n',
       expect.stringMatching(/^up\n\(until matched after 2 run\(s\), /),

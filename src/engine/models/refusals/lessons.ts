@@ -1,6 +1,6 @@
 import { type Effort, effortLevels } from '../../../shared/settings/effort.ts';
 import { ProviderError } from '../errors.ts';
-import { isContextOverflow } from '../failures.ts';
+import { isContextOverflow, isRateLimited } from '../failures.ts';
 import { namedAnswerLimit } from '../protocols/anthropic.ts';
 import type { Protocol } from '../protocols/protocols.ts';
 import type { ModelRequest } from '../types.ts';
@@ -140,7 +140,7 @@ const table: Lesson[] = [
 export function lessonOf(error: unknown, sent: Sent): Lessons | null {
   if (!(error instanceof ProviderError) || error.streamed || error.status === null) return null;
   const { status } = error;
-  if (status < 400 || [401, 403, 429].includes(status)) return null;
+  if (status < 400 || [401, 403, 429].includes(status) || isRateLimited(error)) return null;
   const text = error.message;
   const usual = status === 400 || status === 422;
   // What is too long stays so, whatever else the text names. A model may be called after its thinking, though.

@@ -80,6 +80,8 @@ export function throwIfAborted(signal: AbortSignal): void {
 
 /** Waits, and fails as soon as the caller stops. */
 export async function unlessAborted<T>(wanted: Promise<T>, signal: AbortSignal): Promise<T> {
+  // Nobody may be there any more to hear how it fails.
+  wanted.catch(() => {});
   throwIfAborted(signal);
   let leave = () => {};
   const stopped = new Promise<never>((_, reject) => {

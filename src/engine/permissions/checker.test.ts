@@ -187,6 +187,11 @@ test('Refusals and questions say what the source does not', () => {
 test.each<[Call, string | null, string | null]>([
   [shell('git commit -m x'), 'PowerShell(git commit:*)', 'PowerShell(git commit -m x)'],
   [shell('npm run build && npm test'), 'PowerShell(npm run:*), PowerShell(npm test:*)', null],
+  [
+    shell("$env:PYTHONIOENCODING='utf-8'; python a.py"),
+    'PowerShell(python a.py:*)',
+    'PowerShell(python a.py)',
+  ],
   [shell('npm  run "a*"'), 'PowerShell(npm run:*)', null],
   [shell('npm test', 'sub'), null, null],
   [shell('powershell -c x'), null, null],

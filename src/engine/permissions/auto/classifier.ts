@@ -67,7 +67,7 @@ export function fitsClassifier({ input: { command } }: ToolCall): boolean {
 }
 
 /** Up to where another command may begin: Git as good as never runs the files that it is given. */
-const behindGit = /(?<![\w.\\/-])git\s[^;|&{}\r\n]*/gi;
+const behindGit = /(?<![\w.\\/-])git\s(?:"(?:[^"`]|`.)*"|'[^']*'|[^"';|&{}\r\n])*/gis;
 
 /**
  * The classifier does not see all that would run: not the whole action, or not all that the agent wrote into a file that

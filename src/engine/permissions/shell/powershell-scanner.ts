@@ -94,6 +94,10 @@ const gap = /[ \t]*(?:(?<comma>,)[ \t]*|(?<separator>&&|\|\||[;|\r\n])|$)?/y;
 const onSuccess = /if[ \t]*\((?:\$LASTEXITCODE -eq 0|\$\?)\)[ \t]*\{/iy;
 const endOfBlock = /\}(?=[ \t]*(?:[;\r\n]|$))/y;
 
+/** The system prompt has commands begin with it: no rule needs to speak of it. */
+export const setsPythonEncoding = ({ text }: PlainStep, platform: PlatformKind): boolean =>
+  platform === 'win32' && /^\$env:PYTHONIOENCODING ?= ?(['"])utf-?8\1$/i.test(text);
+
 /**
  * The sub-commands and words of a command that is made of nothing but plain words, simple strings, lists and
  * separators. Null for every other command: it may do more than its words say.
@@ -158,7 +162,9 @@ export function readPlainCommand(command: string, platform = platformKind()): Pl
     at = next.end;
   }
   endStep();
-  return inBlock ? null : steps;
+  if (inBlock) return null;
+  const others = steps.filter(step => !setsPythonEncoding(step, platform));
+  return others.length > 0 ? others : steps;
 }
 
 type Position = { listed: boolean; first: boolean; platform: PlatformKind };
@@ -182,8 +188,8 @@ function wordAt(command: string, at: number, { listed, first, platform }: Positi
 function shellWord(found: RegExpExecArray, listed: boolean, platform: PlatformKind): ShellWord | null {
   const { bare = '', value = '', string = '' } = found.groups!;
   const literal = value + string;
-  // What follows "--%" is passed on as it stands, separators and quotes included.
-  if (bare.startsWith('--%')) return null;
+  // What follows "--%" is passed on as it stands, separators and quotes included; "#" begins a comment behind "-x:".
+  if (/^(?:-[^:]*:)*(?:--%|[#\]])/.test(bare)) return null;
   const expands = /^@?"/.test(literal);
   // To /bin/sh a backslash escapes, also the quote that ends a string, and "@" is a letter.
   if (platform === 'posix' && ((bare + (expands ? literal : '')).includes('\\') || literal.startsWith('@'))) {

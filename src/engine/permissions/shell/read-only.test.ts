@@ -222,6 +222,10 @@ test('Commands of more than plain words are complex', () => {
     'a & b',
     'git log (rm x)',
     'a #b',
+    // A comment, and a command on the next line.
+    'npm test -- -x:# "\ngit push #"',
+    'npm test -- -x:-y:]# "\ngit push #"',
+    'npm test -- -x:--% "\ngit push "',
   ];
   expect(complex.filter(command => readPlainCommand(command, 'win32') !== null)).toEqual([]);
   const plain = ['git commit -m "a (b) & c\n\nd > e"', 'git push origin $branch', 'npm run build -- --watch'];

@@ -1,7 +1,12 @@
 import { type PlatformKind, platformKind } from '../../../shared/paths.ts';
 import { type Cmdlet, type Program, readOnlyCommand, type Use, type WordKind } from './commands.ts';
 import { gitReading } from './git/reading.ts';
-import { type PlainStep, readPlainCommand, type ShellWord } from './powershell-scanner.ts';
+import {
+  type PlainStep,
+  readPlainCommand,
+  type ShellWord,
+  setsPythonEncoding,
+} from './powershell-scanner.ts';
 
 /** One sub-command that only reads. */
 export type ReadingStep = {
@@ -44,12 +49,9 @@ function sourceAfter({ words, fed }: PlainStep, source: Source): Source {
   return /^(?:get-command|gcm)$/.test(name) || (fed && source === 'anything') ? 'anything' : 'known';
 }
 
-/** The system prompt has commands begin with it. Asked about because of it, the user could not say yes for good. */
-const pythonEncoding = /^\$env:PYTHONIOENCODING ?= ?(['"])utf-?8\1$/i;
-
 function readingStep(step: PlainStep, platform: PlatformKind, source: Source): ReadingStep | null {
-  const { words, fed, text } = step;
-  if (platform === 'win32' && pythonEncoding.test(text)) return { use: 'nothing', paths: [] };
+  const { words, fed } = step;
+  if (setsPythonEncoding(step, platform)) return { use: 'nothing', paths: [] };
   if (words.some(word => word.variable)) return null;
   const [{ text: name }] = words as [ShellWord];
   if (name === 'git' || (platform === 'win32' && /^git(?:\.exe)?$/i.test(name))) {

@@ -98,14 +98,22 @@ test('a prompt with twenty pictures is read in one go', async () => {
   const { id } = store.create('/work', 'm', 'default');
   const picture: ContentBlock = { type: 'image', media_type: 'image/png', data: 'A'.repeat(1_000_000) };
   store.append(id, { type: 'user', blocks: Array<ContentBlock>(20).fill(picture) });
-  // Measured against the same file taken whole, so that a busy machine slows both.
-  let began = performance.now();
-  const lines = readFileSync(store.transcriptFile(id), 'utf8').trim().split('\n');
-  for (const line of lines) JSON.parse(line);
-  const whole = performance.now() - began;
-  began = performance.now();
-  expect(await store.readInSlices(id)).toHaveLength(2);
-  expect((performance.now() - began) / whole).toBeLessThan(3);
+  // Measured against the same file taken whole, and each at its best, so that a busy machine slows both.
+  const best = async (read: () => unknown) => {
+    const times: number[] = [];
+    for (let run = 0; run < 3; run += 1) {
+      const began = performance.now();
+      await read();
+      times.push(performance.now() - began);
+    }
+    return Math.min(...times);
+  };
+  const whole = await best(() => {
+    const lines = readFileSync(store.transcriptFile(id), 'utf8').trim().split('\n');
+    return lines.map(line => JSON.parse(line));
+  });
+  const sliced = await best(async () => expect(await store.readInSlices(id)).toHaveLength(2));
+  expect(sliced / whole).toBeLessThan(3);
 });
 
 test('a prompt with many pictures is written in steps, and what comes meanwhile stands behind it', async () => {

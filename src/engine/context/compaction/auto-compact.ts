@@ -111,12 +111,12 @@ function newlyTrimmed(after: readonly ModelMessage[], before: readonly ModelMess
   return texts(after).reduce((sum, text) => sum + (known.has(text) ? 0 : trimmedFrom(text)), 0);
 }
 
-/** The calls whose results wait for an answer, as whole as before. */
+/** The calls whose results are as whole as before. */
 function sparedResults(after: readonly ModelMessage[], before: readonly ModelMessage[]): string[] {
   const results = (messages: readonly ModelMessage[]) =>
-    unread({ messages }).flatMap(({ content }) => content.filter(block => block.type === 'tool_result'));
-  const whole = new Set(results(before).map(({ content }) => content));
-  return results(after).flatMap(({ tool_use_id: id, content }) => (whole.has(content) ? [id] : []));
+    messages.flatMap(({ content }) => content.filter(block => block.type === 'tool_result'));
+  const texts = new Map(results(before).map(({ tool_use_id: id, content }) => [id, content]));
+  return results(after).flatMap(({ tool_use_id: id, content }) => (texts.get(id) === content ? [id] : []));
 }
 
 /** The system prompt, the tools and the first-message context take their part of the window as well. */

@@ -173,11 +173,28 @@ test('a text that was cleared from the conversation is not seen any more', async
 const long = Array.from({ length: 600 }, (_, at) => `${at}번째 줄 ${'말 '.repeat(40)}\n`).join('');
 const short = { file_path: 'short.md' };
 const unseenFile = /already exists, and you have not seen all of it/;
+const parts = (count: number, limit: number) =>
+  Array.from({ length: count }, (_, at) => read({ offset: 1 + at * limit, limit }));
 
 test.each<[string, Moment[], string, Moment[], RegExp]>([
   ['a long file that is cut before the model reads it', [], 'go', [read(), write()], unseenFile],
   ['a long file that came with the prompt', [], `@${name}`, [write()], unseenFile],
   ['what was read last before a long prompt', [read(short)], long, [write('x', 'short.md')], unseenFile],
+  ['a long file of which it still has the last part', [], 'go', [...parts(6, 100), write()], unseenFile],
+  [
+    'what was cleared',
+    [],
+    'go',
+    [...parts(8, 40), read(short), ...parts(8, 40), write('x', 'short.md')],
+    unseenFile,
+  ],
+  [
+    'what was not',
+    [],
+    'go',
+    [...parts(7, 40), read(short), ...parts(1, 40), write('x', 'short.md')],
+    /^Updated/,
+  ],
   ['a short file beside a long one', [], 'go', [[read(), read(short)], write('x', 'short.md')], /^Updated/],
 ])('in a small window: %s', async (_, before, prompt, moments, expected) => {
   const id = await begin({ autoCompact: { tokens: 16_000 } });

@@ -24,8 +24,8 @@ export class SeenFiles {
   private readonly known = new Map<string, SeenText>();
   /** What the model gets to read before its next answer: the calls of this one were made without it. */
   private readonly shown = new Map<string, SeenText>();
-  /** In the results of which calls. */
-  private readonly shownBy: { call: string; path: string }[] = [];
+  /** In the results of which calls the conversation holds its lines. */
+  private readonly shownBy: { call: string; lines: ShownLines }[] = [];
   /** Since the last answer ended. */
   private readonly written = new Set<string>();
   private readonly keep: (file: SeenFile) => void;
@@ -44,23 +44,28 @@ export class SeenFiles {
   answered(): void {
     for (const [path, seen] of this.shown) this.known.set(path, seen);
     this.shown.clear();
-    this.shownBy.length = 0;
   }
 
   /**
-   * Summed up or cleared, a conversation names files, and does not hold their texts. `spared` are the calls whose results
-   * the model has yet to read, and finds whole.
+   * Summed up or cleared, a conversation names files, and does not hold their texts. It still holds the lines in the
+   * results of the `spared` calls.
    */
   shortened(spared: readonly string[]): void {
-    for (const path of this.known.keys()) this.forget(this.known, path);
-    for (const { call, path } of this.shownBy) if (!spared.includes(call)) this.forget(this.shown, path);
+    for (const files of [this.known, this.shown]) {
+      for (const [path, { text, unseen }] of files) {
+        if (unseen === 1) continue;
+        files.set(path, { text, unseen: 1 });
+        this.keep({ path, text, unseen: 1 });
+      }
+    }
+    for (const { call, lines } of this.shownBy.splice(0)) {
+      const { text } = this.seen(comparablePath(lines.path)) ?? {};
+      if (text === lines.text && spared.includes(call)) this.show(lines, call);
+    }
   }
 
-  private forget(files: Map<string, SeenText>, path: string): void {
-    const seen = files.get(path);
-    if (!seen || seen.unseen === 1) return;
-    files.set(path, { text: seen.text, unseen: 1 });
-    this.keep({ path, text: seen.text, unseen: 1 });
+  private seen(key: string): SeenText | undefined {
+    return this.shown.get(key) ?? this.known.get(key);
   }
 
   /** What the model knows of what a file holds now. Only where that is all may a new text take its place. */
@@ -74,10 +79,11 @@ export class SeenFiles {
   }
 
   /** `call` is the one whose result holds the lines. */
-  show({ path, text, first, last, count }: ShownLines, call = ''): void {
+  show(lines: ShownLines, call = ''): void {
+    const { path, text, first, last, count } = lines;
     const key = comparablePath(path);
-    this.shownBy.push({ call, path: key });
-    const before = this.shown.get(key) ?? this.known.get(key);
+    this.shownBy.push({ call, lines });
+    const before = this.seen(key);
     // Some lines of a text say nothing of the others.
     let unseen = before?.text === text ? before.unseen : 1;
     if (first <= unseen && unseen <= last) unseen = last + 1;

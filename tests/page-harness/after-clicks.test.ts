@@ -1,7 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
+import { answer as allow } from '../../testing/answer.ts';
 import { waiting } from '../../testing/waiting.ts';
 import { pageForEachTest } from './each-test.ts';
-import { sessionView, shown, showSessions } from './fixtures.ts';
+import { question, sessionView, shown, showSessions } from './fixtures.ts';
 
 const oru = pageForEachTest();
 const paragraphs = Array.from({ length: 60 }, (_, at) => `문단 ${at}`);
@@ -106,14 +107,44 @@ test('where an arrow would fetch an earlier prompt it reads on after a click, an
   expect(await oru.requests()).toMatchObject([{ type: 'run.queue', op: 'take' }]);
 });
 
-test.each([
-  ['a button that copies', '.md-code-copy', ''],
-  ['the key for Korean', 'text=끝 문단', 'Lang1'],
-])('an arrow reads on after %s, too', async (_, place, code) => {
+test.each<[string, () => Promise<unknown>]>([
+  ['a button that copies', () => click('.md-code-copy')],
+  [
+    'the key for Korean',
+    async () => {
+      await click('text=끝 문단');
+      await oru.page.dispatchEvent('#prompt', 'keydown', { code: 'Lang1', key: 'HangulMode' });
+    },
+  ],
+  [
+    'an answer to a question',
+    async () => {
+      await oru.page.press('#prompt', 'Enter');
+      const { runId } = (await oru.requests()).find(({ type }) => type === 'run.start') as { runId: string };
+      await oru.run(runId, question('first'));
+      await allow(oru.page);
+      // Without a draft there is nothing to lose.
+      await oru.page.keyboard.press('ArrowUp');
+      expect(await oru.page.inputValue('#prompt')).toBe('쓰던 글');
+      await oru.page.keyboard.press('ArrowDown');
+      await oru.page.fill('#prompt', '쓰던 글');
+      await oru.run(runId, question('next'));
+      await allow(oru.page);
+    },
+  ],
+  [
+    'a copied word and another window',
+    async () => {
+      await oru.page.dblclick('text=끝 문단', { position: { x: 4, y: 8 } });
+      await oru.page.keyboard.press('Control+C');
+      await oru.page.evaluate(() => void dispatchEvent(new Event('focus')));
+    },
+  ],
+])('an arrow reads on after %s, too', async (_, act) => {
   const { page } = oru;
+  await act();
+  await expect.poll(isOn).toBe(true);
   await oru.say({ type: 'history.entries', entries: ['!deploy'] });
-  await click(place);
-  if (code) await page.dispatchEvent('#prompt', 'keydown', { code, key: 'HangulMode' });
   await page.keyboard.press('ArrowUp');
   expect([await page.inputValue('#prompt'), Math.sign(await top())]).toEqual(['쓰던 글', -1]);
 });

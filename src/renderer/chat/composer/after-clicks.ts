@@ -48,7 +48,13 @@ export function writeAfterClicks(box: HTMLTextAreaElement, elsewhere: string): (
   };
   document.addEventListener('mousedown', event => {
     const target = event.target as Element;
+    const before = clicked;
     if (!target.closest('#messages')) clicked = null;
+    else if (box.value !== '') {
+      // Beside a draft also where the box gets the focus in another way: from an answered question, or another window.
+      clicked = new Range();
+      clicked.selectNodeContents(target);
+    }
     if (document.activeElement !== box || target === box) return;
     // Who presses a button around the conversation goes on writing: Enter would press it again, and send nothing.
     if (target.closest('button:not(#messages button)')) {
@@ -56,10 +62,10 @@ export function writeAfterClicks(box: HTMLTextAreaElement, elsewhere: string): (
       // So a syllable that is being composed ends with the click.
       box.blur();
       lead();
-    } else if (event.shiftKey && clicked) {
+    } else if (event.shiftKey && before) {
       // It marks the text from the click before.
       box.blur();
-      selection.collapse(clicked.startContainer, clicked.startOffset);
+      selection.collapse(before.startContainer, before.startOffset);
     }
   });
   document.addEventListener('click', event => {

@@ -37,6 +37,7 @@ export async function onComputer(
       requestToken: async () => 'alice',
       requestE2eKey: async () => record,
       dispatchIntervalMs: intervalMs,
+      trashSession: async () => {},
     },
     {
       session_remote: true,

@@ -135,6 +135,7 @@ export class EngineController {
       anyRunning: () => this.runs.any,
       hasTasks: id => subagents.busy(id),
       trashSession: deps.trashSession ?? null,
+      deleting: id => this.dispatch.deleting(id),
       detectWindow: id => models.detectWindow(id),
     });
     /** The log blackens whole ids. */

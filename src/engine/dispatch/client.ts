@@ -274,10 +274,14 @@ export class DispatchClient {
     this.announce();
   }
 
-  /** The service knows the session until the work is done, also when it closes meanwhile. */
-  async beforeLeaving(sessionId: string, work: () => Promise<void>): Promise<void> {
-    const place = this.opened.get(sessionId);
+  /** The service knows the session until the work is done, also when it closes meanwhile, or is not open. */
+  async beforeLeaving(
+    sessionId: string,
+    work: () => Promise<unknown>,
+    place = this.opened.get(sessionId),
+  ): Promise<void> {
     if (place) this.leaving.set(sessionId, place);
+    this.announce();
     try {
       await work();
     } finally {

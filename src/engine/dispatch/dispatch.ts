@@ -181,6 +181,13 @@ export class Dispatch {
     return told.length > 0;
   }
 
+  /** The session is about to be deleted, open or not. Resolves when whoever still waits for it was told so. */
+  async deleting(id: string): Promise<void> {
+    const { taken } = this.client;
+    if (taken.of(id).every(({ prompt }) => prompt === '')) return;
+    await this.client.beforeLeaving(id, () => this.giveUp(id), this.placeOf(id));
+  }
+
   private keepAuto(id: string, on: boolean): void {
     const { runs, sessions } = this.parts;
     if (!on) runs.withhold(id, text => this.client.taken.waitingIn(id, text).length > 0);

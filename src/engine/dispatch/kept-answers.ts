@@ -15,6 +15,12 @@ export const keptText =
 export const isKeptAnswer = record({ since: number, input: isRecord, tool: orAbsent(isAnswerTool) });
 export type KeptAnswer = Checked<typeof isKeptAnswer>;
 
+/** What the program says of that request by itself. */
+const isWordOn =
+  (request: unknown) =>
+  ({ tool, input }: KeptAnswer) =>
+    tool !== undefined && request !== undefined && input.reply_to === request;
+
 export type KeptAnswersDeps = {
   kept: KeptLists<KeptAnswer>;
   /** Fails when it did not go out. */
@@ -68,7 +74,7 @@ export class KeptAnswers {
   /** Whoever has asked gets an answer after all: what the program has yet to say of the end is no longer so. */
   answered(sessionId: string, request: string): void {
     const { kept } = this.deps;
-    const isOver = ({ tool, input }: KeptAnswer) => tool !== undefined && input.reply_to === request;
+    const isOver = isWordOn(request);
     if (kept.of(sessionId).some(isOver)) {
       kept.set(
         sessionId,
@@ -79,7 +85,9 @@ export class KeptAnswers {
 
   /** At once, and again until it has gone out. Resolves after the first try. */
   send(sessionId: string, answer: AnswerCall): Promise<void> {
-    this.keep(sessionId, answer);
+    // Killed before it knew that this was told, the program tells it again.
+    const isTold = this.deps.kept.of(sessionId).some(isWordOn(answer.input.reply_to));
+    if (!isTold) this.keep(sessionId, answer);
     return this.sendFrom(sessionId);
   }
 

@@ -59,6 +59,8 @@ function endOf({ reason, error }: LoopOutcome, isSeen: boolean, lastWords: strin
 const isAtWork = ({ state, parts }: TakenRequest) =>
   (state === 'begun' || state === 'unsent') && parts.length === 0;
 
+const wasCutOff = ({ last }: TakenRequest) => last?.body === cutOffText || last?.body === cutOffInUseText;
+
 /** What sessions have to do with each other while one of them runs. */
 export const dispatchPart = ({ client, isDevSpaceTool, isEnding }: DispatchPartDeps): RunPart => ({
   tools: (_folder, run) =>
@@ -72,6 +74,8 @@ export const dispatchPart = ({ client, isDevSpaceTool, isEnding }: DispatchPartD
     let typed = 0;
     /** Nothing has come here but what others have asked for: only then they may hear what the model has said. */
     let isTheirs = true;
+    /** What was cut off before is the user's now, too, also if this run is cut off. */
+    const markInUse = () => taken.step(id, { type: 'cutOff', why: cutOffInUseText }, wasCutOff);
     return {
       beforePrompt: ({ unasked }) => {
         isTyped = !unasked || unasked === 'phone';
@@ -79,13 +83,17 @@ export const dispatchPart = ({ client, isDevSpaceTool, isEnding }: DispatchPartD
       },
       // It may go on with what was begun in another run.
       afterPrompt: () => {
+        if (isTyped) markInUse();
         const begun = run.parts.mustGoOn() ? taken.of(id).filter(isAtWork) : [];
         for (const { hop } of begun) client.books.of(id).raiseHop(hop);
         typed = run.typed.length;
       },
       // What the user adds to a run is new work, too.
       beforeTurn: () => {
-        if (run.typed.length > typed) client.books.of(id).chainHop = 0;
+        if (run.typed.length > typed) {
+          client.books.of(id).chainHop = 0;
+          markInUse();
+        }
         typed = run.typed.length;
         return null;
       },
@@ -107,11 +115,8 @@ export const dispatchPart = ({ client, isDevSpaceTool, isEnding }: DispatchPartD
         const goesOn = outcome.reason === 'interrupted' && (run.sendsNow || meta.cut_off || isEnding());
         if (outcome.refused || run.unsent || goesOn) return;
         const isSeen = !run.parts.mustGoOn() && (isTyped || run.typed.length > 0);
-        // What was cut off before is the user's now, too.
-        const wasCutOff = ({ last }: TakenRequest) => last?.body === cutOffText;
-        if (isSeen) taken.step(id, { type: 'cutOff', why: cutOffInUseText }, wasCutOff);
         // He has gone on with what others do a part of now: their answers lead to another end.
-        if (isSeen) taken.step(id, { type: 'goes' }, wasCutOff);
+        if (isSeen) taken.step(id, { type: 'goes' }, each => each.parts.length > 0 && wasCutOff(each));
         taken.step(id, endOf(outcome, isSeen, isTheirs ? lastWordsIn(run.session) : ''), isAtWork);
         taken.step(id, { type: 'rests' });
       },

@@ -61,6 +61,24 @@ test('an answer that was not sent is none: whoever has asked hears of the end, w
   expect(await lead.given()).toMatch(/답 없이 끝난 요청: 시험\n\n.*All is well\./);
 }, 60_000);
 
+test('nor is one that the service has refused, in a group or between folders', async () => {
+  const { lead, member, group } = await pair();
+  const to = { kind: 'workgroup_member', workgroup_id: group, alias: 'orchestrator' };
+  for (const wrong of [{ kind: 'answer' }, { body: undefined }]) {
+    await lead.ask('시험');
+    const request = await member.given();
+    const input = { kind: 'reply', reply_to: idIn(request), to, title: '끝', body: '…', ...wrong };
+    await member.work(request, [{ tool: 'mcp__dispatch__dispatch_send', input }], done);
+    expect(await lead.given()).toContain('title: 답 없이 끝난 요청: 시험');
+  }
+  const dispatch = await service();
+  const [shop, app] = [await leaderOf(dispatch, 'shop'), await leaderOf(dispatch, 'app')];
+  await shop.work('ask', writes('app', '가격'), done);
+  const question = await app.given();
+  await app.work(question, writes('nowhere', '가격 끝', question), done);
+  expect(await shop.given()).toContain('title: 답 없이 끝난 요청: 가격');
+}, 60_000);
+
 test('a session that was cut off answers, in whatever words it was asked', async () => {
   const { lead, member } = await pair();
   await lead.ask('시험');
@@ -79,7 +97,11 @@ test('killed at the end of a run, a session answers nothing twice, and whoever h
   const { dispatch, lead, member } = await pair();
   const folder = join(member.engine.dataDir, 'sessions', member.sessionId);
   const file = join(folder, 'requests.json');
-  for (const answers of [true, false]) {
+  for (const [answers, isKept] of [
+    [true, false],
+    [false, false],
+    [false, true],
+  ]) {
     await lead.ask('시험');
     const request = await member.given();
     const run = member.begin(request, endless);
@@ -89,12 +111,14 @@ test('killed at the end of a run, a session answers nothing twice, and whoever h
     dispatch.away = !answers;
     const answer = sends({ reply_to: idIn(request), title: '끝' });
     await member.work('go on', ...(answers ? [answer] : []), done);
-    // Nothing of the end was written down.
+    // Nothing of the end was written down, or only what is to be said of it.
     writeFileSync(file, begun);
-    rmSync(join(folder, 'answers.json'), { force: true });
+    if (!isKept) rmSync(join(folder, 'answers.json'), { force: true });
     await member.startAgain();
     dispatch.away = false;
-    const ended = `title: 답 없이 끝난 요청: 시험\n\n${isUnanswered}`;
+    const ended = isKept
+      ? 'title: 하지 못한 요청: 시험'
+      : `title: 답 없이 끝난 요청: 시험\n\n${isUnanswered}`;
     expect(await lead.given()).toContain(answers ? 'title: 끝' : ended);
   }
   await member.ask('다음');
@@ -200,17 +224,41 @@ test('whoever has asked for what the user stops hears so at once, unless the nex
   }
 }, 60_000);
 
-test('whoever has asked for what was cut off is to ask his user first, once the session is in use', async () => {
-  const { lead, member } = await pair();
-  await lead.ask('시험');
-  await member.begin(await member.given(), endless).until('text');
-  await member.startAgain();
-  member.engine.models.script([done]);
-  await member.engine.run(member.sessionId, 'go on').done();
-  expect(await lead.given()).toMatch(
-    /하지 못한 요청: 시험\n\n.*도중에 끊겼고, .* 사용자가 쓰고 있습니다\. 다시 부탁하기 전에 사용자에게 물어보세요/,
-  );
-}, 60_000);
+test.each(['goes on there', 'is cut off there, too'])(
+  'whoever has asked for what was cut off is to ask his user first, once that one %s',
+  async how => {
+    const { lead, member } = await pair();
+    await lead.ask('시험');
+    await member.begin(await member.given(), endless).until('text');
+    await member.startAgain();
+    const isCut = how !== 'goes on there';
+    member.engine.models.script([isCut ? endless : done]);
+    await member.engine.run(member.sessionId, 'go on').until(isCut ? 'text' : 'done');
+    if (isCut) await member.startAgain();
+    expect(await lead.given()).toMatch(
+      /하지 못한 요청: 시험\n\n.*도중에 끊겼고, .* 사용자가 쓰고 있습니다\. 다시 부탁하기 전에 사용자에게 물어보세요/,
+    );
+  },
+  60_000,
+);
+
+test.each(['open', 'closed'])(
+  'whoever has asked for what was cut off hears so when that session is deleted while it is %s',
+  async state => {
+    const { dispatch, lead, member } = await pair();
+    const { engine, sessionId } = member;
+    await lead.ask('시험');
+    await member.begin(await member.given(), endless).until('text');
+    await member.startAgain();
+    await expect.poll(() => member.call({ call: 'workgroups' }).catch(() => null)).not.toBeNull();
+    if (state === 'closed') engine.controller.handle({ type: 'session.close', sessionId });
+    await expect.poll(() => dispatch.exchange.sessions.size).toBe(state === 'closed' ? 1 : 2);
+    engine.controller.handle({ type: 'session.delete', sessionId });
+    expect(await lead.given()).toMatch(/하지 못한 요청: 시험\n\n.*도중에 끊겼고/);
+    await expect.poll(() => dispatch.exchange.sessions.size).toBe(1);
+  },
+  60_000,
+);
 
 test('what was cut off, and handed on by the user, is told as it ends', async () => {
   const { lead, member } = await pair();

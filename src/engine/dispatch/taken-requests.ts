@@ -10,7 +10,7 @@ import {
   record,
   text,
 } from '../../shared/checks.ts';
-import { recordIn } from '../../shared/loose-json.ts';
+import { recordIn, textIn } from '../../shared/loose-json.ts';
 import { KeptLists } from './kept-lists.ts';
 
 export const isAnswerTool = oneOf('dispatch_send', 'orch_send');
@@ -79,7 +79,10 @@ export type RequestEvent =
 /** What becomes of a request, and what is to be sent to whoever has asked for it. */
 export function next(request: TakenRequest, event: RequestEvent): [TakenRequest, AnswerCall | null] {
   const { kind, title, answer, state, parts, rests, last } = request;
-  if (event.type === 'goes') return [isOver(state) ? request : { ...request, last: event.answer }, null];
+  if (event.type === 'goes') {
+    const goes = event.answer && isAnswerTo(answer, event.answer) ? event.answer : undefined;
+    return [isOver(state) ? request : { ...request, last: goes }, null];
+  }
   if (event.type === 'asked' || event.type === 'heard') {
     const left = event.type === 'asked' ? [...parts, ...event.parts] : withoutOne(parts, event.replyTo);
     const goesOn = state === 'begun' && (!rests || left.length < parts.length);
@@ -101,6 +104,13 @@ export function next(request: TakenRequest, event: RequestEvent): [TakenRequest,
   const what = type === 'ended' ? '답 없이 끝난 요청' : '하지 못한 요청';
   const input = { ...answer.input, title: `${what}: ${title}`, body: why };
   return type === 'cutOff' ? [{ ...after, last: input }, null] : [after, { ...answer, input: last ?? input }];
+}
+
+/** Anything else is refused however often it is sent, and whoever has asked would hear nothing. */
+function isAnswerTo({ input }: AnswerCall, said: PlainRecord): boolean {
+  const [asker, to] = [recordIn(input, 'to'), recordIn(said, 'to')];
+  const isWhole = said.kind === 'reply' && textIn(said, 'title') !== '' && typeof said.body === 'string';
+  return isWhole && Object.keys(to).every(key => to[key] === asker[key]);
 }
 
 /** Not every way tells which message it has carried, or which one is answered. */

@@ -14,6 +14,8 @@ export type DeletionDeps = {
   /** A background task or a live subagent belongs to the session. */
   hasTasks: (sessionId: string) => boolean;
   trashSession: ((sessionId: string) => Promise<void>) | null;
+  /** Resolves when others know that the session does nothing more for them. */
+  deleting: (sessionId: string) => Promise<void>;
 };
 
 /** Moves sessions to the recycle bin. */
@@ -40,12 +42,16 @@ export class SessionDeletion {
       sessions.sendFailure(refusal);
       return;
     }
+    // Before it closes: others hear it only from a session that is there.
+    const told = sessions.deps.deleting(id).catch(() => {});
     if (sessions.openIds.has(id)) sessions.close(id);
     if (!locks.acquire(id)) {
       sessions.sendList();
       sessions.sendFailure(usedElsewhereText);
       return;
     }
+    going.add(id);
+    await told;
     // The mark first: once the lock is free, only it keeps the session from being opened again.
     const moving = this.move(id);
     locks.release(id);

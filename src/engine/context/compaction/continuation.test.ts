@@ -59,6 +59,7 @@ function start(change: Partial<ContinuationDeps> = {}, trashSession: DeletionDep
     anyRunning: () => false,
     hasTasks: () => false,
     trashSession,
+    deleting: async () => {},
     detectWindow: () => {},
   });
   const continuation = new SessionContinuation({

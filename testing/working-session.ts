@@ -50,6 +50,8 @@ export class WorkingSession {
   private count = 0;
   private runId: string | null = null;
   private inRun: string[] = [];
+  /** What waits for the answer to each part: nobody can tell which of the requests in a run it was asked for. */
+  private readonly waitsFor = new Map<string, string[]>();
   private isTyped = false;
   private waiting: WaitingPrompt[] = [];
   private stopped: 'byHand' | 'toSend' | null = null;
@@ -195,9 +197,9 @@ export class WorkingSession {
 
   private join(text: string): void {
     for (const { id, title } of requestsOf(text)) {
-      // With the answer to a part, what it is a part of goes on.
-      const whole = this.given.filter(each => title.includes(`${each.title}의 부분`));
-      this.inRun.push(id, ...whole.map(each => each.id));
+      // With the answer to a part, what has waited for it goes on.
+      const waited = [...this.waitsFor].flatMap(([part, ids]) => (title.includes(part) ? ids : []));
+      this.inRun.push(id, ...waited);
     }
     if (this.isTyped) this.touch();
   }
@@ -263,6 +265,7 @@ export class WorkingSession {
   private nextCall({ id, kind, title, body }: Given, step: number): 'looks' | object | null {
     if (kind === 'request' && step === 0) return 'looks';
     if (kind === 'request' && step === 1 && body !== '답하지 마') {
+      if (body === '나눠서') this.waitsFor.set(`${title}의 부분`, [...this.inRun]);
       return body === '나눠서'
         ? { to: 'tester', title: `${title}의 부분` }
         : { reply_to: id, title: `${title} 끝` };

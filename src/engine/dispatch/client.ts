@@ -97,8 +97,8 @@ export class DispatchClient {
   private readonly running = new Map<string, SessionPlace>();
   /** When the last run of a session was over. */
   private readonly ended = new Map<string, number>();
-  /** They may be closed, and still have something to say at the service. */
-  private readonly leaving = new Map<string, SessionPlace>();
+  /** They may be closed, and still have something to say at the service. One may have several such works. */
+  private readonly leaving = new Map<() => Promise<unknown>, SessionPlace>();
   private viewed: string | null = null;
   /** That session has started members that work in the background. Whoever starts them knows it. */
   leads = (_sessionId: string) => false;
@@ -280,12 +280,12 @@ export class DispatchClient {
     work: () => Promise<unknown>,
     place = this.opened.get(sessionId),
   ): Promise<void> {
-    if (place) this.leaving.set(sessionId, place);
+    if (place) this.leaving.set(work, place);
     this.announce();
     try {
       await work();
     } finally {
-      this.leaving.delete(sessionId);
+      this.leaving.delete(work);
       this.announce();
     }
   }
@@ -559,7 +559,8 @@ export class DispatchClient {
 
   /** Brings the service and this computer up to date with the sessions that are here. */
   private announce(): void {
-    const places = new Map([...this.opened, ...this.running, ...this.leaving]).values();
+    const leaving = [...this.leaving.values()].map(place => [place.id, place] as const);
+    const places = new Map([...this.opened, ...this.running, ...leaving]).values();
     const identities = [...places].map(place => this.names.identityOf(place));
     this.slots.announce(identities);
     this.deps.headers.set(this.slots.get(this.viewed) ? this.viewed : null);

@@ -37,3 +37,25 @@ test('an answer that nobody takes any more keeps back none that comes after it',
   for (const to of ['left', 'here']) await answers.send('s', { tool: 'dispatch_send', input: { to } });
   expect(sent).toEqual(['here']);
 });
+
+test.each([
+  ['arrives', []],
+  ['is refused', ['답 없이']],
+])('whoever hears the answer does not hear afterwards that there is none: it %s', async (how, told) => {
+  const sent: unknown[] = [];
+  const answers = new KeptAnswers({
+    kept: new KeptLists('answers.json', isKeptAnswer),
+    send: async (_id, { input }) => sent.push(input.title),
+    isAnswer: () => true,
+    sessions: () => ['s'],
+  });
+  const input = { reply_to: 'r', title: '끝' };
+  const work = async () => {
+    await answers.send('s', { tool: 'dispatch_send', input: { ...input, title: '답 없이' } });
+    return { text: '', isError: how !== 'arrives' };
+  };
+  const { isError } = await answers.sent('s', 'dispatch_send', input, work, () => true);
+  if (!isError) answers.answered('s', 'r');
+  await answers.sendFrom('s');
+  expect(sent).toEqual(told);
+});

@@ -38,6 +38,8 @@ export class KeptAnswers {
   private timer: NodeJS.Timeout | null = null;
   /** Those that are sent once more: they are kept already. */
   readonly again = new Set<PlainRecord>();
+  /** The requests whose answers are on their way: what else there is to say of them waits, and is mostly no longer so. */
+  private readonly answering = new Set<unknown>();
 
   constructor(deps: KeptAnswersDeps) {
     this.deps = deps;
@@ -53,12 +55,15 @@ export class KeptAnswers {
   ): Promise<McpCallResult> {
     if (tool !== 'dispatch_send' || sessionId === null || this.again.has(input)) return work();
     if (!this.deps.isAnswer(sessionId, input)) return work();
+    this.answering.add(input.reply_to);
     try {
       const answer = await work();
       if (!answer.isError || !answer.text.includes(nobody)) return answer;
     } catch (error) {
       const isStopped = error instanceof Error && error.name === 'AbortError';
       if (isOut() || isStopped) throw error;
+    } finally {
+      this.answering.delete(input.reply_to);
     }
     this.keep(sessionId, { input });
     return success({ recipients: [], oru_e2e: keptText });
@@ -111,7 +116,9 @@ export class KeptAnswers {
     const { kept, send } = this.deps;
     const tried: KeptAnswer[] = [];
     for (;;) {
-      const first = kept.of(sessionId).find(answer => !tried.includes(answer));
+      const first = kept
+        .of(sessionId)
+        .find(answer => !tried.includes(answer) && !this.answering.has(answer.input.reply_to));
       if (!first || this.again.has(first.input)) return;
       tried.push(first);
       this.again.add(first.input);

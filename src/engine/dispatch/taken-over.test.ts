@@ -2,6 +2,7 @@ import { cpSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { Answer } from '../../../practice/model-server/steps.ts';
+import { onComputer } from '../../../testing/dispatch-computer.ts';
 import {
   done,
   endless,
@@ -10,6 +11,7 @@ import {
   pair,
   sends,
   service,
+  unseen,
   writes,
 } from '../../../testing/sessions-that-ask.ts';
 import { waiting } from '../../../testing/waiting.ts';
@@ -259,6 +261,19 @@ test.each(['open', 'closed'])(
   },
   60_000,
 );
+
+test('an orchestrator that is deleted takes leave of its group last, also when other folders know it', async () => {
+  const dispatch = await service();
+  const { engine, sessionId, given } = await leaderOf(dispatch, 'app');
+  const computer = await onComputer(dispatch);
+  const member = unseen(computer, await computer.online('tester'));
+  const members = [{ clientKind: 'oru-windows', sessionId }];
+  const { groups } = (await member.call({ call: 'wgCreate', members })) as { groups: { id: string }[] };
+  await member.call({ call: 'wgSend', id: groups[0]!.id, to: 'orchestrator', title: '질문', body: '…' });
+  await given();
+  engine.controller.handle({ type: 'session.delete', sessionId });
+  expect(await member.given()).toContain('title: 하지 못한 요청: 질문');
+}, 60_000);
 
 test('what was cut off, and handed on by the user, is told as it ends', async () => {
   const { lead, member } = await pair();

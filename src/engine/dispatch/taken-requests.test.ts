@@ -214,6 +214,15 @@ test.each<[TakenRequest['state'], string[], RequestEvent, TakenRequest['state'],
   },
 );
 
+test.each([{ kind: 'reply' }, { kind: 'request' }, { kind: undefined }])(
+  'an answer that did not get out takes the place of the word that there is none, also as %j',
+  kind => {
+    const begun: TakenRequest = { ...request('a'), state: 'begun' };
+    const answer = { ...begun.answer.input, title: '끝', body: '…', ...kind };
+    expect(next(next(begun, { type: 'goes', answer })[0], silent)[1]?.input).toEqual(answer);
+  },
+);
+
 test('what is asked after the run of a request has ended is for something else, until it has heard an answer', () => {
   const rests: RequestEvent = { type: 'rests' };
   const asked: RequestEvent = { type: 'asked', parts: ['y'] };

@@ -106,10 +106,13 @@ export function next(request: TakenRequest, event: RequestEvent): [TakenRequest,
   return type === 'cutOff' ? [{ ...after, last: input }, null] : [after, { ...answer, input: last ?? input }];
 }
 
+/** Without one a message is a request, and arrives, too. */
+const isKind = orAbsent(oneOf('request', 'reply'));
+
 /** Anything else is refused however often it is sent, and whoever has asked would hear nothing. */
 function isAnswerTo({ input }: AnswerCall, said: PlainRecord): boolean {
   const [asker, to] = [recordIn(input, 'to'), recordIn(said, 'to')];
-  const isWhole = said.kind === 'reply' && textIn(said, 'title') !== '' && typeof said.body === 'string';
+  const isWhole = isKind(said.kind) && textIn(said, 'title') !== '' && typeof said.body === 'string';
   return isWhole && Object.keys(to).every(key => to[key] === asker[key]);
 }
 

@@ -58,6 +58,23 @@ test('An allowed command is judged anew once files were written: it may run them
   expect([await ask('b', command), await ask('b', write)]).toEqual(['blocked', 'allowed']);
 });
 
+test('nor is it remembered once another command has run, which may have replaced what it runs', async () => {
+  const decider = new AutoModeDecider();
+  const judged: string[] = [];
+  const build = 'node build.js';
+  for (const command of [build, build, 'cp new.js build.js', build]) {
+    const classify = async () => ({ allow: judged.push(command) > 0, reason: '' });
+    await decider.decide(
+      { tool: 'PowerShell', input: { command } },
+      `PowerShell\0${command}`,
+      's',
+      classify,
+      () => {},
+    );
+  }
+  expect(judged).toEqual([build, 'cp new.js build.js', build]);
+});
+
 test('A verdict for an older conversation is used but not remembered', async () => {
   const decider = new AutoModeDecider();
   const late = async () => {

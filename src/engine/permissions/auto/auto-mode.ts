@@ -106,6 +106,10 @@ export class AutoModeDecider {
     if (!toolDoes(tool, 'writes files')) return;
     // Nobody judged what was written, and the same command may run it now.
     this.#generation += 1;
+    this.#forgetCommands();
+  }
+
+  #forgetCommands(): void {
     for (const key of this.#allowed.keys())
       if (!toolDoes(key.split('\0', 1)[0]!, 'writes files')) this.#allowed.delete(key);
   }
@@ -160,6 +164,8 @@ export class AutoModeDecider {
       return { kind: 'blocked', reason: verdict.reason };
     }
     this.#consecutive = 0;
+    // It may replace what another command runs.
+    if (toolDoes(action.tool, 'runs commands')) this.#forgetCommands();
     if (key !== null && basis === this.#scope && generation === this.#generation) {
       if (this.#allowed.size >= verdictsKept) this.#allowed.clear();
       this.#allowed.set(key, verdict.reason);

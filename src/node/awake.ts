@@ -7,14 +7,17 @@ let lastLook = performance.now();
 let asleepMs = 0;
 let nextLook: NodeJS.Timeout | undefined;
 
-/** Like `performance.now()`, which on Windows goes on while the machine sleeps, but this clock stands still then. */
+/**
+ * Whole milliseconds, like those of `performance.now()`, which on Windows goes on while the machine sleeps: this clock
+ * stands still then.
+ */
 export function awakeNow(): number {
   const now = performance.now();
   if (now - lastLook > sleptMs) asleepMs += now - lastLook;
   lastLook = now;
   clearTimeout(nextLook);
   nextLook = setTimeout(awakeNow, lookMs).unref();
-  return now - asleepMs;
+  return Math.floor(now - asleepMs);
 }
 
 /** Acts after so much time awake; gives what takes that back. */

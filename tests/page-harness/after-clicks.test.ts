@@ -207,6 +207,10 @@ test('what is marked reaches from one click to the next with Shift, and with Ctr
   await click('text=문단 58');
   await click('text=끝 문단', ['Shift']);
   expect(await marked()).toContain('문단 59');
+  // Beside the conversation there is nothing to mark.
+  await click('text=문단 58');
+  await page.click('header', { modifiers: ['Shift'] });
+  expect([await isOn(), await marked()]).toEqual([true, '쓰던 글']);
   await page.fill('#prompt', '');
   await click('text=끝 문단');
   await page.keyboard.press('Control+A');

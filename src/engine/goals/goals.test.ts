@@ -145,6 +145,7 @@ test('a stop pauses it, a click goes on, and a new start finds it as it was', as
   engine.controller.handle({ type: 'goal.pause', sessionId: id });
   expect(await run.done()).toMatchObject({ reason: 'interrupted' });
   expect(goal()).toMatchObject({ status: 'paused', cause: 'interrupt' });
+  expect(goal().activeTimeMs % 1).toBe(0);
   await engine.ask({ type: 'goal.resume', sessionId: id }, 'goal.started');
   expect(started()).toHaveLength(before + 1);
 

@@ -134,12 +134,14 @@ class Loop {
           `stopped after ${run.maxTurns} turns${run.listener ? '' : ' (maxTurns)'}`,
         );
       }
+      const { length } = run.session.messages;
       await deps.takeQueued(run);
       for await (const said of run.parts.beforeTurn()) this.hear(said);
+      const isSame = deps.patience.isWaiting(run) && run.session.messages.length === length;
       const limit = this.compactLimit();
       const isFull = run.session.lastCall?.full === true;
       // Asked again after a failure, the same turn would have to wait for another summary each time.
-      if (limit !== null && !deps.patience.isWaiting(run)) await autoCompact(deps, run, model, limit, isFull);
+      if (limit !== null && !isSame) await autoCompact(deps, run, model, limit, isFull);
       this.turns += 1;
       run.turn = this.turns;
       await contextTokensInSlices(run.session, model);

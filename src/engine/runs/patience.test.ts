@@ -48,11 +48,13 @@ const command: Answer = [{ tool: 'PowerShell', input: { command: 'touch new', de
 const tooLong: Answer = [{ status: 400, message: 'prompt is too long' }];
 const done: Answer = [{ text: 'done' }];
 const often = Array(9).fill(busy);
+const soon = { status: 429, message: 'Limit 100000 tokens per day, used 99999', retryAfter: 3 };
 const gone = Array(3).fill([{ status: 418 }]);
 
 type Sides = { [kind in 'classifier' | 'compaction']?: Answer[] };
 test.each<[what: string, told: number, turns: Answer[], sides?: Sides]>([
   ['a run', 1, [look, ...often, done]],
+  ['a run whose day has room again soon', 1, [look, ...Array(9).fill([soon]), done]],
   ['a run whose service is then gone for a moment', 1, [look, ...often, ...gone, done]],
   ['a run whose gateway then reaches nobody', 1, [look, ...often, ...Array(3).fill([{ status: 502 }]), done]],
   ['a subagent at its beginning', 0, [[{ tool: 'Agent', input: aside }], ...often, done, done]],
@@ -111,6 +113,21 @@ test('a service that is busy for hours is given up, also where a summary is due 
   expect(await engine.run(id, 'go').done()).toMatchObject({ error: expect.stringContaining('사용량 한도') });
   // Once for the summary, and once for the turn.
   expect(waited).toBeLessThan(1_280_000);
+});
+
+test('what is written while a run waits is made to fit the model', async () => {
+  let run: ReturnType<TestEngine['run']>;
+  const log = { id: 'log', text: 'line '.repeat(30_000), unasked: null };
+  const rateLimitSleep = async () => {
+    if (engine.models.requests.length === 3)
+      engine.controller.handle({ type: 'run.queue', runId: run.id, op: 'add', ...log });
+  };
+  engine = await TestEngine.start({ rateLimitSleep }, { autoCompact: { tokens: 20_000 } });
+  engine.models.script([look, ...often, done]);
+  run = engine.run(await engine.newSession(), 'go');
+  expect(await run.done()).toMatchObject({ reason: 'success' });
+  expect(run.all('queued_prompt')).toHaveLength(1);
+  expect(JSON.stringify(engine.models.requests.at(-1)).length).toBeLessThan(log.text.length);
 });
 
 test.each([

@@ -9,7 +9,7 @@ import type { RunState } from './run-state.ts';
 /** How often in a row an ordinary run asks a busy service again. */
 const fewTries = 2;
 const longestMs = 600_000;
-/** How services name a quota that is used up for longer. */
+/** How services name a quota that is used up for longer, unless they say when to ask again. */
 const longQuota = /per.?day|daily|monthly/i;
 /** Networks change: a run that nobody has to keep going only gets over that. */
 const cutOffMs = 30_000;
@@ -61,7 +61,7 @@ export class Patience {
     this.troubles.delete(run);
     const isAtWork = this.isAtWork(run);
     const { retryAfter = '', body = '' } = failure ?? {};
-    const isOver = (askedDelay(retryAfter) ?? 0) > longestMs || longQuota.test(body);
+    const isOver = (askedDelay(retryAfter) ?? (longQuota.test(body) ? Infinity : 0)) > longestMs;
     let longest = 0;
     if (run.parts.mustGoOn(failure?.unsent) || (isAtWork && busy && !isOver)) longest = longestMs;
     // It only has to ask again: nobody has read its question, as a gateway says with 502. A busy service may also be

@@ -98,6 +98,14 @@ const endOfBlock = /\}(?=[ \t]*(?:[;\r\n]|$))/y;
 export const setsPythonEncoding = ({ text }: PlainStep, platform: PlatformKind): boolean =>
   platform === 'win32' && /^\$env:PYTHONIOENCODING ?= ?(['"])utf-?8\1$/i.test(text);
 
+/** Behind a variable or a number "#" may begin a comment, also in the middle of a word: "$a[0]#". */
+function mayHoldComment({ text }: PlainStep): boolean {
+  if (!text.includes('#')) return false;
+  const code = maskNonCode(text);
+  const value = code.search(/\$|^(?:[+!-]|\.?\d)/);
+  return value >= 0 && code.lastIndexOf('#') > value;
+}
+
 /**
  * The sub-commands and words of a command that is made of nothing but plain words, simple strings, lists and
  * separators. Null for every other command: it may do more than its words say.
@@ -162,7 +170,7 @@ export function readPlainCommand(command: string, platform = platformKind()): Pl
     at = next.end;
   }
   endStep();
-  if (inBlock) return null;
+  if (inBlock || (platform === 'win32' && steps.some(mayHoldComment))) return null;
   const others = steps.filter(step => !setsPythonEncoding(step, platform));
   return others.length > 0 ? others : steps;
 }

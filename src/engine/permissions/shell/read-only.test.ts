@@ -226,6 +226,8 @@ test('Commands of more than plain words are complex', () => {
     'npm test -- -x:# "\ngit push #"',
     'npm test -- -x:-y:]# "\ngit push #"',
     'npm test -- -x:--% "\ngit push "',
+    'npm test -- $home.x# "\ngit push #"',
+    '1 -eq 1# "\ngit push #"',
   ];
   expect(complex.filter(command => readPlainCommand(command, 'win32') !== null)).toEqual([]);
   const plain = ['git commit -m "a (b) & c\n\nd > e"', 'git push origin $branch', 'npm run build -- --watch'];

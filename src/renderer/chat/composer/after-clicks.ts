@@ -62,7 +62,7 @@ export function writeAfterClicks(box: HTMLTextAreaElement, elsewhere: string): (
       // So a syllable that is being composed ends with the click.
       box.blur();
       lead();
-    } else if (event.shiftKey && before) {
+    } else if (event.shiftKey && before && clicked) {
       // It marks the text from the click before.
       box.blur();
       selection.collapse(before.startContainer, before.startOffset);

@@ -214,12 +214,13 @@ test.each<[TakenRequest['state'], string[], RequestEvent, TakenRequest['state'],
   },
 );
 
-test.each([{ kind: 'reply' }, { kind: 'request' }, { kind: undefined }])(
-  'an answer that did not get out takes the place of the word that there is none, also as %j',
-  kind => {
+test.each([{ kind: 'reply' }, { kind: 'request' }, { kind: undefined }, { to: undefined }])(
+  'an answer that did not get out takes the place of the word that there is none, also with %o',
+  change => {
     const begun: TakenRequest = { ...request('a'), state: 'begun' };
-    const answer = { ...begun.answer.input, title: '끝', body: '…', ...kind };
-    expect(next(next(begun, { type: 'goes', answer })[0], silent)[1]?.input).toEqual(answer);
+    const answer = { ...begun.answer.input, title: '끝', body: '…', ...change };
+    const told = next(next(begun, { type: 'goes', answer })[0], silent)[1]?.input;
+    expect(told).toEqual({ ...answer, to: begun.answer.input.to });
   },
 );
 

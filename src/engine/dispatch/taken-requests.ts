@@ -80,7 +80,9 @@ export type RequestEvent =
 export function next(request: TakenRequest, event: RequestEvent): [TakenRequest, AnswerCall | null] {
   const { kind, title, answer, state, parts, rests, last } = request;
   if (event.type === 'goes') {
-    const goes = event.answer && isAnswerTo(answer, event.answer) ? event.answer : undefined;
+    // The model may have left out where it goes, or a part of that.
+    const { to } = answer.input;
+    const goes = event.answer && isAnswerTo(answer, event.answer) ? { ...event.answer, to } : undefined;
     return [isOver(state) ? request : { ...request, last: goes }, null];
   }
   if (event.type === 'asked' || event.type === 'heard') {

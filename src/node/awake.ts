@@ -8,8 +8,8 @@ let asleepMs = 0;
 let nextLook: NodeJS.Timeout | undefined;
 
 /**
- * Whole milliseconds, like those of `performance.now()`, which on Windows goes on while the machine sleeps: this clock
- * stands still then.
+ * Like `performance.now()`, which on Windows goes on while the machine sleeps, but this clock stands still then, and
+ * counts whole milliseconds.
  */
 export function awakeNow(): number {
   const now = performance.now();

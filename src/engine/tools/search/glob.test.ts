@@ -12,6 +12,9 @@ afterAll(buildWorkers());
 const names = ['.env', '.git/config', 'b.ts', 'src/.cache/x.ts', 'src/a-b.ts', 'src/a.ts', 'src/a/deep.md'];
 const files = Object.fromEntries(names.map(name => [name, '']));
 
+const nothing =
+  '(no matches: folders are never listed, nor what lies in hidden folders or behind links unless path names one)';
+
 test.each([
   ['*.ts', {}, ['b.ts', 'src/a-b.ts', 'src/a.ts']],
   ['.\\src\\**\\*.*', {}, ['src/a-b.ts', 'src/a.ts', 'src/a/deep.md']],
@@ -19,7 +22,10 @@ test.each([
   ['.*', {}, ['.env']],
   ['{src,lib}/**/*.{md,{j,t}s}', {}, ['src/a-b.ts', 'src/a.ts', 'src/a/deep.md']],
   ['{a,b}.ts', {}, ['b.ts', 'src/a.ts']],
-  ['A.ts', {}, ['(no matches)']],
+  ['A.ts', {}, [nothing]],
+  ['sr*', {}, [nothing]],
+  ['.git/*', {}, [nothing]],
+  ['*', { path: '.git' }, ['config']],
   ['*.ts', { path: 'b.ts' }, ['ToolError: not a folder: <cwd>/b.ts']],
 ])('Glob %s %o', async (pattern, input, result) => {
   expect(await testProject(files).call(globTool, { pattern, ...input })).toBe(result.join('\n'));

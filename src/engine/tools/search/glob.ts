@@ -9,6 +9,8 @@ import { nameEnd } from './tasks.ts';
 import { earlyEndNote } from './walk.ts';
 
 const maxResults = 1_000;
+const noMatchesText =
+  '(no matches: folders are never listed, nor what lies in hidden folders or behind links unless path names one)';
 
 async function run(input: ToolInput, context: ToolContext): Promise<string> {
   const pattern = requiredStringArg(input, 'pattern');
@@ -20,7 +22,7 @@ async function run(input: ToolInput, context: ToolContext): Promise<string> {
   }
   const { lists, endedIn } = await listFiles(folder, pattern, maxResults, context);
   const paths = lists.flatMap(list => list.split(nameEnd));
-  if (paths.length === 0) return `(no matches)${earlyEndNote(endedIn)}`;
+  if (paths.length === 0) return noMatchesText + earlyEndNote(endedIn);
   const note = paths.length === maxResults ? `\n[results truncated at ${maxResults}]` : '';
   return paths.join('\n') + note + earlyEndNote(endedIn);
 }

@@ -13,9 +13,10 @@ export function grepFiles(task: GrepTask): GrepResult {
   let searched = false;
   let length = 0;
   let last = -1;
-  for (const [index, name] of names.entries()) {
+  for (const [index, file] of names.entries()) {
     Atomics.store(task.place, 0, index);
-    const found = searchableText(task.root + name);
+    const found = searchableText(task.root + file);
+    const name = task.front + file;
     if ('unsearched' in found) {
       // Of a whole folder, nobody expects its pictures to be searched.
       if (task.root === '' || found.unsearched === 'large') leftOut.push({ name, why: found.unsearched });

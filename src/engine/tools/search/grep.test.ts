@@ -1,8 +1,11 @@
+import { symlinkSync } from 'node:fs';
 import { afterAll, expect, test, vi } from 'vitest';
 import { testProject } from '../../../../testing/project.ts';
 import { buildWorkers } from '../../../../testing/workers.ts';
 import { encodeText } from '../../../node/text-encoding.ts';
+import { readTool } from '../files/read.ts';
 import { grepTool } from './grep.ts';
+import { frontOf } from './search.ts';
 
 afterAll(buildWorkers());
 
@@ -35,7 +38,7 @@ test.each([
   ],
   [
     { pattern: '^const', i: true, path: 'src', glob: '?.ts', n: 'false' },
-    'a.ts:\n  const a\n  Const A\n  const a again',
+    'src/a.ts:\n  const a\n  Const A\n  const a again',
   ],
   [{ pattern: ';$', output_mode: 'count' }, 'b.ts:2'],
   [{ pattern: '\\s$|^$', output_mode: 'files_with_matches' }, 'src/a.ts'],
@@ -43,12 +46,17 @@ test.each([
     { pattern: 'const', output_mode: 'files_with_matches', head_limit: 2 },
     '.env\nb.ts\n[truncated at 2 entries]',
   ],
-  [{ pattern: 'const', output_mode: 'count', head_limit: 0, path: 'src' }, 'a-b.ts:1\na.ts:2\na/deep.md:1'],
+  [
+    { pattern: 'const', output_mode: 'count', head_limit: 0, path: 'src' },
+    'src/a-b.ts:1\nsrc/a.ts:2\nsrc/a/deep.md:1',
+  ],
   [{ pattern: '한글' }, 'output.txt:\n  2: 한글'],
   [{ pattern: '^똠방' }, 'excel.csv:\n  2: 똠방각하,1'],
   [{ pattern: 'let', path: 'b.ts', glob: '*.md' }, '<cwd>/b.ts:\n  2: let c;'],
   [{ pattern: 'nothing' }, '(no matches)'],
   [{ pattern: '(' }, 'ToolError: bad pattern: ('],
+  [{ pattern: 'CONST', '-i': true }, 'ToolError: invalid input: key "-i" must be spelled "i"'],
+  [{ pattern: 'let', '-i': false, '-n': true }, 'b.ts:\n  2: let c;'],
   [{ pattern: 'a', output_mode: 'lines' }, 'ToolError: unknown output_mode lines'],
   [{ pattern: 'a', path: 'none' }, 'ToolError: not found: <cwd>/none'],
 ])('Grep %o', async (input, result) => {
@@ -59,7 +67,12 @@ const noFiles =
   '(no files were searched: check glob and path; binary files are skipped, and hidden folders unless path names one)';
 const seven = Object.fromEntries(Array.from('1234567', digit => [`${digit}.ipynb`, large]));
 test.each([
-  ['a large file', {}, { 'a.ipynb': large }, '(no matches)\n[not searched, over 1 MiB: a.ipynb]'],
+  [
+    'a large file',
+    { path: 'b' },
+    { 'b/a.ipynb': large },
+    '(no matches)\n[not searched, over 1 MiB: b/a.ipynb]',
+  ],
   [
     'many of them',
     {},
@@ -73,7 +86,7 @@ test.each([
     'no hidden folder that path names',
     { path: '.b', glob: '*.tsx' },
     { '.b/a.tsx': 'const' },
-    'a.tsx:\n  1: const',
+    '.b/a.tsx:\n  1: const',
   ],
   [
     'a large file that was named',
@@ -89,6 +102,38 @@ test.each([
   ],
 ])('Grep names what it has left out: %s', async (_, input, files, result) => {
   expect(await testProject(files).call(grepTool, { pattern: 'const', ...input })).toBe(result);
+});
+
+test.each([
+  ['.', 'shop/config.js'],
+  ['shop', 'shop/config.js'],
+  ['./shop//', 'shop/config.js'],
+  ['<cwd>/shop', 'shop/config.js'],
+  ['../../shop', '<cwd>/shop/config.js', 'pay/src'],
+  ['link', 'link/config.js'],
+  ['shop/config.js', '<cwd>/shop/config.js'],
+])('Read takes the name that Grep gives in %s', async (path, name, folder = '') => {
+  const project = testProject({ 'config.js': '', 'shop/config.js': 'shop', 'pay/src/config.js': '' });
+  symlinkSync('shop', project.path('link'));
+  const context = { cwd: project.path(folder) };
+  const input = {
+    pattern: 'shop',
+    path: path.replace('<cwd>', project.cwd),
+    output_mode: 'files_with_matches',
+  };
+  const found = await project.call(grepTool, input, context);
+  expect(found).toBe(name);
+  const file_path = found.replace('<cwd>', project.cwd);
+  expect(await project.call(readTool, { file_path }, context)).toBe('     1\tshop');
+});
+
+test.each([
+  ['C:\\Work', ''],
+  ['c:\\work\\packages\\shop', 'packages/shop/'],
+  ['D:\\', 'D:/'],
+  ['\\\\server\\share\\x', '//server/share/x/'],
+])('on Windows the names in %s begin with "%s"', (folder, front) => {
+  expect(frontOf(folder, { cwd: 'C:\\Work', platform: 'win32' })).toBe(front);
 });
 
 test('a closed folder is not searched', async () => {
@@ -135,7 +180,7 @@ test('an expression that never ends can be stopped and holds up nobody', async (
   const stop = new AbortController();
   const stuck = call(grepTool, endless, { signal: stop.signal });
   // Other searches go on meanwhile, and so does this program.
-  expect(await call(grepTool, { pattern: 'a', path: 'z' })).toBe('other:\n  1: a');
+  expect(await call(grepTool, { pattern: 'a', path: 'z' })).toBe('z/other:\n  1: a');
   const start = performance.now();
   stop.abort();
   expect(await stuck).toBe('ToolError: cancelled');
@@ -143,16 +188,16 @@ test('an expression that never ends can be stopped and holds up nobody', async (
 });
 
 test('half a minute on one file ends the call, which names the file', async () => {
-  const { call } = testProject({ a: 'a', trap });
+  const { call } = testProject({ 'z/a': 'a', 'z/trap': trap });
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   let result: string | undefined;
-  void call(grepTool, endless).then(text => {
+  void call(grepTool, { ...endless, path: 'z' }).then(text => {
     result = text;
   });
   while (result === undefined) await vi.advanceTimersByTimeAsync(1_000);
   vi.useRealTimers();
   expect(result).toBe(
-    'ToolError: the pattern took more than 30 s on trap and was stopped — use a simpler pattern',
+    'ToolError: the pattern took more than 30 s on z/trap and was stopped — use a simpler pattern',
   );
 });
 

@@ -5,7 +5,7 @@ import { booleanArg, numberArg, requiredStringArg, stringArg } from '../argument
 import { maxShown, shownPart } from '../shown-text.ts';
 import { searchSummary } from '../summaries.ts';
 import type { BuiltInTool, ToolContext, ToolInput } from '../types.ts';
-import { type Grep, listFiles, searchFiles } from './search.ts';
+import { frontOf, type Grep, listFiles, searchFiles } from './search.ts';
 import type { Unsearched } from './searchable-text.ts';
 import { type FoundFiles, isOutputMode, outputModes } from './tasks.ts';
 import { earlyEndNote } from './walk.ts';
@@ -15,7 +15,7 @@ const noFilesText =
   '(no files were searched: check glob and path; binary files are skipped, and hidden folders unless path names one)';
 
 async function run(input: ToolInput, context: ToolContext): Promise<string> {
-  const grep = queryOf(input);
+  const query = queryOf(input);
   const glob = stringArg(input, 'glob');
   const path = resolveInCwd(context, stringArg(input, 'path') ?? '.');
   if (context.readDenied(path)) {
@@ -28,16 +28,17 @@ async function run(input: ToolInput, context: ToolContext): Promise<string> {
   const { lists, endedIn }: FoundFiles = folder
     ? await listFiles(path, glob, 0, context)
     : { lists: status.isFile() ? [path] : [], endedIn: null };
-  const found = await searchFiles(lists, folder ? path : null, grep, context);
+  const front = folder ? frontOf(path, context) : '';
+  const found = await searchFiles(lists, folder ? path : null, { ...query, front }, context);
   const { entries, leftOut, searched, truncated } = found;
   if (!folder && leftOut[0]) throw new ToolError(unsearchedText(path, leftOut[0].why));
   // Else a glob that fits no file, or only documents, would make every name look unused.
   const none = searched || leftOut.length > 0 || endedIn !== null ? '(no matches)' : noFilesText;
-  const text = entries.join(grep.mode === 'content' ? '\n\n' : '\n') || none;
+  const text = entries.join(query.mode === 'content' ? '\n\n' : '\n') || none;
   // Where enough was found, it does not matter what was not looked at.
   const note = truncated
     ? `\n[truncated at ${entries.length} entries]`
-    : leftOutNote(leftOut.map(({ name }) => name)) + earlyEndNote(endedIn);
+    : leftOutNote(leftOut.map(({ name }) => name)) + earlyEndNote(endedIn === null ? null : front + endedIn);
   return withinLimit(text) + note;
 }
 
@@ -62,18 +63,23 @@ function withinLimit(text: string): string {
   return `${shown}\n[output truncated at ${maxShown} characters; ${missing} — use a narrower pattern, path or glob]`;
 }
 
-function queryOf(input: ToolInput): Grep {
+function queryOf(input: ToolInput): Omit<Grep, 'front'> {
   const pattern = requiredStringArg(input, 'pattern');
   try {
     new RegExp(pattern);
   } catch {
     throw new ToolError(`bad pattern: ${pattern}`);
   }
+  const ignoreCase = booleanArg(input, 'i') ?? false;
+  // Models know it from the command line. Left unheeded, it would make names look unused.
+  if (!ignoreCase && booleanArg(input, '-i')) {
+    throw new ToolError('invalid input: key "-i" must be spelled "i"');
+  }
   const mode = stringArg(input, 'output_mode') ?? 'content';
   if (!isOutputMode(mode)) throw new ToolError(`unknown output_mode ${mode}`);
   return {
     pattern,
-    ignoreCase: booleanArg(input, 'i') ?? false,
+    ignoreCase,
     mode,
     lineNumbers: booleanArg(input, 'n') ?? true,
     limit: Math.max(0, Math.trunc(numberArg(input, 'head_limit') ?? defaultLimit)),

@@ -1,7 +1,7 @@
 import { setMaxListeners } from 'node:events';
-import { sep } from 'node:path';
+import { posix, sep, win32 } from 'node:path';
 import { ToolError } from '../../../shared/errors.ts';
-import { platformKind } from '../../../shared/paths.ts';
+import { isInside, platformKind } from '../../../shared/paths.ts';
 import { realPathOf } from '../../places/paths.ts';
 import { WorkerPool } from '../../worker-pool.ts';
 import type { ToolContext } from '../types.ts';
@@ -39,9 +39,23 @@ export async function listFiles(
   );
 }
 
+/**
+ * What stands in front of the names in a folder, so that every tool finds them as they are: they begin at the working
+ * folder, or at the root for what lies elsewhere.
+ */
+export function frontOf(
+  folder: string,
+  { cwd, platform = platformKind() }: Pick<ToolContext, 'cwd' | 'platform'>,
+): string {
+  const { relative } = platform === 'win32' ? win32 : posix;
+  const path = isInside(cwd, folder, platform) ? relative(cwd, folder) : folder;
+  const slashed = platform === 'win32' ? path.replaceAll('\\', '/') : path;
+  return slashed === '' || slashed.endsWith('/') ? slashed : `${slashed}/`;
+}
+
 export type Grep = Omit<GrepTask, 'kind' | 'root' | 'names' | 'place'>;
 
-/** Searches the files of all lists, named as seen from the folder, or by their whole paths when there is none. */
+/** Searches the files of all lists, which hold names below the folder, or whole paths when there is none. */
 export async function searchFiles(
   lists: Names[],
   folder: string | null,
@@ -62,7 +76,7 @@ export async function searchFiles(
   const search = async (names: Names, index: number) => {
     const place = new Int32Array(new SharedArrayBuffer(4)).fill(-1);
     const unwatch = watchPlace(place, file => {
-      const took = `took more than ${mostSecondsInFile} s on ${names.split(nameEnd)[file]}`;
+      const took = `took more than ${mostSecondsInFile} s on ${grep.front}${names.split(nameEnd)[file]}`;
       tooSlow = new ToolError(`the pattern ${took} and was stopped — use a simpler pattern`);
       end();
     });

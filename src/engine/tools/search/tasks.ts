@@ -41,6 +41,8 @@ export type GrepTask = {
   limit: number;
   /** Ends with a separator; empty when the names are whole paths. */
   root: string;
+  /** Stands in front of each name that is shown. */
+  front: string;
   names: Names;
   /** Holds the index of the name whose file is being searched: only from outside can one see that it takes too long. */
   place: Int32Array;

@@ -7,7 +7,7 @@ import type { Words } from './plain-words.ts';
 const wrongCall = '에이전트가 도구를 잘못 불렀습니다';
 
 const search: Words[] = [
-  [/^\(no matches\)/, '(찾은 것이 없습니다)'],
+  [/^\(no matches(?:: .*)?\)/, '(찾은 것이 없습니다)'],
   [/^\(no files were searched: .*\)$/, '(찾아볼 파일이 없습니다)'],
   [/\n\[(?:results )?truncated at (\d+)(?: entries)?\](?=\n\[|$)/, '\n[처음 $1개까지만 찾았습니다]'],
   [/\n\[output truncated at (\d+) characters; [^\n]*\](?=\n\[|$)/, '\n[처음 $1자까지만 읽었습니다]'],

@@ -53,8 +53,8 @@ async function linesIn(block: string, root: string, platform: PlatformKind): Pro
   const path = found.loc.real;
   // In this order: what is saved in between makes another block.
   const now = await readFileLines(path, 1, 0, 0).catch(() => null);
-  const isSame = (await fileBlock(found.loc).catch(() => null)) === block;
-  const last = Number(lines);
-  const count = isCut ? Number.POSITIVE_INFINITY : last;
-  return { path, text: (isSame && now?.digest) || olderText, first: 1, last, count };
+  const same = await fileBlock(found.loc).catch(() => null);
+  const text = (same?.block === block && now?.digest) || olderText;
+  const count = isCut ? Number.POSITIVE_INFINITY : Number(lines);
+  return { path, text, first: 1, last: same?.whole ?? 0, count };
 }

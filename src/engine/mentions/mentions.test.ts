@@ -70,13 +70,14 @@ test.each([[false], [true]])('mentions become blocks and notes (in a repository:
 
 test('long files and folders are cut, and say so; binary ones are refused', async () => {
   writeFileSync(join(root, 'long.txt'), `${'가'.repeat(3_000)}\n${'x\n'.repeat(300_000)}`);
+  writeFileSync(join(root, 'torn.txt'), `${'x'.repeat(999)}\n`.repeat(300));
   writeFileSync(join(root, 'data.bin'), Buffer.from([1, 0, 2]));
   // "가" as Korean Windows programs wrote it before UTF-8.
   writeFileSync(join(root, 'old.txt'), Buffer.alloc(300_000, Buffer.from([0xb0, 0xa1, 0x0a])));
   for (let number = 0; number < 70; number += 1) writeFileSync(join(root, 'many', `f${number}`), '');
   writeFileSync(join(root, 'output.txt'), Buffer.from('\ufeff한글\r\n', 'utf16le'));
   writeFileSync(join(root, 'french.txt'), Buffer.from('café\n', 'latin1'));
-  const prompt = '@long.txt @many @data.bin @old.txt @output.txt @french.txt';
+  const prompt = '@long.txt @many @data.bin @old.txt @output.txt @french.txt @torn.txt';
   const { blocks, notes } = await mentionBlocks(context(), prompt);
   const lines = blocks[0]!.split('\n');
   expect(lines[0]).toBe('<referenced-file path="long.txt" lines="2000" truncated="true">');
@@ -84,6 +85,9 @@ test('long files and folders are cut, and say so; binary ones are refused', asyn
   expect(blocks[1]).toMatch(/entries="70">[\s\S]*… 20 more\n<\/referenced-directory>$/);
   expect(blocks[2]).toMatch(/lines="2000" truncated="true">\n.*\n.*\n(?:가\n){2000}<\/referenced-file>$/);
   expect(blocks[3]).toContain('한글\r\n</referenced-file>');
+  expect(blocks[4]).toMatch(
+    /lines="263" truncated="true">\n[\s\S]*\nx{144} … \[line cut\]\n<\/referenced-file>$/,
+  );
   expect(notes).toEqual([
     expect.stringContaining(' — 바이너리 파일 (binary)'),
     expect.stringContaining(' — 바이너리 파일 (binary)'),

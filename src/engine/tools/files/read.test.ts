@@ -51,10 +51,14 @@ test.each([
 
 test.each([
   // Each line takes 3,000 characters with its number and its end.
-  ['in the middle of a line', `${'x'.repeat(2_992)}\n`.repeat(60), 34],
+  ['in the middle of a line', `${'x'.repeat(2_992)}\n`.repeat(60), 33],
+  ['in the middle of its last line', `${'x'.repeat(2_992)}\n`.repeat(34), 33],
   // Each line takes 1,000 characters with its number and its end.
   ['behind a line', `${'x'.repeat(992)}\n`.repeat(120), 100],
+  ['in front of the end of a line', `${'x'.repeat(99_993)}\nb`, 1],
   ['in a line of its own', `${'가'.repeat(2_000_000)}\nb`, 1],
+  ['in a line that no part has room for', `a\n${'x'.repeat(100_000)}\nb`, 2],
+  ['in front of such a line', `${'x'.repeat(99_992)}\n${'x'.repeat(100_000)}`, 1],
 ])('cuts a long text %s and names the lines it shows', async (_, content, last) => {
   const text = await testProject({ file: content }).call(readTool, { file_path: 'file' });
   const count = content.split('\n').length - (content.endsWith('\n') ? 1 : 0);

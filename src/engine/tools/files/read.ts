@@ -49,21 +49,25 @@ function readLines(
   });
 }
 
-/** What the model reads, and the last line of it. */
+/** What the model reads, and the last line that it reads to its end. */
 function textOf({ lines, count, isKorean }: FileLines, offset: number): { text: string; last: number } {
   if (count === 0) return { text: '(empty file)', last: 0 };
   if (offset > count) throw new ToolError(`offset ${offset} is past the end of the file (${count} lines)`);
-  const text = lines
-    .map((line, index) => `${String(offset + index).padStart(6)}\t${line.replace(/\r$/, '')}`)
-    .join('\n');
+  const rows = lines.map(
+    (line, index) => `${String(offset + index).padStart(6)}\t${line.replace(/\r$/, '')}`,
+  );
+  const text = rows.join('\n');
   const end = offset + lines.length - 1;
   const encoding = isKorean ? koreanNote : '';
   if (text.length <= maxShown) return { text: text + encoding + rest(offset, end, count), last: end };
   const shown = shownPart(text);
-  // A cut right behind a line shows nothing of the next one.
-  const last = offset - 1 + shown.replace(/\n$/, '').split('\n').length;
+  const cutAt = text.lastIndexOf('\n', shown.length) + 1;
+  const whole = text.slice(0, cutAt).split('\n').length - 1;
+  const last = offset - 1 + whole;
+  // The next part begins with the line that was cut, unless no part has room for all of it.
+  const isEndless = rows[whole]!.length > maxShown && shown.length > text.indexOf('\t', cutAt) + 1;
   const cut = `\n[output truncated at ${maxShown} characters]`;
-  return { text: shown + cut + encoding + rest(offset, last, count), last };
+  return { text: shown + cut + encoding + rest(offset, isEndless ? last + 1 : last, count), last };
 }
 
 /** Else a command would look for UTF-8, and find no Korean. */

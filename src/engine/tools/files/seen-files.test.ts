@@ -85,6 +85,18 @@ test.each<[string, Moment[], prompt?: string]>([
   expect(await work(id, [read(), write()])).toContain('Updated');
 });
 
+test('a Write does not take the place of a line that was cut', async () => {
+  const id = await begin();
+  save(`하나\n${'가'.repeat(2_001)}\n셋\n`)();
+  expect(await work(id, [write()], `@${name}`)).toMatch(unseen);
+  expect(await work(id, [read({ offset: 2 }), write()])).toContain('Updated');
+  save(`${'x'.repeat(2_992)}\n`.repeat(34))();
+  expect(await work(id, [read(), write()])).toMatch(unseen);
+  expect(await work(id, [read({ offset: 34 }), write()])).toContain('Updated');
+  save(`하나\n${'x'.repeat(100_001)}\n셋\n`)();
+  expect(await work(id, [read(), read({ offset: 3 }), write()])).toMatch(unseen);
+});
+
 const command = (command: string) => ({ tool: 'PowerShell', input: { command, description: 'x' } });
 
 test.each<[string, Moment[]]>([

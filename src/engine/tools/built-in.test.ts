@@ -20,6 +20,8 @@ test('offers every tool that no rule hides, in order', () => {
     'WebFetch',
   ]);
   for (const schema of offered) expect(Object.keys(schema)).toEqual(['name', 'description', 'parameters']);
+  // Subagents have no other tools of ours.
+  expect(JSON.stringify(offered)).not.toContain('WebSearch');
   expect(tools.filter(tool => tool.parallelSafe).map(tool => tool.name)).toEqual([
     'Read',
     'Glob',

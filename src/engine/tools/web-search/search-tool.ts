@@ -39,7 +39,7 @@ export function webSearchTool(source: SearchSource, budget: SearchBudget): ToolD
   return {
     name: 'WebSearch',
     description:
-      'Search the web and return up to 10 results (title, URL, snippet). Use to find documentation, current information and pages worth reading.',
+      'Search the web and return up to 10 results (title, URL, snippet). Use to find documentation, current information and pages worth reading, before you fetch them with WebFetch.',
     parameters: {
       type: 'object',
       properties: {

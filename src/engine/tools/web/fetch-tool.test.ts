@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { buildSync } from 'esbuild';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startWebSite, type WebSite } from '../../../../practice/web-site/site.ts';
+import { encodeText } from '../../../node/text-encoding.ts';
 import { workerPrograms } from '../../worker-pool.ts';
 import type { ToolContext } from '../types.ts';
 import { sameSiteRedirect, webFetchTool } from './fetch-tool.ts';
@@ -84,6 +85,38 @@ test.each([
   ['/torn', /\/torn: aborted$/],
 ])('%s gives %s', async (path, answer) => {
   expect(await fetchPage(`${site.url}${path}`, 'approved')).toMatch(answer);
+});
+
+const inKorean = (text: string) => encodeText(text, 'cp949');
+const withByte = (text: string) => Buffer.concat([Buffer.from(text), Buffer.of(0xb0)]);
+const feed = (charset: string) => `<?xml version="1.0" encoding="${charset}"?><rss>똠방각하</rss>`;
+
+test.each<[type: string, body: Buffer, text: string]>([
+  ['text/plain', inKorean('한글'), '한글'],
+  ['text/csv; charset=utf-8', inKorean('이름,값\r\n똠방각하,1\r\n'), '이름,값\r\n똠방각하,1\r\n'],
+  ['text/html', inKorean('<p>한글'), '한글'],
+  ['text/html; charset=euc-kr', inKorean('<p>똠방각하'), '똠방각하'],
+  ['application/rss+xml', inKorean(feed('euc-kr')), feed('euc-kr')],
+  [
+    'text/xml',
+    Buffer.from('<?xml version="1.0" encoding="latin1"?>é', 'latin1'),
+    '<?xml version="1.0" encoding="latin1"?>é',
+  ],
+  ['text/csv', Buffer.from('\ufeff한글', 'utf16le'), '한글'],
+  // One wrong byte leaves the others as they are.
+  ['application/atom+xml', withByte(feed('euc-kr')), `${feed('euc-kr')}\ufffd`],
+  ['text/plain', withByte('각하'), '각하\ufffd'],
+  ['text/plain', Buffer.from('don\x92t \x93K\xe4ufer\x94', 'latin1'), 'don\ufffdt \ufffdK\ufffdufer\ufffd'],
+  ['application/ld+json', Buffer.from('{}'), '{}'],
+  ['application/javascript', Buffer.from('a()'), 'a()'],
+  ['text/javascript', Buffer.from('a()'), 'a()'],
+  ['image/svg+xml', Buffer.from('<svg/>'), 'unsupported content type "image/svg+xml" (binary or not text)'],
+  ['application/wasm', Buffer.of(0), 'unsupported content type "application/wasm" (binary or not text)'],
+])('a page in %s: %o', async (type, body, text) => {
+  const fetchImpl = async () => new Response(Uint8Array.from(body), { headers: { 'content-type': type } });
+  const context = { signal: new AbortController().signal, userAgent: '' } as ToolContext;
+  const page = webFetchTool({ fetchImpl, resolver: async () => [] }).run({ url: 'http://a.com' }, context);
+  expect(await page.catch(error => (error as Error).message)).toBe(text);
 });
 
 test.each([

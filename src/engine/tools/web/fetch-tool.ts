@@ -28,22 +28,11 @@ const privateRedirectRefusal =
   'refused: the redirect leads to a private address (사설 주소) and was not followed';
 
 const htmlTypes = new Set(['text/html', 'application/xhtml+xml']);
-const textTypes = new Set([
-  '',
-  'text/plain',
-  'text/markdown',
-  'text/x-markdown',
-  'text/csv',
-  'application/json',
-  'application/xml',
-  'text/xml',
-  'application/x-yaml',
-  'application/yaml',
-  'text/yaml',
-]);
+/** Also those that are made of one of these, as feeds are: "application/rss+xml". */
+const textType = /^$|^text\/|^application\/(?:.+[+-])?(?:json|xml|yaml|javascript)$/;
 
 const description =
-  'Fetch a public http(s) URL and return its content as text. HTML pages are converted to markdown; plain text, markdown, JSON and XML pass through; binary content (PDF, images) is refused. At most 1 MiB is downloaded and 50 000 characters returned. Use WebSearch to find pages first. Not for private or signed-in pages.';
+  'Fetch a public http(s) URL and return its content as text. HTML pages are converted to markdown; plain text, markdown, JSON and XML pass through; binary content (PDF, images) is refused. At most 1 MiB is downloaded and 50 000 characters returned. Not for private or signed-in pages.';
 
 export type WebFetchOptions = { fetchImpl?: PageRequest; resolver?: Resolver };
 
@@ -175,7 +164,7 @@ class PageFetch {
     const contentType = headers.get('content-type') ?? 'text/plain';
     const name = contentType.split(';', 1)[0]!.trim().toLowerCase();
     const isHtml = htmlTypes.has(name);
-    if (!isHtml && !textTypes.has(name)) {
+    if (!isHtml && !textType.test(name)) {
       throw new ToolError(`unsupported content type "${name}" (binary or not text)`);
     }
     return { body, isHtml, contentType, address: this.url.href };

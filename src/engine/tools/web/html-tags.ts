@@ -1,10 +1,12 @@
 export type HtmlToken =
   | { kind: 'text'; text: string }
   | { kind: 'open'; name: string; attributes: string }
+  /** All that the element holds is passed. */
+  | { kind: 'unread'; name: string; attributes: string }
   | { kind: 'close'; name: string };
 
 /** Nothing in them is for reading. The title is taken from the whole page. */
-const unread = new Set(['script', 'style', 'noscript', 'svg', 'template', 'iframe', 'head', 'title']);
+const unread = new Set('script style noscript svg template iframe noframes head title'.split(' '));
 
 /**
  * Takes a page apart from front to back. It never goes over the same stretch twice, however broken the page
@@ -39,7 +41,7 @@ export class HtmlReader {
     if (slash) return { kind: 'close', name: tag };
     const attributes = html.slice(at + start.length, end);
     if (unread.has(tag) && !attributes.endsWith('/') && this.inner(tag) !== null) {
-      return { kind: 'text', text: '' };
+      return { kind: 'unread', name: tag, attributes };
     }
     return { kind: 'open', name: tag, attributes };
   }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { htmlToMarkdown } from './html-to-markdown.ts';
 
-const noText = '(the HTML of this page holds no text; scripts were not run, and frames were not loaded)';
+const noText = '(the HTML of this page holds no text; scripts were not run, and frames were not loaded';
 
 test.each([
   [
@@ -28,9 +28,29 @@ test.each([
   [
     'a page that a script draws',
     '<title>T</title><h1><img></h1><div id=a></div><script>x</script>',
-    `# T\n\n${noText}`,
+    `# T\n\n${noText})`,
   ],
-  ['a page in a frame', '<table><tr><td><iframe src=a></iframe><td></td></table>', noText],
+  [
+    'a page in a frame',
+    '<table><tr><td><iframe></iframe><iframe src="b?c&amp;d"></iframe><td></td></table>',
+    `${noText}: http://a/b?c&d)`,
+  ],
+  [
+    'a page of frames',
+    '<frameset><frame src=b><frame src="about:blank"><frame src=//c/></frameset><noframes><p>No frames?</noframes>',
+    `${noText}: http://a/b, http://c/)`,
+  ],
+  [
+    'a frame beside scripts',
+    '<noscript><iframe src=b></iframe></noscript><!--<iframe src=c></iframe>--><iframe src=d></iframe>',
+    `${noText}: http://a/d)`,
+  ],
+  [
+    'links in headings',
+    '<title>T</title><h1><a href=/>T</a></h1><h3>1. <a href="b">c &amp;lt; d</a><a href="#e">#</a></h3>',
+    '# [T](http://a/)\n\n### 1. [c &lt; d](http://a/b)#',
+  ],
+  ['powers', '<h2>10<sup>24</sup></h2>10<sup>-3</sup> H<sub>2</sub>O', '## 10^24\n\n10^-3 H2O'],
   ['less and more', '1 < 2 <3 <!-- <p> --><!doctype x>', '1 < 2 <3'],
 ])('%s', (_name, html, markdown) => {
   expect(htmlToMarkdown(html, 'http://a/')).toBe(markdown);

@@ -11,22 +11,32 @@ const blocks = new Set(
 const gaps = new Set([...blocks, 'br', 'li', 'td', 'th', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6']);
 const marks: { [tag: string]: string } = { strong: '**', b: '**', em: '*', i: '*' };
 const codes = new Set(['code', 'kbd', 'samp']);
+/** Else ten to the 24th is 1024. */
+const raised = '^';
 
 /** Nothing, or the signs that empty tables, lists and headings leave behind. */
-const noText = /^[\s|*`#-]*$/;
+const noText = /^[\s|*`#^-]*$/;
 /** Most such pages are drawn by scripts, or in a frame, and look full to a person. */
-const noTextNote = '(the HTML of this page holds no text; scripts were not run, and frames were not loaded)';
+function noTextNote(frames: string[]): string {
+  const where = frames.length > 0 ? `: ${frames.join(', ')}` : '';
+  return `(the HTML of this page holds no text; scripts were not run, and frames were not loaded${where})`;
+}
 
 /** An HTML page as Markdown: what a person would read of it, and where its links lead. */
 export function htmlToMarkdown(html: string, base: string): string {
   const reader = new HtmlReader(html);
   const writer = new Writer(base);
+  const frames: string[] = [];
   for (let token = reader.next(); token; token = reader.next()) {
     if (token.kind === 'text') {
       writer.add(decodeEntities(token.text));
     } else if (token.kind === 'close') {
       writer.close(token.name);
-    } else {
+    } else if (token.name === 'iframe' || token.name === 'frame') {
+      const source = addressIn(token.attributes, 'src');
+      const address = source && absolute(source, base);
+      if (/^https?:/.test(address)) frames.push(address);
+    } else if (token.kind === 'open') {
       const { name, attributes } = token;
       // An element without its closing tag is only a tag.
       const inner = isWrittenWhole(name, attributes) ? reader.inner(name) : null;
@@ -35,9 +45,10 @@ export function htmlToMarkdown(html: string, base: string): string {
     }
   }
   const written = writer.end();
-  const text = noText.test(written) ? noTextNote : written;
+  const text = noText.test(written) ? noTextNote(frames) : written;
   const title = titleOf(html);
-  return title === '' || text.startsWith(`# ${title}`) ? text : `# ${title}\n\n${text}`;
+  const isThere = text.startsWith(`# ${title}`) || text.startsWith(`# [${title}`);
+  return title === '' || isThere ? text : `# ${title}\n\n${text}`;
 }
 
 /** Elements that are written from all they hold at once. */
@@ -46,18 +57,30 @@ function isWrittenWhole(name: string, attributes: string): boolean {
   return name === 'pre' || codes.has(name) || /^h[1-6]$/.test(name);
 }
 
-/** Text between tags, entities decoded. */
-function bareText(html: string): string {
+type Link = (attributes: string, inner: string) => string;
+
+/** Text between tags, entities decoded; links are left out of it unless `link` writes them. */
+function bareText(html: string, link?: Link): string {
   const reader = new HtmlReader(html);
   const parts: string[] = [];
   for (let token = reader.next(); token; token = reader.next()) {
-    if (token.kind === 'text') parts.push(token.text);
+    if (token.kind === 'text') parts.push(decodeEntities(token.text));
     else if (gaps.has(token.name) && (token.kind === 'close' || token.name === 'br')) parts.push('\n');
+    else if (token.kind === 'open' && token.name === 'sup') parts.push(raised);
+    else if (token.kind === 'open' && token.name === 'a' && link) {
+      const inner = reader.inner('a');
+      if (inner !== null) parts.push(link(token.attributes, inner));
+    }
   }
-  return decodeEntities(parts.join(''));
+  return parts.join('');
 }
 
-const inlineText = (html: string) => bareText(html).replace(/\s+/g, ' ').trim();
+const inlineText = (html: string, link?: Link) => bareText(html, link).replace(/\s+/g, ' ').trim();
+
+const addressIn = (attributes: string, name: string) =>
+  decodeEntities(attributeOf(attributes, name) ?? '').trim();
+const absolute = (address: string, base: string) =>
+  URL.canParse(address, base) ? new URL(address, base).href : address;
 
 function titleOf(html: string): string {
   const start = /<title[\s>]/i.exec(html)?.index ?? -1;
@@ -92,11 +115,11 @@ class Writer {
       this.flush();
       this.finished.push(`\`\`\`\n${withoutEndLines(bareText(inner))}\n\`\`\``);
     } else if (name === 'a') {
-      this.add(this.link(attributes, inlineText(inner)));
+      this.add(this.link(attributes, inner));
     } else if (codes.has(name)) {
       this.add(`\`${bareText(inner)}\``);
     } else {
-      this.add(`\n\n${'#'.repeat(Number(name[1]))} ${inlineText(inner)}\n\n`);
+      this.add(`\n\n${'#'.repeat(Number(name[1]))} ${inlineText(inner, this.link)}\n\n`);
     }
   }
 
@@ -107,7 +130,8 @@ class Writer {
     else if (name === 'img') {
       const alt = decodeEntities(attributeOf(attributes, 'alt') ?? '');
       if (alt !== '') this.add(`[image: ${alt}]`);
-    } else if (marks[name]) this.add(marks[name]);
+    } else if (name === 'sup') this.add(raised);
+    else if (marks[name]) this.add(marks[name]);
   }
 
   close(name: string): void {
@@ -133,9 +157,10 @@ class Writer {
     if (text !== '') this.finished.push(text);
   }
 
-  private link(attributes: string, text: string): string {
-    const href = decodeEntities(attributeOf(attributes, 'href') ?? '').trim();
+  private readonly link: Link = (attributes, inner) => {
+    const text = inlineText(inner);
+    const href = addressIn(attributes, 'href');
     if (text === '' || href === '' || href.startsWith('#') || /^javascript:/i.test(href)) return text;
-    return `[${text}](${URL.canParse(href, this.base) ? new URL(href, this.base).href : href})`;
-  }
+    return `[${text}](${absolute(href, this.base)})`;
+  };
 }

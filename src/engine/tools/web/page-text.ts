@@ -1,3 +1,5 @@
+import { readKorean } from '../../../node/korean-code-page.ts';
+import { markedEncoding } from '../../../node/text-encoding.ts';
 import { codePointLength, firstCodePoints } from '../../../shared/text/code-points.ts';
 import { htmlToMarkdown } from './html-to-markdown.ts';
 
@@ -18,23 +20,51 @@ export function pageText({ body, isHtml, contentType, address }: PageTask): stri
   return capPageText(isHtml ? htmlToMarkdown(text, address) : text);
 }
 
-/** Bytes that are no UTF-8 are in the charset that the header names, or else the top of the page. */
+/**
+ * Bytes that are no UTF-8 are in the charset that the header names, or else the top of the page. Where neither does, a
+ * few wrong bytes make no other charset of UTF-8.
+ */
 function decodeText(body: Uint8Array, contentType: string, isHtml: boolean): string {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(body);
   } catch {}
-  const top = isHtml ? Buffer.from(body.subarray(0, 2_048)).toString('latin1') : '';
-  const label =
-    charsetIn(contentType) ?? charsetIn(/<meta[^>]{0,200}charset[^>]{0,100}/i.exec(top)?.[0] ?? '');
+  const bytes = Buffer.from(body).toString('latin1');
+  const top = bytes.slice(0, 2_048);
+  const meta = isHtml ? (/<meta[^>]{0,200}charset[^>]{0,100}/i.exec(top)?.[0] ?? '') : '';
+  const named = decodeAs(markedEncoding(body) ?? charsetIn(contentType) ?? charsetIn(meta), body);
+  if (named !== null) return named;
+  const text = new TextDecoder().decode(body);
+  if (count(text, /\ufffd/g) <= count(text, /[^\0-\x7f\ufffd]/g)) return text;
+  const xml = charsetIn(/^\s*<\?xml[^>]{0,200}/.exec(top)?.[0] ?? '');
+  return decodeAs(xml, body) ?? (isMostlySyllables(bytes) ? koreanText(body) : null) ?? text;
+}
+
+function decodeAs(label: string | undefined, body: Uint8Array): string | null {
+  if (label === undefined) return null;
   try {
-    return new TextDecoder(label).decode(body);
+    const decoder = new TextDecoder(label);
+    return (decoder.encoding === 'euc-kr' ? koreanText(body) : null) ?? decoder.decode(body);
   } catch {
-    return new TextDecoder().decode(body);
+    return null;
   }
 }
 
+/** Null for what is not Korean to its end. */
+function koreanText(body: Uint8Array): string | null {
+  const korean = readKorean(body);
+  return korean?.length === body.length ? korean.text : null;
+}
+
+/** Western letters stand alone among others, and one that is broken looks like one syllable. */
+function isMostlySyllables(bytes: string): boolean {
+  const syllables = count(bytes, /[\xb0-\xc8][\xa1-\xfe]/g);
+  return syllables > 1 && 4 * syllables > count(bytes, /[\x80-\xff]/g);
+}
+
+const count = (text: string, signs: RegExp) => text.match(signs)?.length ?? 0;
+
 function charsetIn(text: string): string | undefined {
-  const label = /charset\s*=\s*["']?([\w-]+)/i.exec(text)?.[1];
+  const label = /(?:charset|encoding)\s*=\s*["']?([\w-]+)/i.exec(text)?.[1];
   return /^utf-?8$/i.test(label ?? '') ? undefined : label;
 }
 

@@ -350,7 +350,7 @@ test('a background task that ends tells its id while a run goes on, and later wh
   await ended('cancelled', 'cancelled');
   await ended('failed', 'finished with error (연결이 끊겼습니다 (reset))');
   await oru.run(runId, { kind: 'done', reason: 'success', error: null });
-  await ended('failed', 'finished with error (연결이 끊겼습니다 (reset))');
+  await ended('failed', 'finished with error (연결이 끊겼습니다 (reset)); partial result: 절반\n(3줄)');
   await ended('failed', 'finished with error_max_turns (stopped after 30 turns)');
   const later = ' — 에이전트는 다음 메시지를 받을 때 결과도 받습니다';
   expect(await said()).toEqual([

@@ -98,7 +98,7 @@ const agents: PageOutput = {
     userDir: '/home/kim/.config/oru/agents',
     projectDir: `${folder}/.oru/agents`,
     defs: [
-      { name: 'general-purpose', description: '무엇이든 찾고 고칩니다.', tools: [], file: '' },
+      { name: 'general-purpose', description: '무엇이든 찾고 고칩니다.', tools: null, file: '' },
       {
         name: 'reviewer',
         description: '바뀐 코드를 읽고 잘못된 곳을 찾습니다.',

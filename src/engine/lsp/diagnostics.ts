@@ -31,15 +31,14 @@ export function readDiagnostics(published: unknown): LspDiagnostic[] {
 
 const whole = (value: unknown) => (Number.isFinite(value) ? Math.trunc(value as number) : 0);
 
-/** One line for a file: its first problem of the worst kind, and how many there are. */
+/** One line for a file, under the name it is given: its first problem of the worst kind, and how many there are. */
 function formatDiagnostics(path: string, list: LspDiagnostic[], prefix: string, limit: number): string {
   const first = list.toSorted((a, b) => (a.severity || 1) - (b.severity || 1))[0];
   if (!first) return '';
-  const name = path.split(/[\\/]/).at(-1);
   const message = cutUtf8(Buffer.from(first.message), limit);
   const shown = message.length < first.message.length ? `${message}…` : message;
   const severity = severityNames[first.severity] ?? 'diagnostic';
-  const line = `${prefix}${name}:${first.line + 1}: ${shown} (${[severity, first.source].filter(Boolean).join(', ')})`;
+  const line = `${prefix}${path}:${first.line + 1}: ${shown} (${[severity, first.source].filter(Boolean).join(', ')})`;
   if (list.length === 1) return line;
   const count = (wanted: number) => list.filter(entry => entry.severity === wanted).length;
   return `${line} — ${list.length} problem(s) (${count(1)} error(s), ${count(2)} warning(s))`;

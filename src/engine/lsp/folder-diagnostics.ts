@@ -20,11 +20,12 @@ export type FolderDiagnosticsDeps = {
   guarded?: () => boolean;
 };
 
-/** The language servers of each folder, and the run that hears from them. */
+/** The language servers of each folder, and the runs that hear from them. */
 export class FolderDiagnostics {
   private readonly deps: FolderDiagnosticsDeps;
   private readonly services = new Map<string, { key: string; service: LspService | null }>();
-  private readonly owners = new Map<string, string>();
+  /** Those that go on, by their sessions. */
+  private readonly runs = new Map<string, { id: string; folder: string }>();
   /** Also those that no folder uses any more, until they have ended their servers. */
   private readonly open = new Set<LspService>();
   /** Programs that are not there: the user hears of each once, not in every folder. */
@@ -35,7 +36,7 @@ export class FolderDiagnostics {
   }
 
   /** The folder's service for these `lsp` settings; this run hears from it until it ends. */
-  take(folder: string, settings: unknown, runId: string): LspService | null {
+  take(folder: string, settings: unknown, runId: string, session = ''): LspService | null {
     if (this.deps.guarded?.()) return null;
     const key = JSON.stringify(settings ?? null);
     let known = this.services.get(folder);
@@ -44,7 +45,7 @@ export class FolderDiagnostics {
       known = { key, service: this.make(folder, settings) };
       this.services.set(folder, known);
     }
-    if (known.service) this.owners.set(folder, runId);
+    if (known.service) this.runs.set(session, { id: runId, folder });
     return known.service;
   }
 
@@ -54,16 +55,22 @@ export class FolderDiagnostics {
     return { running: service?.running ?? [], failed: service?.failedLanguages ?? [] };
   }
 
-  release(folder: string, runId: string): void {
-    if (this.owners.get(folder) === runId) this.owners.delete(folder);
+  release(session: string): void {
+    this.runs.delete(session);
+  }
+
+  /** The conversation goes on in another session. */
+  moved(from: string, to: string): void {
+    for (const service of this.open) service.moved(from, to);
   }
 
   readonly sessions: SessionListener = { onClosed: (_id, inUse) => this.keep(inUse) };
 
   /** Ends the servers of all other folders, unless a run goes on there. */
   private keep(folders: Set<string>): void {
+    const busy = new Set(Array.from(this.runs.values(), ({ folder }) => folder));
     for (const [folder, { service }] of this.services) {
-      if (folders.has(folder) || this.owners.has(folder)) continue;
+      if (folders.has(folder) || busy.has(folder)) continue;
       this.services.delete(folder);
       void this.end(service);
     }
@@ -71,7 +78,7 @@ export class FolderDiagnostics {
 
   async close(): Promise<void> {
     this.services.clear();
-    this.owners.clear();
+    this.runs.clear();
     await Promise.all(Array.from(this.open, service => this.end(service)));
   }
 
@@ -89,15 +96,17 @@ export class FolderDiagnostics {
     });
     if (!service) return null;
     this.open.add(service);
-    service.onUpdate = (_path, row) => {
-      const owner = this.owners.get(folder);
-      if (owner) this.deps.emit(owner, { kind: 'lsp', text: row, warning: false });
+    service.onUpdate = (_path, row, sessions) => {
+      for (const session of sessions) {
+        const run = this.runs.get(session);
+        if (run) this.deps.emit(run.id, { kind: 'lsp', text: row, warning: false });
+      }
     };
-    service.onWarning = (text, missing) => {
+    service.onWarning = (text, missing, session) => {
       if (missing !== null && this.missing.has(missing)) return;
       if (missing !== null) this.missing.add(missing);
-      const owner = this.owners.get(folder);
-      if (owner) this.deps.emit(owner, { kind: 'lsp', text, warning: true });
+      const run = this.runs.get(session);
+      if (run) this.deps.emit(run.id, { kind: 'lsp', text, warning: true });
       else this.deps.post({ type: 'lsp.notice', cwd: folder, text });
     };
     return service;

@@ -2,7 +2,8 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { TestEngine } from '../../../testing/engine.ts';
 import { plainLaunchSpec } from '../../node/programs/launch-spec.ts';
 import { encodeText } from '../../node/text-encoding.ts';
 import { FolderDiagnostics } from './folder-diagnostics.ts';
@@ -64,6 +65,58 @@ test('the problems after an edit reach the user at once and the model with its n
   expect(await service.drain()).toBeNull();
   edit('a warning again');
   expect(await service.drain()).toBe('[lsp diagnostics] main.go:1: a warning again (warning, practice)');
+});
+
+test('problems are told to who has edited the file, and to who has edited anything last', async () => {
+  start('typescript');
+  const write = async (session: string, file: string, text: string) => {
+    writeFileSync(join(cwd, file), text);
+    service.afterEdit(file, session);
+    await service.drain();
+  };
+  const told = async () => {
+    const heard = await Promise.all(['a', 'b', 'reader'].map(each => service.drain(undefined, each)));
+    return heard.map(text => text?.replaceAll('[lsp diagnostics] ', '') ?? null);
+  };
+  const wrong = 'a.go:1: an error (error, practice)';
+  await write('a', 'a.go', 'an error');
+  expect(await told()).toEqual([wrong, null, null]);
+  await write('a', 'a.go', 'fine');
+  // The edit of another file breaks it.
+  writeFileSync(join(cwd, 'a.go'), 'an error');
+  await write('b', 'b.go', 'fine');
+  service.moved('a', 'reader');
+  expect(await told()).toEqual([null, wrong, wrong]);
+});
+
+test('the run that has edited a file hears of what stands there after its hooks, by its place in the folder', async () => {
+  start();
+  const lsp = { go: { command: process.execPath, args: [program] } };
+  const format = "sed -i '1i // formatted' packages/shop/main.go";
+  const engine = await TestEngine.start(
+    {},
+    { lsp, hooks: { PostToolUse: [{ matcher: 'Write', command: format }] } },
+  );
+  onTestFinished(() => engine.close());
+  const run = async (...steps: object[]) =>
+    engine.run(await engine.newSession('bypassPermissions'), `practice: ${JSON.stringify(steps)}`);
+  const wait = (file: string) => ({
+    tool: 'PowerShell',
+    input: { command: `until test -e ${file}; do sleep 0.02; done`, description: 'x' },
+  });
+  const input = { file_path: 'packages/shop/main.go', content: 'an error' };
+  const editing = await run(wait('go'), { tool: 'Write', input }, { text: 'ok' });
+  await editing.until('tool_running');
+  const reading = await run(wait('end'), { text: 'ok' });
+  await reading.until('tool_running');
+  writeFileSync(join(engine.folder, 'go'), '');
+  await editing.done();
+  writeFileSync(join(engine.folder, 'end'), '');
+  await reading.done();
+  const text = expect.stringMatching(/^LSP packages\/shop\/main\.go:2: +an error/);
+  expect(editing.all('lsp')).toEqual([{ kind: 'lsp', text, warning: false }]);
+  expect([editing, reading].map(each => each.all('lsp_sent').length)).toEqual([1, 0]);
+  expect(reading.all('lsp')).toEqual([]);
 });
 
 test('errors come first', async () => {

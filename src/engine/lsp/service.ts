@@ -1,10 +1,10 @@
 import { readFile, stat } from 'node:fs/promises';
-import { extname, resolve } from 'node:path';
+import { extname, relative, resolve, sep } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { LaunchSpec } from '../../node/programs/launch-spec.ts';
 import { readableText } from '../../node/text-encoding.ts';
 import { type DiagnosticNews, LspClient } from './client.ts';
-import { diagnosticsForModel, diagnosticsRow, type LspDiagnostic } from './diagnostics.ts';
+import { diagnosticsForModel, diagnosticsRow } from './diagnostics.ts';
 import { type LspServerConfig, parseLspSettings } from './settings.ts';
 import { lspMissingText, lspOffText } from './texts.ts';
 import { fileUri, uriKey } from './uris.ts';
@@ -37,7 +37,12 @@ type CheckedFile = {
   isOpenQuestion: boolean;
   /** The problems that were told last. */
   told: string;
+  /** The sessions that have edited it. */
+  editors: Set<string>;
 };
+
+/** What was said last of a file, and the sessions whose model has to hear it. */
+type Pending = { line: string; unheard: Set<string> };
 
 /** The server for TypeScript reads each kind of file by its own rules. */
 const typescriptIds: { [extension: string]: string } = {
@@ -50,12 +55,13 @@ const typescriptIds: { [extension: string]: string } = {
 
 /**
  * The language servers of one folder. They hear of every edit, one after the other, and what they find goes
- * to the user at once and to the model before its next turn. A language whose server fails stays off.
+ * to the user at once and to the model before its next turn: in the sessions that have edited the file, and in the one
+ * whose edit was the last, since that may have broken it. A language whose server fails stays off.
  */
 export class LspService {
-  onUpdate: (path: string, row: string, list: LspDiagnostic[]) => void = () => {};
-  /** `missing` is the program that is not there. */
-  onWarning: (text: string, missing: string | null) => void = () => {};
+  onUpdate: (path: string, row: string, sessions: Set<string>) => void = () => {};
+  /** `missing` is the program that is not there; `session` has made the edit. */
+  onWarning: (text: string, missing: string | null, session: string) => void = () => {};
   private readonly options: Required<LspServiceOptions>;
   private readonly servers: Map<string, LspServerConfig>;
   private readonly byExtension = new Map<string, string>();
@@ -65,8 +71,10 @@ export class LspService {
   private readonly files = new Map<string, CheckedFile>();
   /** The keys of edited files that wait for their check, in order. */
   private readonly waiting: string[] = [];
-  /** What the model has not heard yet of each file. */
-  private readonly pending = new Map<string, string>();
+  /** By the key of the file. */
+  private readonly pending = new Map<string, Pending>();
+  /** The session whose edit was checked last. */
+  private lastEditor = '';
   /** Ends when every edit so far was checked. */
   private checks: Promise<void> = Promise.resolve();
   private closed = false;
@@ -101,7 +109,7 @@ export class LspService {
   }
 
   /** Returns at once; `drain` waits for the outcome. */
-  afterEdit(path: string): void {
+  afterEdit(path: string, session = ''): void {
     if (this.closed || path === '') return;
     const file = resolve(this.options.cwd, path);
     const language = this.language(file);
@@ -112,13 +120,14 @@ export class LspService {
       .then(async () => {
         const found = await reading;
         this.waiting.shift();
+        this.lastEditor = session;
         if (found) await this.check(file, language, found);
       })
       .catch(() => {});
   }
 
-  /** What the model has not heard yet; waits a moment for edits still being checked. */
-  async drain(signal: AbortSignal = new AbortController().signal): Promise<string | null> {
+  /** What the session's model has not heard yet; waits a moment for edits still being checked. */
+  async drain(signal: AbortSignal = new AbortController().signal, session = ''): Promise<string | null> {
     // A run that was stopped has no next answer to tell it with.
     await Promise.race([
       this.checks,
@@ -129,9 +138,19 @@ export class LspService {
     for (const [key, file] of this.files) {
       this.tell(key, this.clients.get(file.language)?.newsOf(file.uri, file.mark) ?? null);
     }
-    const lines = [...this.pending.values()];
-    this.pending.clear();
+    const lines = [...this.pending.values()].flatMap(({ line, unheard }) =>
+      unheard.delete(session) ? [line] : [],
+    );
     return lines.length > 0 ? lines.join('\n') : null;
+  }
+
+  /** The conversation goes on in another session. */
+  moved(from: string, to: string): void {
+    const known = [...this.files.values()].map(({ editors }) => editors);
+    for (const sessions of [...known, ...Array.from(this.pending.values(), ({ unheard }) => unheard)]) {
+      if (sessions.delete(from)) sessions.add(to);
+    }
+    if (this.lastEditor === from) this.lastEditor = to;
   }
 
   async close(): Promise<void> {
@@ -148,7 +167,10 @@ export class LspService {
       const before = this.files.get(key);
       const uri = before?.uri ?? fileUri(path, this.options.windows);
       const version = (before?.version ?? 0) + 1;
-      const file = { path, uri, language, version, stamp, mark: client.mark, isOpenQuestion: true, told: '' };
+      const file: CheckedFile = {
+        ...{ path, uri, language, version, stamp, mark: client.mark, isOpenQuestion: true, told: '' },
+        editors: new Set(before?.editors).add(this.lastEditor),
+      };
       this.files.set(key, file);
       if (before) await client.didChange(uri, text, version);
       else await client.didOpen(uri, documentLanguage(language, path), text);
@@ -197,8 +219,11 @@ export class LspService {
     file.told = told;
     this.pending.delete(key);
     if (news.list.length === 0) return;
-    this.pending.set(key, diagnosticsForModel(file.path, news.list));
-    this.onUpdate(file.path, diagnosticsRow(file.path, news.list), news.list);
+    // A repository may have many of the same file name.
+    const name = relative(this.options.cwd, file.path).split(sep).join('/');
+    const sessions = new Set(file.editors).add(this.lastEditor);
+    this.pending.set(key, { line: diagnosticsForModel(name, news.list), unheard: sessions });
+    this.onUpdate(file.path, diagnosticsRow(name, news.list), sessions);
   }
 
   /** Windows takes every letter case of a path for the same file. */
@@ -233,7 +258,7 @@ export class LspService {
   private switchOff(language: string, warning: string, missing: string | null = null): null {
     if (this.closed || this.failed.has(language)) return null;
     this.failed.add(language);
-    this.onWarning(warning, missing);
+    this.onWarning(warning, missing, this.lastEditor);
     return null;
   }
 }

@@ -231,8 +231,6 @@ async function execTool(
   try {
     const running = Promise.resolve().then(() => tool.run(input, context));
     const content = await awaitToolAfterAbort(running, shared.signal, name, deps.abortGraceMs);
-    const path = writtenPath(name, input);
-    if (path !== null) run.parts.tell('fileWritten', path);
     return end(content, false);
   } catch (error) {
     const expected = error instanceof ToolError || error instanceof ImageFailure;
@@ -288,6 +286,8 @@ async function finishTool(
     content,
     ...(isError ? { is_error: true } : {}),
   };
+  const path = failed ? null : writtenPath(name, input);
+  if (path !== null) run.parts.tell('fileWritten', path);
   run.parts.tell('toolEnded', call, result, endedAt);
   return { result, images: shown, replaces: old?.lines };
 }

@@ -105,6 +105,28 @@ test('a program that cannot begin is explained by the line that names the error'
   expect(manager.statuses()[0]).toMatchObject({ state: 'failed', error });
 });
 
+test('a program that failed is started again, each time after a longer pause', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { path } = testProject({});
+  const env = { NODE_OPTIONS: `--require=${path('installed.cjs')}` };
+  const { manager, transports, opener } = await connect([
+    makeMcpServerConfig('local', { command: 'x', env }),
+  ]);
+  const started: number[] = [];
+  for (let second = 0; second < 40; second += 1) {
+    const before = transports.length;
+    await manager.restartPrograms(opener);
+    if (transports.length > before) started.push(second);
+    vi.advanceTimersByTime(1_000);
+  }
+  expect(started).toEqual([0, 2, 6, 14, 30]);
+  writeFileSync(path('installed.cjs'), '');
+  vi.advanceTimersByTime(600_000);
+  await manager.restartPrograms(opener);
+  expect(manager.statuses()[0]).toMatchObject({ state: 'connected', error: null });
+});
+
 test.each(['stdio', 'http'])('nonsense and endless chatter over %s hold up nobody', async kind => {
   const config =
     kind === 'http' ? remote((await startServer()).url) : makeMcpServerConfig('a', { command: 'x' });
@@ -147,6 +169,7 @@ test('a program that is late goes on under another list, and ends when it is cha
   await manager.connect(list(), opener);
   await connected;
   expect(states()).toEqual(['same', 'changed', 'gone'].map(failed));
+  await manager.restartPrograms(opener);
   expect(pids.map(isRunning)).toEqual([true, true, true]);
 
   await manager.connect([late('new'), late('changed', ['2']), late('same')], opener);
@@ -217,7 +240,9 @@ test('whatever a result holds reaches the model', async () => {
   const link = { type: 'resource_link', uri: 'x:3', name: 'three' };
   const picture = { type: 'image', data: 'AA==', mimeType: 'image/png' };
   const structuredContent = { b: 1 };
-  expect(await call('echo', { content: [text, text, picture], structuredContent })).toBe('aa');
+  expect(await call('echo', { content: [text, text, picture], structuredContent })).toBe(
+    'aa\n\n[the result also has what cannot be shown here: image/png]',
+  );
   expect(await call('echo', { content: [text, file] })).toBe('a\n\n[file x:1]\ninside');
   expect(await call('echo', { content: [binary, link] })).toMatch(/x:2.*application\/zip.*x:3.*three/s);
   expect(await call('echo', { content: [], structuredContent })).toBe('{"b":1}');

@@ -16,12 +16,17 @@ import type { McpTransport } from './transport/transport.ts';
 const defaultLimitMs = 15_000;
 /** It may be installing itself, and what a killed npm leaves behind can keep it from ever starting again. */
 const programLimitMs = 300_000;
+const firstPauseMs = 2_000;
+const longestPauseMs = 600_000;
 
 type Entry = ServerFacts & {
   attempt: number;
   connection: McpConnection | null;
   /** All that the server has; `definitions` are those whose names no other server has taken. */
   offered: McpToolList;
+  /** How long a program that failed is left alone after its next start, and until when it is now. */
+  pauseMs: number;
+  restartAt: number;
 };
 
 /** Makes the transport of a server; it may throw. */
@@ -40,6 +45,8 @@ const newEntry = (config: McpServerConfig): Entry => ({
   attempt: 0,
   state: 'connecting',
   error: null,
+  pauseMs: firstPauseMs,
+  restartAt: 0,
   ...disconnected(),
 });
 
@@ -122,6 +129,26 @@ export class McpServerManager {
     } finally {
       this.retrying = false;
     }
+  }
+
+  /**
+   * Starts programs again that have failed, each after a pause twice as long as the one before: what they lacked may be
+   * there now. One that still starts is left alone, or a long installation would never end.
+   */
+  async restartPrograms(opener: McpOpener): Promise<void> {
+    const now = performance.now();
+    const due = this.entries.filter(
+      entry =>
+        entry.state === 'failed' &&
+        mcpTransportKind(entry.config) === 'stdio' &&
+        entry.restartAt <= now &&
+        !this.isStarting(entry),
+    );
+    for (const entry of due) {
+      entry.restartAt = now + entry.pauseMs;
+      entry.pauseMs = Math.min(2 * entry.pauseMs, longestPauseMs);
+    }
+    await this.connectSome(due, opener);
   }
 
   /** Why the dispatch server cannot be used; empty when it can, or when there is none. */

@@ -15,6 +15,12 @@ export const mcpPart = (mcp: McpServices, headers: DispatchHeaders): RunPart => 
         const down = mcp.dispatchDown();
         if (down) run.startContext = [run.startContext, dispatchDownHint(down)].filter(Boolean).join('\n\n');
         mcp.watch();
+        mcp.retryProject(cwd);
+      },
+      // The run itself may have installed what one of them lacked.
+      beforeTurn: () => {
+        mcp.restartPrograms(cwd);
+        return null;
       },
     };
   },

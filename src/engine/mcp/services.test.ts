@@ -213,6 +213,29 @@ test('a server that is away is looked for until it is back', async () => {
   expect(states()).toEqual(['web connected']);
 });
 
+test("a folder's servers that have failed are there once a later run can have them", async () => {
+  const away = await startMcpServer();
+  await away.close();
+  const { engine, view, settled } = await start({});
+  const program = join(engine.folder, 'server.cjs');
+  const mcp_servers = [
+    { name: 'web', url: away.url },
+    { name: 'program', command: process.execPath, args: [program] },
+  ];
+  mkdirSync(join(engine.folder, '.oru'));
+  writeFileSync(join(engine.folder, '.oru', 'config.local.json'), JSON.stringify({ mcp_servers }));
+  engine.agree();
+  const id = await engine.newSession();
+  await settled();
+  await startServer(Number(new URL(away.url).port));
+  const server = fileURLToPath(new URL('../../../practice/mcp/stdio-server.cjs', import.meta.url));
+  writeFileSync(program, `require(${JSON.stringify(server)})`);
+  await engine.run(id, 'go').done();
+  await engine.until(() => JSON.stringify(view().state).match(/__add"/g)?.length === 2);
+  await engine.run(id, 'go').done();
+  expect(offered(engine)).toEqual(['mcp__web__add', 'mcp__program__add']);
+});
+
 test('the sign-in opens the servers of the account; a dispatch server is told who calls', async () => {
   const server = await startServer();
   const mcp_servers = [

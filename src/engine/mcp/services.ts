@@ -253,6 +253,16 @@ export class McpServices {
     this.watching.start();
   }
 
+  /** The folder's own remote servers. The user's are looked for all the time. */
+  retryProject(folder: string): void {
+    void this.projects.of(folder)?.retryFailed(this.opener(folder), true);
+  }
+
+  restartPrograms(folder: string): void {
+    const project = this.projects.of(folder);
+    void (project ?? this.manager).restartPrograms(this.opener(project ? folder : this.home));
+  }
+
   add(form: McpAddForm): void {
     this.editList((servers, file) => {
       const server = mcpServerFromForm(form, servers);

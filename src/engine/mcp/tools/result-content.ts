@@ -18,11 +18,12 @@ export function resultContent({ content, structuredContent }: PlainRecord): { te
   const more = [...files];
   if (text === '' && !isEmbedded && isRecord(structuredContent)) more.push(JSON.stringify(structuredContent));
   const media = items.filter(({ type }) => type === 'image' || type === 'audio');
-  if (text === '' && more.length === 0 && media.length > 0) {
+  if (media.length > 0) {
+    const isAll = text === '' && more.length === 0;
     const kinds = [...new Set(media.map(({ type, mimeType }) => textOf(mimeType) || textOf(type)))].join(
       ', ',
     );
-    more.push(`[the result has no text, only what cannot be shown here: ${kinds}]`);
+    more.push(`[the result ${isAll ? 'has no text, only' : 'also has'} what cannot be shown here: ${kinds}]`);
   }
   return { text, more: more.join('\n\n') };
 }

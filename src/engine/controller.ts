@@ -46,6 +46,7 @@ import { SessionStore } from './sessions/store.ts';
 import { settingsAnswers } from './settings/answers.ts';
 import { settingsNews } from './settings/run-part.ts';
 import { SideQuestions } from './side-questions/side-questions.ts';
+import { mayUse } from './subagents/definitions.ts';
 import { Subagents } from './subagents/subagents.ts';
 import { builtInTools } from './tools/built-in.ts';
 import { webSearchAnswers } from './tools/web-search/answers.ts';
@@ -181,9 +182,10 @@ export class EngineController {
       emit,
       emitRun: runs.emit,
       report: runs.report,
-      parts: ({ tools }) => [
-        { tools: () => subTools.filter(({ name }) => tools.length === 0 || tools.includes(name)) },
-        { tools: folder => mcp.tools(folder) },
+      parts: definition => [
+        {
+          tools: folder => [...subTools, ...mcp.tools(folder)].filter(({ name }) => mayUse(definition, name)),
+        },
         promptHooks(fireHook, 'SubagentStop'),
       ],
       modeOf: id => sessions.modeOf(id),
@@ -275,6 +277,7 @@ export class EngineController {
       moved: (from, to) => {
         permissions.moved(from, to);
         subagents.moved(from, to);
+        diagnostics.moved(from, to);
         // First: others hear of the new session together with its role.
         workgroups.moved(from, to);
         dispatch.moved(from, to);

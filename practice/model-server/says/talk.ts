@@ -36,6 +36,7 @@ const notTyped = [
   '<referenced-',
   taskNotice,
   '[lsp diagnostics]',
+  'This is your last turn: ',
   '[image ',
   '이전 실행이 oru 재시작으로 끊겼습니다',
   'The conversation before this point was compacted.',

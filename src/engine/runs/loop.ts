@@ -136,7 +136,7 @@ class Loop {
       }
       const { length } = run.session.messages;
       await deps.takeQueued(run);
-      for await (const said of run.parts.beforeTurn()) this.hear(said);
+      for await (const said of run.parts.beforeTurn(this.turns + 1)) this.hear(said);
       const isSame = deps.patience.isWaiting(run) && run.session.messages.length === length;
       const limit = this.compactLimit();
       const isFull = run.session.lastCall?.full === true;

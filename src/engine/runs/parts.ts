@@ -33,8 +33,8 @@ export type RunMoments = {
   beforePrompt?: (request: RunRequest) => Now<void>;
   /** The prompt is recorded; the model was not asked yet. */
   afterPrompt?: (request: RunRequest) => Now<void>;
-  /** Before a model call: what the model has to hear first. */
-  beforeTurn?: () => Now<Said | null>;
+  /** Before a model call: what the model has to hear first. A turn that failed comes again, under the same number. */
+  beforeTurn?: (turn: number) => Now<Said | null>;
   /** A failure that passes may not end the run. `unsent`: it is about a prompt that reached nobody. */
   mustGoOn?: (unsent: boolean) => boolean;
   /** Nobody goes on here when a background task of the session has ended: the run has to wait for it. */
@@ -74,7 +74,7 @@ export type RunMoments = {
   toolWaited?: (call: ToolUseBlock, ms: number) => void;
   /** With the result as the model reads it, and when the tool itself ended; null for a call that never ran. */
   toolEnded?: (call: ToolUseBlock, result: ToolResultBlock, endedAt: number | null) => void;
-  /** Write or Edit has changed the file. */
+  /** Write or Edit has changed the file, and hooks may have formatted it. */
   fileWritten?: (path: string) => void;
 };
 
@@ -135,9 +135,9 @@ export class JoinedParts {
   }
 
   /** What the parts say before a turn, each when the run has taken in what came before it. */
-  async *beforeTurn(): AsyncGenerator<Said> {
+  async *beforeTurn(turn: number): AsyncGenerator<Said> {
     for (const moments of this.moments) {
-      const said = await moments.beforeTurn?.();
+      const said = await moments.beforeTurn?.(turn);
       if (said) yield said;
     }
   }

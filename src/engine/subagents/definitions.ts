@@ -2,13 +2,14 @@ import { readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { folderEntries } from '../../node/folder-entries.ts';
 import { messageOf } from '../../shared/errors.ts';
+import { mcpRuleMatches } from '../permissions/rules/rules.ts';
 
 /** What a kind of subagent is for, what it may use, and what it is told. */
 export type SubagentDefinition = {
   name: string;
   description: string;
-  /** Empty for every tool that a subagent may have. */
-  tools: string[];
+  /** Null for every tool that a subagent may have. */
+  tools: string[] | null;
   system: string;
   /** Empty for the built-in one. */
   file: string;
@@ -19,7 +20,7 @@ export const generalPurpose: SubagentDefinition = {
   description:
     'General-purpose agent for searching code, researching questions and carrying out multi-step tasks on its own; ' +
     'several can run in parallel',
-  tools: [],
+  tools: null,
   system: [
     'You are a general-purpose subagent. The main agent has given you one task: carry it out on your own with the ' +
       'tools at hand. Nobody can answer questions; where the task leaves something open, take the most likely reading ' +
@@ -34,6 +35,14 @@ export const generalPurpose: SubagentDefinition = {
   ].join(' '),
   file: '',
 };
+
+/** Names mean what they mean in permission rules: `mcp__server` stands for all tools of that server. */
+export const mayUse = ({ tools }: Pick<SubagentDefinition, 'tools'>, tool: string): boolean =>
+  tools === null ||
+  tools.some(
+    name =>
+      name === tool || ([name, tool].every(each => each.startsWith('mcp__')) && mcpRuleMatches(name, tool)),
+  );
 
 export type LoadedDefinitions = { definitions: SubagentDefinition[]; error: string | null };
 
@@ -104,26 +113,35 @@ function parseAgentFile(text: string, defaultName: string): Omit<SubagentDefinit
   // From the line feed before it on, so that an empty block ends, too.
   const end = plain.indexOf('\n---\n', 3);
   if (end < 0) throw new Error('unterminated frontmatter (want a closing --- line)');
+  const lines = plain.slice(4, Math.max(4, end)).split('\n');
   const values = new Map(
-    plain
-      .slice(4, Math.max(4, end))
-      .split('\n')
-      .map(line => {
-        const colon = line.indexOf(':');
-        return colon < 0
-          ? [line.trim(), '']
-          : ([line.slice(0, colon).trim(), line.slice(colon + 1).trim()] as const);
-      }) as [string, string][],
+    lines.map(line => {
+      const colon = line.indexOf(':');
+      return colon < 0
+        ? [line.trim(), '']
+        : ([line.slice(0, colon).trim(), line.slice(colon + 1).trim()] as const);
+    }) as [string, string][],
   );
   const description = values.get('description');
   if (!description) throw new Error('missing required frontmatter key: description');
   return {
     name: values.get('name') || defaultName,
     description,
-    tools: (values.get('tools') ?? '')
-      .split(',')
-      .map(tool => tool.trim())
-      .filter(Boolean),
+    tools: listedTools(lines),
     system: plain.slice(end + 5).replace(/^\n+|(?<!\n)\n+$/g, ''),
   };
+}
+
+/** All that stands between `tools:` and the next key: with commas, in brackets, or a name in each line. */
+function listedTools(lines: string[]): string[] | null {
+  const bare = lines.map(line => line.replace(/(^|\s)#.*/, ''));
+  const first = bare.findLastIndex(line => /^\s*tools\s*:/.test(line));
+  if (first < 0) return null;
+  const next = bare.findIndex((line, at) => at > first && line.includes(':'));
+  const list = bare.slice(first, next < 0 ? undefined : next).join('\n');
+  return list
+    .slice(list.indexOf(':') + 1)
+    .split(/[\n,[\]"']/)
+    .map(name => name.trim().replace(/^-(\s+|$)/, ''))
+    .filter(Boolean);
 }

@@ -5,7 +5,7 @@ import type { PermissionMode } from '../../shared/messages/fields.ts';
 import type { DoneReason } from '../../shared/messages/run-events.ts';
 import { firstCodePoints } from '../../shared/text/code-points.ts';
 import { shellPrompt, systemPrompt } from '../context/prompts.ts';
-import type { ModelInfo } from '../models/types.ts';
+import type { ContentBlock, ModelInfo } from '../models/types.ts';
 import { PermissionChecker } from '../permissions/checker.ts';
 import { lowerMode } from '../permissions/mode-order.ts';
 import { JoinedParts, type RunPart } from '../runs/parts.ts';
@@ -13,12 +13,17 @@ import type { RunCosts, RunState } from '../runs/run-state.ts';
 import type { Runs } from '../runs/runs.ts';
 import { newSessionState, type SessionState } from '../sessions/state.ts';
 import { SessionStore } from '../sessions/store.ts';
-import type { SubagentDefinition } from './definitions.ts';
+import { mayUse, type SubagentDefinition } from './definitions.ts';
 
 const mostTurns = 30;
 const titleLength = 60;
 /** Code points: as much of an answer as other tools may give the main agent to read. */
 const answerLimit = 50_000;
+
+const lastTurnText =
+  'This is your last turn: whatever you call now, you will not see its result. Call no more tools. Reply with what you ' +
+  'have done and found so far, with files and line numbers, and with what is left to do. The main agent sees this ' +
+  'reply and nothing else of your work.';
 
 export type SubRunDeps = {
   runs: Pick<Runs, 'workUnseen' | 'leaveAuto'>;
@@ -50,6 +55,8 @@ export type SubagentRunResult = {
   text: string;
   /** The newest of its messages that says anything. */
   partial: string;
+  /** Where in the transcript that one stands, from 1; 0 when it has said nothing. */
+  line: number;
   /** Why its session could not be made. */
   setupError: string | null;
   costs: RunCosts | null;
@@ -62,8 +69,14 @@ export async function runSub(deps: SubRunDeps, request: SubRunRequest): Promise<
   const checker = parent.checker!;
   let path = '';
   let session: SessionState;
+  let lines = 0;
+  let line = 0;
   try {
     const store = new SessionStore(join(parentStore.folder(parentMeta.id), 'subagents'));
+    store.onAppend.push((_id, record) => {
+      lines += 1;
+      if (record.type === 'assistant' && textOf(record.blocks).trim() !== '') line = lines;
+    });
     const meta = store.create(parentMeta.cwd, parent.model.id, checker.mode);
     path = store.transcriptFile(meta.id);
     meta.session_allowed_tools = [...checker.session];
@@ -73,7 +86,7 @@ export async function runSub(deps: SubRunDeps, request: SubRunRequest): Promise<
     session = { ...newSessionState(store, meta), running: true, auto };
   } catch (error) {
     const setupError = messageOf(error);
-    return { path, reason: 'error', error: null, text: '', partial: '', setupError, costs: null };
+    return { path, reason: 'error', error: null, text: '', partial: '', line, setupError, costs: null };
   }
   request.onTranscript?.(path);
 
@@ -116,21 +129,28 @@ export async function runSub(deps: SubRunDeps, request: SubRunRequest): Promise<
   // What it does belongs to what the parent works on.
   const asParent: RunPart = { join: () => ({ mustGoOn: () => parent.parts.mustGoOn() }) };
   run.parts.join(
-    [...deps.parts(definition), request.watcher, lowered(() => deps.modeOf(parentMeta.id)), asParent],
+    [
+      ...deps.parts(definition),
+      request.watcher,
+      lowered(() => deps.modeOf(parentMeta.id)),
+      asParent,
+      summedUp,
+    ],
     run,
   );
   try {
     const { reason, error } = await deps.runs.workUnseen(run, prompt);
     const texts = session.messages
       .filter(({ role }) => role === 'assistant')
-      .map(({ content }) => content.map(block => (block.type === 'text' ? block.text : '')).join(''));
+      .map(({ content }) => textOf(content));
     const { usage, cost, reported } = run;
     return {
       path,
       reason,
       error,
-      text: capped(texts.at(-1) ?? '', path),
-      partial: capped(texts.findLast(text => text.trim() !== '') ?? '', path),
+      text: capped(texts.at(-1) ?? '', path, line),
+      partial: capped(texts.findLast(text => text.trim() !== '') ?? '', path, line),
+      line,
       setupError: null,
       costs: { usage, cost, reported },
     };
@@ -139,22 +159,39 @@ export async function runSub(deps: SubRunDeps, request: SubRunRequest): Promise<
   }
 }
 
-function systemOf({ system, tools }: SubagentDefinition): string {
+function systemOf(definition: SubagentDefinition): string {
+  const { system } = definition;
   if (!system) return systemPrompt;
-  const hasShell = tools.length === 0 || tools.includes('PowerShell');
-  return hasShell ? `${system}\n\n${shellPrompt}` : system;
+  return mayUse(definition, 'PowerShell') ? `${system}\n\n${shellPrompt}` : system;
 }
 
-function capped(text: string, path: string): string {
+const textOf = (blocks: ContentBlock[]): string =>
+  blocks.map(block => (block.type === 'text' ? block.text : '')).join('');
+
+function capped(text: string, path: string, line: number): string {
   const kept = firstCodePoints(text, answerLimit);
   if (kept.length === text.length) return text;
-  return `${kept}\n\n[truncated at ${answerLimit} characters — the transcript ${path} holds the whole answer]`;
+  return `${kept}\n\n[truncated at ${answerLimit} characters — the transcript ${path} holds the whole answer in line ${line}]`;
 }
 
 function subChecker(parent: PermissionChecker, { meta }: SessionState): PermissionChecker {
   const context = { ...parent.ctx, cwd: meta.cwd, tempDir: tmpdir() };
   return new PermissionChecker(parent.ruleSet, parent.mode, context, meta.session_allowed_tools);
 }
+
+/** Whoever is cut off in the middle has told nobody what is done. */
+const summedUp: RunPart = {
+  join: run => {
+    let told = false;
+    return {
+      beforeTurn: turn => {
+        if (told || turn !== run.maxTurns) return null;
+        told = true;
+        return { text: lastTurnText, event: { kind: 'notice', text: lastTurnText } };
+      },
+    };
+  },
+};
 
 /** When the user lowers the session's mode, that holds for the subagents that are at work, too. */
 const lowered = (sessionMode: () => PermissionMode): RunPart => ({

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, onTestFinished, test } from 'vitest';
+import { startMcpServer } from '../../../practice/mcp/http-server.ts';
 import type { Question } from '../../../practice/model-server/question.ts';
 import type { Answer, Step } from '../../../practice/model-server/steps.ts';
 import { TestEngine, type TestRun } from '../../../testing/engine.ts';
@@ -168,6 +169,59 @@ test('an answer of megabytes does not fill the conversation that it is for', asy
   );
 });
 
+test('before its last turn it is told once to sum up, and what it has said is never lost', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession('bypassPermissions');
+  const busy = [{ status: 429 }];
+  const work: Answer = [{ text: 'half of it' }, { tool: 'Glob', input: { pattern: '*' } }];
+  const told: number[] = [];
+  const counted =
+    (answer: Answer) =>
+    ({ messages }: Question) => {
+      told.push(JSON.stringify(messages).split('your last turn').length - 1);
+      return answer;
+    };
+  engine.models.script([
+    ...[[agent('fail')], work, [{ status: 400 }]],
+    ...[[agent('work on')], ...Array<Answer>(28).fill(work)],
+    // The service is busy at the last turn but one, and at the last.
+    ...[busy, work, busy, busy, work].map(counted),
+    [{ text: 'ok' }],
+  ]);
+  const run = engine.run(id, 'go');
+  await run.done();
+  expect(told).toEqual([0, 0, 1, 1, 1]);
+  expect(results(run)).toEqual([
+    expect.stringMatching(/finished with error .*; partial result: half of it$/),
+    expect.stringMatching(/finished with error_max_turns .*; partial result: half of it$/),
+  ]);
+});
+
+test('of a long report from the background the agent hears where to read the rest, unasked', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession('bypassPermissions');
+  const report = `${'가'.repeat(5_000)} THE END`;
+  const work = play({ tool: 'Glob', input: { pattern: '*' } }, { text: report });
+  await engine.run(id, play(agent(work, { run_in_background: true }), { text: 'ok' })).done();
+  await engine.until(() =>
+    engine.outputs.find(output => output.type === 'task.line' && output.line.type === 'task_updated'),
+  );
+  // The conversation may go on after a new start.
+  engine.restart();
+  await engine.ask({ type: 'session.open', sessionId: id }, 'session.view');
+  const read = ({ messages }: Question): Answer => {
+    const [, file_path, offset, limit] = /Read (\S+) with offset (\d+) and limit (\d+)/.exec(
+      JSON.stringify(messages),
+    )!;
+    return [{ tool: 'Read', input: { file_path, offset, limit } }];
+  };
+  engine.models.script([read, [{ text: 'ok' }]]);
+  const run = engine.run(id, 'and?', { mode: 'default' });
+  await run.done();
+  expect(run.all('approval')).toEqual([]);
+  expect(results(run)).toEqual([expect.stringContaining(' THE END')]);
+});
+
 test('it is stopped by its own button only', async () => {
   engine = await TestEngine.start();
   const id = await engine.newSession('bypassPermissions');
@@ -234,7 +288,7 @@ test('definitions: the folder wins over the user, and a bad one leaves the built
   expect(view.error).toBeNull();
   expect(view.defs.map(({ name, description, tools }) => [name, description, tools])).toEqual([
     ['finder', 'finds here', ['Read', 'Grep']],
-    ['general-purpose', expect.any(String), []],
+    ['general-purpose', expect.any(String), null],
   ]);
   const id = await engine.newSession();
   await engine
@@ -259,6 +313,37 @@ test('definitions: the folder wins over the user, and a bad one leaves the built
     expect(broken.error).toBe(`${join(folders.project, 'c.md')}: ${error}`);
     expect(broken.defs.map(({ name }) => name)).toEqual(['general-purpose']);
   }
+});
+
+test('it has the tools that its file lists, however it lists them', async () => {
+  const server = await startMcpServer();
+  onTestFinished(() => server.close());
+  engine = await TestEngine.start({}, { mcp_servers: [{ name: 'mine', url: server.url }] });
+  engine.controller.handle({ type: 'mcp.reconnect' });
+  await engine.until(() => JSON.stringify(engine.outputs.at(-1)).includes('mcp__mine__add'));
+  const folder = join(engine.dataDir, 'agents');
+  mkdirSync(folder);
+  const both = ['Read', 'mcp__mine__add'];
+  const cases: [lines: string, tools: string[]][] = [
+    ['tools: Read, Grep', ['Read', 'Grep']],
+    ['tools: [Read, "mcp__mine__add"] # no more', both],
+    ["tools:\n  - Read\n\n  # - Write: later\n  - 'mcp__mine__add' # adds\nmodel: x", both],
+    ['tools:\n- Read\n- mcp__mine', expect.arrayContaining(['Read', 'mcp__mine__fail'])],
+    ['tools: []', []],
+    ['tools:\n  # - Read', []],
+  ];
+  cases.forEach(([lines], at) => {
+    writeFileSync(join(folder, `${at}.md`), `---\n${lines}\ndescription: x\n---\nWORK ${at}.`);
+  });
+  const calls = cases.map((_, at) => agent(play({ text: 'x' }), { subagent_name: String(at) }));
+  await engine.run(await engine.newSession('bypassPermissions'), play(...calls, { text: 'ok' })).done();
+  const toolsOf = (at: number) => {
+    const asked = engine.models.requests.find(({ body }) =>
+      JSON.stringify(body.system).includes(`WORK ${at}.`),
+    );
+    return ((asked!.body.tools ?? []) as { name: string }[]).map(({ name }) => name);
+  };
+  for (const [at, [lines, tools]] of cases.entries()) expect(toolsOf(at), lines).toEqual(tools);
 });
 
 test('whoever may run commands is told of the shell what the main agent is told, and nobody else', async () => {

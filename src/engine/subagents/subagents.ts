@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { cutUtf8 } from '../../node/cut-utf8.ts';
 import { ToolError } from '../../shared/errors.ts';
 import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
 import type { RunEvent } from '../../shared/messages/run-events.ts';
@@ -28,6 +29,8 @@ export type SubagentsDeps = SubRunDeps & {
   /** A session's last background task has written its last line. */
   onFree: (sessionId: string) => void;
 };
+
+const noticeBytes = 4_000;
 
 /** Runs that a run has started: those it waits for, and those that go on by themselves. */
 export class Subagents {
@@ -184,7 +187,7 @@ export class Subagents {
       const rest = partial ? `; partial result: ${partial}` : '';
       return `subagent ${name} interrupted (transcript ${path})${rest}`;
     }
-    if (reason !== 'success') return `subagent ${name} finished with ${subtypeText(reason, error)}`;
+    if (reason !== 'success') return `subagent ${name} ${failureText(reason, error, partial)}`;
     return text || `(subagent ${name} returned no text)`;
   }
 
@@ -203,7 +206,8 @@ export class Subagents {
       watcher: this.watcher(id),
       onTranscript: path => this.tasks.setTranscript(id, path),
     }).then(result => {
-      const { status, text } = taskEnd(result, signal.aborted);
+      const { status, text: whole } = taskEnd(result, signal.aborted);
+      const text = noticeText(whole, result);
       this.tasks.finish(id, status, text, result.costs);
       this.live.end(id);
       this.writeLine(run, { type: 'task_updated', task: { ...task, status, reason: text } });
@@ -259,8 +263,16 @@ const definitionsErrorText = (error: string) =>
 
 const subtypes = { interrupted: 'cancelled', max_turns: 'error_max_turns', error: 'error' };
 
-const subtypeText = (reason: keyof typeof subtypes, error: string | null) =>
-  subtypes[reason] + (error ? ` (${error})` : '');
+const failureText = (reason: keyof typeof subtypes, error: string | null, partial: string) =>
+  `finished with ${subtypes[reason]}${error ? ` (${error})` : ''}${partial && `; partial result: ${partial}`}`;
+
+/** The agent reads the rest where it stands, if it needs it. */
+function noticeText(text: string, { path, line }: SubagentRunResult): string {
+  const bytes = Buffer.from(text);
+  if (bytes.length <= noticeBytes) return text;
+  const rest = line > 0 ? `: Read ${path} with offset ${line} and limit 1 for all of it` : '';
+  return `${cutUtf8(bytes, noticeBytes)}… (truncated${rest})`;
+}
 
 function taskEnd({ reason, error, text, partial, setupError }: SubagentRunResult, cancelled: boolean) {
   if (setupError !== null) return { status: 'failed', text: setupError } as const;
@@ -269,7 +281,7 @@ function taskEnd({ reason, error, text, partial, setupError }: SubagentRunResult
     return { status: 'cancelled', text: told } as const;
   }
   if (reason !== 'success') {
-    return { status: 'failed', text: `finished with ${subtypeText(reason, error)}` } as const;
+    return { status: 'failed', text: failureText(reason, error, partial) } as const;
   }
   return { status: 'completed', text: text || '(returned no text)' } as const;
 }

@@ -1,5 +1,4 @@
 import { randomBytes } from 'node:crypto';
-import { cutUtf8 } from '../../node/cut-utf8.ts';
 import { ToolError } from '../../shared/errors.ts';
 import type { RunCosts } from '../runs/run-state.ts';
 import type { TranscriptRecord } from '../sessions/transcript/records.ts';
@@ -33,7 +32,6 @@ export type TaskNotice = {
 };
 
 const mostRunning = 20;
-const noticeBytes = 4_000;
 const previewLength = 300;
 
 /** Every background task of this engine, also those that have ended, in the order in which they were started. */
@@ -179,15 +177,13 @@ export class BackgroundTaskRegistry {
 const belongs = (task: BackgroundTask, parentSessionId: string | null) =>
   parentSessionId === null || task.parentSessionId === parentSessionId;
 
-function taskNotification({ id, subagent, status, result }: BackgroundTask): string {
-  const bytes = Buffer.from(result);
-  const shown = bytes.length > noticeBytes ? `${cutUtf8(bytes, noticeBytes)}… (truncated)` : result;
-  return `${taskNotificationPrefix} task_id=${id} subagent=${subagent} status=${status}\n${shown}`;
-}
+const taskNotification = ({ id, subagent, status, result }: BackgroundTask): string =>
+  `${taskNotificationPrefix} task_id=${id} subagent=${subagent} status=${status}\n${result}`;
 
 export function taskStatusLine(task: BackgroundTask): string {
   const { id, subagent, status, turns, started, description, result, transcript } = task;
-  const time = started.toISOString().slice(11, 19);
+  // By the user's clock, as all that the model is told of days.
+  const time = started.toTimeString().slice(0, 8);
   let line = `task_id=${id} subagent=${subagent} status=${status} turns=${turns} started=${time}`;
   if (description) line += ` description="${description.replace(/["\\]/g, '\\$&')}"`;
   if (result) {

@@ -60,7 +60,7 @@ function agentCard({ name, description, tools, file }: AgentsView['defs'][number
   card.append(
     makeElement('h4', '', name),
     makeElement('p', '', file ? description : `${builtInDescription} (${description})`),
-    makeElement('p', 'muted', `도구: ${tools.join(', ') || '기본 도구 전부'}`),
+    makeElement('p', 'muted', `도구: ${tools ? tools.join(', ') || '없음' : '기본 도구 전부'}`),
     place,
   );
   return card;

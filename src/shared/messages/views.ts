@@ -208,7 +208,8 @@ export type AgentsView = {
   folder: string | null;
   userDir: string;
   projectDir: string | null;
-  defs: { name: string; description: string; tools: string[]; file: string }[];
+  /** Without a list of tools they have them all. */
+  defs: { name: string; description: string; tools: string[] | null; file: string }[];
   error: string | null;
 };
 

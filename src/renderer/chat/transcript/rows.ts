@@ -114,6 +114,7 @@ export function taskLine({ type, task }: TaskLine, later = false): { text: strin
 const plainReason = (reason = ''): string =>
   reason
     .replace(/^cancelled(?:; partial result: )?/, '')
+    .replace(/^(finished with .+?); partial result: .*/s, '$1')
     .replace(/^finished with error_max_turns.*/, '턴 한도에 닿아 멈췄습니다')
     .replace(/^finished with error(?: \((.*)\))?$/s, '$1')
     .trim();

@@ -33,6 +33,7 @@ const taskStates = { running: '실행 중', completed: '완료', failed: '실패
 const taskLines: Words[] = [
   [/\ntranscript: .*(?=\ntask_id=|$)/g, ''],
   [/^(task_id=.*)\nresult: cancelled$/gm, '$1'],
+  [/^(task_id=.*\nresult: finished with .+?); partial result: /gm, '$1\n'],
   [/^(task_id=.*\n)result: finished with error_max_turns.*/gm, '$1턴 한도에 닿아 멈췄습니다'],
   [/^(task_id=.*\n)result: \(returned no text\)$/gm, '$1답 없이 끝났습니다'],
   [
@@ -143,6 +144,7 @@ const results: { [tool: string]: Words[] } = {
     ],
     [/^subagent (.+?) interrupted \(transcript .*?\); partial result: /, '중단했습니다: $1\n'],
     [/^subagent (.+?) interrupted .*/, '중단했습니다: $1'],
+    [/^(subagent .+? finished with .+?); partial result: /s, '$1\n'],
     [/^subagent (.+?) finished with error_max_turns.*/, '턴 한도에 닿아 멈췄습니다: $1'],
     [/^subagent (.+?) finished with \S+/, '끝내지 못했습니다: $1'],
     [/^\(subagent (.+) returned no text\)$/, '답 없이 끝났습니다: $1'],

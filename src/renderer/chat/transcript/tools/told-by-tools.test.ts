@@ -455,11 +455,11 @@ test('a person reads of subagents in Korean', async () => {
   const ended = (count: number) => engine.until(() => tasksIn('task_updated').length === count);
 
   const endless = Array(30).fill(answers(glob('.'))[0]);
-  const ending = [[[]], [{ status: 400, message: '안 됩니다' }], endless];
-  const lasting = [
-    [{ wait: 60_000 }],
-    [[{ text: '반쯤 했습니다' }, ...answers(shell('tail -f /dev/null'))[0]!]],
-  ];
+  const refused = { status: 400, message: '안 됩니다' };
+  const half = (after: ToolUseBlock) => [{ text: '반쯤 했습니다' }, ...answers(after)[0]!];
+  const ending = [[[]], [refused], endless];
+  const halfway = [half(glob('.')), refused];
+  const lasting = [[{ wait: 60_000 }], [half(shell('tail -f /dev/null'))]];
   await readAll([
     ...[task('list'), task('status', 'none'), task('cancel', 'none'), agent([], { subagent_name: 'Other' })],
     ...[...ending.map(awaited), ...ending.map(plot => agent(plot)), ...lasting.map(plot => agent(plot))],
@@ -470,6 +470,10 @@ test('a person reads of subagents in Korean', async () => {
   await readAll([task('list'), ...tasksIn('task_started').map(started => task('cancel', started))]);
   await ended(ending.length + lasting.length);
   await readAll([task('list')]);
+  const other = await engine.newSession('bypassPermissions');
+  await readAll([awaited(halfway), agent(halfway)], other);
+  await ended(ending.length + lasting.length + 1);
+  await readAll([task('list')], other);
 
   const calls = lasting.map(awaited);
   const run = engine.run(id, played([answers(...calls).flat()]));

@@ -1,0 +1,121 @@
+import { readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { TestEngine } from '../../../testing/engine.ts';
+import type { EngineDeps } from '../deps.ts';
+import { writeHandover } from '../workgroups/folders/handover.ts';
+
+async function start(deps: Partial<EngineDeps> = {}) {
+  const engine = await TestEngine.start(deps, { auto_memory: { enabled: true } });
+  onTestFinished(() => engine.close());
+  /** Gives what stands in front of the session's first prompt. */
+  const say = async (sessionId: string, prompt: string, model = 'practice-1'): Promise<string> => {
+    expect(await engine.run(sessionId, prompt, { model }).done()).toMatchObject({ error: null });
+    const { messages } = engine.models.requests.at(-1)!.body as {
+      messages: { content: { text: string }[] }[];
+    };
+    return messages[0]!.content[0]!.text;
+  };
+  return { engine, say };
+}
+
+/** Every file in there that has the word. */
+const filesWith = (word: string, folder: string): string[] =>
+  readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter(name => {
+    const path = join(folder, name);
+    return statSync(path).isFile() && readFileSync(path, 'utf8').includes(word);
+  });
+
+test('what was said in a deleted session is told and kept nowhere else', async () => {
+  const trashSession = async (id: string) =>
+    renameSync(join(engine.dataDir, 'sessions', id), join(engine.base, 'bin'));
+  const { engine, say } = await start({ trashSession });
+  const [deleted, kept, before, after] = [
+    await engine.newSession(),
+    await engine.newSession(),
+    await engine.newSession(),
+    await engine.newSession(),
+  ];
+  expect(await say(before, 'hello')).not.toContain('auto memory');
+  for (const [id, prompt] of [
+    [deleted, '퇴사 통보'],
+    [kept, '보고서'],
+  ] as const) {
+    await say(id, prompt);
+    await say(id, 'go on');
+    writeHandover(engine.base, engine.folder, id, prompt);
+  }
+  const told = await say(after, 'hello');
+  expect(told).toMatch(/— 보고서\n.*— 퇴사 통보\n/);
+
+  engine.controller.handle({ type: 'session.delete', sessionId: deleted });
+  await engine.until(() => {
+    const rows = engine.outputs.findLast(output => output.type === 'sessions.rows');
+    return rows?.sessions.every(({ id }) => id !== deleted);
+  });
+  const inBin = (name: string) => name.startsWith('bin');
+  expect(filesWith('퇴사', engine.base).filter(name => !inBin(name))).toEqual([]);
+  expect(filesWith('보고서', engine.base).filter(name => /MEMORY|handover/.test(name))).toHaveLength(2);
+
+  // Only a text that names it is made anew, and once: the service reads the others from its cache.
+  const rules = join(engine.folder, 'AGENTS.md');
+  writeFileSync(rules, 'first rules');
+  expect(await say(before, 'go on')).not.toContain('first rules');
+  const anew = await say(after, 'go on');
+  expect(anew).toMatch(/first rules.*— 보고서\n$/s);
+  writeFileSync(rules, 'second rules');
+  expect(await say(after, 'go on')).toBe(anew);
+});
+
+test('what was said to a server of the user, or with the account of his organization, is told to nobody else', async () => {
+  const { engine, say } = await start({ requestKey: async () => 'practice' });
+  const { url } = engine.models;
+  const signIn = (server: 'personal' | 'organization') => {
+    const hosted = { id: 'practice-mini', baseUrl: url, endpoint: url, protocol: 'anthropic' } as const;
+    engine.controller.setAccount({
+      ...{ type: 'host.account', signedIn: true, server, serverName: null, apiUrl: null },
+      models: [{ ...hosted, contextWindow: null, vision: null }],
+      defaultModel: null,
+    });
+    return 'practice-mini';
+  };
+  const services = {
+    own: () => {
+      signIn('personal');
+      return 'practice-1';
+    },
+    personal: () => signIn('personal'),
+    organization: () => signIn('organization'),
+  };
+  type Service = keyof typeof services;
+  for (const said of [['own'], ['personal'], ['organization'], ['own', 'personal']] as Service[][]) {
+    let id = await engine.newSession();
+    for (const service of said) {
+      const model = services[service]();
+      await say(id, `to ${said}`, model);
+      await say(id, 'go on', model);
+      if (service === said.at(-1)) continue;
+      // The next one goes on with what was summed up.
+      engine.models.script([[{ text: `to ${said}` }]], 'compaction');
+      const compact = { type: 'session.compact', sessionId: id, directive: 'all' } as const;
+      id = (await engine.ask(compact, 'session.continued')).to!;
+    }
+  }
+  const told: { [service: string]: string[] } = {};
+  for (const [service, choose] of Object.entries(services)) {
+    const text = await say(await engine.newSession(), 'hello', choose());
+    told[service] = [...new Set([...text.matchAll(/— to ([\w,]+)/g)].map(([, said]) => said!))].sort();
+  }
+  expect(told).toEqual({
+    own: ['own', 'own,personal', 'personal'],
+    personal: ['personal'],
+    organization: ['organization', 'personal'],
+  });
+
+  // Whoever changes the model and back goes on with the same text.
+  const id = await engine.newSession();
+  const first = await say(id, 'hello', services.own());
+  writeFileSync(join(engine.folder, 'AGENTS.md'), 'new rules');
+  expect(await say(id, 'hello', services.personal())).toContain('new rules');
+  expect(await say(id, 'hello', services.own())).toBe(first);
+});

@@ -283,6 +283,8 @@ test('a session stays with the model of its account when one of the same name is
 
 test('a session whose model went while another was shown says so before anything is sent', async () => {
   await showSessions(oru, 'a', 'b');
+  await oru.say(models(model('practice-1', { service: 'organization' })));
+  expect(await transcript()).toContain('이제 조직 계정의 모델입니다');
   await oru.say(shown(sessionView('b')), models(model('practice-1', elsewhere)), shown(sessionView('a')));
   expect(await transcript()).toContain('이제 http://elsewhere의 모델입니다');
   // Another window has shown it last.

@@ -83,6 +83,11 @@ test.each([
   ['that has only another name', model('oru/practice-1'), []],
   ['of another service', model('other', elsewhere), [oneOf(elsewhere.service)]],
   ['of the same name elsewhere', model('practice-1', elsewhere), [oneOf(elsewhere.service)]],
+  [
+    'of the same name in another account',
+    model('practice-1', { service: 'organization' }),
+    [oneOf("the organization's account")],
+  ],
 ])('a phone goes on with a model %s when its own has gone', async (_, offered, heard) => {
   await oru.say(models(offered));
   // One is shown, the other out of sight.

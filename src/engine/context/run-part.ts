@@ -1,13 +1,21 @@
+import { autoMemoryDir } from '../../node/memory-folder.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { RunEvent } from '../../shared/messages/run-events.ts';
 import { localDate } from '../../shared/text/local-date.ts';
+import { privateServiceOf } from '../models/catalog/models-view.ts';
 import type { RunPart } from '../runs/parts.ts';
 import type { SessionState } from '../sessions/state.ts';
 import { makeFirstMessage } from './first-message/first-message.ts';
-import type { AutoMemory } from './memory/auto-memory.ts';
+import { type AutoMemory, namesDeleted } from './memory/auto-memory.ts';
 
-/** The day that the first message of a session speaks of. */
-const days = new WeakMap<SessionState, string>();
+/** A first message with the memory in it, and the day that it speaks of. */
+type Made = { text: string; memory: string | null; day: string };
+
+/**
+ * Those of each session, by the private service that hears them; `undefined` while the memory is off. Whoever changes
+ * the model and back goes on with the same one: its service has it in a cache.
+ */
+const made = new WeakMap<SessionState, Map<string | null | undefined, Made>>();
 
 /** What the model knows of the folder before it begins, and what later sessions will know of this one. */
 export const contextPart = (
@@ -17,30 +25,49 @@ export const contextPart = (
 ): RunPart => ({
   join: run => {
     const { session, settings } = run;
-    const { id, cwd } = session.meta;
+    const { meta } = session;
+    const { id, cwd } = meta;
+    const { autoMemory } = settings;
+    const service = privateServiceOf(run.model);
+    const { private_services: before = [] } = meta;
     const tellOfToday = async () => {
       const today = localDate(new Date());
-      if (session.firstMessage !== null && days.get(session) === today) return;
-      const { text, notice } = await makeFirstMessage({
+      const messages = made.get(session) ?? new Map<string | null | undefined, Made>();
+      made.set(session, messages);
+      const hearer = autoMemory ? service : undefined;
+      const known = messages.get(hearer);
+      if (known?.day === today && !namesDeleted(known.memory ?? '', autoMemoryDir(dataDir, cwd))) {
+        session.firstMessage = known.text;
+        return;
+      }
+      const { text, memory, notice } = await makeFirstMessage({
         folder: cwd,
         dataDir,
         sessionId: id,
-        autoMemory: settings.autoMemory,
+        autoMemory,
+        service,
         readDenied: path => run.checker!.readDenied(path),
       });
       session.firstMessage = text;
-      days.set(session, today);
+      messages.set(hearer, { text, memory, day: today });
       if (notice) emit(run.id, { kind: 'notice', text: notice });
     };
     return {
+      beforePrompt: () => {
+        if (service !== null) meta.private_services = [...new Set([...before, service])];
+      },
       afterPrompt: tellOfToday,
       // A goal may go on for days. In the midst of its calls, services want all that came before to stay as it was.
       atStop: async () => {
         await tellOfToday();
         return null;
       },
+      beforeResult: ({ refused }) => {
+        // It has heard nothing.
+        if (service !== null && (run.unsent || refused)) meta.private_services = before;
+      },
       afterResult: async () => {
-        if (!settings.autoMemory) return;
+        if (!autoMemory) return;
         try {
           await memory.write(session);
         } catch (error) {

@@ -153,6 +153,8 @@ export type ModelInfo = {
   note?: string;
   /** From the user's own model table. */
   own: boolean;
+  /** Whose account has it; absent for all other models. */
+  account?: 'personal' | 'organization';
   numCtx?: number;
   cli?: ClaudeLaunch;
   wrapper?: WrapperLaunch;

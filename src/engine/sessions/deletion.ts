@@ -67,8 +67,9 @@ export class SessionDeletion {
     if (!trashSession) return noTrashText;
     going.add(id);
     try {
+      const { cwd } = sessions.deps.store.meta(id);
       await trashSession(id);
-      sessions.forget(id);
+      await sessions.deleted(id, cwd);
       return null;
     } catch (error) {
       return messageOf(error);

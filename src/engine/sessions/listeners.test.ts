@@ -1,13 +1,13 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 import { SessionLockRegistry } from './locks.ts';
 import { Sessions, type SessionsDeps } from './sessions.ts';
 import { SessionStore } from './store.ts';
 
 const dataDir = mkdtempSync(join(tmpdir(), 'oru-listeners-'));
-afterEach(() => rmSync(dataDir, { recursive: true }));
+afterAll(() => rmSync(dataDir, { recursive: true }));
 
 test('every listener hears when a session is opened, read again and closed', () => {
   const store = new SessionStore(dataDir);
@@ -40,4 +40,19 @@ test('every listener hears when a session is opened, read again and closed', () 
   sessions.load(id);
   const all = (what: string) => [`goals ${what}`, `traces ${what}`];
   expect(heard).toEqual(['opened', 'read 1', 'closed', 'opened', 'read 2'].flatMap(all));
+});
+
+test('what a deleted session leaves elsewhere, since it cannot be removed, is no failure of the deletion', async () => {
+  const store = new SessionStore(dataDir);
+  const emit = vi.fn();
+  const deps = { store, emit, trashSession: async () => {} } as unknown as SessionsDeps;
+  const sessions = new Sessions(deps);
+  const heard = vi.fn();
+  sessions.listen({ onDeleted: () => Promise.reject(new Error('EPERM: a.md')) }, { onDeleted: heard });
+  const { id } = store.create(dataDir, 'm', 'default');
+  expect(await sessions.moveToTrash(id)).toBe(true);
+  expect(heard).toHaveBeenCalledWith(id, dataDir);
+  expect(emit).toHaveBeenCalledWith(
+    expect.objectContaining({ error: expect.stringMatching(/휴지통으로 옮겼지만.*EPERM: a\.md$/) }),
+  );
 });

@@ -20,4 +20,6 @@ export type SessionListener = {
   onCopied?: (sessionId: string, copyId: string) => void;
   /** Nothing that was known of the session holds any longer. */
   onForgotten?: (sessionId: string) => void;
+  /** The session has gone to the recycle bin: what was kept elsewhere of its words, for others in its folder, goes, too. */
+  onDeleted?: (sessionId: string, folder: string) => void | Promise<void>;
 };

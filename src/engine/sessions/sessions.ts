@@ -1,4 +1,5 @@
 import { statSync } from 'node:fs';
+import { messageOf } from '../../shared/errors.ts';
 import type { PermissionMode } from '../../shared/messages/fields.ts';
 import type { SessionView } from '../../shared/messages/views.ts';
 import { openSessionCap } from '../../shared/open-sessions.ts';
@@ -15,6 +16,8 @@ import { SessionPage, type SessionPageDeps } from './view/session-page.ts';
 export const inUseText =
   '이 세션은 다른 oru-windows가 쓰고 있어 열지 않았습니다. 그쪽에서 이어 가거나, ' +
   '세션 목록의 "복사해 이어 가기"로 복사본에서 이어 가세요.';
+
+const remainsText = '세션은 휴지통으로 옮겼지만, 그 내용이 적힌 다른 파일은 지우지 못했습니다';
 
 export type SessionsDeps = SessionPageDeps &
   DeletionDeps & {
@@ -180,6 +183,18 @@ export class Sessions {
     this.loaded.delete(id);
     this.values.forget(id);
     this.tell(listener => listener.onForgotten?.(id));
+  }
+
+  /** Never fails: the session is gone, whatever else may be left of it. */
+  async deleted(id: string, folder: string): Promise<void> {
+    this.forget(id);
+    for (const listener of this.listeners) {
+      try {
+        await listener.onDeleted?.(id, folder);
+      } catch (error) {
+        this.sendFailure(`${remainsText}: ${messageOf(error)}`);
+      }
+    }
   }
 
   copied(id: string, copyId: string): void {

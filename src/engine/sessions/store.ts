@@ -192,11 +192,12 @@ export class SessionStore {
     }
   }
 
-  /** Empties the conversation. Folder, model, mode and origin of the session stay. */
+  /** Empties the conversation, and what its subagents have said. Folder, model, mode and origin of the session stay. */
   clear(id: string, time = new Date()): SessionMeta {
-    const { title: _title, compacted_from: _from, ...meta } = this.meta(id);
+    const { title: _title, compacted_from: _from, private_services: _told, ...meta } = this.meta(id);
     const header = stamped({ type: 'header', format_version: 1 }, time);
     replaceFile(this.transcriptFile(id), `${JSON.stringify(header)}\n`);
+    remove(join(this.folder(id), 'subagents'));
     const cleared = { ...meta, updated_at: isoNow(time), session_allowed_tools: [] } as SessionMeta;
     this.writeMeta(cleared);
     return cleared;
@@ -246,6 +247,8 @@ export class SessionStore {
     for (const origin of ['forked_from', 'compacted_from']) {
       if (!isSessionId(meta[origin])) delete meta[origin];
     }
+    // Both accounts had that name once: it does not say whose model has answered.
+    if (meta.model_service === 'login') delete meta.model_service;
     return meta as SessionMeta;
   }
 
@@ -334,11 +337,8 @@ export class SessionStore {
   }
 
   discard(id: string): void {
-    try {
-      rmSync(this.folder(id), { recursive: true, force: true, maxRetries: 3 });
-    } catch {
-      // Without a meta file nobody sees what is left of it.
-    }
+    // Without a meta file nobody sees what is left of it.
+    remove(this.folder(id));
   }
 
   /** Read again only when the file is another one: other instances write these files too. */
@@ -357,9 +357,17 @@ export class SessionStore {
   }
 }
 
-type LikeMeta = Pick<SessionMeta, 'confined' | 'cwd' | 'model' | 'permission_mode' | 'title'>;
+/** As far as it can be removed. */
+function remove(folder: string): void {
+  try {
+    rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
+  } catch {}
+}
 
-function newMeta({ confined, cwd, model, permission_mode, title }: LikeMeta, time: Date): SessionMeta {
+type LikeMeta = Pick<SessionMeta, 'cwd' | 'model' | 'permission_mode'> & Partial<SessionMeta>;
+
+function newMeta(like: LikeMeta, time: Date): SessionMeta {
+  const { confined, cwd, model, model_service, permission_mode, private_services, title } = like;
   const now = isoNow(time);
   return {
     id: randomUUID(),
@@ -371,6 +379,9 @@ function newMeta({ confined, cwd, model, permission_mode, title }: LikeMeta, tim
     session_allowed_tools: [],
     // What goes on in another session may do no more there.
     ...(confined ? { confined } : {}),
+    // The same words stand in it.
+    ...(model_service ? { model_service } : {}),
+    ...(private_services ? { private_services } : {}),
     ...(title === undefined ? {} : { title }),
   };
 }

@@ -49,9 +49,9 @@ export class Recaps {
     if (auto && !(settings.awaySummary && !this.isOff && this.isDue(sessionId, prompts))) return;
     const model = pickModel(settings, session.meta.model);
     if (!model) return send(null, settings.modelsAway ? 'unreachable' : 'failed');
-    // Nobody has asked for it: the conversation goes to no other service.
-    const { model: own, model_service: service = serviceOf(model) } = session.meta;
-    if (auto && (model.id !== own || serviceOf(model) !== service)) return;
+    const { model: own, model_service: known } = session.meta;
+    // Nobody has asked for it: the conversation goes only where it has gone before.
+    if (auto && (model.id !== own || serviceOf(model) !== known)) return;
     if (models.movedProblem(own, model)) return send(null, 'failed');
 
     const question = this.open.begin(sessionId);
@@ -87,16 +87,16 @@ export function recapRequestText(rows: Row[]): string | null {
   if (promptsIn(rows).length === 0) return null;
   const told = rows
     .slice(-rowsShown)
-    .map(({ kind, text }) => ({ kind, text: text.trim() }))
+    .map(row => ({ ...row, text: row.text.trim() }))
     .filter(({ text }) => text !== '')
     .map(rowText);
   return `Session so far (most recent last):\n${told.join('')}\nWrite the recap line.`;
 }
 
-function rowText({ kind, text }: Row): string {
+function rowText({ kind, text, failed }: Row): string {
   if (kind === 'user') return `\nUser: ${startOf(text, messageLength)}\n`;
   if (kind === 'answer') return `\nAssistant: ${endOf(text, messageLength)}\n`;
-  return `Tool call: ${startOf(text.split('\n')[0]!.trim(), callLength)}\n`;
+  return `Tool call${failed ? ' (refused or failed)' : ''}: ${startOf(text.split('\n')[0]!.trim(), callLength)}\n`;
 }
 
 /** Null when nothing is left to be shown. */

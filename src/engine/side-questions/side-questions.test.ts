@@ -1,10 +1,13 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, onTestFinished, test } from 'vitest';
 import { TestEngine } from '../../../testing/engine.ts';
 import type { EngineDeps } from '../deps.ts';
 import { deleteModelRow, upsertModelRow } from '../models/table/model-table.ts';
+import { SessionStore } from '../sessions/store.ts';
 import { cleanRecap, recapRequestText } from './recap.ts';
-import type { Row } from './rows.ts';
+import { type Row, SessionRows } from './rows.ts';
 import { cleanSuggestion, suggestionRequestText } from './suggestion.ts';
 
 let engine: TestEngine | null = null;
@@ -84,14 +87,59 @@ test('who comes back is told once where the session stands, and who asks always 
   expect(await answer(5)).toMatchObject({ text: null, reason: 'unreachable' });
 });
 
-test('a conversation goes to no other model for a recap that nobody has asked for', async () => {
-  await start();
+const signIn = (server: 'personal' | 'organization') => {
+  const { url } = engine!.models;
+  const hosted = { id: 'practice-1', baseUrl: url, endpoint: url, protocol: 'anthropic' } as const;
+  engine!.controller.setAccount({
+    ...{ type: 'host.account', signedIn: true, server, serverName: null, apiUrl: null },
+    models: [{ ...hosted, contextWindow: null, vision: null }],
+    defaultModel: null,
+  });
+};
+
+test.each<[string, () => void]>([
+  ['model', () => deleteModelRow(join(engine!.dataDir, 'settings.json'), 'practice-1')],
+  ['account', () => signIn('personal')],
+])('a conversation goes to no other %s for a recap that nobody has asked for', async (what, changes) => {
+  await start({}, { requestKey: async () => 'practice' });
+  if (what === 'account') signIn('organization');
   const id = await engine!.newSession();
   for (const prompt of ['one', 'two', 'three']) await engine!.run(id, prompt).done();
-  deleteModelRow(join(engine!.dataDir, 'settings.json'), 'practice-1');
-  engine!.controller.handle({ type: 'recap.make', sessionId: id, auto: true });
-  const { auto } = await engine!.ask({ type: 'recap.make', sessionId: id, auto: false }, 'recap.text');
-  expect([auto, asked('recap').length]).toEqual([false, 1]);
+  changes();
+  const recap = (auto: boolean) => engine!.controller.handle({ type: 'recap.make', sessionId: id, auto });
+  recap(true);
+  recap(false);
+  expect((await engine!.until(() => recaps()[0])).auto).toBe(false);
+  expect(asked('recap')).toHaveLength(1);
+  // What the user has sent there himself may go there by itself.
+  await engine!.run(id, 'four').done();
+  recap(true);
+  expect((await engine!.until(() => recaps()[1])).auto).toBe(true);
+});
+
+test('a recap takes nothing for done that was refused, but what a hook found fault with afterwards', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'oru-rows-'));
+  onTestFinished(() => rmSync(dataDir, { recursive: true }));
+  const store = new SessionStore(dataDir);
+  const { id } = store.create('/', 'm', 'default');
+  const call = (name: string) => ({ name: 'Write', input: { file_path: name } });
+  const names = ['done', 'refused', 'faulty'];
+  store.append(id, { type: 'user', blocks: [{ type: 'text', text: 'go' }] });
+  store.append(id, {
+    type: 'assistant',
+    blocks: names.map(name => ({ type: 'tool_use', id: name, ...call(name) })),
+  });
+  store.append(id, { type: 'called', call: { tool: 'Write', input: call('faulty').input } });
+  store.append(id, {
+    type: 'user',
+    blocks: names.map(name => ({
+      ...{ type: 'tool_result', tool_use_id: name, content: '' },
+      ...(name === 'done' ? {} : { is_error: true }),
+    })),
+  });
+  expect(recapRequestText(await new SessionRows(store).of(id))).toContain(
+    '\nTool call: Write done\nTool call (refused or failed): Write refused\nTool call: Write faulty\n',
+  );
 });
 
 test.each([

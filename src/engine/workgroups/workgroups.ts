@@ -20,7 +20,7 @@ import { SessionLockRegistry } from '../sessions/locks.ts';
 import type { Sessions } from '../sessions/sessions.ts';
 import type { NewProjects } from '../workflow/tools/new-project/projects.ts';
 import { resolveOrchProduct } from './channel/requests.ts';
-import { readHandover } from './folders/handover.ts';
+import { dropHandover, readHandover } from './folders/handover.ts';
 import { MemberLocks, OrchestratorLocks } from './folders/locks.ts';
 import { MemberStore } from './member-store.ts';
 import { BackgroundSessions } from './members.ts';
@@ -152,6 +152,7 @@ export class Workgroups {
       if (!this.parts.runs.goingIn(id)) this.memberLocks.release(id);
     },
     onForgotten: id => this.turns.forget(id),
+    onDeleted: (id, folder) => dropHandover(this.home, folder, id),
     onModeChanged: ({ meta }, before) => {
       // The user has taken it over.
       if (meta.permission_mode !== before) delete meta.confined;

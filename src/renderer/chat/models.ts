@@ -9,8 +9,14 @@ export const modelGoneText = (before: string, now: string) =>
 export const renamedText = (before: string, now: string) =>
   `모델 목록이 바뀌었습니다: 이 세션의 ${before} 모델은 이제 ${now}(이)라는 이름입니다.`;
 
+const accounts = new Map([
+  ['login', '로그인한 계정'],
+  ['personal', '개인 계정'],
+  ['organization', '조직 계정'],
+]);
+
 export const movedText = (model: string, service: string) =>
-  `모델 목록이 바뀌었습니다: ${model}은(는) 이제 ${service === 'login' ? '로그인한 계정' : service}의 모델입니다.`;
+  `모델 목록이 바뀌었습니다: ${model}은(는) 이제 ${accounts.get(service) ?? service}의 모델입니다.`;
 
 /** The models the engine offers, as it last told them. */
 export class OfferedModels {

@@ -1,3 +1,9 @@
+const accounts = new Map([
+  ['login', 'the account'],
+  ['personal', 'the personal account'],
+  ['organization', "the organization's account"],
+]);
+
 /** What a paired phone reads, and what the PC says of it. */
 export const remoteNoticeTexts = {
   busyApproval: 'remote: an approval is open on the PC — answer it there first',
@@ -6,7 +12,7 @@ export const remoteNoticeTexts = {
   queued: 'remote: queued — it goes in at the next turn',
   notSent: (why: string) => `remote: not sent — ${why}`,
   otherModel: (model: string, service: string) =>
-    `remote: not sent — the model of the session is gone, and ${model} of ${service === 'login' ? 'the account' : service} would answer: what you send next goes there`,
+    `remote: not sent — the model of the session is gone, and ${model} of ${accounts.get(service) ?? service} would answer: what you send next goes there`,
   joined:
     '원격 기기가 입력했습니다. 기기 입력도 PC와 같이 현재 권한 모드를 따릅니다. 앱을 끌 때까지 언어 서버와 자동 메모리는 꺼집니다.',
   badge: '원격',

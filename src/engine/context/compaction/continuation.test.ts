@@ -155,6 +155,7 @@ test.each(['trash', 'list'])(
     writeFileSync(join(store.folder(id), subagent), 'found it');
     await continuation.clearSession(id);
     expect(answer()).toMatchObject({ to: id, error: null, kept });
+    expect(existsSync(join(store.folder(id), subagent))).toBe(false);
     store.append(id, { type: 'user', blocks: [{ type: 'text', text: 'anew' }] });
 
     if (kept === 'trash') renameSync(bin, store.folder(moved));

@@ -47,7 +47,7 @@ test('tells where the session works, then what the user, the project and the fol
     `working directory: ${folder}`,
     `platform: ${platformText('posix', 'x64')}`,
     'date: 2025-01-09',
-    'git branch: 가지',
+    'git branch: 가지 (when this was written; ask git for the current one)',
     '</env>',
   ].join('\n');
   expect(text).toBe(
@@ -75,7 +75,7 @@ test('a repository without a branch is one all the same', async () => {
   git('-c', 'user.name=a', '-c', 'user.email=a', 'commit', '-q', '--allow-empty', '-m', 'a');
   git('checkout', '-q', '--detach');
   const commit = git('rev-parse', '--short', 'HEAD').toString().trim();
-  expect((await firstMessage()).text).toContain(`\ngit: detached HEAD at ${commit}\n</env>`);
+  expect((await firstMessage()).text).toContain(`\ngit: detached HEAD at ${commit} (when this was written;`);
 });
 
 test('a repository that git refuses is called so, and the instructions at its root stay unread', async () => {

@@ -51,14 +51,17 @@ async function firstMessageContext(
 
 /** All that goes in front of a session's first prompt, and a notice about files that do not. */
 export async function makeFirstMessage(
-  facts: FirstMessageFacts & { sessionId: string; autoMemory: boolean },
-): Promise<{ text: string; notice: string | null }> {
-  const { folder, dataDir, sessionId, autoMemory } = facts;
+  facts: FirstMessageFacts & { sessionId: string; autoMemory: boolean; service?: string | null },
+): Promise<{ text: string; memory: string | null; notice: string | null }> {
+  const { folder, dataDir, sessionId, autoMemory, service } = facts;
   const skipped: string[] = [];
   const context = await firstMessageContext(facts, skipped);
-  const memory = autoMemory ? await autoMemoryBlock(autoMemoryDir(dataDir, folder), sessionId, folder) : null;
+  const memory = autoMemory
+    ? await autoMemoryBlock(autoMemoryDir(dataDir, folder), sessionId, folder, service)
+    : null;
   return {
     text: [context, memory].filter(Boolean).join('\n\n'),
+    memory,
     notice: skipped.length > 0 ? skippedInstructionsNotice(skipped) : null,
   };
 }

@@ -9,7 +9,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { autoMemoryDir, memoryFolderKey } from '../../../node/memory-folder.ts';
 import type { TranscriptEntry, TranscriptRecord } from '../../sessions/transcript/records.ts';
 import { autoMemoryBlock, writeAutoMemory } from './auto-memory.ts';
@@ -68,6 +68,31 @@ Files:
 <!-- oru:auto-memory-entry: id | 2025-03-01 09:30 | fix the | login -->
 `);
   expect(parseMemoryMarker(digest!)).toEqual({ id: 'id', date: '2025-03-01 09:30', hook: 'fix the | login' });
+});
+
+const input = { file_path: 'a' };
+const call = (id: string): TranscriptEntry => ({
+  type: 'assistant',
+  blocks: [{ type: 'tool_use', id, name: 'Write', input }],
+});
+const result = (id: string, more: { is_error?: true } = {}): TranscriptEntry => ({
+  type: 'user',
+  blocks: [{ type: 'tool_result', tool_use_id: id, content: 'x', ...more }],
+});
+const refusal = (id: string) => result(id, { is_error: true });
+
+test.each<[string, TranscriptEntry[], boolean]>([
+  ['was written', [call('1'), result('1')], true],
+  ['the user did not want written', [call('1'), refusal('1')], false],
+  ['was written before he said no', [call('1'), result('1'), call('2'), refusal('2')], true],
+  [
+    'was written and then refused by a hook',
+    [call('1'), { type: 'called', call: { tool: 'Write', input } }, refusal('1')],
+    true,
+  ],
+])('a file that %s: in the digest or not', (_what, entries, isThere) => {
+  const text = digestOf(prompt('hi'), ...entries).text('id', '/a')!;
+  expect(text.includes('\nFiles:\n- a\n')).toBe(isThere);
 });
 
 test('the digest of a session that works for others has their words', () => {
@@ -147,6 +172,14 @@ test('the index has the newest 200, and a new session hears of the newest 20 of 
   ]);
   expect(await autoMemoryBlock(memory, 'now', '/작업/')).toBe(block.join('\n'));
   expect(await autoMemoryBlock(memory, 'now', '/다른')).toBeNull();
+});
+
+test('a session that has just ended is dated by the clock of the user', async () => {
+  vi.stubEnv('TZ', 'Asia/Seoul');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  digestFile('a', '/a', marker('a', '2025-03-01 23:34'));
+  await writeAutoMemory('b', '/b', digestOf(prompt('one'), prompt('two')), memory);
+  expect(await autoMemoryBlock(memory, null, '/a')).toContain('\n- [2025-03-02 08:34](a.md) — did this\n');
 });
 
 test('a line that is too long for the index does not keep shorter ones out', async () => {

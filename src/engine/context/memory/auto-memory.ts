@@ -1,9 +1,10 @@
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { cutUtf8 } from '../../../node/cut-utf8.ts';
 import { autoMemoryDir } from '../../../node/memory-folder.ts';
-import { replaceFile } from '../../../node/replace-file.ts';
+import { onceFree, replaceFile } from '../../../node/replace-file.ts';
+import { localTime } from '../../../shared/text/local-date.ts';
 import type { SessionListener } from '../../sessions/listeners.ts';
 import type { SessionState } from '../../sessions/state.ts';
 import { digestsOf, maxIndexBytes, memoryIndexFile, readDigests, rebuildMemoryIndex } from './index-file.ts';
@@ -21,8 +22,9 @@ export async function writeAutoMemory(
   folder: string,
   digest: SessionDigest,
   memoryDir: string,
+  onlyFor: readonly string[] = [],
 ): Promise<boolean> {
-  const text = digest.text(sessionId, folder);
+  const text = digest.text(sessionId, folder, onlyFor);
   if (text === null) return false;
   // Read ahead, so that the index below has little left to read.
   await readDigests(memoryDir);
@@ -30,6 +32,15 @@ export async function writeAutoMemory(
   replaceFile(join(memoryDir, `${sessionId}.md`), text);
   rebuildMemoryIndex(memoryDir);
   return true;
+}
+
+/** Nothing more is told of a session that has been deleted. */
+async function dropAutoMemory(sessionId: string, memoryDir: string): Promise<void> {
+  const file = join(memoryDir, `${sessionId}.md`);
+  if (!existsSync(file)) return;
+  await readDigests(memoryDir);
+  onceFree(() => rmSync(file, { force: true }));
+  rebuildMemoryIndex(memoryDir);
 }
 
 /** Keeps the memory of sessions up to date, each from what it has said since the last time. */
@@ -41,35 +52,43 @@ export class AutoMemory {
     this.dataDir = dataDir;
   }
 
-  readonly sessions: SessionListener = { onForgotten: id => this.digests.forget(id) };
+  readonly sessions: SessionListener = {
+    onForgotten: id => this.digests.forget(id),
+    onDeleted: (id, folder) => dropAutoMemory(id, autoMemoryDir(this.dataDir, folder)),
+  };
 
-  readonly write = async ({ meta: { id, cwd }, store }: SessionState): Promise<void> => {
+  readonly write = async ({ meta, store }: SessionState): Promise<void> => {
+    const { id, cwd, private_services } = meta;
     const digest = await this.digests.gathered(id, store.transcriptFile(id));
-    await writeAutoMemory(id, cwd, digest, autoMemoryDir(this.dataDir, cwd));
+    await writeAutoMemory(id, cwd, digest, autoMemoryDir(this.dataDir, cwd), private_services);
   };
 }
 
+/** Up to the id of its session. */
+const entryStart = /^- \[[^\]]*\]\(([^)]*)\.md\)/;
+
 /**
  * What the first message of a session tells of earlier ones in the same folder; null when there are none. Other
- * folders may share the memory: theirs is left out.
+ * folders may share the memory: theirs is left out, and what was said to another `service` that shares nothing.
  */
 export async function autoMemoryBlock(
   memoryDir: string,
   sessionId: string | null,
   folder: string,
+  service: string | null = null,
 ): Promise<string | null> {
   const index = await readFile(memoryIndexFile(memoryDir), 'utf8').catch(() => null);
   if (index === null) return null;
-  const earlier = new Set((await digestsOf(folder, memoryDir)).map(digest => digest.sessionId));
+  const digests = await digestsOf(folder, memoryDir);
+  const told = digests.filter(({ onlyFor }) => onlyFor === null || onlyFor === service);
+  const earlier = new Set(told.map(digest => digest.sessionId));
   if (sessionId !== null) earlier.delete(sessionId);
   const lines = index.split('\n');
   const isEntry = (line: string) => line.startsWith('- [');
-  const entries = lines
-    .filter(isEntry)
-    .filter(line => earlier.has(/\]\(([^)]*)\.md\)/.exec(line)?.[1] ?? ''));
+  const entries = lines.filter(isEntry).filter(line => earlier.has(entryStart.exec(line)?.[1] ?? ''));
   if (entries.length === 0) return null;
 
-  const taken = entries.slice(0, blockEntries);
+  const taken = entries.slice(0, blockEntries).map(inLocalTime);
   let text = `${[...lines.slice(0, lines.findIndex(isEntry)), ...taken].join('\n')}\n`;
   const older = earlier.size - taken.length;
   if (older > 0) {
@@ -82,3 +101,14 @@ export async function autoMemoryBlock(
     cutUtf8(Buffer.from(text), maxIndexBytes),
   ].join('\n');
 }
+
+/** The index has its times in UTC, and the model is told the date of the user's calendar. */
+const inLocalTime = (entry: string) =>
+  entry.replace(/^- \[([\d-]+) (\d\d:\d\d)\]/, (_, day, time) => `- [${localTime(`${day}T${time}Z`)}]`);
+
+/** Such a text names a session that was deleted since, here or in another window. */
+export const namesDeleted = (block: string, memoryDir: string): boolean =>
+  block.split('\n').some(line => {
+    const id = entryStart.exec(line)?.[1];
+    return id !== undefined && !existsSync(join(memoryDir, `${id}.md`));
+  });

@@ -14,6 +14,8 @@ export type Digest = {
   /** The session's id, by the file's name. */
   sessionId: string;
   folder: string | null;
+  /** The only service that may hear of it; null when all may. */
+  onlyFor: string | null;
   entry: MemoryEntry | null;
   modified: number;
   size: number;
@@ -39,8 +41,17 @@ function readDigest(memoryDir: string, name: string): Digest | null {
     const before = known.get(file);
     if (before?.modified === modified && before.size === size) return before;
     const text = readFileSync(file, 'utf8');
-    const folder = /^- cwd: (.*)$/m.exec(text)?.[1] ?? null;
-    const digest = { sessionId: name.slice(0, -3), folder, entry: parseMemoryMarker(text), modified, size };
+    // Prompts may read like any other line.
+    const [head = ''] = text.split('\nPrompts:\n', 1);
+    const said = (what: string) => new RegExp(`^- ${what}: (.*)$`, 'm').exec(head)?.[1] ?? null;
+    const digest = {
+      sessionId: name.slice(0, -3),
+      folder: said('cwd'),
+      onlyFor: said('only for'),
+      entry: parseMemoryMarker(text),
+      modified,
+      size,
+    };
     known.set(file, digest);
     return digest;
   } catch {

@@ -19,21 +19,31 @@ type Result = Extract<TranscriptRecord, { type: 'result' }>['result'];
 export class SessionDigest {
   private readonly prompts: string[] = [];
   private readonly tools = new Map<string, number>();
-  private readonly files = new Set<string>();
+  /** What was written, by which calls. */
+  private files: { call: string; path: string }[] = [];
+  /** Files that stand as they were written, though a hook has refused the result. */
+  private readonly standing = new Set<string>();
   private result: Result | null = null;
   private ended: string | null = null;
 
   add(record: TranscriptRecord): void {
     if (typeof record.timestamp === 'string') this.ended = record.timestamp;
     if (record.type === 'result') this.result = record.result;
+    if (record.type === 'called') this.standing.add(writtenPath(record.call.tool, record.call.input) ?? '');
     if (record.type !== 'user' && record.type !== 'assistant') return;
     for (const block of record.blocks) {
       if (record.type === 'user' && block.type === 'text') this.addPrompt(block.text);
+      if (block.type === 'tool_result' && block.is_error) this.dropFile(block.tool_use_id);
       if (record.type !== 'assistant' || block.type !== 'tool_use') continue;
       this.tools.set(block.name, (this.tools.get(block.name) ?? 0) + 1);
       const path = writtenPath(block.name, block.input ?? {});
-      if (path !== null) this.files.add(path);
+      if (path !== null) this.files.push({ call: block.id, path });
     }
+  }
+
+  /** The call has failed, or somebody has said no to it. */
+  private dropFile(failed: string) {
+    this.files = this.files.filter(({ call, path }) => call !== failed || this.standing.has(path));
   }
 
   private addPrompt(text: string) {
@@ -45,23 +55,25 @@ export class SessionDigest {
     this.prompts.push(squeezeText(said, promptLength));
   }
 
-  /** The digest, or null when the session has hardly begun. */
-  text(sessionId: string, folder: string): string | null {
+  /** The digest, or null when the session has hardly begun. `onlyFor`: the services that share it with no other. */
+  text(sessionId: string, folder: string, onlyFor: readonly string[] = []): string | null {
     const { prompts, tools, result, ended } = this;
     if (prompts.length === 0 || (prompts.length === 1 && tools.size === 0)) return null;
+    const files = new Set(this.files.map(({ path }) => path));
     const calls = [...tools].map(([name, count]) => `${name}×${count}`);
     const lines = [
       `# Session ${sessionId} — ${lastName(folder)}`,
       '',
       `- cwd: ${folder}`,
+      ...(onlyFor.length === 0 ? [] : [`- only for: ${onlyFor.join(', ')}`]),
       ...(ended === null ? [] : [`- ended: ${isoTime(ended)}`]),
       ...(result === null ? [] : [`- result: ${resultText(result)}`]),
       '',
       'Prompts:',
       ...prompts.map(prompt => `- ${prompt}`),
       ...(calls.length === 0 ? [] : ['', `Tools: ${calls.join(', ')}`]),
-      ...(this.files.size === 0 ? [] : ['', 'Files:']),
-      ...[...this.files].slice(0, maxFiles).map(path => `- ${path}`),
+      ...(files.size === 0 ? [] : ['', 'Files:']),
+      ...[...files].slice(0, maxFiles).map(path => `- ${path}`),
       '',
       memoryMarker({
         id: sessionId,

@@ -127,6 +127,7 @@ export class ModelCatalog {
   modelInfo(entry: ListedModel): ModelInfo {
     const { requestKey, renewSession } = this.deps;
     return resolveModel(entry, {
+      account: this.account.server,
       env: this.env,
       rowKey: row => this.rowKey(row),
       ollamaKey: rowId => this.ollamaKey(rowId),

@@ -7,6 +7,7 @@ import {
 import { normalizeBaseUrl } from '../../../shared/addresses.ts';
 import type { PageOutput } from '../../../shared/messages/engine-outputs.ts';
 import type { ModelGroup, OfferedModel } from '../../../shared/messages/views.ts';
+import { hostClass, urlHostName } from '../../places/private-addresses.ts';
 import { type EngineSettings, pickModel } from '../../settings/engine-settings.ts';
 import type { ModelInfo } from '../types.ts';
 
@@ -51,7 +52,19 @@ function offered(model: ModelInfo): OfferedModel {
 
 export function serviceOf(model: ModelInfo): string {
   const group = groupOf(model);
+  if (group === 'login') return model.account ?? group;
   return group === 'own' ? normalizeBaseUrl(model.baseUrl) : group;
+}
+
+/**
+ * Who shares what is said to the model with no other service: the user's organization, or a server on his own machine
+ * or network. Null for all others.
+ */
+export function privateServiceOf({ account, baseUrl, own, wrapper }: ModelInfo): string | null {
+  if (account === 'organization') return account;
+  const address = wrapper ? wrapper.base : own ? baseUrl : '';
+  const isInner = hostClass(urlHostName(address) ?? '') !== 'public';
+  return isInner ? new URL(address.trim()).host : null;
 }
 
 function groupOf({ cli, wrapper, own }: ModelInfo): ModelGroup {

@@ -7,6 +7,8 @@ import type { ModelInfo } from '../types.ts';
 import type { OllamaFacts } from './ollama-facts.ts';
 
 export type ModelSources = {
+  /** Who is signed in. */
+  account: 'personal' | 'organization' | null;
   env: NodeJS.ProcessEnv;
   rowKey: (row: ModelRow) => Promise<string | null>;
   ollamaKey: (rowId: string | null) => Promise<string | null>;
@@ -48,9 +50,13 @@ function tableCalls(row: ModelRow, protocol: ListedModel['protocol'], { rowKey }
   return { getKey: () => rowKey(row), ...(numCtx ? { numCtx } : {}) };
 }
 
-function accountCalls({ endpoint, baseUrl }: ListedModel, { requestKey, renewSession }: ModelSources) {
+function accountCalls(
+  { endpoint, baseUrl }: ListedModel,
+  { account, requestKey, renewSession }: ModelSources,
+) {
   const server = endpoint || baseUrl;
   return {
+    ...(account ? { account } : {}),
     ...(requestKey
       ? {
           getKey: () => requestKey(server, null),

@@ -22,6 +22,8 @@ export type SessionMeta = {
   /** Who answered last for that model. */
   model_service?: string;
   permission_mode: PermissionMode;
+  /** Those that have answered in it and share what they hear with no other: see `privateServiceOf`. */
+  private_services?: string[];
   /** What other sessions ask waits for the user: none of it runs by itself. */
   requests_wait?: boolean;
   session_allowed_tools: string[];

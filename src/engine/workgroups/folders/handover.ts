@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { cutUtf8 } from '../../../node/cut-utf8.ts';
 import { replaceFile } from '../../../node/replace-file.ts';
 import { isRecord } from '../../../shared/checks.ts';
-import { localDate } from '../../../shared/text/local-date.ts';
+import { localTime } from '../../../shared/text/local-date.ts';
 import { folderLockKey, makeWorkgroupHome, workgroupHome } from './lock-files.ts';
 
 const mostReports = 3;
@@ -46,6 +46,13 @@ export function writeHandover(
   }
 }
 
+/** A session that has been deleted hands over nothing. */
+export function dropHandover(home: string, folder: string, session: string): void {
+  const entries = readHandoverEntries(home, folder);
+  const left = entries.filter(entry => entry.session !== session);
+  if (left.length < entries.length) replaceFile(handoverFile(home, folder), JSON.stringify(left));
+}
+
 /** What the session does not know from its own conversation; empty for nothing. */
 export function readHandover(home: string, folder: string, session: string, force = false): string {
   const entries = readHandoverEntries(home, folder);
@@ -58,11 +65,4 @@ export function readHandover(home: string, folder: string, session: string, forc
     ...reports,
     '',
   ].join('\n');
-}
-
-function localTime(text: string): string {
-  const date = new Date(text);
-  if (Number.isNaN(date.getTime())) return text;
-  const two = (part: number) => String(part).padStart(2, '0');
-  return `${localDate(date)} ${two(date.getHours())}:${two(date.getMinutes())}`;
 }

@@ -170,7 +170,8 @@ const roles: { [name: string]: () => unknown } = {
     spawn(process.execPath, [self, ...values], { stdio }).on('exit', code => process.exit(code ?? 1));
   },
   question: () => {
-    process.stdout.write('이름은 무엇입니까? ');
+    // The console passes over empty lines in this way, too.
+    process.stdout.write('준비되었습니다\x1b[3;1H? 이름 › ');
     process.stdin.once('data', answer => {
       console.log(`안녕하세요 ${String(answer).trim()}`);
       process.exit(5);

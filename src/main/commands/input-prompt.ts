@@ -31,11 +31,42 @@ const koreanAsks = /입력(?:하(?:세요|십시오|시오)|해 ?주(?:세요|�
 
 /** The end of its choices, whose names may stand in the line above. */
 const powerShellAsks = /\((?:default is|기본값은) "[^"]*"\):$|\[\?\] [^[]*$/;
-/** Above the names of parameters that a command must have. */
-const missingValues = /^(?:supply values for the following parameters|다음 매개 변수에 대한 값)/im;
+/** Above the names of values that a command asks for. */
+const missingValues =
+  /^(?:supply values for the following parameters|다음 매개 변수에 대한 값|press \^c at any time to quit)/im;
 
-/** Guesses from its last line whether a quiet command waits for someone to type. */
+const defaultValue = /[:?] \(([^()]+)\)$| \[([^[\]]*)\]:$|\(default: ([^()]+)\)(?: \[[^[\]]*\])?:?$/;
+/** In such brackets, too, stands how far something is: "(45%)", "(3 of 10)", "(about 12s)". */
+const measure = /(?<![\w-])\d[\d.,]*\s?(?:%|[:/]\d|[a-z]+(?![\w-]))/;
+
+/** "package name: (x)" or "Region [None]:". */
+function endsInDefault(line: string): boolean {
+  const [, ...values] = defaultValue.exec(line) ?? [];
+  const value = values.find(each => each !== undefined);
+  return value !== undefined && !measure.test(value);
+}
+
+/** How libraries for menus begin a question, until it is answered. */
+const openQuestion = /^\? \S/;
+/** Others draw a frame below theirs. */
+const framedQuestion = /◆[^◇]*\n└\s*$/;
+
+/** Below it stand its choices, if it has any: one is pointed at, the others are indented. Help may follow. */
+function endsInQuestion(text: string): boolean {
+  const lines = text.split('\n');
+  const top = lines.findLastIndex(line => openQuestion.test(line));
+  if (top < 0 || top === lines.length - 1) return top >= 0;
+  const choices = lines.slice(top + 1).filter(line => !/^(?:$|[↑([])/.test(line));
+  const isPointedAt = (line: string) => /^\s*[❯>»▸]/.test(line);
+  const others = choices.filter(line => !isPointedAt(line));
+  return (
+    others.length > 0 && others.length === choices.length - 1 && others.every(line => line.startsWith(' '))
+  );
+}
+
+/** Guesses from its last lines whether a quiet command waits for someone to type. */
 export function looksLikeInputPrompt(text: string): boolean {
+  if (framedQuestion.test(text) || endsInQuestion(text)) return true;
   const line = text
     .slice(text.lastIndexOf('\n') + 1)
     .trim()
@@ -45,5 +76,6 @@ export function looksLikeInputPrompt(text: string): boolean {
   if (koreanAsks.test(line)) return true;
   if (line.includes('[y]') && line.includes('[n]')) return true;
   if (line.endsWith(':') && (line.startsWith('enter ') || line.includes(' for '))) return true;
-  return line.endsWith('?') || powerShellAsks.test(line) || (line.endsWith(':') && missingValues.test(text));
+  if (line.endsWith('?') || endsInDefault(line)) return true;
+  return powerShellAsks.test(line) || (line.endsWith(':') && missingValues.test(text));
 }

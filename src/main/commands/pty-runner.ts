@@ -21,7 +21,8 @@ import { commandLaunch } from './launch.ts';
 import { exitCodeOf, type PseudoTerminal, type SpawnTerminal, type TerminalSize } from './pseudo-terminal.ts';
 
 const quietMs = 600;
-const promptTail = 1_024;
+/** A menu with its colours. */
+const promptTail = 4_096;
 /** PowerShell cuts its tables at the edge. */
 const leastColumns = 100;
 
@@ -158,7 +159,7 @@ export class PtyCommandRunner {
     this.setWaiting(run, false);
     clearTimeout(run.idle);
     run.idle = setTimeout(() => {
-      this.setWaiting(run, looksLikeInputPrompt(plainTerminalText(run.tail)));
+      this.setWaiting(run, looksLikeInputPrompt(plainTerminalText(withLineEnds(run.tail, run.size))));
     }, this.deps.idleMs ?? quietMs);
   }
 
@@ -212,9 +213,12 @@ function plainLines({ output, size }: Run): string {
   if (process.platform !== 'win32') return output.text;
   // It may be longer than what was written.
   const lines = commandOutput();
-  lines.add(consoleText(output.text, size, onWine));
+  lines.add(withLineEnds(output.text, size));
   return lines.text;
 }
+
+const withLineEnds = (raw: string, size: TerminalSize): string =>
+  process.platform === 'win32' ? consoleText(raw, size, onWine) : raw;
 
 function commandEndLabel(outcome: CommandOutcome): string {
   switch (outcome.kind) {

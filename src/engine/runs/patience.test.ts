@@ -49,12 +49,17 @@ const tooLong: Answer = [{ status: 400, message: 'prompt is too long' }];
 const done: Answer = [{ text: 'done' }];
 const often = Array(9).fill(busy);
 const soon = { status: 429, message: 'Limit 100000 tokens per day, used 99999', retryAfter: 3 };
+const hourly = {
+  status: 429,
+  message: 'GPT-5 hourly limit: 15 per hour, 5/hour per key. Open 24 hours a day',
+};
 const gone = Array(3).fill([{ status: 418 }]);
 
 type Sides = { [kind in 'classifier' | 'compaction']?: Answer[] };
 test.each<[what: string, told: number, turns: Answer[], sides?: Sides]>([
   ['a run', 1, [look, ...often, done]],
   ['a run whose day has room again soon', 1, [look, ...Array(9).fill([soon]), done]],
+  ['a run whose hour is full', 1, [look, ...Array(9).fill([hourly]), done]],
   ['a run whose service is then gone for a moment', 1, [look, ...often, ...gone, done]],
   ['a run whose gateway then reaches nobody', 1, [look, ...often, ...Array(3).fill([{ status: 502 }]), done]],
   ['a subagent at its beginning', 0, [[{ tool: 'Agent', input: aside }], ...often, done, done]],
@@ -135,6 +140,9 @@ test.each([
   { message: 'Rate limit exceeded: free-models-per-day' },
   { message: 'Quota exceeded: GenerateRequestsPerDayPerProjectPerModel-FreeTier' },
   { code: 'monthly_budget_exceeded' },
+  { message: 'You have reached your weekly usage limit' },
+  { message: 'Limit 100 requests per week, used 100' },
+  { message: 'Usage limit reached for 5 hours' },
 ])('no run waits ten minutes for a quota that is used up for longer: %o', async words => {
   const waits: number[] = [];
   engine = await TestEngine.start({ rateLimitSleep: async ms => void waits.push(ms) });

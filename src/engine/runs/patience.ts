@@ -9,8 +9,11 @@ import type { RunState } from './run-state.ts';
 /** How often in a row an ordinary run asks a busy service again. */
 const fewTries = 2;
 const longestMs = 600_000;
-/** How services name a quota that is used up for longer, unless they say when to ask again. */
-const longQuota = /per.?day|daily|monthly/i;
+/**
+ * How services name a quota that is used up for longer, unless they say when to ask again. "Per hour" and "per month" also
+ * stand in answers that pass in a moment.
+ */
+const longQuota = /per.?(?:day|week)|daily|weekly|monthly|(?<![\d.])5[ _-]?hours?(?![a-z])/i;
 /** Networks change: a run that nobody has to keep going only gets over that. */
 const cutOffMs = 30_000;
 const leastMs = 2_000;

@@ -2,9 +2,12 @@ import type { ImageErrorCode, ImageFormat } from './messages/fields.ts';
 
 /** A larger file is refused before it is read. */
 export const maxImageFileBytes = 52_428_800;
+/** Services take 5 MiB, and some of them count the base64. */
+export const maxModelImageBytes = 3_932_160;
 export const maxBugImageBytes = 1_048_576;
 export const maxImagePixels = 104_857_600;
 
+const modelImageMebibytes = maxModelImageBytes / 1_048_576;
 const bugImageMebibytes = maxBugImageBytes / 1_048_576;
 
 /** For the model: follows "image ", the path and ": ". */
@@ -14,7 +17,7 @@ export const imageErrorTexts: Record<ImageErrorCode, string> = {
   tooBig: 'larger than 50 MB',
   notImage: 'not a PNG, JPEG, GIF or WebP image',
   broken: 'broken image',
-  stillTooBig: 'image still larger than 5 MB after scaling',
+  stillTooBig: `image still larger than ${modelImageMebibytes} MB after scaling`,
   noScaler: 'the image cannot be prepared now (the app window is not ready)',
   tooManyPixels: 'image too large',
   bugStillTooBig: `image still larger than ${bugImageMebibytes} MiB after scaling`,
@@ -26,7 +29,7 @@ export const koreanImageErrorTexts: Record<ImageErrorCode, string> = {
   tooBig: '50MB보다 큽니다',
   notImage: 'PNG·JPEG·GIF·WebP 이미지가 아닙니다',
   broken: '깨진 이미지입니다',
-  stillTooBig: '줄여도 5MB보다 큽니다',
+  stillTooBig: `줄여도 ${modelImageMebibytes}MB보다 큽니다`,
   noScaler: '지금은 이미지를 준비할 수 없습니다',
   tooManyPixels: '화소가 너무 많습니다',
   bugStillTooBig: `줄여도 ${bugImageMebibytes}MiB보다 큽니다`,

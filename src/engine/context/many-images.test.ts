@@ -90,6 +90,27 @@ test('what a compaction says of images that it has left out is no word of the us
   expect(view!.items.map(({ kind }) => kind)).toEqual(['user', 'images', 'answer']);
 });
 
+test('an image that the service refuses ends no session: it is left out from then on, and the user is told', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession();
+  engine.models.script([
+    { status: 400, message: 'Could not process image' },
+    { text: 'one' },
+    { text: 'two' },
+  ]);
+  const told: string[][] = [];
+  for (const images of [photos.slice(0, 2), []]) {
+    const run = engine.run(id, 'look', { images });
+    expect(await run.done()).toMatchObject({ reason: 'success' });
+    told.push(run.all('notice').map(({ text }) => text));
+  }
+  expect(told).toEqual([[expect.stringContaining('받지 않는 이미지를 빼고')], []]);
+  const sent = engine.models.requests.map(
+    ({ body }) => JSON.stringify(body).split('"type":"image"').length - 1,
+  );
+  expect(sent).toEqual([2, 1, 1]);
+});
+
 test('of each message that holds too many images the user hears once', async () => {
   engine = await TestEngine.start();
   const id = await engine.newSession();

@@ -32,8 +32,8 @@ function withNames(message: ModelMessage): ModelMessage {
   if (!isNamed || isOfTools(message)) return message;
   const named = content.flatMap((block): ContentBlock[] => {
     if (block.type !== 'image' || !block.source) return [block];
-    const { source, ...image } = block;
-    return [{ type: 'text', text: source }, image];
+    // The image itself: by that a call knows what its service has refused.
+    return [{ type: 'text', text: block.source }, block];
   });
   return { ...message, content: named };
 }

@@ -9,6 +9,7 @@ import { callWrappedCli, warmWrapperCli } from './programs/wrapper-calls.ts';
 import { isThinking } from './protocols/anthropic.ts';
 import { protocolOf } from './protocols/protocols.ts';
 import { claudeCliEffort, wrapperEffort } from './reasoning.ts';
+import { refusedImageNotice, refusedImages, refusedImageText } from './refusals/fewer-images.ts';
 import { heeded, leftOut } from './refusals/heed.ts';
 import { learn, lessonsOf } from './refusals/learnt.ts';
 import { type Lessons, lessonOf } from './refusals/lessons.ts';
@@ -16,8 +17,11 @@ import { servicePlace } from './refusals/place.ts';
 import { PropertyNames } from './refusals/tool-schemas.ts';
 import type { ContentBlock, ModelCallOptions, ModelCallResult, ModelInfo, ModelRequest } from './types.ts';
 
-/** Thinking that a service did not sign for the conversation that holds it. */
-const strangeThinking = new Map<string, WeakSet<ContentBlock>>();
+/**
+ * What a service does not take of single conversations: thinking that it did not sign for them, and images that are too
+ * large or broken for it.
+ */
+const strangeBlocks = new Map<string, WeakSet<ContentBlock>>();
 
 /** The one way to a model. It fails with a `ProviderError`, or with the error of the model's `getKey`. */
 export async function callModel(
@@ -48,15 +52,17 @@ async function callService(
   const names = new PropertyNames(request.tools ?? []);
   const whole = { ...request, messages: names.out(request.messages) };
   let added: Lessons = {};
+  let refused = 0;
   for (;;) {
     const lessons = { ...lessonsOf(place), ...added };
-    const sent = heeded(withoutStrange(whole, place), lessons);
+    const known = withoutStrange(whole, place);
+    const sent = heeded(known, lessons);
     const { longestAnswer = Number.POSITIVE_INFINITY } = lessons;
     const limited =
       usualLimit === null
         ? sent
         : { ...sent, maxTokens: Math.min(sent.maxTokens || usualLimit, longestAnswer) };
-    for (const text of leftOut(request, lessons)) options.onNotice?.(text);
+    for (const text of leftOut(known, lessons)) options.onNotice?.(text);
     try {
       const result = await callWithKey(model, limited, options, lessons);
       if (usualLimit === null && limited.maxTokens && isUsedUp(result)) {
@@ -66,7 +72,14 @@ async function callService(
       learn(place, added);
       return { ...result, blocks: names.back(result.blocks) };
     } catch (error) {
-      if (isStrange(error, model) && markStrange(limited, place)) continue;
+      if (isStrange(error, model) && markStrange(thinkingIn(limited), place)) continue;
+      const isRefusal = error instanceof ProviderError && !error.streamed;
+      const images = isRefusal ? refusedImages(error, limited.messages, refused) : [];
+      if (markStrange(images, place)) {
+        refused += images.length;
+        options.onNotice?.(refusedImageNotice);
+        continue;
+      }
       const lesson = lessonOf(error, { request: limited, protocol, lessons });
       if (!lesson) throw error;
       added = { ...added, ...lesson };
@@ -86,22 +99,28 @@ const isStrange = (error: unknown, model: ModelInfo) =>
   /signature/i.test(error.message);
 
 function withoutStrange(request: ModelRequest, place: string): ModelRequest {
-  const strange = strangeThinking.get(place);
+  const strange = strangeBlocks.get(place);
   if (!strange) return request;
   const messages = request.messages.map(({ role, content }) => ({
     role,
-    content: content.filter(block => !strange.has(block)),
+    content: content.flatMap((block): ContentBlock[] => {
+      if (!strange.has(block)) return [block];
+      return block.type === 'image' ? [{ type: 'text', text: refusedImageText(block) }] : [];
+    }),
   }));
   return { ...request, messages };
 }
 
-/** False when the request held no thinking. */
-function markStrange({ messages }: ModelRequest, place: string): boolean {
-  const thinking = messages.flatMap(({ content }) => content).filter(({ type }) => isThinking(type));
-  const strange = strangeThinking.get(place) ?? new WeakSet();
-  for (const block of thinking) strange.add(block);
-  strangeThinking.set(place, strange);
-  return thinking.length > 0;
+const thinkingIn = ({ messages }: ModelRequest): ContentBlock[] =>
+  messages.flatMap(({ content }) => content).filter(({ type }) => isThinking(type));
+
+/** False when there are none. */
+function markStrange(blocks: ContentBlock[], place: string): boolean {
+  if (blocks.length === 0) return false;
+  const strange = strangeBlocks.get(place) ?? new WeakSet();
+  for (const block of blocks) strange.add(block);
+  strangeBlocks.set(place, strange);
+  return true;
 }
 
 /** Starts a command-line model's program ahead of its first call. False: there was nothing to start. */

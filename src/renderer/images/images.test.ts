@@ -8,11 +8,12 @@ const mb = 1_048_576;
 
 test.each([
   [1000, 800, 3 * mb, null],
-  [1000, 800, 6 * mb, [1000, 800]],
+  // Services may count its base64, which is longer.
+  [1000, 800, 4 * mb, [1000, 800]],
   [4000, 1000, 1, [2000, 500]],
   [1000, 4000, 1, [500, 2000]],
   [3000, 1, 1, [2000, 1]],
-  [2000, 2000, 5 * mb, null],
+  [2000, 2000, 3.75 * mb, null],
 ])('a picture of %i × %i with %i bytes', (width, height, bytes, target) => {
   const size = modelImageTarget(width, height, bytes);
   expect(size && [size.width, size.height]).toEqual(target);

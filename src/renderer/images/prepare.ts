@@ -1,7 +1,7 @@
-import { maxBugImageBytes, maxImagePixels, sniffImageSize } from '../../shared/images.ts';
+import { maxBugImageBytes, maxImagePixels, maxModelImageBytes, sniffImageSize } from '../../shared/images.ts';
 import type { AttachedImage } from '../../shared/messages/fields.ts';
 import { decodeImage, drawImage, encodeImage, fromBase64, ImagePrepError, toBase64 } from './drawing.ts';
-import { fitWithin, maxModelBytes, modelImageTarget, type Size, shrinkStep } from './sizes.ts';
+import { fitWithin, modelImageTarget, type Size, shrinkStep } from './sizes.ts';
 
 const modelQuality = 0.85;
 const bugQualities = [0.85, 0.7, 0.55, 0.4];
@@ -33,9 +33,9 @@ async function prepareModelImage(bytes: Uint8Array<ArrayBuffer>): Promise<Attach
     // A photo would be six times as large as a PNG.
     const isPhoto = size.format === 'jpeg';
     const image =
-      (!isPhoto && (await encodeImage(drawImage(picture, target), 'image/png', maxModelBytes))) ||
+      (!isPhoto && (await encodeImage(drawImage(picture, target), 'image/png', maxModelImageBytes))) ||
       // A JPEG knows no transparency: without a ground it would turn black.
-      (await encodeImage(drawImage(picture, target, '#fff'), 'image/jpeg', maxModelBytes, modelQuality));
+      (await encodeImage(drawImage(picture, target, '#fff'), 'image/jpeg', maxModelImageBytes, modelQuality));
     if (!image) throw new ImagePrepError('stillTooBig');
     return image;
   } finally {

@@ -1,13 +1,14 @@
+import { maxModelImageBytes } from '../../shared/images.ts';
+
 export type Size = { width: number; height: number };
 
 /** Models take no more than this. */
 export const maxModelSide = 2_000;
-export const maxModelBytes = 5_242_880;
 
 /** The size to draw an image in for the model; null when it can go as it is. */
 export function modelImageTarget(width: number, height: number, bytes: number): Size | null {
   if (width <= maxModelSide && height <= maxModelSide)
-    return bytes <= maxModelBytes ? null : { width, height };
+    return bytes <= maxModelImageBytes ? null : { width, height };
   return fitWithin(width, height, maxModelSide);
 }
 

@@ -125,6 +125,26 @@ test.each<[string, ModelMessage[], ModelMessage[]]>([
   expect(outcome).toEqual({ stage: 2, messages: [opening, ...tail] });
 });
 
+test('after each summary the model hears which images of the user it sees no more', async () => {
+  const image = (source?: string): ContentBlock => ({
+    ...{ type: 'image', media_type: 'image/png', data: 'AAAA' },
+    ...(source ? { source } : {}),
+  });
+  const shown = (id: string) => [assistant(call(id)), user(result(id), image('"shown.png"'))];
+  const kept = user(text('and this one?'), image('"kept.png"'));
+  let messages = [user(text('like these'), image('"a.png"'), image(), image()), ...shown('1'), kept];
+  const gone = (source: string) =>
+    text(
+      `[image ${source}left out: it is older than the summary. To see it, read its file again, or ask the user for it.]`,
+    );
+  const opens = (...told: ContentBlock[]) => user(...opening.content, ...told);
+  messages = (await compactMessages(messages, { limit: 1, call: summarizer().call }))!.messages;
+  expect(messages).toEqual([opens(gone('"a.png" '), gone('')), kept]);
+  messages.push(assistant(text('yes')), user(text('next')), ...shown('2'));
+  messages = (await compactMessages(messages, { limit: 1, call: summarizer().call }))!.messages;
+  expect(messages[0]).toEqual(opens(gone('"a.png" '), gone(''), gone('"kept.png" ')));
+});
+
 test('what the model is asked', async () => {
   const model = summarizer();
   const failed: ContentBlock = {

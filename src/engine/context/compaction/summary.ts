@@ -1,5 +1,6 @@
+import { maxRunImages } from '../../../shared/messages/fields.ts';
 import { isContextOverflow } from '../../models/failures.ts';
-import { isOfTools, withoutSpare } from '../../models/refusals/fewer-images.ts';
+import { isLeftOutText, isOfTools, summedUpText, withoutSpare } from '../../models/refusals/fewer-images.ts';
 import type { ContentBlock, ModelCallResult, ModelMessage, ModelRequest } from '../../models/types.ts';
 import { summaryPrefix } from '../../sessions/view/view-items.ts';
 import { compactorPrompt } from '../prompts.ts';
@@ -38,11 +39,13 @@ export async function summarizeMessages(
     .trim();
   if (!complete) throw new Error('the summary was cut off');
   if (summary === '') throw new Error('the summary came back empty');
+  const tail = keptTail(messages);
+  const gone = messages.slice(0, messages.length - tail.length);
+  const texts = [`${summaryPrefix}\n${summary}`, ...goneImages(gone)];
   const opening: ModelMessage = {
     role: 'user',
-    content: [{ type: 'text', text: `${summaryPrefix}\n${summary}` }],
+    content: texts.map(text => ({ type: 'text', text })),
   };
-  const tail = keptTail(messages);
   if (options.room === 0) return [opening, ...tail];
   return [opening, ...(await fitInto(tail, options.room - (await countInSlices([opening]))))];
 }
@@ -102,6 +105,18 @@ function renderBlock(block: ContentBlock): string {
     default:
       return '';
   }
+}
+
+/** Tells of the images that the user had attached, also before an earlier summary: no summary shows them. */
+function goneImages(messages: ModelMessage[]): string[] {
+  const texts = messages
+    .filter(message => message.role === 'user' && !isOfTools(message))
+    .flatMap(({ content }) => content)
+    .flatMap(block => {
+      if (block.type === 'image') return summedUpText(block);
+      return block.type === 'text' && isLeftOutText(block.text) ? block.text : [];
+    });
+  return [...new Set(texts)].slice(-maxRunImages);
 }
 
 /** The last messages and every prompt not answered yet, without results whose calls are no longer there. */

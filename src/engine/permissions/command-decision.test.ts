@@ -84,6 +84,10 @@ Remove-Item .\dist -Recurse -Force → Remove-Item .\dist:*
 Remove-Item .\dist -Recurse -Force -ErrorAction SilentlyContinue; mkdir dist → runs
 Remove-Item .\src -Recurse -Force → Remove-Item .\src:*
 Remove-Item ..\other -Recurse -Force → asks
+return Remove-Item .\dist -Recurse → return Remove-Item .\dist -Recurse
+return Remove-Item .\src -Recurse -Force → return Remove-Item .\src -Recurse -Force
+npm test; Exit git push → Exit git push
+throw git reset → throw git reset
 Get-ChildItem dist | Remove-Item → asks
 Set-Content notes.txt "hello" → Set-Content notes.txt:*
 git add -A → git add:*

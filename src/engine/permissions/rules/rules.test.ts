@@ -3,7 +3,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { realPathThroughAncestor } from '../../places/paths.ts';
-import { parsePermissionRule, type RuleList, type RulePlace, ruleMatches } from './rules.ts';
+import {
+  invalidPermissionRules,
+  invalidRuleMessage,
+  parsePermissionRule,
+  type RuleList,
+  type RulePlace,
+  ruleMatches,
+} from './rules.ts';
 
 const windows: RulePlace = {
   cwd: 'C:\\proj',
@@ -27,15 +34,33 @@ test.each([
   [' Read (*) ', 'Read', undefined, true],
   ['Read( )', 'Read', undefined, false],
   ['PowerShell(a (b)\nc)', 'PowerShell', 'a (b)\nc', true],
+  ['PowerShell(node -e "a), b(c")', 'PowerShell', 'node -e "a), b(c"', true],
+  ['Read(1) API(초안), 끝 (2).md)', 'Read', '1) API(초안), 끝 (2).md', true],
   ['mcp__a*__b?', 'mcp__a*__b?', undefined, false],
 ])('%j parses', (raw, tool, spec, scoped) => {
   expect(parsePermissionRule(raw)).toEqual({ raw, tool, scoped, ...(spec && { spec }) });
 });
 
 test('Other texts are no rules', () => {
-  for (const raw of ['', '7z', 'Read(', 'Read(a', 'Read(a) b', 'Read a', '(a)', 'Réad']) {
+  for (const raw of ['', '7z', 'Read(', 'Read(a', 'Read a', '(a)', 'Réad']) {
     expect(parsePermissionRule(raw), raw).toBeNull();
+    expect(invalidRuleMessage(raw)).toContain('도구 이름, 또는');
   }
+  const several = [
+    'Write(계획.txt), Read(계획.txt)',
+    'PowerShell(npm test:*), Edit(src/**), WebFetch(domain:example.com)',
+    'Read("C:\\a (1).txt")\nRead(b (2))Glob(c)',
+    'Read("C:\\a" "C:\\b")',
+    'Read, Write',
+    'Read(a) b',
+  ];
+  for (const raw of several) {
+    expect(parsePermissionRule(raw), raw).toBeNull();
+    expect(invalidRuleMessage(raw)).toContain('한 번에 하나씩');
+  }
+  const allow = ['Read(', 'Read, Write', 'Read(a), Read(b)'];
+  const bad = invalidPermissionRules({ allow, ask: [], deny: several });
+  expect(bad).toEqual(['Read(', 'Read, Write', ...several]);
 });
 
 test.each<[string, RuleList, string, boolean]>([
@@ -156,6 +181,8 @@ test.each<[string, RuleList, string, string, boolean]>([
   ['Edit', 'ask', 'Write', 'a', true],
   ['Read', 'deny', 'Grep', 'a', true],
   ['Read(~/.ssh)', 'deny', 'Read', 'C:\\Users\\kim\\.ssh\\id', true],
+  ['Read("C:\\proj\\내 비밀")', 'deny', 'Read', '내 비밀\\a', true],
+  ['Edit("C:\\proj\\src")', 'allow', 'Edit', 'src\\a', true],
   ['Read(D:)', 'deny', 'Read', 'd:\\a', true],
   ['Read(/C:/Users/lee/**)', 'deny', 'Read', 'C:\\Users\\lee\\a', true],
   ['Read(///C:)', 'deny', 'Read', 'C:\\a', true],
@@ -180,6 +207,9 @@ test.each<[string, RuleList, string, boolean]>([
   ['domain:A.example', 'allow', 'https://a.example/x', true],
   ['domain:a.example', 'allow', 'https://b.a.example/x', false],
   ['domain:a.example', 'deny', 'https://a.example./x', true],
+  ['domain:a.example', 'deny', 'https://www.a.example/x', true],
+  ['domain:*.a.example', 'ask', 'https://b.a.example/x', true],
+  ['domain:a.example', 'deny', 'https://ba.example/x', false],
   ['https://a.example/*', 'allow', 'HTTPS://A.example/x/y?z', true],
   ['https://a.example/*', 'deny', ' https:\\\\u@a.example:443\\x', true],
   ['https://a.example/*', 'deny', ' https:\\\\a.example:443\\x', true],

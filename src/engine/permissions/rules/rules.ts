@@ -21,8 +21,20 @@ export type PermissionRule = {
   scoped: boolean;
 };
 
-/** Null when the text is no rule. */
-export function parsePermissionRule(raw: string): PermissionRule | null {
+const oneRule = String.raw`[a-z_][\w*?-]*(?:\s*\((?:"[^"]*"|[^()"]|\([^()]*\))*\))?`;
+/** Windows copies the paths of several files like that. */
+const severalPaths = String.raw`(?:Read|Write|Edit|Glob|Grep)\s*\(\s*"[^"]*"[\s,;]*".*`;
+/** "Read(a), Read(b)" would be the one file "a), Read(b". */
+const severalRules = new RegExp(
+  String.raw`^(?:${oneRule}(?:(?:\s*[,;]|(?<=\)))\s*${oneRule})+|${severalPaths})$`,
+  'is',
+);
+
+/** Null when the text is no rule, or more than one. */
+export const parsePermissionRule = (raw: string): PermissionRule | null =>
+  severalRules.test(raw.trim()) ? null : parseWhole(raw);
+
+function parseWhole(raw: string): PermissionRule | null {
   const [, tool, rest = ''] = /^([a-z_][\w*?-]*)\s*(.*)$/is.exec(raw.trim()) ?? [];
   if (!tool) return null;
   if (rest === '') return { raw, tool, scoped: false };
@@ -32,12 +44,15 @@ export function parsePermissionRule(raw: string): PermissionRule | null {
   return { raw, tool, scoped: inside !== '', ...(whole ? {} : { spec: inside }) };
 }
 
+/** Those that keep a run from beginning. Where several in one text allow nothing, no harm is done. */
 export function invalidPermissionRules({ allow, ask, deny }: PermissionRules): string[] {
-  return [...allow, ...ask, ...deny].filter(text => !parsePermissionRule(text));
+  const unread = allow.filter(text => !parseWhole(text));
+  return [...unread, ...[...ask, ...deny].filter(text => !parsePermissionRule(text))];
 }
 
 export function invalidRuleMessage(text: string): string {
-  return `잘못된 권한 규칙입니다: "${text}" (도구 이름, 또는 도구(대상) 꼴)`;
+  const wanted = severalRules.test(text.trim()) ? '한 번에 하나씩' : '도구 이름, 또는 도구(대상) 꼴';
+  return `잘못된 권한 규칙입니다: "${text}" (${wanted})`;
 }
 
 const isMcp = (name: string) => name.startsWith('mcp__');
@@ -104,8 +119,10 @@ function pathRuleMatches(spec: string, path: string, list: RuleList, place: Rule
 }
 
 /** The rule's path as written and as it really lies: the folder itself may be reached through a link. */
-export function rulePatterns(spec: string, list: RuleList, place: RulePlace): string[] {
+export function rulePatterns(given: string, list: RuleList, place: RulePlace): string[] {
   const { cwd, home, platform, realPath } = place;
+  // Windows copies a path in quotes.
+  const spec = given.replace(/^"(.*)"$/s, '$1');
   const written = pathPattern(spec, cwd, home, platform);
   if (list === 'allow') {
     return [written, pathPattern(spec, realPath(cwd) ?? cwd, realPath(home) ?? home, platform)];
@@ -121,8 +138,10 @@ function urlRuleMatches(spec: string, url: string, list: RuleList): boolean {
   if (url === '') return false;
   const host = urlHostName(url);
   if (spec.startsWith('domain:')) {
-    const wanted = spec.slice('domain:'.length).trim().toLowerCase();
-    return host !== null && withoutDot(host) === withoutDot(wanted);
+    const wanted = withoutDot(spec.slice('domain:'.length).trim().toLowerCase());
+    if (host === null || list === 'allow') return host !== null && withoutDot(host) === wanted;
+    // Who forbids a site means all of it.
+    return `.${withoutDot(host)}`.endsWith(`.${wanted.replace(/^\*?\./, '')}`);
   }
   const forms = [url, ...addressesOf(url)];
   if (list !== 'allow') {

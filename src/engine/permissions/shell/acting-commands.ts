@@ -28,6 +28,8 @@ const changingTheRest = namesOf(
 /** Two words of these say as little as one: the next names what is started, or where it goes. */
 const openEnded = new RegExp(
   [
+    // Behind these stands a whole command.
+    '^(?:return|exit|throw) ',
     '^(?:npm|pnpm|yarn|bun) (?:exec|x|dlx|config|set)$',
     '^(?:uv|poetry|pipenv|conda|go|deno|bun) run$',
     '^docker (?:run|exec)$',

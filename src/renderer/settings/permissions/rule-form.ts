@@ -32,7 +32,7 @@ export class RuleForm {
     field.type = 'text';
     field.ariaLabel = '규칙';
     field.maxLength = longestRule;
-    field.placeholder = '예: PowerShell(npm test:*), Edit(src/**), WebFetch(domain:example.com)';
+    field.placeholder = '예: PowerShell(npm test:*) 또는 Edit(src/**) 또는 WebFetch(domain:example.com)';
     field.spellcheck = false;
     field.addEventListener('input', () => this.update());
     const line = makeElement('div', 'line');

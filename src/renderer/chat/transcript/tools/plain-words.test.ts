@@ -7,7 +7,9 @@ test.each([
   ['cancelled\nbuilding …', '중단됨', /^중단했습니다\nbuilding …$/],
   ['the user denied this tool call', '거절함', /^거절해서/],
   ['permission denied: plan mode is read-only', '막음', /^plan mode.*권한 모드를 바꾸세요$/],
-  ['permission denied: denied by rule Write(a)', '막음', /규칙이 막았습니다: Write\(a\)\. 설정/],
+  // It may be the administrator's.
+  ['permission denied: denied by rule Write(a)', '막음', /막았습니다: Write\(a\)\. .*볼 수 있습니다$/],
+  ['permission denied: a is covered by a Read deny rule', '막음', /있습니다: a\. .*볼 수 있습니다$/],
   [
     'permission denied: runs in C:\\x, outside the working directory',
     '막음',

@@ -25,11 +25,11 @@ const barred: Words[] = [
   ],
   [
     /^permission denied: denied by rule ?(.*)/,
-    '권한 규칙이 막았습니다: $1. 설정의 권한 탭에서 바꿀 수 있습니다',
+    '권한 규칙이 막았습니다: $1. 설정의 권한 탭에서 볼 수 있습니다',
   ],
   [
     /^permission denied: (.+) is covered by a Read deny rule/,
-    '읽지 못하게 한 규칙이 있습니다: $1. 설정의 권한 탭에서 바꿀 수 있습니다',
+    '읽지 못하게 한 규칙이 있습니다: $1. 설정의 권한 탭에서 볼 수 있습니다',
   ],
   [
     /^permission denied: confined\b.*/,

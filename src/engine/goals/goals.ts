@@ -104,7 +104,9 @@ export class Goals {
       const { id } = run.session.meta;
       let goal: GoalController | null = null;
       let segmentTools = 0;
-      const meters = () => ({ turns: run.turn, tokens: run.usage.input + run.usage.output });
+      /** The tokens of its judge. The goal has counted them by itself, and the run has, too. */
+      let judged = 0;
+      const meters = () => ({ turns: run.turn, tokens: run.usage.input + run.usage.output - judged });
       const say = (text: string): Said => {
         segmentTools = 0;
         run.hints?.newRun();
@@ -119,7 +121,15 @@ export class Goals {
           if (!goal) return;
           goal.configure(run.settings.goal);
           if (goal.waitsFor(prompt) && goal.resume()) goal.takeStartPrompt();
-          goal.startRun(this.askOf(run));
+          const ask = this.askOf(run);
+          goal.startRun(
+            ask &&
+              (async (...question) => {
+                const answer = await ask(...question);
+                judged += answer.tokens;
+                return answer;
+              }),
+          );
         },
         beforeTurn: () => {
           // The user has set it, or has said yes to it.

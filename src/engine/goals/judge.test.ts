@@ -4,7 +4,7 @@ import type { TranscriptRecord } from '../sessions/transcript/records.ts';
 import { goalEvidence, transcriptWindow } from './evidence.ts';
 import { GoalJudge } from './judge.ts';
 import { newGoalRecord } from './record.ts';
-import { verifierAsk } from './verifier.ts';
+import { GoalError, verifierAsk } from './verifier.ts';
 
 async function* longTranscript(): AsyncGenerator<TranscriptRecord> {
   for (let at = 0; at < 100; at += 1) {
@@ -31,6 +31,15 @@ test('a judge whose window is small reads the end of a long transcript', async (
   );
   expect(await judge.isReached(newGoalRecord('all'))).toMatchObject({ decision: 'met' });
   expect(sizes.length).toBeLessThan(4);
+});
+
+test('a judge may think for a minute and a half', async () => {
+  const judge = new GoalJudge(longTranscript);
+  judge.ask = async (_system, _text, timeoutMs) => {
+    if (timeoutMs < 90_000) throw new GoalError('timed out');
+    return { text: '{"decision":"met"}', tokens: 1 };
+  };
+  expect(await judge.isReached(newGoalRecord('all'))).toMatchObject({ decision: 'met' });
 });
 
 test('the judge reads how a long output ends, and none of its lines as a record', async () => {

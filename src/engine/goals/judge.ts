@@ -12,7 +12,8 @@ import {
   type VerifierAsk,
 } from './verifier.ts';
 
-const verdictMs = 30_000;
+/** Some think for a minute, and would be asked again and again for the same verdict. */
+const verdictMs = 120_000;
 /** Less of a transcript is not worth a verdict. */
 const smallestBudget = requestBudget / 16;
 const mostUnclear = 3;

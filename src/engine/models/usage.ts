@@ -9,6 +9,11 @@ export function addTokens(total: TokenCounts, { input, output, cacheRead = 0 }: 
   if (cacheRead > 0) total.cacheRead = (total.cacheRead ?? 0) + cacheRead;
 }
 
+export function addUsage(total: TokenCounts & { reported: number }, usage: ModelUsage): void {
+  addTokens(total, usage);
+  total.reported += usage.cost ?? 0;
+}
+
 /** USD. */
 export const modelCost = ({ priceIn = 0, priceOut = 0 }: ModelInfo, counts: TokenCounts): number =>
   tokenCost({ in: priceIn, out: priceOut }, counts);

@@ -4,7 +4,7 @@ import { compactionPlan } from '../context/compaction-plan.ts';
 import { contextTokens } from '../context/request-messages.ts';
 import type { AskModel } from '../models/ask.ts';
 import { imagesIn, isOfTools } from '../models/refusals/fewer-images.ts';
-import type { ModelCallResult, ModelInfo, ModelRequest } from '../models/types.ts';
+import type { ModelCallResult, ModelInfo, ModelRequest, ModelUsage } from '../models/types.ts';
 import { addTokens, modelCost } from '../models/usage.ts';
 import type { SessionState } from '../sessions/state.ts';
 import type { RunState } from './run-state.ts';
@@ -55,9 +55,7 @@ export async function callForRun(
   called(result);
   const { usage } = result;
   const tokens = usage.input + usage.output;
-  addTokens(run.usage, usage);
-  run.cost += modelCost(model, usage);
-  run.reported += usage.cost ?? 0;
+  countUsage(run, model, usage);
   if (streaming && tokens > 0) {
     // The answer itself is the next message; what comes after it is not in this count yet.
     run.session.lastCall = { tokens, from: run.session.messages.length + 1 };
@@ -65,6 +63,12 @@ export async function callForRun(
   }
   emitUsage(deps, run, model);
   return result;
+}
+
+export function countUsage(run: RunState, model: ModelInfo, usage: ModelUsage): void {
+  addTokens(run.usage, usage);
+  run.cost += modelCost(model, usage);
+  run.reported += usage.cost ?? 0;
 }
 
 export function emitUsage({ emit }: Pick<ModelCallDeps, 'emit'>, run: RunState, model: ModelInfo): void {

@@ -1,9 +1,12 @@
 import { awakeNow } from '../../node/awake.ts';
 import type { RunEvent } from '../../shared/messages/run-events.ts';
+import { contextTokensInSlices } from '../context/request-messages.ts';
 import type { AskModel } from '../models/ask.ts';
 import { ProviderError } from '../models/errors.ts';
 import { askedDelay, isBusy, isPassing, retryDelay } from '../models/failures.ts';
+import { unlessOff } from '../models/reasoning.ts';
 import type { ContentBlock } from '../models/types.ts';
+import { countUsage, emitUsage } from './model-call.ts';
 import type { RunState } from './run-state.ts';
 
 /** How often in a row an ordinary run asks a busy service again. */
@@ -109,8 +112,16 @@ export class Patience {
     return this.begun.has(run) || run.listener !== null;
   }
 
-  readonly ask: AskInRun = (run, model, ...call) =>
-    this.through(run, () => this.deps.ask(model, ...call), model.id === run.model.id);
+  readonly ask: AskInRun = (run, model, request, options) => {
+    const call = async () => {
+      const answer = await this.deps.ask(model, { ...unlessOff(run.settings), ...request }, options);
+      countUsage(run, model, answer.usage);
+      await contextTokensInSlices(run.session, run.model);
+      emitUsage(this.deps, run, run.model);
+      return answer;
+    };
+    return this.through(run, call, model.id === run.model.id);
+  };
 
   /**
    * A call beside the conversation. Only runs that must go on wait for its answer: others can do without. But while

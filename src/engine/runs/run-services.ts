@@ -7,6 +7,7 @@ import type { EngineDeps } from '../deps.ts';
 import { HookRunner } from '../hooks/runner.ts';
 import type { AskModel } from '../models/ask.ts';
 import type { ModelCatalog } from '../models/catalog/model-catalog.ts';
+import { unlessOff } from '../models/reasoning.ts';
 import type { PermissionEdits } from '../permissions/rules/permission-edits.ts';
 import { runChecker } from '../permissions/run-checker.ts';
 import { urlHostName } from '../places/private-addresses.ts';
@@ -111,8 +112,10 @@ export function makeRuns(services: RunServicesParts): {
       ask,
       fireHook,
       patience,
-      call: (run, model, request) =>
-        patience.through(run, () => callForRun({ ask, emit }, run, model, request, false)),
+      call: (run, model, request) => {
+        const summary = { ...unlessOff(run.settings), ...request };
+        return patience.through(run, () => callForRun({ ask, emit }, run, model, summary, false));
+      },
       executeCalls: (run, blocks) => executeCalls(execution, run, blocks),
     },
     dropApprovals: runId => approvals.dropAll(runId),

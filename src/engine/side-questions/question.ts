@@ -3,10 +3,12 @@ import type { AskModel } from '../models/ask.ts';
 import type { ModelCatalog } from '../models/catalog/model-catalog.ts';
 import { classifyModelError, type FailureClass } from '../models/failures.ts';
 import { joinedText } from '../models/protocols/chat-protocol.ts';
-import type { ModelInfo, ModelUsage } from '../models/types.ts';
-import { addTokens } from '../models/usage.ts';
+import { unlessOff } from '../models/reasoning.ts';
+import type { ModelInfo } from '../models/types.ts';
+import { addUsage } from '../models/usage.ts';
 import type { Sessions } from '../sessions/sessions.ts';
 import type { SessionState } from '../sessions/state.ts';
+import type { EngineSettings } from '../settings/engine-settings.ts';
 
 const maxTokens = 1_024;
 const quotes = '"\'`“”‘’';
@@ -23,7 +25,13 @@ export type SideQuestionsDeps = {
 
 export type AsideAnswer = { text: string } | { failed: FailureClass };
 
-type Aside = { session: SessionState; model: ModelInfo; system: string; text: string };
+type Aside = {
+  session: SessionState;
+  settings: EngineSettings;
+  model: ModelInfo;
+  system: string;
+  text: string;
+};
 
 /**
  * Asks for one line about a session, and counts what it costs to the session. An answer that is not whole says
@@ -31,22 +39,18 @@ type Aside = { session: SessionState; model: ModelInfo; system: string; text: st
  */
 export async function askAside(
   ask: AskModel,
-  { session, model, system, text }: Aside,
+  { session, settings, model, system, text }: Aside,
   signal: AbortSignal,
 ): Promise<AsideAnswer> {
   const messages = [{ role: 'user' as const, content: [{ type: 'text' as const, text }] }];
   try {
-    const { blocks, usage, complete } = await ask(model, { system, messages, maxTokens }, { signal });
-    addUsage(session, usage);
+    const request = { ...unlessOff(settings), system, messages, maxTokens };
+    const { blocks, usage, complete } = await ask(model, request, { signal });
+    addUsage(session.total, usage);
     return { text: complete ? joinedText(blocks) : '' };
   } catch (error) {
     return { failed: classifyModelError(error) };
   }
-}
-
-function addUsage({ total }: SessionState, usage: ModelUsage): void {
-  addTokens(total, usage);
-  total.reported += usage.cost ?? 0;
 }
 
 /** The questions of one kind that wait for their answer: one for a session, the latest. */

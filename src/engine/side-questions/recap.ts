@@ -56,7 +56,7 @@ export class Recaps {
 
     const question = this.open.begin(sessionId);
     this.prompts.set(sessionId, prompts);
-    const aside = { session, model, system: recapPrompt, text: request };
+    const aside = { session, settings, model, system: recapPrompt, text: request };
     const answer = await askAside(ask, aside, question.signal);
     if (!this.open.end(sessionId, question)) return;
     const isWanted = !('failed' in answer) && !question.signal.aborted && !session.running;

@@ -1,9 +1,12 @@
 import { messageOf } from '../../shared/errors.ts';
 import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
 import type { PermissionMode } from '../../shared/messages/fields.ts';
+import type { AskModel } from '../models/ask.ts';
 import { failedCallText } from '../models/failed-call.ts';
 import { joinedText } from '../models/protocols/chat-protocol.ts';
+import { unlessOff } from '../models/reasoning.ts';
 import type { ModelInfo } from '../models/types.ts';
+import { addUsage } from '../models/usage.ts';
 import { classifierMaxTokens, classifierTimeoutMs, maskUrls } from '../permissions/auto/classifier.ts';
 import { classifierOf } from '../runs/run-start.ts';
 import { ReadRecords } from '../sessions/transcript/read-records.ts';
@@ -43,18 +46,19 @@ export async function recommendMode(
     }
     const moved = classifier === model ? models.movedProblem(meta.model, model) : null;
     if (moved) return answer(null, moved);
-    return answer(await recommendation(deps, classifier, modeSample(meta.cwd, current, records)));
+    const ask: AskModel = async (asked, request, limits) => {
+      const result = await deps.ask(asked, { ...unlessOff(settings), ...request }, limits);
+      if (known) addUsage(known.total, result.usage);
+      return result;
+    };
+    return answer(await recommendation(ask, classifier, modeSample(meta.cwd, current, records)));
   } catch (error) {
     return answer(null, maskUrls(messageOf(error)));
   }
 }
 
 /** Every failure says where it came from. */
-async function recommendation(
-  { ask }: SideQuestionsDeps,
-  model: ModelInfo,
-  text: string,
-): Promise<ModeRecommendation> {
+async function recommendation(ask: AskModel, model: ModelInfo, text: string): Promise<ModeRecommendation> {
   const messages = [{ role: 'user' as const, content: [{ type: 'text' as const, text }] }];
   const request = { system: modeRecommenderPrompt, messages, maxTokens: classifierMaxTokens };
   const { blocks, complete } = await ask(model, request, { timeoutMs: classifierTimeoutMs }).catch(error => {

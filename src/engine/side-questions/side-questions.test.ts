@@ -55,6 +55,52 @@ test('a guess of the next prompt comes after a run that left nothing to do, and 
   expect(asked('suggestion')).toHaveLength(3);
 });
 
+test('whatever is asked beside a conversation is paid for, and does not think where the user wants no thinking', async () => {
+  const settings = { ui: { promptSuggestion: true }, thinking: { enabled: false } };
+  const { models } = await start(settings);
+  const server = { provider: 'litellm', baseUrl: `${models.url}/v1`, key: 'practice' } as const;
+  upsertModelRow(join(engine!.dataDir, 'settings.json'), { id: 'practice-1', ...server });
+  const id = await engine!.newSession('auto');
+  const says = (text: string, input: number) => [{ text }, { usage: { input, output: 0 } }];
+  const make = { tool: 'PowerShell', input: { command: 'mkdir made' } };
+  models.script([[make, { usage: { input: 1, output: 0 } }], says('made', 1), says('hi', 1)]);
+  models.script([says('allow|asked for', 10)], 'classifier');
+  models.script([says('{"decision":"met"}', 100)], 'verifier');
+  models.script([says('go on', 1_000)], 'suggestion');
+  models.script([says('plan|reads', 10_000)], 'recommendation');
+  models.script([says('All done.', 100_000)], 'recap');
+  models.script([says('all of it', 1_000_000)], 'compaction');
+
+  const goal = { type: 'goal.set', sessionId: id, objective: 'make it' } as const;
+  const run = engine!.run(id, (await engine!.ask(goal, 'goal.started')).prompt);
+  await run.done();
+  expect(run.all('usage').at(-1)).toMatchObject({ input: 112 });
+  const { view } = await engine!.ask({ type: 'goal.get', sessionId: id }, 'goal.view');
+  expect(view.record).toMatchObject({ status: 'complete', tokensUsed: 112 });
+  await engine!.run(id, 'hello').done();
+  expect(await engine!.until(() => suggestions()[0])).toMatchObject({ input: 1_113 });
+  await engine!.ask({ type: 'mode.recommend', sessionId: id }, 'mode.recommendation');
+  const recap = await engine!.ask({ type: 'recap.make', sessionId: id, auto: false }, 'recap.text');
+  expect(recap).toMatchObject({ text: 'All done.', input: 111_113 });
+  const compact = { type: 'session.compact', sessionId: id, directive: 'names' } as const;
+  expect(await engine!.ask(compact, 'session.view')).toMatchObject({ view: { input: 1_000_000 } });
+
+  expect(new Set(models.requests.map(({ kind }) => kind)).size).toBe(7);
+  expect(models.requests.filter(({ body }) => body.reasoning_effort !== 'none')).toEqual([]);
+});
+
+test('an Ollama server is asked nothing between two prompts: it would read all of the conversation again', async () => {
+  const { models } = await start({ ui: { promptSuggestion: true } });
+  const row = { id: 'practice-1', provider: 'ollama', baseUrl: models.url, key: 'practice' } as const;
+  upsertModelRow(join(engine!.dataDir, 'settings.json'), row);
+  const id = await engine!.newSession();
+  await engine!.run(id, 'hello').done();
+  const other = await engine!.newSession('default', 'practice-mini');
+  await engine!.run(other, 'hello').done();
+  await engine!.until(() => suggestions().some(({ sessionId }) => sessionId === other));
+  expect(asked('suggestion')).toHaveLength(1);
+});
+
 test('who comes back is told once where the session stands, and who asks always gets an answer', async () => {
   const { models } = await start();
   const id = await engine!.newSession();

@@ -1,4 +1,5 @@
 import { codePointLength } from '../../shared/text/code-points.ts';
+import type { ModelInfo } from '../models/types.ts';
 import type { RunState } from '../runs/run-state.ts';
 import { type AsideAnswer, askAside, OpenQuestions, type SideQuestionsDeps, unquoted } from './question.ts';
 import { endOf, longestRow, promptsIn, type Row, type SessionRows, startOf } from './rows.ts';
@@ -28,6 +29,7 @@ export class Suggestions {
   async make(run: RunState): Promise<void> {
     const { session } = run;
     const { id, cwd } = session.meta;
+    if (keepsOnePrompt(run.model)) return;
     if (session.running || !this.deps.models.settings(cwd).settings.promptSuggestion) return;
     const question = this.open.begin(id);
     const answer = await this.ask(run, question.signal);
@@ -38,14 +40,22 @@ export class Suggestions {
     this.deps.emit({ type: 'suggestion.text', sessionId: id, text, input, output, cacheRead });
   }
 
-  private async ask({ session, model }: RunState, signal: AbortSignal): Promise<AsideAnswer | null> {
+  private async ask(
+    { session, settings, model }: RunState,
+    signal: AbortSignal,
+  ): Promise<AsideAnswer | null> {
     const { ask, pursuesGoal } = this.deps;
     const { id } = session.meta;
     if (await pursuesGoal(id)) return null;
     const text = suggestionRequestText(await this.rows.of(id));
-    return text === null ? null : askAside(ask, { session, model, system: suggestionPrompt, text }, signal);
+    if (text === null) return null;
+    return askAside(ask, { session, settings, model, system: suggestionPrompt, text }, signal);
   }
 }
+
+/** After any other question an Ollama server reads the whole conversation again, also one that is asked as OpenAI is. */
+const keepsOnePrompt = ({ protocol, baseUrl }: ModelInfo): boolean =>
+  protocol === 'ollama' || /:11434\b/.test(baseUrl);
 
 /** The last answer and the prompts before it; null when the session does not end with an answer. */
 export function suggestionRequestText(rows: Row[]): string | null {

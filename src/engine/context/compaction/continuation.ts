@@ -3,7 +3,9 @@ import { messageOf } from '../../../shared/errors.ts';
 import type { EngineOutput } from '../../../shared/messages/engine-outputs.ts';
 import { openCapText, openSessionCap } from '../../../shared/open-sessions.ts';
 import { failedCallText } from '../../models/failed-call.ts';
-import type { ModelCallResult, ModelInfo, ModelRequest } from '../../models/types.ts';
+import { unlessOff } from '../../models/reasoning.ts';
+import type { ModelCallResult, ModelInfo, ModelRequest, ModelUsage } from '../../models/types.ts';
+import { addUsage } from '../../models/usage.ts';
 import { inUseText, type Sessions } from '../../sessions/sessions.ts';
 import type { SessionState } from '../../sessions/state.ts';
 import type { SessionStore } from '../../sessions/store.ts';
@@ -56,10 +58,18 @@ export class SessionContinuation {
   private readonly deps: ContinuationDeps;
   /** How to end the compactions that are going on, by the ids of their sessions. */
   private readonly ends = new Map<string, () => void>();
+  /** What the summary has cost that a session begins with: none of its runs counts that. */
+  private readonly used = new Map<string, ModelUsage[]>();
 
   constructor(deps: ContinuationDeps) {
     this.deps = deps;
-    deps.sessions.listen({ onClosing: id => this.cancel(id) });
+    deps.sessions.listen({
+      onClosing: id => this.cancel(id),
+      onRead: ({ meta, total }) => {
+        for (const usage of this.used.get(meta.id) ?? []) addUsage(total, usage);
+      },
+      onForgotten: id => this.used.delete(id),
+    });
   }
 
   /** Ends the compaction of a session, which is free again at once. Clearing it takes no time worth a cancel. */
@@ -174,11 +184,17 @@ export class SessionContinuation {
     }
     const { blocked, reason } = await firePreCompact(session, settings, signal);
     if (blocked) throw new Error(`hook이 압축을 막았습니다: ${reason}`);
+    const used: ModelUsage[] = [];
     const outcome = await attempt('압축하지 못했습니다', () =>
       compactMessages(messages, {
         limit: manualCompactPoint(model.contextWindow ?? null),
         instruction,
-        call: request => call(model, request, signal),
+        call: async request => {
+          const answer = await call(model, { ...unlessOff(settings), ...request }, signal);
+          addUsage(session.total, answer.usage);
+          used.push(answer.usage);
+          return answer;
+        },
       }).catch(error => Promise.reject(new Error(failedCallText(error, model)))),
     );
     const hadGoal = (await this.deps.hasGoal?.(meta.id)) === true;
@@ -186,6 +202,7 @@ export class SessionContinuation {
     const created = await attempt('새 세션을 만들지 못했습니다', () =>
       store.createWith(meta, outcome?.messages ?? [], signal),
     );
+    this.used.set(created.id, used);
     // What was summed up or cleared holds their texts no more; the old conversation still does.
     const known = outcome && outcome.messages !== messages ? { unseen: 1 } : {};
     for (const file of session.seen.all) store.append(created.id, { type: 'file_seen', ...file, ...known });

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { waiting } from '../../testing/waiting.ts';
 import { pageForEachTest } from './each-test.ts';
 import { lost, model, models, sessionView, shown, showSessions } from './fixtures.ts';
 
@@ -73,6 +74,40 @@ test('a phone hears that its prompt waits for the connection, and nobody else ta
   await oru.page.press('#prompt', 'ArrowUp');
   expect(await oru.page.inputValue('#prompt')).toBe('하나');
   expect(await oru.requests()).toContainEqual({ type: 'prompts.withdraw', sessionId: 'a', ids: [typed!.id] });
+});
+
+test('a stop on a phone holds back what waits, and the phone hears where it lies', async () => {
+  const say = (text: string) =>
+    oru.say({ type: 'remote.input', sessionId: 'a', text, unasked: 'phone', view: sessionView('a') });
+  const begun = async () => (await oru.requests()).find(request => request.type === 'run.start')!;
+  const inBox = {
+    type: 'remote.notice',
+    sessionId: 'a',
+    text: 'remote: not sent — it is in the prompt box on the PC',
+  };
+  await say('모두 지워 줘');
+  const deletes = await begun();
+  await oru.run(deletes.runId, lost);
+  await oru.requests();
+  await oru.say({ type: 'remote.stop', sessionId: 'a' });
+  const stopped = await oru.requests();
+  expect(stopped).toContainEqual({ type: 'prompts.withdraw', sessionId: 'a', ids: [deletes.id] });
+  expect(stopped).toContainEqual(inBox);
+  await oru.say({ type: 'model.reached', model: 'practice-1' });
+  expect(await begun()).toBeUndefined();
+  expect(await oru.page.inputValue('#prompt')).toBe('모두 지워 줘');
+
+  await say('정리해 줘');
+  const { runId } = await begun();
+  await oru.say({ type: 'remote.stop', sessionId: 'a' });
+  expect(await oru.requests()).toContainEqual({ type: 'run.cancel', runId });
+  await oru.run(
+    runId,
+    { kind: 'queue', items: [waiting('그리고 알려 줘', 'phone')] },
+    { kind: 'done', reason: 'interrupted', error: null },
+  );
+  expect(await oru.requests()).toContainEqual(inBox);
+  expect(await oru.page.inputValue('#prompt')).toMatch(/^그리고 알려 줘\s+모두 지워 줘$/);
 });
 
 const elsewhere = { group: 'own', service: 'http://elsewhere' } as const;

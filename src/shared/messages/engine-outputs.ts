@@ -283,6 +283,8 @@ export const engineToPage = {
 
   'remote.state': record({ line: text(0, 511), connected: boolean, policyOff: orAbsent(boolean) }),
   'remote.guard': record({}),
+  /** The user has pressed stop on a phone, and no run goes on there: what waits in the page does not begin, either. */
+  'remote.stop': record({ sessionId: id }),
   'remote.input': record({
     sessionId: id,
     text: text(1, maxRemoteText),

@@ -10,6 +10,7 @@ export const remoteNoticeTexts = {
   busyWindow: 'remote: a window is open on the PC — close it there first',
   shownOnly: 'remote: this command works on the session shown on the PC; open it there first',
   queued: 'remote: queued — it goes in at the next turn',
+  inBox: 'remote: not sent — it is in the prompt box on the PC',
   notSent: (why: string) => `remote: not sent — ${why}`,
   otherModel: (model: string, service: string) =>
     `remote: not sent — the model of the session is gone, and ${model} of ${accounts.get(service) ?? service} would answer: what you send next goes there`,

@@ -43,6 +43,21 @@ test('a long history keeps its newest part', () => {
   expect(JSON.parse(capEventBody(record(1, 2_000_000)))).toEqual({ type: 'goal', uuid: 1, truncated: true });
 });
 
+test('of a prompt with a large picture the words arrive', () => {
+  const question = { type: 'text', text: '이 화면이 왜 이래?' };
+  const prompt = (data: string) => {
+    const image = { type: 'image', media_type: 'image/png', data };
+    return JSON.parse(capEventBody({ type: 'user', uuid: '1', blocks: [question, image] }));
+  };
+  expect(prompt('x').blocks[1]).toMatchObject({ type: 'image' });
+  const { uuid, blocks } = prompt('x'.repeat(2_000_000));
+  expect([uuid, ...blocks]).toEqual([
+    '1',
+    question,
+    { type: 'text', text: expect.stringMatching(/^\[image/) },
+  ]);
+});
+
 test('output is told once, as text', () => {
   expect(plainToolOutput('\x1b[31ma\x1b[0m\r\nb\rc\x1b]0;title\x07')).toBe('a\nbc');
   for (const [before, now, fresh] of [

@@ -1,5 +1,5 @@
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
-import { recordIn } from '../../../shared/loose-json.ts';
+import { recordIn, recordOf } from '../../../shared/loose-json.ts';
 
 const mostEventBytes = 1_024 * 1_024 - 4_096;
 /** Below what a connection lets wait, so that the history of one session always fits. */
@@ -57,12 +57,16 @@ function withoutMarks(block: unknown): unknown {
   return Object.fromEntries(Object.entries(block).filter(([key]) => !marks.includes(key)));
 }
 
-/** The body as JSON; of one that is too long only what it was. */
+const noImage = { type: 'text', text: '[image left out: too large for the phone]' };
+
+/** The body as JSON; of one that is too long only its words, or else what it was. */
 export function capEventBody(body: PlainRecord): string {
-  const json = JSON.stringify(body);
-  if (Buffer.byteLength(json) <= mostEventBytes) return json;
+  const fits = (json: string) => Buffer.byteLength(json) <= mostEventBytes;
+  const whole = JSON.stringify(body);
+  if (fits(whole)) return whole;
+  const words = JSON.stringify(body, (_, value) => (recordOf(value).type === 'image' ? noImage : value));
   const { type, uuid, timestamp } = body;
-  return JSON.stringify({ type, uuid, timestamp, truncated: true });
+  return fits(words) ? words : JSON.stringify({ type, uuid, timestamp, truncated: true });
 }
 
 /** The newest part of a conversation, oldest first. */

@@ -220,6 +220,8 @@ export class Remote {
       }
       case 'session.interrupt':
         this.join();
+        // What waits for the model's service is the page's.
+        if (!this.parts.runs.goingIn(sid)) this.parts.deps.emit({ type: 'remote.stop', sessionId: sid });
         this.parts.runs.cancel(sid);
     }
   }

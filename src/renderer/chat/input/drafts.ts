@@ -1,5 +1,6 @@
 import type { InboxMessage } from '../../../shared/dispatch/records.ts';
 import type { DesktopApi } from '../../../shared/messages/desktop-api.ts';
+import { remoteNoticeTexts } from '../../../shared/prompt/device-texts.ts';
 import { asTyped } from '../../../shared/workflow/prompt.ts';
 import { dispatchTitleText } from '../../dispatch/texts.ts';
 import type { PendingImage } from '../../images/pending-images.ts';
@@ -193,6 +194,9 @@ export class Drafts implements BoxKeeper {
   giveBack(sessionId: string, messages: readonly SentMessage[]): void {
     // They would go out with what the user has sent.
     this.held.delete(sessionId);
+    // Whoever has written there was told that it is sent by itself.
+    if (messages.some(({ unasked }) => unasked === 'phone'))
+      this.page.request({ type: 'remote.notice', sessionId, text: remoteNoticeTexts.inBox });
     const isHere = sessionId === this.page.sessions.openId && !this.awaited && !this.composer.inSyllable;
     // The last one first, since each comes to stand in front.
     for (const message of messages.toReversed()) {

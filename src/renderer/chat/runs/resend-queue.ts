@@ -14,6 +14,8 @@ export type ResendRecord = {
   text: string;
   /** What the user has written of it, and of those before it that no service has read either. */
   typed: SentMessage[];
+  /** What he has written of it on a phone: that goes back to no box here, unless he stops it. */
+  byPhone?: SentMessage[];
   /** The first prompt of a goal stands before it, and no service has read that either. */
   goal?: boolean;
   /** Who wrote it, if not the user here: a loop gives it again, and a phone wants to hear. */

@@ -6,7 +6,7 @@ import type { OutputHandlers } from '../../outputs.ts';
 import type { SessionChoices } from '../choices.ts';
 import type { Drafts } from '../input/drafts.ts';
 import { newId } from '../new-id.ts';
-import { type ChatSessionState, isTyped, type SentMessage } from '../session-state.ts';
+import { type ChatSessionState, isTyped, newMessage, type SentMessage } from '../session-state.ts';
 import type { ChatBase } from '../sessions.ts';
 import { lineRow } from '../transcript/rows.ts';
 import { ResendQueue, type ResendRecord } from './resend-queue.ts';
@@ -46,7 +46,12 @@ const text = (key: Extract<TextKey, `desktop.win.send.${string}`>, n?: number) =
  * never sent again by itself.
  */
 export class Resends {
-  readonly outputs: OutputHandlers<'model.reached'> = {
+  readonly outputs: OutputHandlers<'model.reached' | 'remote.stop'> = {
+    'remote.stop': ({ sessionId }) => {
+      const runId = this.page.sessions.byId(sessionId)?.runId;
+      if (runId) this.page.request({ type: 'run.cancel', runId });
+      else this.stopped(sessionId);
+    },
     'model.reached': ({ model }) => {
       for (const record of this.queue.all) if (this.modelOf(record) === model) this.send(record);
     },
@@ -98,7 +103,7 @@ export class Resends {
     const before = this.queue.take(sessionId!);
     if (before) this.log('superseded', [before]);
     this.promise(sessionId!);
-    const { ids = [], typed = [] } = before ?? {};
+    const { ids = [], typed = [], byPhone = [] } = before ?? {};
     const record = {
       last: id!,
       // A phone does not get it back: it stays in the conversation.
@@ -107,6 +112,7 @@ export class Resends {
       ...{ model, service: this.page.choices.serviceOf(model) },
       text: prompt,
       typed,
+      byPhone: unasked === 'phone' ? [...byPhone, newMessage({ id: id!, text: prompt, unasked })] : byPhone,
       origin: unasked ?? null,
       goal: before !== null && (before.goal === true || goalPromptNotice(before.text) !== null),
       queuedAt: Date.now(),
@@ -156,6 +162,15 @@ export class Resends {
   left(sessionId: string, redrawn = false): void {
     const record = this.queue.take(sessionId);
     if (record) this.giveUp('cleared', [record], 'desktop.win.send.dropped', redrawn);
+  }
+
+  /** The user has pressed stop: left in the conversation, what he has written would go out with his next message. */
+  stopped(sessionId: string): void {
+    const record = this.queue.take(sessionId);
+    if (!record) return;
+    const { ids, typed, byPhone = [] } = record;
+    const all = { ids: [...byPhone.map(({ id }) => id), ...ids], typed: [...byPhone, ...typed] };
+    this.giveUp('cleared', [{ ...record, ...all }], 'desktop.win.send.dropped');
   }
 
   /** Decides what becomes of a run's prompt. */

@@ -155,7 +155,7 @@ export class ChatRuns {
       if (!isStopped) this.startQueued(state, others);
     } else this.startQueued(state, queued);
     // What waited for the connection does not go out by itself after a stop.
-    if (done.reason === 'interrupted' && stopped !== 'toSend') this.resends.left(state.sessionId!);
+    if (done.reason === 'interrupted' && stopped !== 'toSend') this.resends.stopped(state.sessionId!);
   }
 
   /** Prompts that the engine hands back after their run had ended. */

@@ -33,6 +33,8 @@ test.each([
 
 const fromOther = (name: string) =>
   `<orchestrator-request id="1">\nExplained.\ntitle: ${name}\n\nBody of ${name}\n</orchestrator-request>\n\n`;
+const ofMember = (kind: string, alias: string) =>
+  `<dispatch-request id="1" kind="${kind}" from="${alias}" workgroup="g">\n${taskWords}.\ntitle: 끝\n\n통과\n</dispatch-request>\n\n`;
 const block = '<dispatch-request id="1" kind="request" from="a">\nExplained.\n';
 
 test.each([
@@ -55,6 +57,16 @@ test.each([
     'two requests of other orchestrators',
     ['A', 'B'].map(name => `${fromOther(name)}When done, call orch_send.`).join('\n\n'),
     '받은 요청: A\n\nBody of A\n\n받은 요청: B\n\nBody of B',
+  ],
+  [
+    'what members of a group write',
+    `${ofMember('reply', 'tester-1')}When done.\n\n${ofMember('request', 'orchestrator')}When done.`,
+    '받은 답 (tester-1): 끝\n\n통과\n\n받은 요청 (orchestrator): 끝\n\n통과',
+  ],
+  [
+    'the answer of another folder',
+    '<orchestrator-request id="1" kind="reply" from_product="shop" from_workgroup="g">\ntitle: 끝\n\n통과\n</orchestrator-request>\n\nGo on.',
+    '받은 답 (shop): 끝\n\n통과',
   ],
   ['a request without a title', `${block}</dispatch-request>\n\n`, '받은 요청: \n\n'],
   ['a block without the empty line', `${block}title: a\n</dispatch-request>\nDo it.`, null],

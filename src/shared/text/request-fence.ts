@@ -31,7 +31,7 @@ export function escapeEnvelopeEnd(text: string): string {
   return escapeClosingTag(text, 'dispatch-request');
 }
 
-type FencedRequest = { title: string; body: string; isTask: boolean; after: string };
+type FencedRequest = { heading: string; title: string; body: string; isTask: boolean; after: string };
 
 function fencedRequest(prompt: string): FencedRequest | null {
   const tag = tags.find(name => prompt.startsWith(`<${name} `));
@@ -41,11 +41,20 @@ function fencedRequest(prompt: string): FencedRequest | null {
   const [introduction = '', ...rest] = prompt.slice(0, end).split('\ntitle: ');
   const [title = '', ...body] = rest.join('\ntitle: ').split('\n');
   return {
+    heading: headingFor(introduction),
     title: safeOneLine(title),
     body: safeMultiLine(body.join('\n')).trim(),
     isTask: tag !== tags[0] || introduction.slice(introduction.indexOf('\n')).includes(taskWords),
     after: prompt.slice(end + closing.length),
   };
+}
+
+/** Several members may write the same. One that has no name for people, but an id, is not named. */
+function headingFor(introduction: string): string {
+  const [tag = ''] = introduction.split('\n', 1);
+  const [, member, product] = / from="([\w.-]+)" workgroup=| from_product="([\w.-]+)"/.exec(tag) ?? [];
+  const name = member ?? product;
+  return `${tag.includes(' kind="reply"') ? '받은 답' : '받은 요청'}${name ? ` (${name})` : ''}`;
 }
 
 /** Every turn of an orchestrator begins with it; that is how one is known. */
@@ -70,11 +79,11 @@ function turnText(prompt: string): string | null {
 export function dispatchEnvelopeText(prompt: string): string {
   const request = fencedRequest(prompt);
   if (!request) return turnText(prompt) ?? prompt;
-  const { title, body, isTask, after } = request;
+  const { heading, title, body, isTask, after } = request;
   // What came next, or what the user typed meanwhile, may have been sent along.
   const [, ...others] = after.split('\n\n');
   const more = others.length > 0 ? [dispatchEnvelopeText(others.join('\n\n'))] : [];
-  return [`받은 요청: ${title}`, ...(isTask ? [body, ...more] : [after])].join('\n\n');
+  return [`${heading}: ${title}`, ...(isTask ? [body, ...more] : [after])].join('\n\n');
 }
 
 /** What a session is called that begins with this prompt. */

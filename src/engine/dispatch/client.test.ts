@@ -99,6 +99,18 @@ test('a request from another program runs in the session it is for, and its answ
   expect(one.given).toEqual([]);
 });
 
+test('sessions in folders with Korean names are told apart, and written to', async () => {
+  const { call } = await program(newFolder(), ['결제', '주문']);
+  const { sessions } = await call('주문', 'dispatch_sessions');
+  expect(sessions).toMatchObject([
+    { agent: '', folder: '/work/결제', self: false },
+    { agent: '', folder: '/work/주문', self: true },
+  ]);
+  const { text } = await call('주문', 'dispatch_send', { ...ask(''), to: { kind: 'agent', agent: '결제' } });
+  expect(text).toMatch(/지금 받을 수 있는 주소: 이름 없는 세션 1개\(dispatch_sessions/);
+  expect(await call('주문', 'dispatch_send', ask('결제'))).toMatchObject({ recipients: [{}] });
+});
+
 test('a session does one request after the other, and none while it is told to do nothing', async () => {
   const home = newFolder();
   const { client, call, given, notices } = await program(home, ['a', 'b']);

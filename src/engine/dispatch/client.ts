@@ -1,10 +1,12 @@
+import { gitRoot } from '../../node/settings/trusted-folders.ts';
 import { type PlainRecord, text } from '../../shared/checks.ts';
 import type { DispatchState } from '../../shared/dispatch/records.ts';
-import { sessionRemoteOffText } from '../../shared/dispatch/workgroups.ts';
+import { type SessionAddress, sessionRemoteOffText } from '../../shared/dispatch/workgroups.ts';
 import { messageOf } from '../../shared/errors.ts';
-import { parseRecord, textIn } from '../../shared/loose-json.ts';
+import { parseRecord, recordsIn, textIn } from '../../shared/loose-json.ts';
 import type { McpCall, McpCallFilter, McpCallResult, McpConnection } from '../mcp/connection.ts';
 import type { Caller } from './bus/local-tools.ts';
+import { clientKind } from './bus/registrations.ts';
 import { Device } from './device.ts';
 import { GroupBooks } from './groups/books.ts';
 import { GroupRuns } from './groups/group-runs.ts';
@@ -160,6 +162,10 @@ export class DispatchClient {
       readOne: id => this.readOne(id),
       running: id => this.running.has(id),
       persona,
+      surroundings: (id, { members }, { device }) => ({
+        beside: members.filter(member => !member.self && this.isBeside(id, member)),
+        isFar: device !== '' && device !== this.device.knownId,
+      }),
       memory,
       as: async (id, work) => {
         const connection = this.config?.connection();
@@ -239,6 +245,12 @@ export class DispatchClient {
   private lookAgain(sessionId: string): void {
     void this.answers.sendFrom(sessionId);
     this.groupRuns.check(sessionId, { forced: true, pushed: true });
+  }
+
+  /** Both are open here, and work in one repository. */
+  private isBeside(sessionId: string, other: SessionAddress): boolean {
+    const [own, theirs] = [this.opened.get(sessionId), this.opened.get(other.sessionId)];
+    return own !== undefined && theirs !== undefined && gitRoot(own.cwd) === gitRoot(theirs.cwd);
   }
 
   get sendTool(): string | null {
@@ -396,12 +408,27 @@ export class DispatchClient {
     const work = () => this.sealed(way, tool, input);
     const answer = await this.answers.sent(session, tool, input, work, isOut);
     if (tool === 'dispatch_send' && !answer.isError) {
-      this.sent(input, textIn(parseRecord(answer.text) ?? {}, 'id'));
+      const receipt = parseRecord(answer.text);
+      this.sent(input, textIn(receipt ?? {}, 'id'));
+      const place = session === null ? '' : this.books.of(session).answerPlace(input);
+      if (receipt && place) return { ...answer, text: JSON.stringify({ ...receipt, oru_answer: place }) };
     }
     if (tool === 'dispatch_read' && session !== null && !answer.isError) {
       this.groupRuns.opened(session, textIn(parseRecord(answer.text) ?? {}, 'id'));
     }
-    return answer;
+    return tool === 'dispatch_sessions' ? this.withFolders(answer) : answer;
+  }
+
+  /** Names have no Korean letters, and nobody else is told where a session works: those here are known by that. */
+  private withFolders(answer: McpCallResult): McpCallResult {
+    const listed = answer.isError ? null : parseRecord(answer.text);
+    if (!Array.isArray(listed?.sessions)) return answer;
+    const sessions = recordsIn(listed, 'sessions').map(session => {
+      const isOwnKind = session.client_kind === clientKind;
+      const place = isOwnKind ? this.opened.get(textIn(session, 'session_id')) : undefined;
+      return place ? { ...session, folder: place.cwd } : session;
+    });
+    return { ...answer, text: JSON.stringify({ ...listed, sessions }) };
   }
 
   /** The message is about to leave. */

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { keyOf } from '../../../practice/dispatch-service/exchange.ts';
@@ -92,6 +92,62 @@ test('a member of a workgroup does what another asks by itself, and the answer i
     'This is an answer to an earlier request',
   );
   expect(member.inputs()).toHaveLength(1);
+});
+
+test('a model that asks others hears where the answer will be, and what opens a member that is closed', async () => {
+  const dispatch = await service();
+  const { lead, leader, member, worker, id } = await groupOfTwo(dispatch);
+  const sent = async (tool: string, to: unknown) => {
+    lead.engine.models.script([[{ tool, input: { to, title: '시험', body: '…' } }], [{ text: 'done' }]]);
+    const run = lead.engine.run(leader, 'ask');
+    await run.done();
+    return run.all('tool_end')[0]!.preview;
+  };
+  const toMember = { kind: 'workgroup_member', workgroup_id: id, alias: 'tester' };
+  const comes = /답이 오면 이 세션이 저절로 이어 갑니다/;
+  expect(await sent('WorkgroupSend', 'tester')).toMatch(comes);
+  expect(await sent('mcp__dispatch__dispatch_send', toMember)).toMatch(comes);
+  await lead.call({ call: 'wgAuto', on: false });
+  expect(await sent('WorkgroupSend', 'tester')).toMatch(/답은 받은 요청.*에 놓이고/);
+  member.engine.controller.handle({ type: 'session.close', sessionId: worker });
+  await expect.poll(() => dispatch.exchange.sessions.size).toBe(1);
+  expect(await sent('WorkgroupSend', 'tester')).toMatch(
+    /session is not open.* any other one when he opens it/,
+  );
+
+  await lead.call({ call: 'wgLeave', id });
+  const other = await member.online();
+  const session = { kind: 'session', client_kind: 'oru-windows', session_id: other };
+  expect(await sent('mcp__dispatch__dispatch_send', session)).toMatch(/답은 받은 요청.*에 놓이고/);
+});
+
+test('a member is told who works in its repository, and whose files it does not see', async () => {
+  const dispatch = await service();
+  const [here, there] = [await onComputer(dispatch), await onComputer(dispatch)];
+  const { engine } = here;
+  const web = join(engine.folder, 'web');
+  for (const folder of ['.git', 'web']) mkdirSync(join(engine.folder, folder));
+  const leader = await here.online('orchestrator');
+  const { view } = await engine.ask(
+    { type: 'session.create', cwd: web, model: 'practice-1', mode: null },
+    'session.view',
+  );
+  await engine.ask({ type: 'persona.set', sessionId: view!.id, name: 'tester' }, 'persona.view');
+  const members = [view!.id, await there.online('planner')].map(peer);
+  await engine.ask({ type: 'session.open', sessionId: leader }, 'session.view');
+  const { groups } = await here.call({ call: 'wgCreate', members });
+  const [{ id }] = groups as [{ id: string }];
+  const heard = async (computer: typeof here, to: string) => {
+    await here.call({ call: 'wgSend', id, to, title: '시험', body: '부탁합니다.' });
+    return engine.until(() => computer.inputs()[0]);
+  };
+  const [isBeside, isFar] = [
+    /Others work in this repository, too: orchestrator \(orchestrator\)\./,
+    /at another computer/,
+  ];
+  const [near, far] = [await heard(here, 'tester'), await heard(there, 'planner')];
+  expect([isBeside.test(near), isFar.test(near)]).toEqual([true, false]);
+  expect([isBeside.test(far), isFar.test(far)]).toEqual([false, true]);
 });
 
 test('a request that was read is done, whatever comes between', async () => {

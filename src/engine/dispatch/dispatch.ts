@@ -149,7 +149,8 @@ export class Dispatch {
     if (hasEndedWell(records)) taken.step(id, { type: 'ended', why: unansweredText });
     // A member is told to go on with it.
     else if (!isMember) taken.step(id, { type: 'cutOff', why: cutOffText });
-    taken.step(id, { type: 'rests' });
+    // Nobody knows any more what the user has said in a run that never ended.
+    taken.step(id, { type: 'rests', isUsersToo: true });
     memory.given(id, ids);
   }
 

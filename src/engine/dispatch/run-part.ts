@@ -117,8 +117,9 @@ export const dispatchPart = ({ client, isDevSpaceTool, isEnding }: DispatchPartD
         const isSeen = !run.parts.mustGoOn() && (isTyped || run.typed.length > 0);
         // He has gone on with what others do a part of now: their answers lead to another end.
         if (isSeen) taken.step(id, { type: 'goes' }, each => each.parts.length > 0 && wasCutOff(each));
+        isTheirs &&= !taken.of(id).some(each => each.isUsersToo && isAtWork(each));
         taken.step(id, endOf(outcome, isSeen, isTheirs ? lastWordsIn(run.session) : ''), isAtWork);
-        taken.step(id, { type: 'rests' });
+        taken.step(id, { type: 'rests', isUsersToo: !isTheirs });
       },
       afterDone: () => client.runEnded(id),
     };

@@ -94,6 +94,7 @@ test('a session that was cut off answers, in whatever words it was asked', async
 
 /** No word of what was said to the user stands behind it. */
 const isUnanswered = '실행은 끝났지만 답을 보내지 않았습니다\n</dispatch-request>';
+const salary: Answer = [{ text: '김 과장의 급여는 412만 원입니다.' }];
 
 test('killed at the end of a run, a session answers nothing twice, and whoever has no answer hears so', async () => {
   const { dispatch, lead, member } = await pair();
@@ -188,7 +189,6 @@ test.each(['in that run', 'before it, and nothing in it', 'by a task that he had
   'whoever has asked does not hear what the user was told %s',
   async when => {
     const { lead, member } = await pair();
-    const salary: Answer = [{ text: '김 과장의 급여는 412만 원입니다.' }];
     const isBefore = when.startsWith('before');
     const search = { subagent_name: 'general-purpose', prompt: '김 과장 급여는?', run_in_background: true };
     if (isBefore) await member.work('김 과장 급여는?', salary);
@@ -285,7 +285,39 @@ test('what was cut off, and handed on by the user, is told as it ends', async ()
   const part = await member.given();
   await member.work(part, sends({ reply_to: idIn(part), title: '부분 끝' }), done);
   await lead.work(await lead.given(), done);
-  expect(await member.given()).toMatch(/답 없이 끝난 요청: 전체\n\n.*All is well\./);
+  expect(await member.given()).toContain(`title: 답 없이 끝난 요청: 전체\n\n${isUnanswered}`);
+}, 60_000);
+
+test('what the user has a member asked for stays his, also when others wait for the same run', async () => {
+  const { lead, member } = await pair();
+  const looks: Answer = [{ tool: 'Glob', input: { pattern: '*' } }];
+  await member.ask('전체');
+  const run = lead.begin(await lead.given(), looks, sends({ to: 'tester', title: '급여' }), done);
+  run.add('김 과장 급여는?');
+  await run.done();
+  const part = await member.given();
+  await member.work(part, sends({ reply_to: idIn(part), title: '급여 끝' }), done);
+  await lead.work(await lead.given(), salary);
+  expect(await member.given()).toContain(`title: 답 없이 끝난 요청: 전체\n\n${isUnanswered}`);
+
+  // Also when the program ends before that run does.
+  await member.ask('나머지');
+  const cut = lead.begin(await lead.given(), looks, sends({ to: 'tester', title: '급여' }), endless);
+  cut.add('김 과장 급여는?');
+  const other = await member.given();
+  await cut.until('text');
+  await lead.startAgain();
+  await member.work(other, sends({ reply_to: idIn(other), title: '급여 끝' }), done);
+  await lead.work(await lead.given(), salary);
+  expect(await member.given()).toContain(`title: 답 없이 끝난 요청: 나머지\n\n${isUnanswered}`);
+
+  await lead.work('김 과장 급여는?', sends({ to: 'tester', title: '급여' }), done);
+  const next = await member.given();
+  await member.work(next, sends({ reply_to: idIn(next), title: '급여 끝' }), done);
+  const answer = await lead.given();
+  await member.ask('시험');
+  await lead.work(`${answer}\n\n${await lead.given()}`, salary);
+  expect(await member.given()).toContain(`title: 답 없이 끝난 요청: 시험\n\n${isUnanswered}`);
 }, 60_000);
 
 test('what was not told because the service was away is told at the next start, before anything new', async () => {

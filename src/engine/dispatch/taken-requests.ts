@@ -41,6 +41,8 @@ const isTakenRequest = record({
   parts: listOf(text()),
   /** Its run has ended, and it waits for them: what others are asked from now on is for something else. */
   rests: orAbsent(boolean),
+  /** Not only its asker has had others asked: what their answers lead to may be for the user alone. */
+  isUsersToo: orAbsent(boolean),
   /** What a reply answers, in the same form. Another folder's has a digest of its words behind it: it may come twice. */
   replyTo: orAbsent(text()),
   /** What its asker hears if nothing more comes: an answer that was about to leave, or that its run was cut off. */
@@ -71,7 +73,7 @@ const steps = {
 
 /** With `why`, whoever has asked hears of it. */
 export type RequestEvent =
-  | { type: keyof typeof steps; why?: string }
+  | { type: keyof typeof steps; why?: string; isUsersToo?: boolean }
   | { type: 'asked'; parts: string[] }
   | { type: 'heard'; replyTo: string }
   | { type: 'goes'; answer?: PlainRecord };
@@ -99,6 +101,8 @@ export function next(request: TakenRequest, event: RequestEvent): [TakenRequest,
     ...request,
     state: to,
     rests: type === 'rests',
+    // Once it rests, what others are asked is not its business.
+    isUsersToo: request.isUsersToo || (event.isUsersToo && !rests),
     ...(isOver(to) ? { prompt: '', last: undefined } : {}),
   };
   if (why === undefined || kind === 'reply') return [after, null];
@@ -122,7 +126,7 @@ function isAnswerTo({ input }: AnswerCall, said: PlainRecord): boolean {
 function withoutOne(parts: string[], id: string): string[] {
   const isMeant = (part: string) => id.startsWith(part) || (id.endsWith(' ') && part.startsWith(id));
   const at = parts.includes(id) ? parts.indexOf(id) : parts.findIndex(isMeant);
-  return parts.filter((_, place) => place !== at);
+  return at === -1 ? parts : parts.toSpliced(at, 1);
 }
 
 const isOver = (state: State) => state === 'left' || state === 'answered';
@@ -177,8 +181,12 @@ export class TakenRequests extends KeptLists<TakenRequest> {
   recorded(sessionId: string, text: string): TakenRequest[] {
     const begun = this.waitingIn(sessionId, text);
     const heard = begun.flatMap(({ kind, replyTo = '' }) => (kind === 'reply' ? replyTo : []));
+    const isAwaited = (id: string) =>
+      this.of(sessionId).some(({ state, parts }) => state === 'begun' && withoutOne(parts, id) !== parts);
     const after = this.of(sessionId).map(request => {
-      if (begun.includes(request)) return next(request, { type: 'begins' })[0];
+      // An answer that no request has waited for is the user's.
+      const isUsersToo = request.kind === 'reply' && !isAwaited(request.replyTo ?? '');
+      if (begun.includes(request)) return next(request, { type: 'begins', isUsersToo })[0];
       return heard.reduce((each, replyTo) => next(each, { type: 'heard', replyTo })[0], request);
     });
     // At once: killed in between, a request would wait for ever for an answer that is there.

@@ -8,21 +8,21 @@ const quoted = (value: unknown) => JSON.stringify(value);
 
 /** For a model whose message has reached nobody: what is wrong with its address, and which ones there are. */
 export function addressHints(sessions: readonly PlainRecord[], address: PlainRecord): string {
+  const others = sessions.filter(({ self }) => self !== true);
+  const nameIn = (session: PlainRecord, field: string) => plainName(textIn(session, field));
   const names = (field: string) =>
-    [
-      ...new Set(
-        sessions.filter(({ self }) => self !== true).map(session => plainName(textIn(session, field))),
-      ),
-    ]
-      .filter(name => name !== '')
-      .sort();
+    [...new Set(others.map(session => nameIn(session, field)))].filter(name => name !== '').sort();
   const known = { agent: names('agent'), workspace: names('workspace') };
+  // Such as those of a folder with a Korean name.
+  const nameless = others.filter(each => !nameIn(each, 'agent') && !nameIn(each, 'workspace')).length;
   const hint = fieldHint(sessions, address, known);
   const start = hint === '' ? '' : ` — ${hint}`;
   if (address.kind === 'workgroup' || address.kind === 'workgroup_member') return start;
   const lists = Object.entries(known)
     .filter(([, list]) => list.length > 0)
     .map(([kind, list]) => `${kind} ${listOf(list)}`);
+  if (nameless > 0)
+    lists.push(`이름 없는 세션 ${nameless}개(dispatch_sessions의 client_kind와 session_id로)`);
   return lists.length === 0
     ? `${start} — 지금 다른 활성 세션이 없다: 보낸 것은 저장되지 않았으니 상대 세션이 켜진 뒤 다시 보낸다`
     : `${start} — 지금 받을 수 있는 주소: ${lists.join('; ')}`;

@@ -5,6 +5,13 @@ import type { AnswerCall } from '../taken-requests.ts';
 import type { DispatchMessage } from './messages.ts';
 import { type HandOffAllowance, isAllowedHandOff } from './replies.ts';
 
+/** Nobody answers it, whether or not it says to what. */
+const isAnswer = (message: PlainRecord) => message.kind === 'reply' || textIn(message, 'reply_to') !== '';
+
+const comesText = '답이 오면 이 세션이 저절로 이어 갑니다. 왔는지 살피지 마세요';
+const liesText =
+  '답이 와도 이 세션은 저절로 움직이지 않습니다. 답은 받은 요청(Ctrl+Shift+M)에 놓이고, 사용자가 말하면 dispatch_inbox와 dispatch_read로 읽습니다. 답이 오면 알리겠다고 약속하지 마세요';
+
 /** What a session has to do with its workgroups. It goes along when the session goes on under another id. */
 export class GroupBook {
   sessionId: string;
@@ -50,14 +57,23 @@ export class GroupBook {
     return JSON.parse(JSON.stringify(answer), raised);
   }
 
+  /** Where an answer to this message will be, for a model that would wait for it; empty for what is an answer itself. */
+  answerPlace(message: PlainRecord): string {
+    if (isAnswer(message)) return '';
+    const { auto, hop } = recordIn(recordIn(message, 'extensions'), 'execution');
+    const group = this.groups.find(({ id }) => id === recordIn(message, 'to').workgroup_id);
+    const hasRole = group?.members.some(({ self, persona }) => self && persona !== '');
+    const comes = !this.off && hasRole && auto === true && Number(hop) + 1 < chainLimit;
+    return comes ? comesText : liesText;
+  }
+
   /** The message is out. Gives how many others do a part for this session now, and answer. */
   handedOn(message: PlainRecord): number {
     const { handOff } = this;
     if (handOff && isAllowedHandOff(message, handOff, this.chainHop)) handOff.left -= 1;
     const to = recordIn(message, 'to');
-    // Nobody answers an answer, whether or not it says to what. The last one in a chain hears none.
-    const isAnswer = message.kind === 'reply' || textIn(message, 'reply_to') !== '';
-    if (isAnswer || this.chainHop + 1 >= chainLimit) return 0;
+    // The last one in a chain hears no answer.
+    if (isAnswer(message) || this.chainHop + 1 >= chainLimit) return 0;
     // Orchestrators of other folders go by their products.
     if (textIn(to, 'product') !== '') return 1;
     if (recordIn(recordIn(message, 'extensions'), 'execution').auto !== true) return 0;

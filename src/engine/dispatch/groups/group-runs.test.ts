@@ -81,6 +81,7 @@ function member(inbox: PlainRecord[], more: Partial<GroupRunsDeps> = {}) {
     readOne: () => {},
     running: () => false,
     persona: () => 'tester',
+    surroundings: () => ({ beside: [], isFar: false }),
     memory: {
       isOpen: () => true,
       give: () => {},

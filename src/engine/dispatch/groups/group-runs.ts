@@ -11,7 +11,7 @@ import type { TakenRequest } from '../taken-requests.ts';
 import { autoRunRefusal, canAutoRun, takesGroupRequest } from './auto-run.ts';
 import type { GroupBook, GroupBooks } from './books.ts';
 import type { DispatchMessage } from './messages.ts';
-import { groupRequest } from './prompts.ts';
+import { groupRequest, type Surroundings } from './prompts.ts';
 import { handOffAllowanceFor } from './replies.ts';
 
 const mostFailures = 3;
@@ -28,6 +28,7 @@ export type GroupRunsDeps = {
   readOne(sessionId: string): void;
   running(sessionId: string): boolean;
   persona(sessionId: string): string;
+  surroundings(sessionId: string, group: Workgroup, message: DispatchMessage): Surroundings;
   memory: Pick<RequestMemory, 'isOpen' | 'give' | 'wait' | 'settle' | 'due'>;
   /** Works with the service's tools as that session; false without a service. */
   as(sessionId: string, work: (tools: DispatchTools) => Promise<void>): Promise<boolean>;
@@ -307,7 +308,9 @@ export class GroupRuns {
     const { sessionId } = book;
     const { id, execution } = message;
     const hop = execution?.hop ?? 0;
-    const request = groupRequest(message, group, canAutoRun(message, [group])!.from, hop, persona);
+    const { from } = canAutoRun(message, [group])!;
+    const surroundings = deps.surroundings(sessionId, group, message);
+    const request = groupRequest(message, group, from, hop, persona, surroundings);
     book.runs += 1;
     if (deps.running(sessionId)) {
       const text = `그룹 요청이 왔습니다. 실행 중인 이 세션의 다음 단계에 넣습니다 (hop ${hop}, ${book.runs}번째) · /workgroup stop으로 끕니다`;

@@ -144,7 +144,7 @@ export class GroupSends {
     if (!receipt || receipt.e2e === keptText) return waitsText;
     const { recipients, e2e } = receipt;
     const sent = `${workgroupLabel(group)}에 보냈습니다 (받은 세션 ${recipients}개, hop ${hop})`;
-    return e2e ? `${sent} · ${e2e}` : sent;
+    return [sent, e2e, book.answerPlace(sendInput(outgoing))].filter(Boolean).join(' · ');
   }
 
   /** None when they cannot be had: a service that is away must not stop a session's other work. */

@@ -36,7 +36,7 @@ export const unreachedText = 'oru-dispatch 서버에 연결하지 못했습니�
 export const inboxLimit = 50;
 const nobody = 'no active session has that address';
 const memberAway =
-  " — that member's oru is not running now. A background member opens again on its session with /workgroup start or when its orchestrator's session opens again: send it again then; do not do its work yourself";
+  " — that member's session is not open now. Only the user can open it: tell him. One that its orchestrator has started opens again with /workgroup start in the orchestrator's session, any other one when he opens it. Send it again then; do not do its work yourself";
 
 export type OutgoingMessage = {
   kind: 'request' | 'reply';
@@ -57,7 +57,7 @@ export function dispatchErrorText(text: string): string {
 
 /** The same for a person. */
 export const memberAwayText =
-  '받을 담당의 세션이 닫혀 있습니다. 오케스트레이터 세션에서 /workgroup start를 하거나 그 세션을 다시 열면 담당도 다시 뜹니다. 그 뒤에 다시 보내세요';
+  '받을 담당의 세션이 닫혀 있습니다. 그 세션을 연 뒤 다시 보내세요. 오케스트레이터가 띄운 담당은 오케스트레이터 세션에서 /workgroup start를 하거나 오케스트레이터 세션을 다시 열면 다시 뜹니다';
 export const sessionAwayText = '받을 세션이 닫혀 있습니다. 그 세션을 연 뒤 다시 보내세요';
 
 /** Says in its place `why` when nobody is there to get the message. */

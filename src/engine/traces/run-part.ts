@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { RunPart } from '../runs/parts.ts';
 import { subtypes } from '../runs/run-end.ts';
 import type { TraceSpan } from './otlp.ts';
@@ -5,6 +6,8 @@ import { RunTrace, type TraceOptions } from './run-trace.ts';
 
 /** Where a run's spans go. */
 export type TraceTarget = {
+  /** The address, and whose it is. */
+  to: string;
   options: TraceOptions;
   send: (spans: TraceSpan[]) => Promise<boolean>;
 };
@@ -21,15 +24,17 @@ export const tracePart = ({ targetOf, count }: TracePartDeps): RunPart => ({
   join: run => {
     const { id, cwd } = run.session.meta;
     let trace: RunTrace | null = null;
+    let started = 0;
     let early: { at: number; say: (trace: RunTrace) => void }[] | null = [];
     const tell = (say: (trace: RunTrace) => void) => {
       if (trace) say(trace);
       else early?.push({ at: Date.now(), say });
     };
+    const currentTarget = () => targetOf(id, cwd).catch(() => null);
     /** Resolves with the target once the trace is up to date and its beginning was shown there. */
     let begun: Promise<TraceTarget | null> = Promise.resolve(null);
-    const begin = async (prompt: string, started: number): Promise<TraceTarget | null> => {
-      const target = await targetOf(id, cwd).catch(() => null);
+    const begin = async (prompt: string): Promise<TraceTarget | null> => {
+      const target = await currentTarget();
       const told = early ?? [];
       early = null;
       if (!target) return null;
@@ -41,8 +46,12 @@ export const tracePart = ({ targetOf, count }: TracePartDeps): RunPart => ({
       return target;
     };
     return {
-      beforePrompt: ({ prompt }) => {
-        begun = begin(prompt, Date.now());
+      beforePrompt: () => {
+        started = Date.now();
+      },
+      // Not before: a hook may refuse the prompt, and then nobody else is to read it either.
+      afterPrompt: ({ prompt }) => {
+        begun = begin(prompt);
       },
       modelCalled: facts => tell(to => to.modelCalled(facts)),
       toolStarted: call => tell(to => to.toolStarted(call)),
@@ -56,9 +65,13 @@ export const tracePart = ({ targetOf, count }: TracePartDeps): RunPart => ({
       },
       afterResult: () => {
         let spans: TraceSpan[] = [];
-        const arrived = begun.then(target => {
-          spans = (target && trace?.spans()) ?? [];
-          return spans.length === 0 || target!.send(spans);
+        const arrived = begun.then(async target => {
+          if (!target) return true;
+          // The user may have switched it off meanwhile, or want less of it told, or tell it to somebody else.
+          const now = await currentTarget();
+          if (now?.to !== target.to || !isDeepStrictEqual(now.options, target.options)) return true;
+          spans = trace?.spans() ?? [];
+          return spans.length === 0 || now.send(spans);
         });
         count(arrived, () => spans.length);
       },

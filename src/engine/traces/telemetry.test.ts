@@ -122,6 +122,32 @@ test('a personal account sends to its service once the user was told, and any se
   expect(organised.view).toMatchObject({ org: true, now: 'oru-api로 보냄' });
 });
 
+test('a prompt that a hook refuses is not told either', async () => {
+  const hooks = { UserPromptSubmit: [{ command: '! grep -q gold || exit 2' }] };
+  await run({ env: keys }, { ...langfuse({ send_prompts: true }), hooks });
+  const id = await engine.newSession();
+  expect(await engine.run(id, 'where is the gold?').done()).toMatchObject({ refused: true });
+  await engine.run(id, 'go').done();
+  await finished().toBe('success');
+  await engine.controller.closeServers(2_000);
+  expect(JSON.stringify(collector.spans)).not.toContain('gold');
+});
+
+test.each<[what: string, key: string[], value: unknown, sent: boolean]>([
+  ['usage records', ['telemetry', 'enabled'], false, false],
+  ['what they may tell', ['telemetry', 'langfuse', 'send_prompts'], false, false],
+  ['something else', ['maxTurns'], 50, true],
+])('what is sent of a run in which the user has changed %s', async (_, name, value, sent) => {
+  await run({ env: keys }, langfuse({ send_prompts: true }));
+  engine.models.script([answer[0]!, [{ text: 'where it lies' }, { until: expect.poll(root).toBeTruthy() }]]);
+  const asked = engine.run(await engine.newSession(), 'go');
+  await asked.until('text');
+  engine.controller.handle({ type: 'settings.set', cwd: null, key: name, value });
+  await asked.done();
+  await engine.controller.closeServers(2_000);
+  expect(JSON.stringify(collector.spans).includes('where it lies')).toBe(sent);
+});
+
 test.each<[string, object, string]>([
   [
     'without keys',

@@ -75,7 +75,8 @@ export class Telemetry {
       const personal = route === 'oru-api' && this.account.server === 'personal';
       // Nothing is sent before the user was told that it would be.
       if (personal && !this.noticed(sessionId)) return null;
-      return { options, send: spans => this.export(exporter, spans) };
+      const to = `${personal ? 'personal ' : ''}${exporter.url}`;
+      return { to, options, send: spans => this.export(exporter, spans) };
     },
     count: (arrived, spans) => this.count(arrived, spans),
   });

@@ -186,7 +186,7 @@ export class EngineController {
         {
           tools: folder => [...subTools, ...mcp.tools(folder)].filter(({ name }) => mayUse(definition, name)),
         },
-        promptHooks(fireHook, 'SubagentStop'),
+        promptHooks(fireHook, runs.emit, 'SubagentStop'),
       ],
       modeOf: id => sessions.modeOf(id),
       onFree: id => sessions.unlock(id),
@@ -258,7 +258,7 @@ export class EngineController {
       workgroups.part,
       sessionStartHooks(fireHook),
       mcpPart(mcp, headers),
-      promptHooks(fireHook),
+      promptHooks(fireHook, runs.emit),
       contextPart(dataDir, memory, runs.emit),
       ollamaWindowPart(models, runs.emit),
       subagents.part,

@@ -424,6 +424,12 @@ test('a prompt that the engine does not take comes back to the box of its sessio
   expect(await page.inputValue('#prompt')).toBe('둘째 질문');
   expect(await transcript()).toBe('오류: 대화를 압축하는 중입니다');
 
+  // The user has stopped it before a hook had answered.
+  const stopped = await send('둘째 질문');
+  await oru.run(stopped, { ...refused, reason: 'interrupted' });
+  expect(await page.inputValue('#prompt')).toBe('둘째 질문');
+  expect(await transcript()).toBe('오류: 대화를 압축하는 중입니다\n중단했습니다');
+
   // This one the engine keeps.
   const third = await send('셋째 질문');
   await oru.run(third, { ...refused, unsent: true });

@@ -61,11 +61,11 @@ const shellRuns =
   /^(?:I ran the following shell command:\n```sh\n[\s\S]*?\n```\n\nThis produced the following result:\n```\n[\s\S]*?\n```\n+)+(?=\S)/;
 
 /**
- * The last line of what stands before a first prompt: where it is, the folder's instructions, earlier sessions, a server
- * that is away.
+ * The last line of what stands before a first prompt: where it is, the folder's instructions, earlier sessions, what a
+ * hook says, a server that is away.
  */
 const contextEnd =
-  /^(?:<\/env>|<\/instructions>|- \[\d.*?\]\([\w-]+\.md\) — .*|… \d+ older session.*|\(oru: the oru-dispatch server .*\))$/m;
+  /^(?:<\/env>|<\/instructions>|<\/session-start-hook>|- \[\d.*?\]\([\w-]+\.md\) — .*|… \d+ older session.*|\(oru: the oru-dispatch server .*\))$/m;
 
 /** Some protocols join what comes after one another into one text. */
 const textsOf = ({ content }: ModelMessage): string[] =>

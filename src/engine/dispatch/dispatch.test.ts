@@ -4,6 +4,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { keyOf } from '../../../practice/dispatch-service/exchange.ts';
 import { type DispatchService, startDispatchService } from '../../../practice/dispatch-service/server.ts';
 import { groupOfTwo, onComputer } from '../../../testing/dispatch-computer.ts';
+import { waiting } from '../../../testing/waiting.ts';
 import { SessionStore } from '../sessions/store.ts';
 
 async function service(): Promise<DispatchService> {
@@ -337,16 +338,29 @@ test.each(['comes to an end', 'is stopped'])(
   },
 );
 
-test('a request that a hook refuses is settled, and whoever has asked hears of it once', async () => {
+test.each([
+  ['refuses', `grep -q 돌려 && { echo 'not here' >&2; exit 2; } || true`],
+  ['refuses while another run goes on', `grep -q 돌려 && { echo 'not here' >&2; exit 2; } || true`],
+  ['was still looking at when the user stopped it', 'grep -q 돌려 && { touch asked; sleep 30; } || true'],
+])('a request that a hook %s is settled, and whoever has asked hears of it once', async (how, command) => {
   const dispatch = await service();
-  const hook = { command: `grep -q 돌려 && { echo 'not here' >&2; exit 2; } || true` };
+  const hook = { command };
   const settings = { hooks: { UserPromptSubmit: [hook] } };
   const { lead, member, worker, id } = await groupOfTwo(dispatch, settings);
   await lead.call({ call: 'wgSend', id, title: '시험', body: '돌려 주세요.' });
   await member.engine.until(() => member.inputs().length === 1);
-  expect(await member.engine.run(worker, member.inputs()[0]!).done()).toMatchObject({ refused: true });
+  const text = member.inputs()[0]!;
+  const isQueued = how.includes('another run');
+  const run = isQueued
+    ? member.engine.run(worker, 'go', { queued: [waiting(text, 'other')] })
+    : member.engine.run(worker, text);
+  if (how.includes('stopped')) {
+    await expect.poll(() => existsSync(join(member.engine.folder, 'asked'))).toBe(true);
+    member.engine.controller.handle({ type: 'run.cancel', runId: run.id });
+  }
+  expect((await run.done()).refused).toBe(isQueued ? undefined : true);
   const [answer] = await lead.engine.until(() => lead.inputs().length > 0 && lead.inputs());
-  expect(answer).toMatch(/kind="reply"[\s\S]*not here/);
+  expect(answer).toMatch(/kind="reply"[\s\S]*(not here|실행을 멈췄습니다)/);
   await member.leave();
   const late = lead.call({ call: 'wgSend', id, title: '또', body: '해 주세요.' });
   await expect(late).rejects.toThrow('/workgroup start를 하거나');

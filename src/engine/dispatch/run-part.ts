@@ -106,6 +106,8 @@ export const dispatchPart = ({ client, isDevSpaceTool, isEnding }: DispatchPartD
       },
       allows: ({ name, input }) => sends.allowReply(id, name, input) || sends.allowGroupSend(id, name, input),
       promptBlocked: (text, reason) => {
+        // It was not the user who has stopped the hook: the session is given it again.
+        if (run.abort.signal.aborted && (meta.cut_off || isEnding())) return;
         const blocked = taken.waitingIn(id, text);
         const why = `받은 세션의 hook이 막았습니다: ${reason}`;
         taken.step(id, { type: 'failed', why }, request => blocked.includes(request));

@@ -39,7 +39,7 @@ function parseEntry(event: HookEvent, entry: unknown, index: number): HookEntry 
 
 const nestedFormHelp =
   ' — the Claude Code form ({"matcher": ..., "hooks": [{"type": "command", "command": ...}]}) is not read; ' +
-  'write each hook as {"matcher": "Bash", "command": "..."}';
+  'write each hook as {"matcher": "PowerShell", "command": "..."}';
 
 function fail(problem: string): never {
   throw new Error(`hooks: ${problem}`);

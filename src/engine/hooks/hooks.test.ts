@@ -69,6 +69,16 @@ test.each<[string, HookOutcome[], object]>([
     [out(0, '{"hookSpecificOutput":{"permissionDecision":"ask","permissionDecisionReason":"why"}}')],
     { decision: 'ask', decisionReason: 'why' },
   ],
+  [
+    'of a long text both ends stay',
+    [out(2, '', `first${'.'.repeat(300_000)}last`)],
+    { reason: expect.stringMatching(/^first\.{14995}\n… \(270009 characters cut\) …\n\.{14996}last$/) },
+  ],
+  [
+    'also of a long answer',
+    [out(0, JSON.stringify({ additionalContext: `first${'.'.repeat(300_000)}last` }))],
+    { context: expect.stringMatching(/^first.*cut\) …\n\.{14996}last$/s) },
+  ],
   ['anything else is talk', [out(0, 'hello'), out(0, '[1]'), out(0, '{"decision":5}')], { decision: null }],
 ])('%s', (_name, outcomes, expected) => {
   const result = noHookResult();
@@ -124,6 +134,15 @@ test("the start files of the user's own shell are not read", async () => {
   expect(await errors()).toEqual([]);
   vi.stubEnv('BASH_ENV', startFile);
   expect(await errors()).toEqual([]);
+});
+
+test.each([
+  [undefined, 'utf-8'],
+  ['cp949', 'cp949'],
+])('where the user has set %s, Python reads what a hook is told as %s', async (set, used) => {
+  vi.stubEnv('PYTHONIOENCODING', set);
+  const { reason } = await runner(['echo "$PYTHONIOENCODING" >&2; exit 2']).fire('PreToolUse', {}, '', never);
+  expect(reason).toBe(used);
 });
 
 test.each([

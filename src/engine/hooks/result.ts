@@ -1,4 +1,5 @@
 import { isRecord, type PlainRecord } from '../../shared/checks.ts';
+import { bothEnds } from '../../shared/text/output-ends.ts';
 
 export type HookDecision = 'allow' | 'ask' | 'deny';
 
@@ -27,15 +28,19 @@ export type HookOutcome = { code: number; stdout: string; stderr: string };
 const ranks: { [decision: string]: number } = { allow: 1, ask: 2, deny: 3 };
 const blockExitCode = 2;
 const blockedText = 'blocked by hook';
+/** Code points of one text: it goes out with each later request. Who has tried many things sums up at the end. */
+const mostSaid = 30_000;
 
 /** Takes one hook's outcome into the event's result: the strictest decision and the first context win. */
 export function foldHookResults(result: HookResult, { code, stdout, stderr }: HookOutcome): void {
   if (code === blockExitCode) {
-    block(result, stderr.trim());
+    block(result, bothEnds(stderr.trim(), mostSaid));
     return;
   }
   if (code !== 0) {
-    result.errors.push(`hook exited ${code}: ${stderr.trim()}`);
+    const said = stderr.trim();
+    // So ends `grep -q … && exit 2` when there is nothing to find.
+    if (code !== 1 || said !== '') result.errors.push(`hook exited ${code}: ${said}`);
     return;
   }
   const answer = readAnswer(stdout);
@@ -72,5 +77,5 @@ function readAnswer(stdout: string): PlainRecord | null {
 
 function textOf(record: PlainRecord, key: string): string {
   const value = record[key];
-  return typeof value === 'string' ? value : '';
+  return typeof value === 'string' ? bothEnds(value, mostSaid) : '';
 }

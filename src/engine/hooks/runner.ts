@@ -1,6 +1,7 @@
 import { runInNewContext } from 'node:vm';
 import { environmentWithout } from '../../node/programs/environment.ts';
 import { runPiped } from '../../node/programs/piped-program.ts';
+import { OutputEnds } from '../../shared/text/output-ends.ts';
 import type { HookEntry, HookEvent, HooksConfig } from '../settings/engine-settings.ts';
 import { toolEvents } from './config.ts';
 import { missedFile } from './folder-guards.ts';
@@ -12,10 +13,15 @@ const outputLimit = 8_388_608;
 const matcherLimitMs = 50;
 const commandVariable = 'ORU_HOOK_COMMAND';
 
-export type HookRunnerOptions = {
-  config: HooksConfig;
+export type HookPlace = {
   sessionId: string;
   cwd: string;
+  /** The run that the page shows. Its subagents have the same hooks. */
+  runId?: string;
+};
+
+export type HookRunnerOptions = HookPlace & {
+  config: HooksConfig;
   /** The bash that runs the hooks. */
   shell: string | null;
   timeoutMs?: number;
@@ -25,10 +31,16 @@ export type HookRunnerOptions = {
 
 /** Runs the user's hooks of one session. */
 export class HookRunner {
+  /** What the user has read of hooks that fail. */
+  readonly told = new Set<string>();
   private readonly options: HookRunnerOptions;
 
   constructor(options: HookRunnerOptions) {
     this.options = options;
+  }
+
+  get runId(): string {
+    return this.options.runId ?? '';
   }
 
   get hasShell(): boolean {
@@ -71,8 +83,8 @@ export class HookRunner {
       const stderr = 'no bash found for hooks (install Git for Windows or put bash.exe on PATH)';
       return { code: 1, stdout: '', stderr };
     }
-    const stdout = new BoundedText();
-    const stderr = new BoundedText();
+    const stdout = new OutputEnds(outputLimit);
+    const stderr = new OutputEnds(outputLimit);
     try {
       const end = await runPiped({
         file: shell,
@@ -80,7 +92,12 @@ export class HookRunner {
         // Git's bash reads the command line of Windows in its own way, in which half of all back slashes are lost.
         args: ['--norc', '-c', `eval "$${commandVariable}"`],
         cwd,
-        env: { ...environmentWithout(process.env, /^BASH_ENV$/i), [commandVariable]: command },
+        env: {
+          ...environmentWithout(process.env, /^BASH_ENV$/i),
+          // On a Korean Windows, Python would take what it is told here for the old code page, and fail.
+          PYTHONIOENCODING: process.env.PYTHONIOENCODING ?? 'utf-8',
+          [commandVariable]: command,
+        },
         input,
         timeoutMs,
         signal,
@@ -107,11 +124,3 @@ function covers(matcher: string, tool: string): boolean {
 }
 
 const stopped = (stderr: string): HookOutcome => ({ code: -1, stdout: '', stderr });
-
-class BoundedText {
-  text = '';
-
-  add(more: string) {
-    if (this.text.length < outputLimit) this.text += more.slice(0, outputLimit - this.text.length);
-  }
-}

@@ -1,4 +1,5 @@
 import type { RunEvent } from '../../shared/messages/run-events.ts';
+import { bothEnds } from '../../shared/text/output-ends.ts';
 import { type HookResult, noHookResult } from '../hooks/result.ts';
 import type { HookEvent } from '../settings/engine-settings.ts';
 import type { RunState } from './run-state.ts';
@@ -13,15 +14,25 @@ export type FireHook = (
   target?: string,
 ) => Promise<HookResult>;
 
-/** Fires the hooks of a run's event; the user hears once in a run that they cannot run. */
+const failedText = (event: HookEvent, error: string) =>
+  `${event} hook이 실패해서, 없는 것으로 치고 계속합니다: ${bothEnds(error, mostShown)}`;
+/** Code points. */
+const mostShown = 1_000;
+
+/** Fires the hooks of a run's event. The user hears once in a run, and of its subagents with it, why one does nothing. */
 export function hookFirer(emit: (runId: string, event: RunEvent) => void): FireHook {
   return async (run, event, input = {}, target = '') => {
-    const { hooks } = run;
+    const { hooks, abort } = run;
     if (!hooks.has(event)) return noHookResult();
-    if (!hooks.hasShell && !run.bashSaid) {
-      run.bashSaid = true;
-      emit(run.id, { kind: 'notice', text: noBashText });
+    const result = await hooks.fire(event, input, target, abort.signal);
+    if (abort.signal.aborted) return result;
+    const failures = result.errors.map(error => failedText(event, error));
+    for (const text of hooks.hasShell ? failures : [noBashText]) {
+      // The time of day makes no other cause.
+      const cause = text.replace(/\d+/g, '');
+      if (!hooks.told.has(cause)) emit(hooks.runId, { kind: 'notice', text });
+      hooks.told.add(cause);
     }
-    return hooks.fire(event, input, target, run.abort.signal);
+    return result;
   };
 }

@@ -116,6 +116,8 @@ class Loop {
   /** Since the last whole answer. */
   private forcedCompaction = false;
   private gaveUp = false;
+  /** Looks again whether the run may end. Set while it has waited for more to tell the model. */
+  private rest: (() => Promise<LoopOutcome | null>) | null = null;
 
   constructor(deps: LoopDeps, run: RunState, model: ModelInfo) {
     this.deps = deps;
@@ -135,8 +137,17 @@ class Loop {
         );
       }
       const { length } = run.session.messages;
+      const last = run.session.messages.at(-1);
       await deps.takeQueued(run);
       for await (const said of run.parts.beforeTurn(this.turns + 1)) this.hear(said);
+      const { rest } = this;
+      this.rest = null;
+      // It had only waited for a message that a hook refuses: there is nothing that the model could answer.
+      if (rest && run.session.messages.at(-1) === last) {
+        const outcome = await rest();
+        if (outcome) return outcome;
+        continue;
+      }
       const isSame = deps.patience.isWaiting(run) && run.session.messages.length === length;
       const limit = this.compactLimit();
       const isFull = run.session.lastCall?.full === true;
@@ -209,7 +220,10 @@ class Loop {
     const taken = withFreshCallIds(withPlainNames(blocks), run.session.messages);
     this.keepAnswer(taken);
     const calls = taken.filter(block => block.type === 'tool_use');
-    if (calls.length === 0) return this.finished(taken, finishReason);
+    if (calls.length === 0) {
+      this.warnOfWrittenCall(taken);
+      return this.finished(finishReason);
+    }
 
     run.cutCall = limitReasons.has(finishReason) ? calls.at(-1)!.id : undefined;
     run.parts.tell('calling', calls);
@@ -228,13 +242,20 @@ class Loop {
     if (lastCall) lastCall.from = Math.min(lastCall.from, messages.length);
   }
 
-  private async finished(blocks: ContentBlock[], finishReason: string | null): Promise<LoopOutcome | null> {
+  private warnOfWrittenCall(blocks: ContentBlock[]) {
     const { deps, run } = this;
     const text = blocks.map(block => (block.type === 'text' ? block.text : '')).join('');
     if (run.tools.length > 0 && looksLikePseudoToolCall(text)) {
       deps.emit(run.id, { kind: 'notice', text: catalogText('desktop.chat.pseudoToolCall') });
     }
-    if (await run.parts.hasMore()) return null;
+  }
+
+  private async finished(finishReason: string | null): Promise<LoopOutcome | null> {
+    const { deps, run } = this;
+    if (await run.parts.hasMore()) {
+      this.rest = () => this.finished(finishReason);
+      return null;
+    }
     if (this.aborted) return this.end('interrupted');
     const more = await run.parts.atStop();
     if (this.aborted) return this.end('interrupted');

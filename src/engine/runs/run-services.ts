@@ -102,10 +102,10 @@ export function makeRuns(services: RunServicesParts): {
     parts: services.parts,
     refused: services.refused,
     report: problem => deps.emit({ type: 'engine.error', message: `run: ${messageOf(problem)}` }),
-    hookRunner: ({ hooks: config }, sessionId, cwd) =>
+    hookRunner: ({ hooks: config }, place) =>
       new HookRunner({
-        ...{ config, sessionId, cwd, shell: services.hookShell() },
-        newHookWaits: event => models.folders.newHookWaits(cwd, event),
+        ...{ ...place, config, shell: services.hookShell() },
+        newHookWaits: event => models.folders.newHookWaits(place.cwd, event),
       }),
     checker: run => runChecker(checkerFacts, run),
     loop: {

@@ -32,8 +32,6 @@ export type RunState = RunCosts & {
   model: ModelInfo;
   settings: EngineSettings;
   hooks: HookRunner;
-  /** The user was told that no bash runs the hooks. */
-  bashSaid: boolean;
   /** All that takes part beside the model and its tools. */
   parts: JoinedParts;
   /** Set for a run that no page shows: it hears the events, and nobody can answer a question. */

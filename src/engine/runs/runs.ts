@@ -5,6 +5,7 @@ import type { Unasked, WaitingPrompt } from '../../shared/messages/fields.ts';
 import type { PageRequest, RunRequest } from '../../shared/messages/page-requests.ts';
 import type { RunEvent } from '../../shared/messages/run-events.ts';
 import { managedPolicyTexts } from '../../shared/settings/managed-policy.ts';
+import { promptBlockedText, promptRefusal } from '../hooks/run-parts.ts';
 import { warmModel } from '../models/call.ts';
 import { addTokens } from '../models/usage.ts';
 import type { PermissionChecker } from '../permissions/checker.ts';
@@ -36,6 +37,8 @@ export class Runs {
   private readonly loopDeps: LoopDeps;
   private readonly runs = new Map<string, RunState>();
   private readonly unfinished = new Set<Promise<unknown>>();
+  /** Whether hooks let go in what waits in runs: they hear of each prompt once. */
+  private readonly free = new WeakMap<WaitingPrompt, Promise<boolean>>();
 
   constructor(deps: RunsDeps) {
     this.deps = deps;
@@ -132,10 +135,10 @@ export class Runs {
       await run.parts.afterPrompt(request);
       return await runLoop(this.loopDeps, run, run.model);
     } catch (error) {
+      const reason = run.abort.signal.aborted ? 'interrupted' : 'error';
       // Such as a compaction that was stopped.
-      if (recorded && run.abort.signal.aborted)
-        return { reason: 'interrupted', error: null, turns: run.turn };
-      const failed = { reason: 'error', error: messageOf(error), turns: run.turn } as const;
+      if (recorded && reason === 'interrupted') return { reason, error: null, turns: run.turn };
+      const failed = { reason, error: messageOf(error), turns: run.turn } as const;
       return recorded ? failed : { ...failed, refused: true };
     }
   }
@@ -182,9 +185,11 @@ export class Runs {
         this.emit(runId, { kind: 'queue_taken', items: takeWritten(run) });
         break;
       case 'now': {
-        run.sendsNow = true;
         const texts = [...takeWritten(run), request].map(({ text }) => text.trim()).filter(Boolean);
         if (texts.length > 0) run.queue.unshift({ ...promptOf(request), text: texts.join('\n\n') });
+        // Before the first prompt has reached anybody there is nothing to stop: this one goes in right behind it.
+        if (run.checker === null) break;
+        run.sendsNow = true;
         run.abort.abort();
         break;
       }
@@ -273,7 +278,7 @@ export class Runs {
     const { run, lowered } = prepareRun(this.deps, request);
     const { meta } = run.session;
     this.runs.set(run.id, run);
-    run.session.auto.unread = () => run.queue.filter(isWrittenByUser).map(({ text }) => text);
+    run.session.auto.unread = () => this.unreadIn(run);
     this.emit(run.id, {
       kind: 'session',
       sessionId: meta.id,
@@ -288,8 +293,10 @@ export class Runs {
   private async takeQueued(run: RunState): Promise<void> {
     if (run.queue.length === 0) return;
     for (const prompt of [...run.queue]) {
-      // While a hook hears of one, the user may take back the next.
-      if (!run.queue.includes(prompt)) continue;
+      // It waits on while hooks look at it: until they have answered, the user may take it back, or stop the run.
+      const isFree = run.queue.includes(prompt) && (await this.isFree(run, prompt));
+      if (run.abort.signal.aborted) break;
+      if (!isFree || !run.queue.includes(prompt)) continue;
       run.queue = run.queue.filter(other => other !== prompt);
       const { id, text, unasked } = prompt;
       if (text.trim() === '') continue;
@@ -302,6 +309,41 @@ export class Runs {
       await this.deps.loop.fireHook(run, 'Notification', { message: 'queued prompt injected' });
     }
     this.tellQueue(run);
+  }
+
+  /** Models may read a prompt that waits. One that hooks refuse goes back at once. */
+  private isFree(run: RunState, prompt: WaitingPrompt): Promise<boolean> {
+    const ask = async () => {
+      const isBlank = prompt.text.trim() === '';
+      const refusal = isBlank ? null : await promptRefusal(this.deps.loop.fireHook, run, prompt.text);
+      if (refusal !== null && !run.abort.signal.aborted) this.refuseQueued(run, prompt, refusal);
+      return refusal === null;
+    };
+    const answer = this.free.get(prompt) ?? ask();
+    this.free.set(prompt, answer);
+    return answer;
+  }
+
+  private refuseQueued(run: RunState, prompt: WaitingPrompt, why: string): void {
+    if (!run.queue.includes(prompt)) return;
+    run.queue = run.queue.filter(other => other !== prompt);
+    run.parts.tell('promptBlocked', prompt.text, why);
+    this.emit(run.id, { kind: 'notice', text: promptBlockedText(why) });
+    // What others have written has no box to go back to.
+    if (isWrittenByUser(prompt)) this.emit(run.id, { kind: 'queue_taken', items: [prompt] });
+    this.tellQueue(run);
+  }
+
+  /** What the user has written that still waits, for the judge of auto mode. */
+  private async unreadIn(run: RunState): Promise<string[]> {
+    for (;;) {
+      const typed = run.queue.filter(isWrittenByUser);
+      const free = await Promise.all(typed.map(prompt => this.isFree(run, prompt)));
+      const left = run.queue.filter(isWrittenByUser);
+      // What has come meanwhile may forbid what is judged.
+      if (left.every(prompt => typed.includes(prompt)))
+        return left.filter(prompt => free[typed.indexOf(prompt)]).map(({ text }) => text);
+    }
   }
 
   /** The order matters to whoever reads along: record, parts, result, what is still queued, done. */
@@ -329,7 +371,7 @@ export class Runs {
 
   private release(session: SessionState) {
     session.running = false;
-    session.auto.unread = () => [];
+    session.auto.unread = async () => [];
     this.deps.sessions.unlock(session.meta.id);
   }
 }

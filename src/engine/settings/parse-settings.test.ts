@@ -53,7 +53,7 @@ test.each([
   [{ Stop: {} }, 'hooks: hooks.Stop must be a list of hook objects'],
   [{ Stop: [{ command: 'x' }, 1] }, 'hooks: hooks.Stop[1] must be an object'],
   [{ Stop: [{ command: '' }] }, /^hooks: hooks\.Stop\[0\] has no command$/],
-  [{ Stop: [{ hooks: [] }] }, 'write each hook as {"matcher": "Bash", "command": "..."}'],
+  [{ Stop: [{ hooks: [] }] }, 'write each hook as {"matcher": "PowerShell", "command": "..."}'],
   [{ PreToolUse: [{ command: 'x', matcher: '(' }] }, 'hooks: hooks.PreToolUse[0] matcher: Invalid regular'],
 ])('hooks %j fail', (value, problem) => {
   expect(() => parseHooksConfig(value)).toThrow(problem);

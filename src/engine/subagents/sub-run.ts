@@ -108,8 +108,6 @@ export async function runSub(deps: SubRunDeps, request: SubRunRequest): Promise<
     settings: parent.settings,
     classifier: parent.classifier,
     hooks: parent.hooks,
-    // The user heard of a missing bash from the run itself.
-    bashSaid: true,
     parts: new JoinedParts(deps.report),
     listener: event => {
       if (event.kind === 'mode') deps.runs.leaveAuto(parentMeta.id, event.text);

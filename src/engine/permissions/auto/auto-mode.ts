@@ -52,7 +52,7 @@ export class AutoModeDecider {
   #off = false;
   readonly #keep: (said: Said) => void;
   /** What the user has written to the run that goes on, and no model has read yet. */
-  unread: () => string[] = () => [];
+  unread: () => Promise<string[]> = async () => [];
 
   /** `keep` writes down what the user says; `said` and `calls` are those of before. */
   constructor(keep: (said: Said) => void = () => {}, said: Said[] = [], calls: ToolCall[] = []) {
@@ -131,7 +131,7 @@ export class AutoModeDecider {
     switchOff: (cause: AutoModeOffCause) => void,
   ): Promise<AutoVerdict> {
     if (this.#off) return { kind: 'ask', reason: 'auto is off for this session after repeated blocks' };
-    const unread = this.#unreadLines();
+    const unread = await this.#unreadLines();
     const basis = [scope, ...unread].join('\0');
     if (basis !== this.#scope) {
       this.#scope = basis;
@@ -155,7 +155,7 @@ export class AutoModeDecider {
       return { kind: 'ask', reason: `the auto-mode classifier could not decide: ${message}` };
     }
     // What the user has written while the judge was thinking may forbid or allow it, and what he has taken back does not.
-    if (this.#unreadLines().join('\0') !== unread.join('\0'))
+    if ((await this.#unreadLines()).join('\0') !== unread.join('\0'))
       return this.decide(action, key, scope, classify, switchOff);
     if (!verdict.allow) {
       // He has to block what he cannot read to its end; the user can.
@@ -174,8 +174,8 @@ export class AutoModeDecider {
   }
 
   /** What the user has written that no model has read yet, as it is shown to the judge. */
-  #unreadLines(): string[] {
-    return this.unread().map(text => messageLine(ownWords(text)));
+  async #unreadLines(): Promise<string[]> {
+    return (await this.unread()).map(text => messageLine(ownWords(text)));
   }
 
   #countBlock(switchOff: (cause: AutoModeOffCause) => void): void {

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { expect, onTestFinished, test } from 'vitest';
 import { call, type Hook, type Setup, shell, start, tool } from '../../../../testing/calls.ts';
+import { ToolError } from '../../../shared/errors.ts';
 import type { ToolUseBlock } from '../../models/types.ts';
 import { writeTool } from '../../tools/files/write.ts';
 import type { ToolDefinition } from '../../tools/types.ts';
@@ -163,6 +164,17 @@ test.each<[string, Setup['hooks'], output: string, result: object, end: object, 
     'a block takes the place of the result and its images',
     { PreToolUse: { context: 'one' }, PostToolUse: { blocked: true, reason: 'secret' } },
     'http://localhost:80',
+    {
+      content: 'the call has been carried out, and then a hook blocked its result: secret',
+      is_error: true,
+    },
+    { isError: true, exitCode: null },
+    ['tool_end'],
+  ],
+  [
+    'nobody says of a call that has failed that it was carried out',
+    { PostToolUse: { blocked: true, reason: 'secret' } },
+    'failure',
     { content: 'hook blocked the result: secret', is_error: true },
     { isError: true, exitCode: null },
     ['tool_end'],
@@ -170,6 +182,7 @@ test.each<[string, Setup['hooks'], output: string, result: object, end: object, 
 ])('%s', async (_, hooks, output, result, end, shown) => {
   const picture = tool('PowerShell', async (_, { showImage }) => {
     showImage!(image);
+    if (output === 'failure') throw new ToolError(output);
     return output;
   });
   const { execute, events } = start([picture], { mode: 'bypassPermissions', hooks });

@@ -105,7 +105,10 @@ export async function executeCalls(
   return { results: ends.map(({ result }) => result), images: ends.flatMap(({ images }) => images) };
 }
 
-/** What a hook did not like stands in the file all the same, while the result reads as if the call had been refused. */
+/** Else the model does it all once more. What stands in a file now is not said: the hook may have changed it. */
+const carriedOut = 'the call has been carried out, and then a hook blocked its';
+
+/** What a hook did not like stands in the file all the same, while the result is that of a call that has failed. */
 function keepWritten({ auto, store, meta }: SessionState, { name: tool, input }: ToolUseBlock): void {
   auto.noteCall(tool, input);
   try {
@@ -264,7 +267,7 @@ async function finishTool(
   const shown = hook.blocked ? [] : images;
   if (!hook.blocked) for (const part of lines) session.seen.show(part, id);
   let content = output;
-  if (hook.blocked) content = `hook blocked the result: ${hook.reason}`;
+  if (hook.blocked) content = `${failed ? 'hook blocked the' : carriedOut} result: ${hook.reason}`;
   else if (contexts.length > 0) content += `\n${hookContextPrefix}${contexts.join(' | ')}`;
 
   const exitCode = shellExitCode(name, content);

@@ -27,6 +27,8 @@ export type SessionMeta = {
   /** What other sessions ask waits for the user: none of it runs by itself. */
   requests_wait?: boolean;
   session_allowed_tools: string[];
+  /** By the hooks of its first run, for the model. */
+  start_said?: string;
   title?: string;
   updated_at: string;
   [unknownKey: string]: unknown;

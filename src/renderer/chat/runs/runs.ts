@@ -144,8 +144,8 @@ export class ChatRuns {
     const waiting = [...refused, ...queued];
     const isStopped = stopped === 'byHand' || (done.reason === 'interrupted' && !stopped);
     if (refusal) {
-      this.page.drafts.tell(state.sessionId!, refusal);
-      this.handBack(state, waiting, backToInput);
+      this.page.drafts.tell(state.sessionId!, refusal, done.reason === 'interrupted' ? 'notice' : 'error');
+      this.handBack(state, waiting, isStopped ? stoppedToInput : backToInput);
       this.handBack(state, begins);
     } else if (refused.length > 0) this.handBack(state, waiting, backToInput);
     else if (isStopped || mayBeRead(done)) {

@@ -50,7 +50,10 @@ const barred: Words[] = [
   ],
   [/^denied by hook: denied by hook$/, 'hook이 막았습니다'],
   [/^denied by hook: (.*)/, 'hook이 막았습니다: $1'],
-  [/^hook blocked the result: (.*)/, 'hook이 결과를 막았습니다: $1'],
+  [
+    /^(?:the call has been carried out, and then a )?hook blocked (?:its|the) result: (.*)/,
+    'hook이 결과를 막았습니다: $1',
+  ],
   [
     /^denied: (?:the path|a file that this call names) changed while .*/,
     '확인하는 동안 파일이나 폴더가 바뀌어 실행하지 않았습니다',

@@ -133,11 +133,10 @@ test.each<[string, () => Promise<unknown>]>([
     },
   ],
   [
-    'a copied word and another window',
+    'a copied word',
     async () => {
       await oru.page.dblclick('text=끝 문단', { position: { x: 4, y: 8 } });
       await oru.page.keyboard.press('Control+C');
-      await oru.page.evaluate(() => void dispatchEvent(new Event('focus')));
     },
   ],
 ])('an arrow reads on after %s, too', async (_, act) => {
@@ -223,15 +222,37 @@ test('what is marked reaches from one click to the next with Shift, and with Ctr
   expect(await marked()).toContain('문단 0');
 });
 
-test('whoever comes back from another window writes next, unless he has marked something and not copied it', async () => {
+test('whoever has copied writes next, or reads and marks on from there', async () => {
+  const { page } = oru;
+  await page.fill('#prompt', '');
+  await page.dblclick('text=끝 문단', { position: { x: 4, y: 8 } });
+  // Many press it twice.
+  for (let times = 0; times < 2; times += 1) {
+    await page.keyboard.press('Control+C');
+    await expect.poll(isOn).toBe(true);
+  }
+  for (const [key, turned] of [
+    ['ArrowUp', -1],
+    ['Space', 1],
+  ] as const) {
+    const before = await top();
+    await page.keyboard.press(key);
+    expect([key, Math.sign((await top()) - before)]).toEqual([key, turned]);
+  }
+  await click('text=문단 58', ['Shift']);
+  expect(await marked()).toContain('문단 59');
+});
+
+test('whoever comes back from another window writes next, unless he has marked something', async () => {
   const { page } = oru;
   const comesBack = () => page.evaluate(() => void dispatchEvent(new Event('focus')));
+  await page.click('text=끝 문단');
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+  await comesBack();
+  expect(await isOn()).toBe(true);
   await page.dblclick('text=끝 문단', { position: { x: 4, y: 8 } });
   await comesBack();
   expect([await isOn(), await marked()]).toEqual([false, '끝']);
-  await page.keyboard.press('Control+C');
-  await comesBack();
-  expect(await isOn()).toBe(true);
 });
 
 test('whoever clicks into the box after that has the keys there', async () => {

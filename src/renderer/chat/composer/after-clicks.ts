@@ -32,10 +32,11 @@ export function readOn(clicked: Node | null, key: string): boolean {
 }
 
 /**
- * Leads to the box whoever clicks where nothing can be written, or comes back from another window. The input method is
- * off there, and takes no part in the first letter: "한글" would become "gㅏㄴ글". Where the caret blinks, there the keys
- * go; only an empty box leaves those that read to what was clicked in the conversation. An arrow that the box has no use
- * for reads on there, too: that is what the given function does. It is false when the arrow may fetch an earlier prompt.
+ * Leads to the box whoever clicks where nothing can be written, has copied, or comes back from another window. The input
+ * method is off there, and takes no part in the first letter: "한글" would become "gㅏㄴ글". Where the caret blinks, there
+ * the keys go; only an empty box leaves those that read to what was clicked in the conversation. An arrow that the box
+ * has no use for reads on there, too: that is what the given function does. It is false when the arrow may fetch an
+ * earlier prompt.
  */
 export function writeAfterClicks(box: HTMLTextAreaElement, elsewhere: string): (key: string) => boolean {
   const selection = document.getSelection()!;
@@ -85,9 +86,9 @@ export function writeAfterClicks(box: HTMLTextAreaElement, elsewhere: string): (
     });
   });
   box.addEventListener('keydown', event => {
-    // Whoever switches to Korean has written nothing yet.
-    if (/^(?:Shift|Control|Alt|Meta|Lang)/.test(event.code)) return;
     const key = keyName(event);
+    // Whoever switches to Korean, or copies twice, has written nothing yet.
+    if (/^(?:Shift|Control|Alt|Meta|Lang)/.test(event.code) || key === 'Ctrl+C') return;
     // The box of a closed session is out of sight, and Space presses its button.
     const isHidden = box.matches('.behind *');
     // Whether the box has a use for them, only its menus and its rows can tell.
@@ -105,13 +106,22 @@ export function writeAfterClicks(box: HTMLTextAreaElement, elsewhere: string): (
     event.preventDefault();
     event.stopImmediatePropagation();
   });
-  // What is still marked then has been copied for the other window, or is yet to be.
-  let copied = '';
+  // Whoever has copied writes next, and what he has marked is where he reads on.
   document.addEventListener('copy', () => {
-    copied = String(selection);
+    // Others have yet to read what is marked.
+    setTimeout(() => {
+      const { anchorNode, anchorOffset, isCollapsed } = selection;
+      if (document.activeElement !== document.body || isCollapsed) return;
+      if (requireElement('messages').contains(anchorNode)) {
+        clicked = new Range();
+        clicked.setStart(anchorNode!, anchorOffset);
+      }
+      box.focus({ preventScroll: true });
+    });
   });
+  // What is still marked then is yet to be copied for the other window.
   window.addEventListener('focus', () => {
-    if (document.activeElement === document.body && ['', copied].includes(String(selection))) box.focus();
+    if (document.activeElement === document.body && String(selection) === '') box.focus();
   });
   // Nothing to turn is no reason to take the place of a draft.
   return key => readOn(clicked?.startContainer ?? null, key) || (clicked !== null && box.value !== '');

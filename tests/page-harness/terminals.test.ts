@@ -56,6 +56,32 @@ test('the terminal opens where something can be typed', async () => {
   expect(await isAgents()).toBe(false);
 });
 
+test('the Korean syllable that is being written is typed, once, when the user looks elsewhere', async () => {
+  const { page } = oru;
+  const keyboard = await page.context().newCDPSession(page);
+  const compose = (text: string) =>
+    keyboard.send('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 });
+  // Else the page believes that it always has the focus.
+  for (const enabled of [true, false]) await keyboard.send('Emulation.setFocusEmulationEnabled', { enabled });
+  await oru.agent('a', started);
+  await page.click('#terminal-toggle');
+  await page.click('#tab-agent');
+  let typed = '';
+  const reached = async (text: string) => {
+    await expect.poll(async () => (typed += await oru.typed())).toBe(text);
+  };
+  await compose('한');
+  await page.click('#prompt');
+  await reached('한');
+  await page.click('#agent-terminal .xterm');
+  await compose('글');
+  await page.context().newPage();
+  await reached('한글');
+  await page.bringToFront();
+  await page.keyboard.press('Enter');
+  await reached('한글\r');
+});
+
 test("the agent's terminal keeps the size of its command, and is scrolled", async () => {
   const { page } = oru;
   await page.setViewportSize({ width: 1280, height: 420 });

@@ -99,6 +99,7 @@ export function createTerminal(host: HTMLElement, actions: TerminalActions): Ter
   const fitting = new FitAddon();
   terminal.loadAddon(fitting);
   terminal.open(host);
+  keepSyllable(terminal.textarea!);
   terminal.onData(typed);
   terminal.attachCustomKeyEventHandler(event => {
     const key = clipboardKey(event);
@@ -147,6 +148,35 @@ export function createTerminal(host: HTMLElement, actions: TerminalActions): Ter
       terminal.write('\x1bc', cleared);
     },
   };
+}
+
+/**
+ * The terminal empties its field when the focus goes, and would lose the syllable that is being written there: it reads
+ * that only once the browser has ended it. So it hears of the focus after that.
+ */
+function keepSyllable(field: HTMLTextAreaElement) {
+  let composing = false;
+  let left = false;
+  let reading = 0;
+  field.addEventListener('compositionstart', () => {
+    clearTimeout(reading);
+    composing = true;
+  });
+  field.addEventListener('compositionend', () => {
+    // The terminal reads in a timeout, too, which it has set before this one.
+    reading = window.setTimeout(() => {
+      composing = false;
+      if (left) field.dispatchEvent(new FocusEvent('blur'));
+    });
+  });
+  field.addEventListener('focus', () => {
+    left = false;
+  });
+  const hold = (event: Event) => {
+    left = composing;
+    if (composing) event.stopPropagation();
+  };
+  field.parentElement!.addEventListener('blur', hold, true);
 }
 
 /** For a terminal that may be larger than its room. */

@@ -60,6 +60,12 @@ const type = (text: string) => async (field: Locator) => {
   await field.fill(text);
   await field.press('Enter');
 };
+/** A number field takes only the digits. */
+const typeKeys = (text: string) => async (field: Locator) => {
+  await field.press('Control+A');
+  await field.pressSequentially(text);
+  await field.press('Enter');
+};
 const choose = (value: string) => (field: Locator) => field.selectOption(value);
 const press = (field: Locator) => field.click();
 
@@ -77,6 +83,7 @@ const controls: [string, unknown, (field: Locator) => Promise<unknown>, unknown[
   ['maxTurns', 120, type('0'), []],
   ['maxTurns', 120, type('1.5'), []],
   ['goal.tokenBudget', undefined, type('0'), [0]],
+  ['autoCompact.tokens', 50_000, typeKeys('10만'), []],
 ];
 
 test('each control sends what may be stored, and nothing else', async () => {

@@ -7,10 +7,11 @@ const name = (length: number) => 'a'.repeat(length);
 test.each<[key: string, accepted: unknown[], refused: unknown[]]>([
   ['permissionMode', ['auto', 'plan', null], ['bypassPermissions', 'Plan', undefined]],
   ['autoCompact.threshold', [0.05, 1], [0, 1.01, Number.NaN, '0.5']],
-  ['autoCompact.tokens', [1, 100_000_000], [0, 1.5, 100_000_001]],
+  ['autoCompact.tokens', [1_000, 100_000_000], [0, 999, 1_000.5, 100_000_001]],
+  ['maxTurns', [1, 100_000_000], [0, 1.5, 100_000_001]],
   ['model', [' ', name(255)], ['', name(256)]],
   ['goal.verifierModel', [name(255)], [' ', name(256)]],
-  ['goal.tokenBudget', [0, 10_000_000_000], [-1, 10_000_000_001]],
+  ['goal.tokenBudget', [0, 1_000, 10_000_000_000], [-1, 999, 10_000_000_001]],
   ['thinking.effort', ['high', null], ['', 'highest']],
   ['session_remote', [true, null], ['true', 1]],
   ['web_search.tool', [['searx.ng-2_b'], Array(20).fill('a')], [[], Array(21).fill('a'), ['-a'], [name(65)]]],

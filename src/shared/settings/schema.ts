@@ -17,7 +17,9 @@ import { type TelemetryKey, telemetryKeyPath, telemetryKeys } from './telemetry-
 type Checks = { [dottedKey: string]: Check<unknown> };
 
 const share = (value: unknown): value is number => number(value) && value > 0 && value <= 1;
-const count = wholeNumber(1, 100_000_000);
+/** Fewer are a slip: a number field reads "10만" as 10, and each message would begin with a summary. */
+const leastTokens = 1_000;
+const isBudget = wholeNumber(leastTokens, 10_000_000_000);
 const modelName = filledText(255);
 /** An address on the web, with a host and without blanks. */
 export const isHttpUrl = matching(/^https?:\/\/[^/\s]+\S*$/i, 2_047);
@@ -28,13 +30,13 @@ const generalSettings: Checks = {
   permissionMode: oneOf(...startModes),
   'autoCompact.enabled': boolean,
   'autoCompact.threshold': share,
-  'autoCompact.tokens': count,
+  'autoCompact.tokens': wholeNumber(leastTokens, 100_000_000),
   'auto_permission.model': modelName,
   'auto_memory.enabled': boolean,
   bypassPermissionsAccepted: boolean,
-  'goal.tokenBudget': wholeNumber(0, 10_000_000_000),
+  'goal.tokenBudget': (value): value is number => value === 0 || isBudget(value),
   'goal.verifierModel': modelName,
-  maxTurns: count,
+  maxTurns: wholeNumber(1, 100_000_000),
   model: text(1, 255),
   'remote.enabled': boolean,
   session_remote: boolean,

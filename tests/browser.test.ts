@@ -103,6 +103,38 @@ test('a server that never answers is stopped, and a page that hangs is ended and
   expect(await page.locator('#browser-failure').isVisible()).toBe(false);
 });
 
+test('the picture fills its room again when the line of an error comes and goes while a page is busy', async () => {
+  const { page } = app;
+  const folder = await newSession(app, 'web-shop');
+  const work = `for (const began = Date.now(); Date.now() < began + 900; ); ${telling('끝')}`;
+  writeFileSync(
+    join(folder, 'busy.html'),
+    rows('바쁨', `<button onclick="setTimeout(() => { ${work} })">work</button>`),
+  );
+  writeFileSync(join(folder, 'blue.html'), rows('파랑', '<p style="height: 100vh; background: blue"></p>'));
+  await page.click('#browser-toggle');
+  await go(page, 'busy.html');
+  await titled(page, '바쁨');
+  await clickRow(page, 0);
+  await page.evaluate(async () => {
+    const line = document.getElementById('browser-failure')!;
+    line.textContent = 'ERR_CONNECTION_REFUSED';
+    for (const hidden of [false, true]) {
+      line.hidden = hidden;
+      for (let frames = 0; frames < 5; frames += 1) await new Promise(requestAnimationFrame);
+    }
+  });
+  await titled(page, '끝');
+  await go(page, 'blue.html');
+  const picture = () =>
+    page.evaluate(() => {
+      const canvas = document.querySelector<HTMLCanvasElement>('body > canvas')!;
+      const [red, , blue] = canvas.getContext('2d')!.getImageData(9, 99, 1, 1).data;
+      return { isBlue: blue! > red! + 99, missing: canvas.clientHeight - canvas.height };
+    });
+  await expect.poll(picture).toEqual({ isBlue: true, missing: 0 });
+});
+
 test('what the agent makes is offered once, shown beside the chat and kept up to date there', async () => {
   const { page, models } = app;
   await newSession(app, 'web-shop');

@@ -25,6 +25,7 @@ export class ChromiumView implements ShellView {
   private open: Promise<OpenPage> | null = null;
   private current: OpenPage | null = null;
   private placement: Placement | null = null;
+  private showing: Promise<unknown> = Promise.resolve();
   /** Names the row of pictures that the window draws. */
   private pictures = 0;
 
@@ -80,7 +81,7 @@ export class ChromiumView implements ShellView {
     if (placement) this.deps.order({ kind: 'place', ...placement });
     else if (before) this.deps.order({ kind: 'hide' });
     // A page that is only being made is shown once it is there.
-    if (this.current) this.tell(page => this.show(page, before));
+    if (this.current) this.inTurn(page => this.show(page, before, placement));
   }
 
   /** What the user does to the picture. */
@@ -103,6 +104,12 @@ export class ChromiumView implements ShellView {
   /** What becomes of it is told by events; a page that has gone in the meantime needs nothing any more. */
   private tell(action: (page: OpenPage) => Promise<unknown>): void {
     this.open?.then(action).catch(() => {});
+  }
+
+  /** A size that is given while another one is on its way, as it is until a page has made way for the next, is lost. */
+  private inTurn(action: (page: OpenPage) => Promise<unknown>): void {
+    const before = this.showing;
+    this.showing = before.then(() => this.open?.then(action)).catch(() => {});
   }
 
   private async newContext(): Promise<BrowserContext> {
@@ -133,7 +140,7 @@ export class ChromiumView implements ShellView {
     const open = { page, session, frame: frameTree.frame.id };
     this.current = open;
     this.watch(open);
-    await this.show(open, null);
+    await this.show(open, null, this.placement);
     return open;
   }
 
@@ -161,6 +168,9 @@ export class ChromiumView implements ShellView {
       this.state = { ...this.state, loading: on };
       await this.refresh();
       host.changed();
+      // While one page makes way for another, a picture can get lost.
+      const { placement } = this;
+      if (!on && placement) this.inTurn(page => this.beginPictures(page, placement));
     };
     session.on('Page.frameStartedLoading', loading(true));
     session.on('Page.frameStoppedLoading', loading(false));
@@ -225,9 +235,17 @@ export class ChromiumView implements ShellView {
     return this.host.takesKey({ key, code, alt: held(1), ctrl: held(2), shift: held(8) });
   }
 
+  private async beginPictures(page: OpenPage, placement: Placement): Promise<void> {
+    await page.session.send('Page.stopScreencast');
+    await this.show(page, null, placement);
+  }
+
   /** Brings the picture in line with the place that it is drawn at. */
-  private async show({ page, session }: OpenPage, before: Placement | null): Promise<void> {
-    const { placement } = this;
+  private async show(
+    { page, session }: OpenPage,
+    before: Placement | null,
+    placement: Placement | null,
+  ): Promise<void> {
     if (!placement) {
       if (before) await session.send('Page.stopScreencast');
       return;

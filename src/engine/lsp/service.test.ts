@@ -89,6 +89,22 @@ test('problems are told to who has edited the file, and to who has edited anythi
   expect(await told()).toEqual([null, wrong, wrong]);
 });
 
+test.each([
+  ['an error', 'main.go:1: an error'],
+  ['// formatted\nan error', 'main.go:2: an error'],
+  ['fine', null],
+  [null, null],
+])('after a command that leaves %j, nobody hears of what stood there before', async (text, told) => {
+  start();
+  edit('an error');
+  await service.drain(undefined, 'reader');
+  const file = join(cwd, 'main.go');
+  if (text === null) rmSync(file);
+  else writeFileSync(file, text);
+  const heard = await service.drain();
+  expect(heard).toEqual(told && `[lsp diagnostics] ${told} (error, practice)`);
+});
+
 test('the run that has edited a file hears of what stands there after its hooks, by its place in the folder', async () => {
   start();
   const lsp = { go: { command: process.execPath, args: [program] } };

@@ -128,6 +128,7 @@ export class LspService {
 
   /** What the session's model has not heard yet; waits a moment for edits still being checked. */
   async drain(signal: AbortSignal = new AbortController().signal, session = ''): Promise<string | null> {
+    this.checks = this.checks.then(() => this.checkAgain(session)).catch(() => {});
     // A run that was stopped has no next answer to tell it with.
     await Promise.race([
       this.checks,
@@ -180,6 +181,19 @@ export class LspService {
     } catch (error) {
       const problem = `${language} server stream failed: ${(error as Error).message}`;
       this.switchOff(language, lspOffText(language, problem));
+    }
+  }
+
+  /** What commands or others have changed since its check, before the session hears of what stood there. */
+  private async checkAgain(session: string): Promise<void> {
+    for (const [key, { unheard }] of [...this.pending]) {
+      const file = unheard.has(session) ? this.files.get(key) : undefined;
+      const client = file && this.clients.get(file.language);
+      if (!file || !client?.isRunning || (await stampOf(file.path)) === file.stamp) continue;
+      const { mark } = client;
+      await this.followDisk(client, file.language, '');
+      if (!this.files.has(key)) continue;
+      this.tell(key, await client.waitForNews(file.uri, mark, client.patience(this.options.diagWaitMs)));
     }
   }
 

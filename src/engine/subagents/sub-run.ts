@@ -25,6 +25,8 @@ const lastTurnText =
   'have done and found so far, with files and line numbers, and with what is left to do. The main agent sees this ' +
   'reply and nothing else of your work.';
 
+const cutText = "[cut off at the model's output limit: the end of this reply is missing]\n";
+
 export type SubRunDeps = {
   runs: Pick<Runs, 'workUnseen' | 'leaveAuto'>;
   /** What takes part, in a subagent's run of that definition. */
@@ -137,7 +139,7 @@ export async function runSub(deps: SubRunDeps, request: SubRunRequest): Promise<
     run,
   );
   try {
-    const { reason, error } = await deps.runs.workUnseen(run, prompt);
+    const { reason, error, stopReason } = await deps.runs.workUnseen(run, prompt);
     const texts = session.messages
       .filter(({ role }) => role === 'assistant')
       .map(({ content }) => textOf(content));
@@ -146,7 +148,7 @@ export async function runSub(deps: SubRunDeps, request: SubRunRequest): Promise<
       path,
       reason,
       error,
-      text: capped(texts.at(-1) ?? '', path, line),
+      text: (stopReason === 'max_tokens' ? cutText : '') + capped(texts.at(-1) ?? '', path, line),
       partial: capped(texts.findLast(text => text.trim() !== '') ?? '', path, line),
       line,
       setupError: null,

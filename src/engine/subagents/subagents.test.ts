@@ -169,6 +169,15 @@ test('an answer of megabytes does not fill the conversation that it is for', asy
   );
 });
 
+test('a reply that the model could not end is no whole one', async () => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession('bypassPermissions');
+  engine.models.script([[agent('write')], [{ text: 'half a' }, { stop: 'max_tokens' }], [{ text: 'ok' }]]);
+  const run = engine.run(id, 'go');
+  await run.done();
+  expect(results(run)).toEqual([expect.stringMatching(/^\[cut off .* is missing\]\nhalf a$/)]);
+});
+
 test('before its last turn it is told once to sum up, and what it has said is never lost', async () => {
   engine = await TestEngine.start();
   const id = await engine.newSession('bypassPermissions');

@@ -167,7 +167,7 @@ test('the index has the newest 200, and a new session hears of the newest 20 of 
   // Of 200 digests of the folder and the one without a proper marker.
   expect(block.slice(-3)).toEqual([
     '',
-    '… 181 older session(s) not loaded — their digests are in the folder above',
+    '… 181 older session(s) not loaded — their digests are in the folder above, with times in UTC',
     '',
   ]);
   expect(await autoMemoryBlock(memory, 'now', '/작업/')).toBe(block.join('\n'));

@@ -92,7 +92,7 @@ export async function autoMemoryBlock(
   let text = `${[...lines.slice(0, lines.findIndex(isEntry)), ...taken].join('\n')}\n`;
   const older = earlier.size - taken.length;
   if (older > 0) {
-    text += `\n… ${older} older session(s) not loaded — their digests are in the folder above\n`;
+    text += `\n… ${older} older session(s) not loaded — their digests are in the folder above, with times in UTC\n`;
   }
   return [
     '== auto memory (previous sessions in this project) ==',

@@ -49,20 +49,25 @@ test.each([
   expect(await testProject({ file: content }).call(readTool, { file_path: 'file', ...input })).toBe(result);
 });
 
-test.each([
+test.each<[string, string, number, lost?: string]>([
   // Each line takes 3,000 characters with its number and its end.
   ['in the middle of a line', `${'x'.repeat(2_992)}\n`.repeat(60), 33],
   ['in the middle of its last line', `${'x'.repeat(2_992)}\n`.repeat(34), 33],
   // Each line takes 1,000 characters with its number and its end.
   ['behind a line', `${'x'.repeat(992)}\n`.repeat(120), 100],
   ['in front of the end of a line', `${'x'.repeat(99_993)}\nb`, 1],
-  ['in a line of its own', `${'가'.repeat(2_000_000)}\nb`, 1],
-  ['in a line that no part has room for', `a\n${'x'.repeat(100_000)}\nb`, 2],
+  ['in a line of its own', `${'가'.repeat(2_000_000)}\nb`, 1, '; the rest of line 1 is too long for Read'],
+  [
+    'in a line that no part has room for',
+    `a\n${'x'.repeat(100_000)}\nb`,
+    2,
+    '; the rest of line 2 is too long for Read',
+  ],
   ['in front of such a line', `${'x'.repeat(99_992)}\n${'x'.repeat(100_000)}`, 1],
-])('cuts a long text %s and names the lines it shows', async (_, content, last) => {
+])('cuts a long text %s and names the lines it shows', async (_, content, last, lost = '') => {
   const text = await testProject({ file: content }).call(readTool, { file_path: 'file' });
   const count = content.split('\n').length - (content.endsWith('\n') ? 1 : 0);
-  const notes = `\n[output truncated at 100000 characters]\n[showing lines 1-${last} of ${count}; pass offset/limit to read more]`;
+  const notes = `\n[output truncated at 100000 characters${lost}]\n[showing lines 1-${last} of ${count}; pass offset/limit to read more]`;
   expect(text.slice(100_000)).toBe(notes);
 });
 

@@ -66,7 +66,8 @@ function textOf({ lines, count, isKorean }: FileLines, offset: number): { text: 
   const last = offset - 1 + whole;
   // The next part begins with the line that was cut, unless no part has room for all of it.
   const isEndless = rows[whole]!.length > maxShown && shown.length > text.indexOf('\t', cutAt) + 1;
-  const cut = `\n[output truncated at ${maxShown} characters]`;
+  const lost = isEndless ? `; the rest of line ${last + 1} is too long for Read` : '';
+  const cut = `\n[output truncated at ${maxShown} characters${lost}]`;
   return { text: shown + cut + encoding + rest(offset, isEndless ? last + 1 : last, count), last };
 }
 

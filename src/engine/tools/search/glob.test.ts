@@ -13,7 +13,7 @@ const names = ['.env', '.git/config', 'b.ts', 'src/.cache/x.ts', 'src/a-b.ts', '
 const files = Object.fromEntries(names.map(name => [name, '']));
 
 const nothing =
-  '(no matches: folders are never listed, nor what lies in hidden folders or behind links unless path names one)';
+  '(no matches: patterns begin at the search folder; folders are never listed, nor what lies in hidden folders or behind links unless path names one)';
 
 test.each([
   ['*.ts', {}, ['b.ts', 'src/a-b.ts', 'src/a.ts']],
@@ -25,6 +25,7 @@ test.each([
   ['A.ts', {}, [nothing]],
   ['sr*', {}, [nothing]],
   ['.git/*', {}, [nothing]],
+  ['src/*.ts', { path: 'src' }, [nothing]],
   ['*', { path: '.git' }, ['config']],
   ['*.ts', { path: 'b.ts' }, ['ToolError: not a folder: <cwd>/b.ts']],
 ])('Glob %s %o', async (pattern, input, result) => {

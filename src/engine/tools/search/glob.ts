@@ -10,7 +10,7 @@ import { earlyEndNote } from './walk.ts';
 
 const maxResults = 1_000;
 const noMatchesText =
-  '(no matches: folders are never listed, nor what lies in hidden folders or behind links unless path names one)';
+  '(no matches: patterns begin at the search folder; folders are never listed, nor what lies in hidden folders or behind links unless path names one)';
 
 async function run(input: ToolInput, context: ToolContext): Promise<string> {
   const pattern = requiredStringArg(input, 'pattern');

@@ -89,6 +89,8 @@ test.each([
 
 const inKorean = (text: string) => encodeText(text, 'cp949');
 const withByte = (text: string) => Buffer.concat([Buffer.from(text), Buffer.of(0xb0)]);
+/** "这是中文文本，用于测试编码" in the old Chinese encoding: each character is a Korean one, too. */
+const chinese = Buffer.from('d5e2cac7d6d0cec4cec4b1bea3acd3c3d3dab2e2cad4b1e0c2eb', 'hex');
 const feed = (charset: string) => `<?xml version="1.0" encoding="${charset}"?><rss>똠방각하</rss>`;
 
 test.each<[type: string, body: Buffer, text: string]>([
@@ -107,6 +109,7 @@ test.each<[type: string, body: Buffer, text: string]>([
   ['application/atom+xml', withByte(feed('euc-kr')), `${feed('euc-kr')}\ufffd`],
   ['text/plain', withByte('각하'), '각하\ufffd'],
   ['text/plain', Buffer.from('don\x92t \x93K\xe4ufer\x94', 'latin1'), 'don\ufffdt \ufffdK\ufffdufer\ufffd'],
+  ['text/plain', chinese, new TextDecoder().decode(chinese)],
   ['application/ld+json', Buffer.from('{}'), '{}'],
   ['application/javascript', Buffer.from('a()'), 'a()'],
   ['text/javascript', Buffer.from('a()'), 'a()'],

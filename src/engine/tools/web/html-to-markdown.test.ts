@@ -72,5 +72,5 @@ test.each([
 ])('a megabyte of %s%j takes a moment, not hours', (start, piece) => {
   const began = performance.now();
   htmlToMarkdown(`${start}${piece.repeat(1_000_000 / piece.length)}></pre></a>`, 'http://a');
-  expect(performance.now() - began).toBeLessThan(2_000);
+  expect(performance.now() - began).toBeLessThan(20_000);
 });

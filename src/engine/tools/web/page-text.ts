@@ -55,10 +55,14 @@ function koreanText(body: Uint8Array): string | null {
   return korean?.length === body.length ? korean.text : null;
 }
 
-/** Western letters stand alone among others, and one that is broken looks like one syllable. */
+/**
+ * Western letters stand alone among others, and one that is broken looks like one syllable. Of Chinese characters, two in
+ * three do. Signs say nothing.
+ */
 function isMostlySyllables(bytes: string): boolean {
-  const syllables = count(bytes, /[\xb0-\xc8][\xa1-\xfe]/g);
-  return syllables > 1 && 4 * syllables > count(bytes, /[\x80-\xff]/g);
+  const letters = bytes.match(/[\x80-\xff][\x41-\xfe]?/g)?.filter(each => !/[\xa1-\xaf]./.test(each)) ?? [];
+  const syllables = letters.filter(each => /[\xb0-\xc8][\xa1-\xfe]/.test(each)).length;
+  return syllables > 1 && syllables > 0.8 * letters.length;
 }
 
 const count = (text: string, signs: RegExp) => text.match(signs)?.length ?? 0;

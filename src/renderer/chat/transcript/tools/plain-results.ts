@@ -27,10 +27,16 @@ const imageFailures = Object.entries(imageErrorTexts).map(([code, said]): Words 
   ];
 });
 
+const cutReply: Words = [
+  /(^|\nresult: )\[cut off at the model's output limit: .*\]\n/g,
+  '$1[모델의 출력 한도에 걸려 뒤가 잘린 답]\n',
+];
+
 const taskStates = { running: '실행 중', completed: '완료', failed: '실패', cancelled: '취소됨' };
 
 /** The tasks that `TaskControl` names. What one has found is its own word. */
 const taskLines: Words[] = [
+  cutReply,
   [/\ntranscript: .*(?=\ntask_id=|$)/g, ''],
   [/^(task_id=.*)\nresult: cancelled$/gm, '$1'],
   [/^(task_id=.*\nresult: finished with .+?); partial result: /gm, '$1\n'],
@@ -61,7 +67,7 @@ const results: { [tool: string]: Words[] } = {
     ...imageFailures,
     [/\n\[the file is in CP949: [^\n]*\](?=\n\[|$)/, '\n[CP949로 된 파일]'],
     [/\n\[showing lines (\d+)-(\d+) of (\d+); [^\n]*\]$/, '\n[$3줄 가운데 $1~$2줄]'],
-    [/\n\[output truncated at (\d+) characters\](?=\n\[|$)/, '\n[처음 $1자까지만 읽었습니다]'],
+    [/\n\[output truncated at (\d+) characters(?:; [^\n]*)?\](?=\n\[|$)/, '\n[처음 $1자까지만 읽었습니다]'],
   ],
   Write: [
     misreadScript,
@@ -138,6 +144,7 @@ const results: { [tool: string]: Words[] } = {
     [/^websearch: (.*?)(?: — continue without web search)?$/, '웹 검색을 하지 못했습니다: $1'],
   ],
   Agent: [
+    cutReply,
     [
       /^task started: task_id=(\S+) \(subagent=(.+?)\)\. .*/,
       '백그라운드에서 시작했습니다: $1 ($2). 끝나면 에이전트가 결과를 받습니다',

@@ -457,7 +457,7 @@ test('a person reads of subagents in Korean', async () => {
   const endless = Array(30).fill(answers(glob('.'))[0]);
   const refused = { status: 400, message: '안 됩니다' };
   const half = (after: ToolUseBlock) => [{ text: '반쯤 했습니다' }, ...answers(after)[0]!];
-  const ending = [[[]], [refused], endless];
+  const ending = [[[]], [refused], endless, [[{ text: '반쯤' }, { stop: 'max_tokens' }]]];
   const halfway = [half(glob('.')), refused];
   const lasting = [[{ wait: 60_000 }], [half(shell('tail -f /dev/null'))]];
   await readAll([

@@ -35,11 +35,12 @@ const powerShellAsks = /\((?:default is|기본값은) "[^"]*"\):$|\[\?\] [^[]*$/
 const missingValues =
   /^(?:supply values for the following parameters|다음 매개 변수에 대한 값|press \^c at any time to quit)/im;
 
-const defaultValue = /[:?] \(([^()]+)\)$| \[([^[\]]*)\]:$|\(default: ([^()]+)\)(?: \[[^[\]]*\])?:?$/;
+const defaultValue =
+  /[:?] \(([^()]+)\)$| \(([^()]+)\):$| \[([^[\]]*)\]:$|\(default: ([^()]+)\)(?: \[[^[\]]*\])?:?$/;
 /** In such brackets, too, stands how far something is: "(45%)", "(3 of 10)", "(about 12s)". */
-const measure = /(?<![\w-])\d[\d.,]*\s?(?:%|[:/]\d|[a-z]+(?![\w-]))/;
+const measure = /(?<![\w-])\d[\d.,]*\s?(?:%|[:/]\d|[a-z가-힣]+(?![\w-]))/;
 
-/** "package name: (x)" or "Region [None]:". */
+/** "package name: (x)", "question name (x):" or "Region [None]:". */
 function endsInDefault(line: string): boolean {
   const [, ...values] = defaultValue.exec(line) ?? [];
   const value = values.find(each => each !== undefined);

@@ -23,6 +23,8 @@ export type RunCheckerFacts = {
   isReplaced: (folder: string, tool: string) => boolean;
 };
 
+const mendText = '설정 창의 권한 탭에서 고치세요. 관리자 설정에 있는 규칙은 관리자만 고칠 수 있습니다';
+
 /** Judges the calls of one run by all rules that hold for it. Fails with the rules that cannot be read. */
 export function runChecker(facts: RunCheckerFacts, { session, settings }: RunState): PermissionChecker {
   const { id, cwd, permission_mode: mode, session_allowed_tools: grants } = session.meta;
@@ -30,7 +32,7 @@ export function runChecker(facts: RunCheckerFacts, { session, settings }: RunSta
   const list = (name: keyof PermissionRules) => [...settings.permissions[name], ...own[name]];
   const rules = { allow: list('allow'), ask: list('ask'), deny: list('deny') };
   const bad = invalidPermissionRules(rules).map(invalidRuleMessage);
-  if (bad.length > 0) throw new Error(`${bad.join('; ')}. 설정 창의 권한 탭에서 고치세요`);
+  if (bad.length > 0) throw new Error(`${bad.join('; ')}. ${mendText}`);
   const { dataDir, home, platform, hooksPath } = facts;
   const context = {
     cwd,

@@ -135,7 +135,7 @@ function parseAgentFile(text: string, defaultName: string): Omit<SubagentDefinit
 /** All that stands between `tools:` and the next key: with commas, in brackets, or a name in each line. */
 function listedTools(lines: string[]): string[] | null {
   const bare = lines.map(line => line.replace(/(^|\s)#.*/, ''));
-  const first = bare.findLastIndex(line => /^\s*tools\s*:/.test(line));
+  const first = bare.findLastIndex(line => /^\s*["']?tools["']?\s*:/i.test(line));
   if (first < 0) return null;
   const next = bare.findIndex((line, at) => at > first && line.includes(':'));
   const list = bare.slice(first, next < 0 ? undefined : next).join('\n');

@@ -338,6 +338,8 @@ test('it has the tools that its file lists, however it lists them', async () => 
     ['tools: [Read, "mcp__mine__add"] # no more', both],
     ["tools:\n  - Read\n\n  # - Write: later\n  - 'mcp__mine__add' # adds\nmodel: x", both],
     ['tools:\n- Read\n- mcp__mine', expect.arrayContaining(['Read', 'mcp__mine__fail'])],
+    ['Tools: Read', ['Read']],
+    ['"tools": [Read]', ['Read']],
     ['tools: []', []],
     ['tools:\n  # - Read', []],
   ];

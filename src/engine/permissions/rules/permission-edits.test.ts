@@ -61,6 +61,12 @@ test('a bad rule cannot be added, and one that is there can be removed', async (
   });
 });
 
+test('whoever cannot mend a bad rule reads who can', async () => {
+  writeFileSync(managedFile, JSON.stringify({ permissions: { deny: ['Read(a), Read(b)'] } }));
+  const { error } = await engine.run(sessionId, 'hello').done();
+  expect(error).toMatch(/한 번에 하나씩.*관리자만 고칠 수 있습니다/);
+});
+
 test('allow rules that came with the folder are marked until the user has agreed to them', async () => {
   mkdirSync(join(engine.folder, '.oru'));
   writeFileSync(localFile, JSON.stringify({ permissions: { allow: ['WebFetch'], deny: ['Write'] } }));

@@ -53,6 +53,9 @@ test('Other texts are no rules', () => {
     'Read("C:\\a" "C:\\b")',
     'Read, Write',
     'Read(a) b',
+    'PowerShell(npm test:*) 또는 Edit(src/**) 또는 WebFetch(domain:example.com)',
+    'Read(a)，Read(b) | Read(c)',
+    'WebFetch(domain:a.example, domain:b.example)',
   ];
   for (const raw of several) {
     expect(parsePermissionRule(raw), raw).toBeNull();
@@ -210,6 +213,10 @@ test.each<[string, RuleList, string, boolean]>([
   ['domain:a.example', 'deny', 'https://www.a.example/x', true],
   ['domain:*.a.example', 'ask', 'https://b.a.example/x', true],
   ['domain:a.example', 'deny', 'https://ba.example/x', false],
+  ['domain:한글.example', 'deny', 'https://www.한글.example/x', true],
+  ['domain:https://a.example/', 'deny', 'https://a.example/x', true],
+  ['a.example', 'deny', 'https://www.a.example/x', true],
+  ['a.example', 'allow', 'https://a.example/x', false],
   ['https://a.example/*', 'allow', 'HTTPS://A.example/x/y?z', true],
   ['https://a.example/*', 'deny', ' https:\\\\u@a.example:443\\x', true],
   ['https://a.example/*', 'deny', ' https:\\\\a.example:443\\x', true],

@@ -22,13 +22,11 @@ export type PermissionRule = {
 };
 
 const oneRule = String.raw`[a-z_][\w*?-]*(?:\s*\((?:"[^"]*"|[^()"]|\([^()]*\))*\))?`;
-/** Windows copies the paths of several files like that. */
-const severalPaths = String.raw`(?:Read|Write|Edit|Glob|Grep)\s*\(\s*"[^"]*"[\s,;]*".*`;
-/** "Read(a), Read(b)" would be the one file "a), Read(b". */
-const severalRules = new RegExp(
-  String.raw`^(?:${oneRule}(?:(?:\s*[,;]|(?<=\)))\s*${oneRule})+|${severalPaths})$`,
-  'is',
-);
+/** Windows copies the paths of several files like that. No name of a site holds a comma. */
+const severalTargets = String.raw`(?:Read|Write|Edit|Glob|Grep)\s*\(\s*"[^"]*"[\s,;]*".*|WebFetch\s*\(\s*domain:[^,;]*[,;].*`;
+/** "Read(a), Read(b)" would be the one file "a), Read(b", and so with any other sign or "또는" between them. */
+const between = String.raw`(?:(?<=\))[^\w()"]*|(?<!\))\s*[,;]\s*)`;
+const severalRules = new RegExp(`^(?:${oneRule}(?:${between}${oneRule})+|${severalTargets})$`, 'is');
 
 /** Null when the text is no rule, or more than one. */
 export const parsePermissionRule = (raw: string): PermissionRule | null =>
@@ -137,11 +135,12 @@ export function rulePatterns(given: string, list: RuleList, place: RulePlace): s
 function urlRuleMatches(spec: string, url: string, list: RuleList): boolean {
   if (url === '') return false;
   const host = urlHostName(url);
+  // Who forbids a site means all of it.
+  const closed = list === 'allow' || host === null ? null : siteOf(spec);
+  if (closed !== null) return wildcardMatches(`*.${closed}`, `.${withoutDot(host!)}`);
   if (spec.startsWith('domain:')) {
-    const wanted = withoutDot(spec.slice('domain:'.length).trim().toLowerCase());
-    if (host === null || list === 'allow') return host !== null && withoutDot(host) === wanted;
-    // Who forbids a site means all of it.
-    return `.${withoutDot(host)}`.endsWith(`.${wanted.replace(/^\*?\./, '')}`);
+    const wanted = spec.slice('domain:'.length).trim().toLowerCase();
+    return host !== null && withoutDot(host) === withoutDot(wanted);
   }
   const forms = [url, ...addressesOf(url)];
   if (list !== 'allow') {
@@ -152,6 +151,12 @@ function urlRuleMatches(spec: string, url: string, list: RuleList): boolean {
   const [, site = '', page = ''] = /^([^/]*\/\/[^/]*)?(.*)$/s.exec(spec)!;
   const ownHost = page === '' ? site.replace(/\*$/, '**') : site;
   return forms.every(globMatcher(ownHost + anyText(page), true));
+}
+
+/** The host that "domain:한글.kr" or a bare "a.example" names, as addresses have it. */
+function siteOf(spec: string): string | null {
+  const [, named] = /^(?:domain:\s*(?:\w+:\/\/)?|(?=[^/:*?]+$))(?:\*?\.)?(.*)$/is.exec(spec) ?? [];
+  return named === undefined ? null : withoutDot(urlHostName(`https://${named}`) ?? named);
 }
 
 /** The address as it will be used, and without a user name, which leads to the same page. */

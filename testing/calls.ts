@@ -80,7 +80,7 @@ export function start(tools: ToolDefinition[], setup: Setup = {}) {
     approvals.answer(event.requestId, answer);
   };
   const approvals = new Approvals(emit);
-  const fireHook = async (_run: RunState, event: string): Promise<HookResult> => {
+  const fireHook = async (_run: unknown, event: string): Promise<HookResult> => {
     const hook = hooks[event as keyof typeof hooks];
     return { ...noHookResult(), ...(typeof hook === 'function' ? hook(run) : hook) };
   };

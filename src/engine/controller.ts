@@ -186,7 +186,7 @@ export class EngineController {
         {
           tools: folder => [...subTools, ...mcp.tools(folder)].filter(({ name }) => mayUse(definition, name)),
         },
-        promptHooks(fireHook, runs.emit, 'SubagentStop'),
+        promptHooks(fireHook, runs.say, 'SubagentStop'),
       ],
       modeOf: id => sessions.modeOf(id),
       onFree: id => sessions.unlock(id),
@@ -258,7 +258,7 @@ export class EngineController {
       workgroups.part,
       sessionStartHooks(fireHook),
       mcpPart(mcp, headers),
-      promptHooks(fireHook, runs.emit),
+      promptHooks(fireHook, runs.say),
       contextPart(dataDir, memory, runs.emit),
       ollamaWindowPart(models, runs.emit),
       subagents.part,
@@ -273,6 +273,7 @@ export class EngineController {
       models,
       ask,
       hookShell: shell,
+      fireHook,
       emit,
       moved: (from, to) => {
         permissions.moved(from, to);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { PageRequest } from '../../src/shared/messages/page-requests.ts';
 import type { RunEvent } from '../../src/shared/messages/run-events.ts';
-import type { ViewItem } from '../../src/shared/messages/views.ts';
+import type { OfferedModel, ViewItem } from '../../src/shared/messages/views.ts';
 import { waiting } from '../../testing/waiting.ts';
 import { pageForEachTest } from './each-test.ts';
 import { dice, EngineAtWork, strangers, wordsIn } from './engine-at-work.ts';
@@ -108,7 +108,7 @@ test('a prompt that no service has read goes out again when the server of its mo
   await oru.page.selectOption('#chat-mode', 'plan');
   await oru.say(shown(sessionView('b')));
   const [again] = await reached();
-  const forNobodyElse = { resendOf: first.id, service: 'login' };
+  const forNobodyElse = { resendOf: first.id, service: 'personal' };
   expect(again).toMatchObject({ prompt: '첫 질문', ...forNobodyElse, mode: 'plan', hidden: true });
   expect(await reached()).toEqual([]);
   await oru.run(again!.runId, lost);
@@ -279,6 +279,21 @@ test('a session stays with the model of its account when one of the same name is
   await oru.say(models(model('practice-1', elsewhere), model('oru/practice-1')));
   expect(await transcript()).toContain('이제 oru/practice-1(이)라는 이름입니다');
   expect(await send('첫 질문')).toMatchObject({ model: 'oru/practice-1' });
+});
+
+test.each<[what: string, offered: OfferedModel[], told: string, model: string]>([
+  ['is of either', [model('practice-1', { service: 'organization' })], '', 'practice-1'],
+  [
+    'stays with the account',
+    [model('practice-1', elsewhere), model('oru/practice-1')],
+    '모델 목록이 바뀌었습니다: 이 세션의 practice-1 모델은 이제 oru/practice-1(이)라는 이름입니다.',
+    'oru/practice-1',
+  ],
+])('a session from when both accounts had one name %s', async (_, offered, told, now) => {
+  await showSessions(oru, 'a');
+  await oru.say(models(...offered), shown(sessionView('old', [], { service: 'login' })));
+  expect(await transcript()).toBe(told);
+  expect(await send('첫 질문')).toMatchObject({ model: now });
 });
 
 test('a session whose model went while another was shown says so before anything is sent', async () => {

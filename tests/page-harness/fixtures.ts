@@ -18,7 +18,7 @@ export function model(id: string, changes: Partial<OfferedModel> = {}): OfferedM
     own: false,
     vision: true,
     group: 'login',
-    service: 'login',
+    service: 'personal',
     label: null,
     note: null,
     ...changes,

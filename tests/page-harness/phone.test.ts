@@ -128,7 +128,7 @@ test.each([
   // One is shown, the other out of sight.
   for (const sessionId of ['a', 'b']) {
     await oru.requests();
-    let view = sessionView(sessionId, [], { service: 'login' });
+    let view = sessionView(sessionId, [], { service: 'personal' });
     const told: string[] = [];
     for (const text of ['하나', '둘', '셋']) {
       await oru.say({ type: 'remote.input', sessionId, text, unasked: 'phone', view });

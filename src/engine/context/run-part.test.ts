@@ -65,6 +65,10 @@ test('what was said in a deleted session is told and kept nowhere else', async (
   expect(anew).toMatch(/first rules.*— 보고서\n$/s);
   writeFileSync(rules, 'second rules');
   expect(await say(after, 'go on')).toBe(anew);
+
+  // As older versions have deleted it, its memory stayed.
+  renameSync(join(engine.dataDir, 'sessions', kept), join(engine.base, 'older'));
+  expect(await say(await engine.newSession(), 'hello')).not.toContain('보고서');
 });
 
 test('what was said to a server of the user, or with the account of his organization, is told to nobody else', async () => {

@@ -90,7 +90,7 @@ export async function transcriptWindow(records: Records, budget: number): Promis
   let total = 0;
   for await (const record of records) {
     // Its result stands in the message with all results of the answer, too.
-    if (['call_ended', 'file_seen', 'said', 'called'].includes(record.type)) continue;
+    if (['call_ended', 'file_seen', 'said', 'called', 'start_said'].includes(record.type)) continue;
     const text = renderGoalRecord(record);
     const bytes = Buffer.byteLength(text);
     taken.push({ text, bytes });

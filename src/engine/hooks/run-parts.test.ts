@@ -1,10 +1,11 @@
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import type { Question } from '../../../practice/model-server/question.ts';
 import type { Answer } from '../../../practice/model-server/steps.ts';
 import { TestEngine } from '../../../testing/engine.ts';
 import { waiting } from '../../../testing/waiting.ts';
+import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
 
 let engine: TestEngine;
 afterEach(() => engine.close());
@@ -118,6 +119,30 @@ test.each<[what: string, hooks: { [event: string]: string }, told: RegExp[]]>([
   expect(run.all('notice').map(({ text }) => text)).toEqual(told.map(form => expect.stringMatching(form)));
 });
 
+test('the user also reads of a hook that fails when its run has ended, or that has none', async () => {
+  engine = await start({ SubagentStop: 'exit 3', PreCompact: 'exit 4' });
+  const id = await engine.newSession('bypassPermissions');
+  const task = { subagent_name: 'general-purpose', prompt: 'count aside', description: 'count' };
+  const hasEnded = () => engine.outputs.some(each => each.type === 'run.event' && each.event.kind === 'done');
+  const answer = ({ messages }: Question): Answer => {
+    const isAside = JSON.stringify(messages[0]).includes('"text":"count aside"');
+    return isAside ? [{ until: engine.until(hasEnded) }, { text: '7' }] : [{ text: 'ok' }];
+  };
+  engine.models.script([[{ tool: 'Agent', input: task }], answer, answer]);
+  await engine.run(id, 'go').done();
+  const isEnd = (each: EngineOutput) => each.type === 'task.line' && each.line.type === 'task_updated';
+  await engine.until(() => engine.outputs.some(isEnd));
+  const compact = { type: 'session.compact', sessionId: id, directive: 'short' } as const;
+  await engine.ask(compact, 'session.continued');
+  const told = engine.outputs.flatMap(each => (each.type === 'session.notice' ? [each] : []));
+  expect(told).toMatchObject(
+    [/^SubagentStop hook.* exited 3/, /^PreCompact hook.* exited 4/].map(form => ({
+      sessionId: id,
+      text: expect.stringMatching(form),
+    })),
+  );
+});
+
 test('what the hooks of the first run have said holds for the conversation, wherever it goes on', async () => {
   engine = await start({ SessionStart: `echo '{"additionalContext":"no deployments today"}'` });
   const id = await engine.newSession();
@@ -130,6 +155,9 @@ test('what the hooks of the first run have said holds for the conversation, wher
     /\n\n<session-start-hook date="\d{4}-\d\d-\d\d">\nno deployments today\n<\/session-start-hook>$/,
   );
   expect(await heard(id)).toBe(first);
+  // Every list of sessions reads that file of each.
+  const meta = readFileSync(join(engine.dataDir, 'sessions', id, 'meta.json'), 'utf8');
+  expect(meta).not.toContain('deployments');
   engine.restart();
   expect(await heard(id)).toBe(first);
   const { view } = await engine.ask({ type: 'session.fork', sessionId: id }, 'session.view');

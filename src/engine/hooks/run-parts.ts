@@ -1,4 +1,3 @@
-import type { RunEvent } from '../../shared/messages/run-events.ts';
 import { localDate } from '../../shared/text/local-date.ts';
 import type { FireHook } from '../runs/fire.ts';
 import type { RunPart } from '../runs/parts.ts';
@@ -9,16 +8,18 @@ import type { HookEvent } from '../settings/engine-settings.ts';
 export const sessionStartHooks = (fireHook: FireHook): RunPart => ({
   join: run => ({
     beforePrompt: async ({ resendOf }) => {
-      const { messages, meta } = run.session;
+      if (!run.hooks.has('SessionStart')) return;
+      const { session } = run;
+      const { messages, meta, store } = session;
       if (messages.length === (resendOf === undefined ? 0 : 1)) {
         const { context } = await fireHook(run, 'SessionStart', { source: 'startup' });
         // It may speak of today, and the conversation may go on for weeks.
         const date = localDate(new Date());
-        if (context)
-          meta.start_said = `<session-start-hook date="${date}">\n${context}\n</session-start-hook>`;
-        else delete meta.start_said;
+        const text = context && `<session-start-hook date="${date}">\n${context}\n</session-start-hook>`;
+        if (text !== session.startSaid) store.append(meta.id, { type: 'start_said', text });
+        session.startSaid = text;
       }
-      if (run.hooks.has('SessionStart')) run.startContext = meta.start_said ?? '';
+      run.startContext = session.startSaid;
     },
   }),
 });
@@ -47,7 +48,7 @@ const stopAnywayText = (event: HookEvent) =>
 /** The hooks that may refuse a prompt, and those that may send the model on when it would stop. */
 export const promptHooks = (
   fireHook: FireHook,
-  emit: (runId: string, event: RunEvent) => void,
+  say: (sessionId: string, text: string) => void,
   atStop: 'Stop' | 'SubagentStop' = 'Stop',
 ): RunPart => ({
   join: run => {
@@ -72,8 +73,7 @@ export const promptHooks = (
         refusedStops += 1;
         const text = `${stopHookPrefix}${reason}`;
         if (refusedStops < mostRefusedStops) return { text, event: { kind: 'queued_prompt', text } };
-        if (refusedStops === mostRefusedStops)
-          emit(run.hooks.runId, { kind: 'notice', text: stopAnywayText(atStop) });
+        if (refusedStops === mostRefusedStops) say(run.hooks.sessionId, stopAnywayText(atStop));
         return null;
       },
     };

@@ -13,15 +13,11 @@ const outputLimit = 8_388_608;
 const matcherLimitMs = 50;
 const commandVariable = 'ORU_HOOK_COMMAND';
 
-export type HookPlace = {
+export type HookRunnerOptions = {
+  config: HooksConfig;
+  /** The one that the page knows. Its subagents have the same hooks. */
   sessionId: string;
   cwd: string;
-  /** The run that the page shows. Its subagents have the same hooks. */
-  runId?: string;
-};
-
-export type HookRunnerOptions = HookPlace & {
-  config: HooksConfig;
   /** The bash that runs the hooks. */
   shell: string | null;
   timeoutMs?: number;
@@ -39,8 +35,8 @@ export class HookRunner {
     this.options = options;
   }
 
-  get runId(): string {
-    return this.options.runId ?? '';
+  get sessionId(): string {
+    return this.options.sessionId;
   }
 
   get hasShell(): boolean {

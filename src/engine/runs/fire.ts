@@ -1,14 +1,14 @@
-import type { RunEvent } from '../../shared/messages/run-events.ts';
 import { bothEnds } from '../../shared/text/output-ends.ts';
 import { type HookResult, noHookResult } from '../hooks/result.ts';
+import type { HookRunner } from '../hooks/runner.ts';
 import type { HookEvent } from '../settings/engine-settings.ts';
-import type { RunState } from './run-state.ts';
 
 const noBashText =
   'hook을 실행할 bash를 찾지 못해 hook이 실행되지 않았습니다. Git for Windows를 설치하거나 bash.exe를 PATH에 두세요';
 
 export type FireHook = (
-  run: RunState,
+  /** Or what else has hooks and can be stopped. */
+  run: { hooks: HookRunner; abort: Pick<AbortController, 'signal'> },
   event: HookEvent,
   input?: object,
   target?: string,
@@ -20,7 +20,7 @@ const failedText = (event: HookEvent, error: string) =>
 const mostShown = 1_000;
 
 /** Fires the hooks of a run's event. The user hears once in a run, and of its subagents with it, why one does nothing. */
-export function hookFirer(emit: (runId: string, event: RunEvent) => void): FireHook {
+export function hookFirer(say: (sessionId: string, text: string) => void): FireHook {
   return async (run, event, input = {}, target = '') => {
     const { hooks, abort } = run;
     if (!hooks.has(event)) return noHookResult();
@@ -30,7 +30,7 @@ export function hookFirer(emit: (runId: string, event: RunEvent) => void): FireH
     for (const text of hooks.hasShell ? failures : [noBashText]) {
       // The time of day makes no other cause.
       const cause = text.replace(/\d+/g, '');
-      if (!hooks.told.has(cause)) emit(hooks.runId, { kind: 'notice', text });
+      if (!hooks.told.has(cause)) say(hooks.sessionId, text);
       hooks.told.add(cause);
     }
     return result;

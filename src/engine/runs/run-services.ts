@@ -53,7 +53,7 @@ export function makeRuns(services: RunServicesParts): {
   const { deps, platform, sessions, models, permissions, ask } = services;
   const { appVersion, dataDir, home } = deps;
   const emit: Runs['emit'] = (runId, event) => runs.emit(runId, event);
-  const fireHook = hookFirer(emit);
+  const fireHook = hookFirer((sessionId, text) => runs.say(sessionId, text));
   const approvals = new Approvals(emit);
   const patience = new Patience({
     ask,
@@ -102,10 +102,10 @@ export function makeRuns(services: RunServicesParts): {
     parts: services.parts,
     refused: services.refused,
     report: problem => deps.emit({ type: 'engine.error', message: `run: ${messageOf(problem)}` }),
-    hookRunner: ({ hooks: config }, place) =>
+    hookRunner: ({ hooks: config }, sessionId, cwd) =>
       new HookRunner({
-        ...{ ...place, config, shell: services.hookShell() },
-        newHookWaits: event => models.folders.newHookWaits(place.cwd, event),
+        ...{ config, sessionId, cwd, shell: services.hookShell() },
+        newHookWaits: event => models.folders.newHookWaits(cwd, event),
       }),
     checker: run => runChecker(checkerFacts, run),
     loop: {

@@ -2,7 +2,7 @@ import { visionRefusalText } from '../../shared/images.ts';
 import type { PageRequest, RunRequest } from '../../shared/messages/page-requests.ts';
 import { openCapText, openSessionCap } from '../../shared/open-sessions.ts';
 import { RunHints } from '../context/run-hints.ts';
-import type { HookPlace, HookRunner } from '../hooks/runner.ts';
+import type { HookRunner } from '../hooks/runner.ts';
 import { serviceOf } from '../models/catalog/models-view.ts';
 import type { ContentBlock, ModelInfo } from '../models/types.ts';
 import { pushInSteps } from '../sessions/push.ts';
@@ -22,7 +22,7 @@ export type RunStartDeps = {
   parts: RunPart[];
   /** Hears what went wrong where a run has to go on all the same. */
   report: (problem: unknown) => void;
-  hookRunner: (settings: EngineSettings, place: HookPlace) => HookRunner;
+  hookRunner: (settings: EngineSettings, sessionId: string, folder: string) => HookRunner;
 };
 
 /** Why a run was turned down before it began. */
@@ -152,7 +152,7 @@ function newRun(
     queue: [...(request.queued ?? [])],
     typed: [],
     withdrawn: [],
-    hooks: deps.hookRunner(settings, { sessionId: id, cwd, runId: request.runId }),
+    hooks: deps.hookRunner(settings, id, cwd),
     startContext: '',
     tools: [],
     parts: new JoinedParts(deps.report),

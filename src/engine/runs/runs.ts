@@ -68,6 +68,13 @@ export class Runs {
     if (event.kind === 'queue') this.runs.get(runId)?.wake();
   };
 
+  /** Says something in a session. What it comes of may have outlived its run: the page hears no more of that one. */
+  say = (sessionId: string, text: string): void => {
+    const run = this.seenIn(sessionId);
+    if (run) this.emit(run.id, { kind: 'notice', text });
+    else this.deps.post({ type: 'session.notice', sessionId, text });
+  };
+
   /** Hears what went wrong where work has to go on all the same. */
   get report(): (problem: unknown) => void {
     return this.deps.report;

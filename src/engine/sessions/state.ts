@@ -27,6 +27,8 @@ export type SessionState = {
   messages: ModelMessage[];
   /** Goes in front of the first user message of every request; null until the first run. */
   firstMessage: string | null;
+  /** What the hooks of its first run have said. */
+  startSaid: string;
   running: boolean;
   auto: AutoModeDecider;
   /** The ids of prompts that waited already when the last run ended: they were not written for its answer. */
@@ -55,6 +57,7 @@ export function newSessionState(
     total: { input: 0, output: 0, reported: 0 },
     messages: [],
     firstMessage: null,
+    startSaid: records.findLast(record => record.type === 'start_said')?.text ?? '',
     running: false,
     auto: autoMode(store, meta, records),
     waited: [],

@@ -194,14 +194,7 @@ export class SessionStore {
 
   /** Empties the conversation, and what its subagents have said. Folder, model, mode and origin of the session stay. */
   clear(id: string, time = new Date()): SessionMeta {
-    const known = this.meta(id);
-    const {
-      title: _title,
-      compacted_from: _from,
-      private_services: _told,
-      start_said: _said,
-      ...meta
-    } = known;
+    const { title: _title, compacted_from: _from, private_services: _told, ...meta } = this.meta(id);
     const header = stamped({ type: 'header', format_version: 1 }, time);
     replaceFile(this.transcriptFile(id), `${JSON.stringify(header)}\n`);
     remove(join(this.folder(id), 'subagents'));
@@ -254,8 +247,6 @@ export class SessionStore {
     for (const origin of ['forked_from', 'compacted_from']) {
       if (!isSessionId(meta[origin])) delete meta[origin];
     }
-    // Both accounts had that name once: it does not say whose model has answered.
-    if (meta.model_service === 'login') delete meta.model_service;
     return meta as SessionMeta;
   }
 
@@ -374,7 +365,7 @@ function remove(folder: string): void {
 type LikeMeta = Pick<SessionMeta, 'cwd' | 'model' | 'permission_mode'> & Partial<SessionMeta>;
 
 function newMeta(like: LikeMeta, time: Date): SessionMeta {
-  const { confined, cwd, model, model_service, permission_mode, private_services, start_said, title } = like;
+  const { confined, cwd, model, model_service, permission_mode, private_services, title } = like;
   const now = isoNow(time);
   return {
     id: randomUUID(),
@@ -389,7 +380,6 @@ function newMeta(like: LikeMeta, time: Date): SessionMeta {
     // The same words stand in it.
     ...(model_service ? { model_service } : {}),
     ...(private_services ? { private_services } : {}),
-    ...(start_said ? { start_said } : {}),
     ...(title === undefined ? {} : { title }),
   };
 }

@@ -146,19 +146,6 @@ test('what another instance wrote after a session was closed here is kept', asyn
   expect(meta()).toMatchObject({ title: 'later', permission_mode: 'default' });
 });
 
-test.each([
-  // Both accounts were called so.
-  ['login', undefined],
-  ['personal', 'personal'],
-])('a session that was answered by "%s" is shown as one of %s', async (stored, service) => {
-  const sessionId = await engine.newSession();
-  await engine.ask({ type: 'session.close', sessionId }, 'session.closed');
-  const store = new SessionStore(engine.dataDir);
-  store.writeMeta({ ...store.meta(sessionId), model_service: stored });
-  const { view } = await engine.ask({ type: 'session.open', sessionId }, 'session.view');
-  expect(view!.service).toBe(service);
-});
-
 const begins = { type: 'system/init' } as TranscriptEntry;
 const says = (type: 'user' | 'assistant', text: string): TranscriptEntry => ({
   type,

@@ -157,7 +157,7 @@ export class SessionChoices {
   /** Who answered for a session's model when it was last shown, or ran. */
   private knownService({ sessionId, model, service = null }: ModelOfSession): string | null {
     const known = this.services.get(sessionId ?? '');
-    if (!known) return service;
+    if (!known) return this.models.serviceNamed(service);
     return known.model === model ? known.service : null;
   }
 
@@ -218,7 +218,8 @@ export class SessionChoices {
    * what he sends next goes there.
    */
   forPhone(state: ModelOfSession & { sessionId: string }): { model: string; notice: string | null } {
-    const { sessionId, model: before, service: known = this.knownService(state) } = state;
+    const { sessionId, model: before, service: stored = this.knownService(state) } = state;
+    const known = this.models.serviceNamed(stored);
     const { sessions, notices } = this.page;
     const isShown = sessions.shown.sessionId === sessionId;
     const model = isShown ? sessions.shown.model : (this.renamed(before, known) ?? this.models.after(before));

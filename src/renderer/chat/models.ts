@@ -39,6 +39,12 @@ export class OfferedModels {
     return this.byId.get(id);
   }
 
+  /** A service as it is called now: once, both accounts had one name. */
+  serviceNamed(stored: string | null): string | null {
+    if (stored !== 'login') return stored;
+    return [...this.byId.values()].find(({ group }) => group === 'login')?.service ?? stored;
+  }
+
   take({ models, defaultModel }: ModelRows): void {
     this.known = true;
     this.byId = new Map(models.map(model => [model.id, model]));

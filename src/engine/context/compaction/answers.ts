@@ -3,6 +3,7 @@ import type { Answers } from '../../answers.ts';
 import { HookRunner } from '../../hooks/runner.ts';
 import type { AskModel } from '../../models/ask.ts';
 import type { ModelCatalog } from '../../models/catalog/model-catalog.ts';
+import type { FireHook } from '../../runs/fire.ts';
 import type { Sessions } from '../../sessions/sessions.ts';
 import type { SessionState } from '../../sessions/state.ts';
 import { transcriptRecords } from '../memory/transcript-stream.ts';
@@ -13,6 +14,7 @@ export type CompactionDeps = {
   models: ModelCatalog;
   ask: AskModel;
   hookShell: () => string | null;
+  fireHook: FireHook;
   emit: (output: EngineOutput) => void;
   /** What belongs to a conversation follows it to its new session. */
   moved: (from: string, to: string) => void;
@@ -24,7 +26,8 @@ export type CompactionDeps = {
 
 /** Compacts and clears conversations at the user's wish. */
 export function sessionContinuation(deps: CompactionDeps): SessionContinuation {
-  const { sessions, models, ask, hookShell, emit, moved, stayed, writeMemory, persona, hasGoal } = deps;
+  const { sessions, models, ask, hookShell, fireHook, emit, moved, stayed, writeMemory, persona, hasGoal } =
+    deps;
   const { store } = sessions.deps;
   return new SessionContinuation({
     sessions,
@@ -34,8 +37,8 @@ export function sessionContinuation(deps: CompactionDeps): SessionContinuation {
     movedProblem: (id, model) => models.movedProblem(id, model),
     call: (model, request, signal) => ask(model, request, { signal }),
     firePreCompact: ({ meta }, { hooks: config }, signal) => {
-      const runner = new HookRunner({ config, sessionId: meta.id, cwd: meta.cwd, shell: hookShell() });
-      return runner.fire('PreCompact', { trigger: 'manual' }, '', signal);
+      const hooks = new HookRunner({ config, sessionId: meta.id, cwd: meta.cwd, shell: hookShell() });
+      return fireHook({ hooks, abort: { signal } }, 'PreCompact', { trigger: 'manual' });
     },
     records: id => transcriptRecords(store.transcriptFile(id)),
     moved,

@@ -207,6 +207,7 @@ export class SessionContinuation {
     const known = outcome && outcome.messages !== messages ? { unseen: 1 } : {};
     for (const file of session.seen.all) store.append(created.id, { type: 'file_seen', ...file, ...known });
     for (const entry of session.auto.entries) store.append(created.id, entry);
+    if (session.startSaid) store.append(created.id, { type: 'start_said', text: session.startSaid });
     // What needs no change is what was given.
     const warning =
       outcome?.stage === 1

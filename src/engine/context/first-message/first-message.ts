@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { autoMemoryDir } from '../../../node/memory-folder.ts';
 import { gitCommit, isRefusedByGit } from '../../../node/programs/git.ts';
 import { type PlatformKind, platformKind } from '../../../shared/paths.ts';
@@ -56,8 +58,9 @@ export async function makeFirstMessage(
   const { folder, dataDir, sessionId, autoMemory, service } = facts;
   const skipped: string[] = [];
   const context = await firstMessageContext(facts, skipped);
+  const isStored = (id: string) => existsSync(join(dataDir, 'sessions', id));
   const memory = autoMemory
-    ? await autoMemoryBlock(autoMemoryDir(dataDir, folder), sessionId, folder, service)
+    ? await autoMemoryBlock(autoMemoryDir(dataDir, folder), sessionId, folder, service, isStored)
     : null;
   return {
     text: [context, memory].filter(Boolean).join('\n\n'),

@@ -69,19 +69,21 @@ const entryStart = /^- \[[^\]]*\]\(([^)]*)\.md\)/;
 
 /**
  * What the first message of a session tells of earlier ones in the same folder; null when there are none. Other
- * folders may share the memory: theirs is left out, and what was said to another `service` that shares nothing.
+ * folders may share the memory: theirs is left out, and what was said to another `service` that shares nothing. So are
+ * sessions that are not stored any more: versions before this one left the memory of those that they deleted.
  */
 export async function autoMemoryBlock(
   memoryDir: string,
   sessionId: string | null,
   folder: string,
   service: string | null = null,
+  isStored: (sessionId: string) => boolean = () => true,
 ): Promise<string | null> {
   const index = await readFile(memoryIndexFile(memoryDir), 'utf8').catch(() => null);
   if (index === null) return null;
   const digests = await digestsOf(folder, memoryDir);
   const told = digests.filter(({ onlyFor }) => onlyFor === null || onlyFor === service);
-  const earlier = new Set(told.map(digest => digest.sessionId));
+  const earlier = new Set(told.map(digest => digest.sessionId).filter(isStored));
   if (sessionId !== null) earlier.delete(sessionId);
   const lines = index.split('\n');
   const isEntry = (line: string) => line.startsWith('- [');

@@ -16,6 +16,7 @@ const unseen = new Set<unknown>([
   'file_seen',
   'said',
   'called',
+  'start_said',
 ]);
 
 /** A record of a conversation as the phone gets it, or null. */

@@ -27,8 +27,6 @@ export type SessionMeta = {
   /** What other sessions ask waits for the user: none of it runs by itself. */
   requests_wait?: boolean;
   session_allowed_tools: string[];
-  /** By the hooks of its first run, for the model. */
-  start_said?: string;
   title?: string;
   updated_at: string;
   [unknownKey: string]: unknown;
@@ -87,6 +85,8 @@ export type TranscriptEntry =
    * has written a file, and whose result a hook has kept back.
    */
   | { type: 'called'; call: ToolCall }
+  /** By the hooks of the first run, for the model. It may be long, and lists read the meta of every session. */
+  | { type: 'start_said'; text: string }
   | { type: 'compact'; compact_messages: StoredMessage[]; payload: { trigger: 'auto' | 'overflow' } }
   | { type: 'task_started'; task: TaskRecord }
   | { type: 'task_updated'; task: TaskRecord }

@@ -13,6 +13,7 @@ const recordTypes = new Set([
   'file_seen',
   'said',
   'called',
+  'start_said',
   'compact',
   'task_started',
   'task_updated',

@@ -46,7 +46,7 @@ test('what was said in a deleted session is told and kept nowhere else', async (
     writeHandover(engine.base, engine.folder, id, prompt);
   }
   const told = await say(after, 'hello');
-  expect(told).toMatch(/— 보고서\n.*— 퇴사 통보\n/);
+  expect(told).toMatch(/\nDigest files: .*— 보고서\n.*— 퇴사 통보\n/s);
 
   engine.controller.handle({ type: 'session.delete', sessionId: deleted });
   await engine.until(() => {
@@ -69,6 +69,7 @@ test('what was said in a deleted session is told and kept nowhere else', async (
   // As older versions have deleted it, its memory stayed.
   renameSync(join(engine.dataDir, 'sessions', kept), join(engine.base, 'older'));
   expect(await say(await engine.newSession(), 'hello')).not.toContain('보고서');
+  expect(filesWith('보고서', engine.base).filter(name => name.includes('memory'))).toEqual([]);
 });
 
 test('what was said to a server of the user, or with the account of his organization, is told to nobody else', async () => {
@@ -108,6 +109,8 @@ test('what was said to a server of the user, or with the account of his organiza
   const told: { [service: string]: string[] } = {};
   for (const [service, choose] of Object.entries(services)) {
     const text = await say(await engine.newSession(), 'hello', choose());
+    // Whoever is told where they lie reads the others there.
+    expect(text).not.toContain('Digest files');
     told[service] = [...new Set([...text.matchAll(/— to ([\w,]+)/g)].map(([, said]) => said!))].sort();
   }
   expect(told).toEqual({

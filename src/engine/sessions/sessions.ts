@@ -4,6 +4,7 @@ import type { PermissionMode } from '../../shared/messages/fields.ts';
 import type { SessionView } from '../../shared/messages/views.ts';
 import { openSessionCap } from '../../shared/open-sessions.ts';
 import { isSessionId } from '../../shared/session-id.ts';
+import { serviceOf } from '../models/catalog/models-view.ts';
 import { type DeletionDeps, SessionDeletion } from './deletion.ts';
 import type { SessionListener } from './listeners.ts';
 import type { SessionLockRegistry } from './locks.ts';
@@ -214,7 +215,10 @@ export class Sessions {
     const { meta } = state;
     if (model !== undefined) {
       meta.model = model;
-      delete meta.model_service;
+      const { models } = this.deps.settings(meta.cwd).settings;
+      // Who has answered is forgotten only when another service is to answer now.
+      if (!models.some(each => each.id === model && serviceOf(each) === meta.model_service))
+        delete meta.model_service;
       this.deps.detectWindow(model);
     }
     const barred = mode === 'bypassPermissions' && this.deps.settings(meta.cwd).settings.bypassDisabled;

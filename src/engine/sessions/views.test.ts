@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { TestEngine } from '../../../testing/engine.ts';
 import { shellRunMessage } from '../../shared/prompt/shell-lines.ts';
+import { upsertModelRow } from '../models/table/model-table.ts';
 import { SessionStore } from './store.ts';
 import type { TranscriptEntry } from './transcript/records.ts';
 
@@ -144,6 +145,19 @@ test('what another instance wrote after a session was closed here is kept', asyn
   elsewhere.clear();
   engine.controller.handle({ type: 'session.update', sessionId, mode: 'default' });
   expect(meta()).toMatchObject({ title: 'later', permission_mode: 'default' });
+});
+
+test('a session knows who has answered it for as long as the user chooses models of that service', async () => {
+  const sessionId = await engine.newSession();
+  await engine.run(sessionId, 'hello').done();
+  const other = { id: 'other', provider: 'openai', baseUrl: 'https://models.test', key: 'k' } as const;
+  upsertModelRow(join(engine.dataDir, 'settings.json'), other);
+  const known = ['practice-mini', other.id].map(model => {
+    engine.controller.handle({ type: 'session.update', sessionId, model });
+    return new SessionStore(engine.dataDir).meta(sessionId).model_service;
+  });
+  await engine.ask({ type: 'session.close', sessionId }, 'session.closed');
+  expect(known).toEqual([engine.models.url, undefined]);
 });
 
 const begins = { type: 'system/init' } as TranscriptEntry;

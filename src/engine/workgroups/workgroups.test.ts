@@ -6,6 +6,7 @@ import { startDispatchService } from '../../../practice/dispatch-service/server.
 import { onComputer } from '../../../testing/dispatch-computer.ts';
 import { TestEngine } from '../../../testing/engine.ts';
 import type { Workgroup } from '../../shared/dispatch/workgroups.ts';
+import { upsertModelRow } from '../models/table/model-table.ts';
 
 async function orchestrator(more: object = {}) {
   const service = await startDispatchService({ userOf: () => 'alice' });
@@ -153,20 +154,32 @@ test('the turns of a loop wait while the user has stopped the session', async ()
 });
 
 test('a turn of an orchestrator tells it of its members, and its report goes to the next session', async () => {
-  const { engine, sessionId, command } = await orchestrator();
-  command('tick');
-  const input = await engine.until(() => engine.outputs.find(output => output.type === 'remote.input'));
-  const { text } = input as { text: string };
+  const { engine, sessionId } = await orchestrator();
+  const elsewhere = {
+    id: 'elsewhere',
+    provider: 'openai',
+    baseUrl: 'https://models.test',
+    key: 'k',
+  } as const;
+  upsertModelRow(join(engine.dataDir, 'settings.json'), elsewhere);
+  const turnOf = async (id: string) => {
+    engine.controller.handle({ type: 'workgroup.command', sessionId: id, sub: 'tick' });
+    const input = await engine.until(() =>
+      engine.outputs.findLast(output => output.type === 'remote.input' && output.sessionId === id),
+    );
+    return (input as { text: string }).text;
+  };
+  const text = await turnOf(sessionId);
   expect(text).toMatch(/^\*\*워크그룹 오케스트레이터 회차\*\*/);
   expect(text).toContain('이 세션이 띄운 백그라운드 담당 없음');
   engine.models.script([{ text: '원장 r3 · 대기 없음' }]);
   await engine.run(sessionId, text).done();
-  const next = await engine.newSession();
-  engine.controller.handle({ type: 'workgroup.command', sessionId: next, sub: 'tick' });
-  const after = await engine.until(() =>
-    engine.outputs.findLast(output => output.type === 'remote.input' && output.sessionId === next),
-  );
-  expect((after as { text: string }).text).toContain('원장 r3 · 대기 없음');
+  const report = '원장 r3 · 대기 없음';
+  expect(await turnOf(await engine.newSession())).toContain(report);
+  // It was said to a model on the user's own machine.
+  expect(await turnOf(await engine.newSession('default', elsewhere.id))).not.toContain(report);
+  await engine.ask({ type: 'session.delete', sessionId }, 'sessions.rows');
+  expect(await turnOf(await engine.newSession())).not.toContain(report);
 });
 
 test("a yes to the plan covers what it names of the members' folders, and their leader hears of the rest", async () => {

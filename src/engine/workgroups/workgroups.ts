@@ -11,6 +11,7 @@ import type { EngineDeps } from '../deps.ts';
 import type { DispatchClient } from '../dispatch/client.ts';
 import type { McpCallFilter } from '../mcp/connection.ts';
 import type { McpServices } from '../mcp/services.ts';
+import { privateServiceOf } from '../models/catalog/models-view.ts';
 import { personaMessages } from '../personas/catalogue.ts';
 import type { Personas } from '../personas/personas.ts';
 import type { RunPart } from '../runs/parts.ts';
@@ -18,6 +19,7 @@ import type { Runs } from '../runs/runs.ts';
 import type { SessionListener } from '../sessions/listeners.ts';
 import { SessionLockRegistry } from '../sessions/locks.ts';
 import type { Sessions } from '../sessions/sessions.ts';
+import { pickModel } from '../settings/engine-settings.ts';
 import type { NewProjects } from '../workflow/tools/new-project/projects.ts';
 import { resolveOrchProduct } from './channel/requests.ts';
 import { dropHandover, readHandover } from './folders/handover.ts';
@@ -320,7 +322,16 @@ export class Workgroups {
     }
     if (runs.queueOf(sessionId).some(text => text.startsWith(orchestratorTurnTitle))) return null;
     return this.turns.text(sessionId, this.roster.tickMembers(sessionId), force =>
-      folder ? readHandover(this.home, folder, sessionId, force) : '',
+      folder
+        ? readHandover(this.home, folder, sessionId, { force, service: this.hearer(sessionId, folder) })
+        : '',
     );
+  }
+
+  /** The private service that answers in the session. */
+  private hearer(sessionId: string, folder: string): string | null {
+    const { deps } = this.parts.sessions;
+    const model = pickModel(deps.settings(folder).settings, deps.store.meta(sessionId).model);
+    return model && privateServiceOf(model);
   }
 }

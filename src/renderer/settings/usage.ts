@@ -96,7 +96,7 @@ function serverPart({ enabled, host }: TelemetryView, { row, set }: TelemetryRow
     placeholder: langfuseAddress,
     store: text => (text === '' || isHttpUrl(text)) && set('host', text || null),
   });
-  const help = `직접 운영하는 Langfuse(기본 ${langfuseAddress})나 Langfuse Cloud 주소. 실행이 끝날 때마다 보내고, 실패하면 한 번 더 보낸 뒤 버립니다.`;
+  const help = `직접 운영하는 Langfuse(기본 ${langfuseAddress})나 Langfuse Cloud 주소. 실행이 시작될 때와 끝날 때 보내고, 실패하면 한 번 더 보낸 뒤 버립니다.`;
   return [
     makeElement('h3', '', 'Langfuse'),
     settingList(row('enabled', 'Langfuse로 보내기', sends), row('host', '주소', address, [help])),

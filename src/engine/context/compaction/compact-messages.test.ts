@@ -56,6 +56,14 @@ test('clears all tool results but the last four, and shortens what their own cal
   expect(again!.messages).toBe(outcome!.messages);
 });
 
+test('a call that was refused or has failed does not look done once its result is cleared', async () => {
+  const refused: ContentBlock = { type: 'tool_result', tool_use_id: '0', content: 'denied', is_error: true };
+  const later = ['1', '2', '3', '4'].flatMap(id => [assistant(call(id)), user(result(id))]);
+  const messages = [user(text('go')), assistant(call('0')), user(refused), ...later];
+  const outcome = await compactMessages(messages, { limit: 0, call: summarizer().call });
+  expect(outcome!.messages[2]).toEqual(user({ ...refused, content: '[tool error removed by compaction]' }));
+});
+
 test('keeps all results that the model has not answered yet', async () => {
   const ids = ['1', '2', '3', '4', '5', '6'];
   const unseen = [

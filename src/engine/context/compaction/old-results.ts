@@ -2,6 +2,8 @@ import type { ContentBlock, ModelMessage, ToolResultBlock } from '../../models/t
 import { trimLongStrings } from './shorten.ts';
 
 const compactedMarker = '[tool output removed by compaction]';
+/** Not every protocol says by itself that a call was refused or has failed. */
+const compactedErrorMarker = '[tool error removed by compaction]';
 const keptResults = 4;
 
 /**
@@ -21,7 +23,8 @@ export function clearOldToolResults(messages: ModelMessage[]): ModelMessage[] {
     const content = message.content.flatMap((block): ContentBlock | [] => {
       if (block.type === 'image' && isOld) return [];
       if (block.type === 'tool_result' && old.has(block)) {
-        return block.content === compactedMarker ? block : { ...block, content: compactedMarker };
+        const marker = block.is_error ? compactedErrorMarker : compactedMarker;
+        return block.content === marker ? block : { ...block, content: marker };
       }
       if (block.type !== 'tool_use') return block;
       const at = answers.findIndex(answer => answer.tool_use_id === block.id);

@@ -4,10 +4,18 @@ import { join } from 'node:path';
 import { cutUtf8 } from '../../../node/cut-utf8.ts';
 import { autoMemoryDir } from '../../../node/memory-folder.ts';
 import { onceFree, replaceFile } from '../../../node/replace-file.ts';
+import { isSessionId } from '../../../shared/session-id.ts';
 import { localTime } from '../../../shared/text/local-date.ts';
 import type { SessionListener } from '../../sessions/listeners.ts';
 import type { SessionState } from '../../sessions/state.ts';
-import { digestsOf, maxIndexBytes, memoryIndexFile, readDigests, rebuildMemoryIndex } from './index-file.ts';
+import {
+  type Digest,
+  digestsOf,
+  maxIndexBytes,
+  memoryIndexFile,
+  readDigests,
+  rebuildMemoryIndex,
+} from './index-file.ts';
 import { SessionDigest } from './session-digest.ts';
 import { TranscriptFollower } from './transcript-follower.ts';
 
@@ -34,13 +42,17 @@ export async function writeAutoMemory(
   return true;
 }
 
-/** Nothing more is told of a session that has been deleted. */
-async function dropAutoMemory(sessionId: string, memoryDir: string): Promise<void> {
-  const file = join(memoryDir, `${sessionId}.md`);
-  if (!existsSync(file)) return;
-  await readDigests(memoryDir);
-  onceFree(() => rmSync(file, { force: true }));
-  rebuildMemoryIndex(memoryDir);
+/** Nothing more is told of sessions that have been deleted. */
+export async function dropAutoMemory(
+  memoryDir: string,
+  isDeleted: (sessionId: string) => boolean,
+): Promise<void> {
+  const digests = await readDigests(memoryDir);
+  const gone = digests.filter(({ sessionId }) => isSessionId(sessionId) && isDeleted(sessionId));
+  for (const { sessionId } of gone) {
+    onceFree(() => rmSync(join(memoryDir, `${sessionId}.md`), { force: true }));
+  }
+  if (gone.length > 0) rebuildMemoryIndex(memoryDir);
 }
 
 /** Keeps the memory of sessions up to date, each from what it has said since the last time. */
@@ -54,7 +66,7 @@ export class AutoMemory {
 
   readonly sessions: SessionListener = {
     onForgotten: id => this.digests.forget(id),
-    onDeleted: (id, folder) => dropAutoMemory(id, autoMemoryDir(this.dataDir, folder)),
+    onDeleted: (id, folder) => dropAutoMemory(autoMemoryDir(this.dataDir, folder), each => each === id),
   };
 
   readonly write = async ({ meta, store }: SessionState): Promise<void> => {
@@ -69,21 +81,21 @@ const entryStart = /^- \[[^\]]*\]\(([^)]*)\.md\)/;
 
 /**
  * What the first message of a session tells of earlier ones in the same folder; null when there are none. Other
- * folders may share the memory: theirs is left out, and what was said to another `service` that shares nothing. So are
- * sessions that are not stored any more: versions before this one left the memory of those that they deleted.
+ * folders may share the memory: theirs is left out, and what was said to another `service` that shares nothing. Where
+ * there is such a digest, the model does not hear where they lie: it may read there unasked.
  */
 export async function autoMemoryBlock(
   memoryDir: string,
   sessionId: string | null,
   folder: string,
   service: string | null = null,
-  isStored: (sessionId: string) => boolean = () => true,
 ): Promise<string | null> {
   const index = await readFile(memoryIndexFile(memoryDir), 'utf8').catch(() => null);
   if (index === null) return null;
   const digests = await digestsOf(folder, memoryDir);
-  const told = digests.filter(({ onlyFor }) => onlyFor === null || onlyFor === service);
-  const earlier = new Set(told.map(digest => digest.sessionId).filter(isStored));
+  const isOpen = ({ onlyFor }: Digest) => onlyFor === null || onlyFor === service;
+  const earlier = new Set(digests.filter(isOpen).map(digest => digest.sessionId));
+  const place = (await readDigests(memoryDir)).every(isOpen) ? memoryDir : null;
   if (sessionId !== null) earlier.delete(sessionId);
   const lines = index.split('\n');
   const isEntry = (line: string) => line.startsWith('- [');
@@ -94,11 +106,12 @@ export async function autoMemoryBlock(
   let text = `${[...lines.slice(0, lines.findIndex(isEntry)), ...taken].join('\n')}\n`;
   const older = earlier.size - taken.length;
   if (older > 0) {
-    text += `\n… ${older} older session(s) not loaded — their digests are in the folder above, with times in UTC\n`;
+    const where = place === null ? '' : ' — their digests are in the folder above, with times in UTC';
+    text += `\n… ${older} older session(s) not loaded${where}\n`;
   }
   return [
     '== auto memory (previous sessions in this project) ==',
-    `Digest files: ${memoryDir}`,
+    ...(place === null ? [] : [`Digest files: ${place}`]),
     '',
     cutUtf8(Buffer.from(text), maxIndexBytes),
   ].join('\n');

@@ -110,6 +110,9 @@ test('resolves each kind of model for its call', async () => {
   });
   expect(codex).toMatchObject({ wrapper: { directory: dataDir }, side: { id: 'q', baseUrl: 'http://o' } });
   expect(await codex?.wrapper?.key()).toBe('k');
+  // A run that the user has begun with one account goes on with no key of another.
+  models.setAccount({ models: account, defaultModel: null, signedIn: true, server: 'organization' });
+  await expect(same?.getKey?.()).rejects.toThrow('다른 계정');
 
   expect(settings.autoMemory).toBe(false);
   expect([pickModel(settings)?.id, pickModel(settings, 'only')?.id, pickModel(settings, 'gone')?.id]).toEqual(

@@ -42,6 +42,9 @@ export type ModelCatalogDeps = Pick<
 type Account = Pick<AccountModels, 'models' | 'defaultModel' | 'signedIn' | 'server'> &
   Partial<Pick<AccountModels, 'serverName' | 'modelsAway'>>;
 
+const otherAccountText =
+  '다른 계정으로 로그인해서 대화를 더 보내지 않았습니다. 이 계정으로 이어 가려면 다시 요청하세요';
+
 /** Which models may be called, and how. Nothing read is kept. */
 export class ModelCatalog {
   /** For every question to a provider that is no model call. */
@@ -126,12 +129,20 @@ export class ModelCatalog {
   /** One offered model, ready to be called. */
   modelInfo(entry: ListedModel): ModelInfo {
     const { requestKey, renewSession } = this.deps;
+    const { server } = this.account;
     return resolveModel(entry, {
-      account: this.account.server,
+      account: server,
       env: this.env,
       rowKey: row => this.rowKey(row),
       ollamaKey: rowId => this.ollamaKey(rowId),
-      requestKey,
+      // A run may go on when its user has signed out. What was said with one account goes to no other.
+      requestKey:
+        requestKey &&
+        (async (...asked) => {
+          const now = this.account.server;
+          if (now !== server) throw new Error(now === null ? 'not signed in' : otherAccountText);
+          return requestKey(...asked);
+        }),
       renewSession,
       facts: this.ollama,
     });

@@ -86,14 +86,14 @@ test('the last three reports go to whoever takes over the folder', () => {
   writeHandover(home, '/app', 'one', '  \n');
   expect(readHandover(home, '/app', 'two')).toBe('');
   ['first', 'second', 'third', `${'가'.repeat(500)}a`].forEach((text, minute) => {
-    writeHandover(home, '/app', 'one', text, time(minute));
+    writeHandover(home, '/app', 'one', text, { time: time(minute) });
   });
   const reports = readHandoverEntries(home, '/app/').map(({ report }) => report);
   expect(reports).toEqual(['second', 'third', `${'가'.repeat(500)} …`]);
   expect(readHandover(home, '/app', 'one')).toBe('');
   const section = readHandover(home, '/app', 'two');
   expect(section).toContain('\n\n### 2026-01-02 03:01\nsecond\n\n### 2026-01-02 03:02\nthird\n\n');
-  expect(readHandover(home, '/app', 'one', true)).toBe(section);
+  expect(readHandover(home, '/app', 'one', { force: true })).toBe(section);
   // No character is cut in two.
   writeHandover(home, '/app', 'one', `ab${'가'.repeat(600)}`);
   expect(readHandoverEntries(home, '/app').at(-1)!.report).toBe(`ab${'가'.repeat(499)} …`);

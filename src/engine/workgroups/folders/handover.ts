@@ -9,7 +9,13 @@ import { folderLockKey, makeWorkgroupHome, workgroupHome } from './lock-files.ts
 const mostReports = 3;
 const mostBytes = 1_500;
 
-export type HandoverEntry = { session: string; at: string; report: string };
+export type HandoverEntry = {
+  session: string;
+  at: string;
+  report: string;
+  /** The private services that the session has spoken with: a report is told to no other. */
+  onlyFor?: string[];
+};
 
 export const handoverFile = (home: string, folder: string): string =>
   join(workgroupHome(home), `loop-${folderLockKey(folder)}.handover.json`);
@@ -22,7 +28,9 @@ export function readHandoverEntries(home: string, folder: string): HandoverEntry
     // None yet, or nothing that anybody could read.
   }
   const isEntry = (entry: unknown): entry is HandoverEntry =>
-    isRecord(entry) && [entry.session, entry.at, entry.report].every(value => typeof value === 'string');
+    isRecord(entry) &&
+    [entry.session, entry.at, entry.report].every(value => typeof value === 'string') &&
+    (entry.onlyFor === undefined || Array.isArray(entry.onlyFor));
   return Array.isArray(stored) ? stored.filter(isEntry) : [];
 }
 
@@ -32,13 +40,14 @@ export function writeHandover(
   folder: string,
   session: string,
   text: string,
-  time = new Date(),
+  { time = new Date(), onlyFor }: { time?: Date; onlyFor?: string[] | undefined } = {},
 ): void {
   const whole = text.trim();
   if (whole === '' || !makeWorkgroupHome(home)) return;
   const cut = cutUtf8(Buffer.from(whole), mostBytes);
   const report = cut === whole ? whole : `${cut} …`;
-  const entries = [...readHandoverEntries(home, folder), { session, at: time.toISOString(), report }];
+  const entry = { session, at: time.toISOString(), report, ...(onlyFor ? { onlyFor } : {}) };
+  const entries = [...readHandoverEntries(home, folder), entry];
   try {
     replaceFile(handoverFile(home, folder), JSON.stringify(entries.slice(-mostReports)));
   } catch {
@@ -53,11 +62,21 @@ export function dropHandover(home: string, folder: string, session: string): voi
   if (left.length < entries.length) replaceFile(handoverFile(home, folder), JSON.stringify(left));
 }
 
-/** What the session does not know from its own conversation; empty for nothing. */
-export function readHandover(home: string, folder: string, session: string, force = false): string {
+/**
+ * What the session does not know from its own conversation, as far as the private `service` that answers there may hear
+ * it, or null for any other; empty for nothing.
+ */
+export function readHandover(
+  home: string,
+  folder: string,
+  session: string,
+  { force = false, service = null }: { force?: boolean; service?: string | null } = {},
+): string {
   const entries = readHandoverEntries(home, folder);
-  if (entries.length === 0 || (entries.at(-1)!.session === session && !force)) return '';
-  const reports = entries.map(({ at, report }) => `\n### ${localTime(at)}\n${report}`);
+  if (entries.at(-1)?.session === session && !force) return '';
+  const told = entries.filter(({ onlyFor = [] }) => onlyFor.every(one => one === service));
+  if (told.length === 0) return '';
+  const reports = told.map(({ at, report }) => `\n### ${localTime(at)}\n${report}`);
   return [
     '## 앞 세션에서 넘겨받은 것 (프로그램이 넣음)',
     '',

@@ -205,7 +205,8 @@ const failedFetch: Words[] = [
 
 /** The result of a tool that has no better word for how it ended, as a person reads it. */
 export function plainResult(tool: string, result: string, isError = false): string {
-  if (result === '[tool output removed by compaction]') return '(대화를 압축하면서 출력을 지웠습니다)';
+  if (/^\[tool (?:output|error) removed by compaction\]$/.test(result))
+    return '(대화를 압축하면서 출력을 지웠습니다)';
   const known = Object.hasOwn(results, tool) ? results[tool]! : [];
   const words = tool === 'WebFetch' && isError ? failedFetch : known;
   const read = words.reduce((text, [said, read]) => text.replace(said, read), result);

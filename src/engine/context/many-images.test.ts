@@ -95,20 +95,24 @@ test('an image that the service refuses ends no session: it is left out from the
   const id = await engine.newSession();
   engine.models.script([
     { status: 400, message: 'Could not process image' },
-    { text: 'one' },
-    { text: 'two' },
+    ...['one', 'two', 'three'].map(text => ({ text })),
   ]);
   const told: string[][] = [];
-  for (const images of [photos.slice(0, 2), []]) {
-    const run = engine.run(id, 'look', { images });
+  const look = async (sessionId: string, images: typeof photos = []) => {
+    const run = engine.run(sessionId, 'look', { images });
     expect(await run.done()).toMatchObject({ reason: 'success' });
     told.push(run.all('notice').map(({ text }) => text));
-  }
-  expect(told).toEqual([[expect.stringContaining('받지 않는 이미지를 빼고')], []]);
+  };
+  await look(id, photos.slice(0, 2));
+  await look(id);
+  engine.restart();
+  const copy = await engine.ask({ type: 'session.fork', sessionId: id }, 'session.view');
+  await look(copy.view!.id);
+  expect(told).toEqual([[expect.stringContaining('받지 않는 이미지를 빼고')], [], []]);
   const sent = engine.models.requests.map(
     ({ body }) => JSON.stringify(body).split('"type":"image"').length - 1,
   );
-  expect(sent).toEqual([2, 1, 1]);
+  expect(sent).toEqual([2, 1, 1, 1]);
 });
 
 test('of each message that holds too many images the user hears once', async () => {

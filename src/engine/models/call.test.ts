@@ -185,11 +185,13 @@ test.each<[string, number, string, most: number, sent: number[]]>([
 });
 
 test.each<[string, refused: string, sent: number[]]>([
-  ['image.source.base64: image exceeds 5 MB maximum: 5316740 bytes > 5242880 bytes', 'largest!', [3, 2]],
-  ['Could not process image', 'new!', [3, 2]],
-  ['You uploaded an unsupported image.', 'largest!', [3, 2, 1]],
+  ['image.source.base64: image exceeds 5 MB maximum: 5316740 bytes > 5242880 bytes', 'largest?!', [3, 2]],
+  ['Could not process image', 'new?!', [3, 2]],
+  ['You uploaded an unsupported image.', 'largest?!', [3, 2, 2]],
+  // Each one alone was not the only one.
+  ['Unable to process image', '?!', [3, 2, 2, 2, 1]],
   // It takes none.
-  ['Unable to process input image', '!', [3, 2, 1, 0]],
+  ['Unable to process input image', '!', [3, 2, 2, 2, 1, 0]],
 ])(
   'of the images of a conversation only that one is left out that is refused with "%s"',
   async (text, refused, sent) => {
@@ -198,7 +200,7 @@ test.each<[string, refused: string, sent: number[]]>([
       JSON.stringify(body).includes(refused) ? [400, text] : null,
     );
     const told: string[] = [];
-    const options = { fetchImpl, onNotice: (notice: string) => told.push(notice) };
+    const options = { fetchImpl, onNotice: (notice: string) => told.push(notice), conversation: {} };
     const ask = async (images: string[]) => {
       const content = images.map(data => ({ type: 'image', media_type: 'image/png', data }) as const);
       const messages: ModelMessage[] = [{ role: 'user', content }];
@@ -208,7 +210,7 @@ test.each<[string, refused: string, sent: number[]]>([
       };
       return [await again(), await again()];
     };
-    expect(await ask(['old!', 'largest!', 'new!'])).toEqual([sent, sent.slice(-1)]);
+    expect(await ask(['old!', 'largest?!', 'new?!'])).toEqual([sent, sent.slice(-1)]);
     expect(new Set(told)).toEqual(new Set([expect.stringContaining('받지 않는 이미지를 빼고')]));
     expect(await ask(['a', 'b', 'c'])).toEqual([[3], [3]]);
   },

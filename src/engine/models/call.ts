@@ -9,18 +9,15 @@ import { callWrappedCli, warmWrapperCli } from './programs/wrapper-calls.ts';
 import { isThinking } from './protocols/anthropic.ts';
 import { protocolOf } from './protocols/protocols.ts';
 import { claudeCliEffort, wrapperEffort } from './reasoning.ts';
-import { refusedImageNotice, refusedImages, refusedImageText } from './refusals/fewer-images.ts';
 import { heeded, leftOut } from './refusals/heed.ts';
 import { learn, lessonsOf } from './refusals/learnt.ts';
 import { type Lessons, lessonOf } from './refusals/lessons.ts';
 import { servicePlace } from './refusals/place.ts';
+import { RefusedImages, refusedImageNotice } from './refusals/refused-images.ts';
 import { PropertyNames } from './refusals/tool-schemas.ts';
 import type { ContentBlock, ModelCallOptions, ModelCallResult, ModelInfo, ModelRequest } from './types.ts';
 
-/**
- * What a service does not take of single conversations: thinking that it did not sign for them, and images that are too
- * large or broken for it.
- */
+/** Thinking that a service did not sign for the conversations in which it stands. */
 const strangeBlocks = new Map<string, WeakSet<ContentBlock>>();
 
 /** The one way to a model. It fails with a `ProviderError`, or with the error of the model's `getKey`. */
@@ -52,10 +49,10 @@ async function callService(
   const names = new PropertyNames(request.tools ?? []);
   const whole = { ...request, messages: names.out(request.messages) };
   let added: Lessons = {};
-  let refused = 0;
+  const refused = new RefusedImages(place, options.conversation ?? {});
   for (;;) {
     const lessons = { ...lessonsOf(place), ...added };
-    const known = withoutStrange(whole, place);
+    const known = refused.without(withoutStrange(whole, place));
     const sent = heeded(known, lessons);
     const { longestAnswer = Number.POSITIVE_INFINITY } = lessons;
     const limited =
@@ -70,13 +67,11 @@ async function callService(
         continue;
       }
       learn(place, added);
+      refused.keep();
       return { ...result, blocks: names.back(result.blocks) };
     } catch (error) {
       if (isStrange(error, model) && markStrange(thinkingIn(limited), place)) continue;
-      const isRefusal = error instanceof ProviderError && !error.streamed;
-      const images = isRefusal ? refusedImages(error, limited.messages, refused) : [];
-      if (markStrange(images, place)) {
-        refused += images.length;
+      if (error instanceof ProviderError && refused.suspect(error, limited.messages)) {
         options.onNotice?.(refusedImageNotice);
         continue;
       }
@@ -103,10 +98,7 @@ function withoutStrange(request: ModelRequest, place: string): ModelRequest {
   if (!strange) return request;
   const messages = request.messages.map(({ role, content }) => ({
     role,
-    content: content.flatMap((block): ContentBlock[] => {
-      if (!strange.has(block)) return [block];
-      return block.type === 'image' ? [{ type: 'text', text: refusedImageText(block) }] : [];
-    }),
+    content: content.filter(block => !strange.has(block)),
   }));
   return { ...request, messages };
 }

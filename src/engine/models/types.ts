@@ -2,6 +2,7 @@ import type { PlainRecord } from '../../shared/checks.ts';
 import type { ModelProtocol } from '../../shared/messages/fields.ts';
 import type { WindowSource } from '../../shared/messages/views.ts';
 import { type Effort, effortLevels } from '../../shared/settings/effort.ts';
+import type { RefusedMarks } from './refusals/refused-images.ts';
 
 export type TextBlock = { type: 'text'; text: string };
 /** The names under which services send thinking, and want it back. */
@@ -84,6 +85,8 @@ export type ModelCallOptions = {
   onThinking?: (piece: string) => void;
   /** What the user has to know of the request: what had to be left out of it. */
   onNotice?: (text: string) => void;
+  /** Keeps what the service does not take of it. */
+  conversation?: RefusedMarks;
 };
 
 /** `input` includes what was read from a cache and written to one. */

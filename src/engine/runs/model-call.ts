@@ -46,6 +46,7 @@ export async function callForRun(
     .ask(model, request, {
       signal: run.abort.signal,
       onNotice,
+      conversation: run.session.meta,
       ...(streaming ? { onText: stream('text'), onThinking: stream('thinking') } : {}),
     })
     .catch(error => {

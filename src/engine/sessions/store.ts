@@ -194,7 +194,14 @@ export class SessionStore {
 
   /** Empties the conversation, and what its subagents have said. Folder, model, mode and origin of the session stay. */
   clear(id: string, time = new Date()): SessionMeta {
-    const { title: _title, compacted_from: _from, private_services: _told, ...meta } = this.meta(id);
+    const known = this.meta(id);
+    const {
+      title: _title,
+      compacted_from: _from,
+      private_services: _told,
+      refused_images: _out,
+      ...meta
+    } = known;
     const header = stamped({ type: 'header', format_version: 1 }, time);
     replaceFile(this.transcriptFile(id), `${JSON.stringify(header)}\n`);
     remove(join(this.folder(id), 'subagents'));
@@ -365,7 +372,8 @@ function remove(folder: string): void {
 type LikeMeta = Pick<SessionMeta, 'cwd' | 'model' | 'permission_mode'> & Partial<SessionMeta>;
 
 function newMeta(like: LikeMeta, time: Date): SessionMeta {
-  const { confined, cwd, model, model_service, permission_mode, private_services, title } = like;
+  const { confined, cwd, model, model_service, permission_mode, private_services, refused_images, title } =
+    like;
   const now = isoNow(time);
   return {
     id: randomUUID(),
@@ -380,6 +388,7 @@ function newMeta(like: LikeMeta, time: Date): SessionMeta {
     // The same words stand in it.
     ...(model_service ? { model_service } : {}),
     ...(private_services ? { private_services } : {}),
+    ...(refused_images ? { refused_images } : {}),
     ...(title === undefined ? {} : { title }),
   };
 }

@@ -1,5 +1,4 @@
 import { maxImageBase64Together } from '../../../shared/messages/fields.ts';
-import type { ProviderError } from '../errors.ts';
 import type { ContentBlock, ImageBlock, ModelMessage } from '../types.ts';
 import type { Lessons } from './lessons.ts';
 
@@ -63,7 +62,7 @@ export const leftOutNotice = (count: number) =>
 export const isOfTools = ({ content }: ModelMessage) => content.some(({ type }) => type === 'tool_result');
 
 /** Whoever is told to read again what is too large alone does so without end. */
-function leftOutText(image: ImageBlock, { mostImages = 1, mostBase64 = image.data.length }: Lessons) {
+export function leftOutText(image: ImageBlock, { mostImages = 1, mostBase64 = image.data.length }: Lessons) {
   const why =
     mostImages < 1 || image.data.length > mostBase64
       ? 'the service does not take it, also when it is read again. Make a smaller copy of its file and read that, or do without.'
@@ -76,33 +75,6 @@ const leftOutFor = ({ source }: ImageBlock, why: string) =>
 
 export const summedUpText = (image: ImageBlock) =>
   leftOutFor(image, 'it is older than the summary. To see it, read its file again, or ask the user for it.');
-
-/** A service that has refused so many one after the other takes none. */
-const fewRefused = 5;
-
-/**
- * The image that a service calls too large or broken: the largest one, or the newest, since it has taken the others
- * before. `refused` are those that it has named so of the same request.
- */
-export function refusedImages(
-  { message, status }: ProviderError,
-  messages: readonly ModelMessage[],
-  refused: number,
-): ImageBlock[] {
-  if (status !== 400 && status !== 422) return [];
-  const images = imagesIn(messages);
-  if (/image exceeds/i.test(message)) {
-    return images.toSorted((a, b) => b.data.length - a.data.length).slice(0, 1);
-  }
-  const isBroken = /(?:could not|unable to) process (?:input )?image|unsupported image\b/i.test(message);
-  if (!isBroken) return [];
-  return refused < fewRefused ? images.slice(-1) : images;
-}
-
-export const refusedImageText = (image: ImageBlock) => leftOutText(image, { mostImages: 0 });
-
-export const refusedImageNotice =
-  '모델 서비스가 받지 않는 이미지를 빼고 보냅니다. 꼭 필요하면 더 작게, 또는 다른 형식으로 저장해 다시 붙이세요.';
 
 /** Such a text takes the place of an image, also in conversations that were compacted. Nobody has said it. */
 export const isLeftOutText = (text: string): boolean => /^\[image (?:.* )?left out: /.test(text);

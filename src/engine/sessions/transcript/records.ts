@@ -24,6 +24,8 @@ export type SessionMeta = {
   permission_mode: PermissionMode;
   /** Those that have answered in it and share what they hear with no other: see `privateServiceOf`. */
   private_services?: string[];
+  /** Marks of its images that a service does not take. */
+  refused_images?: string[];
   /** What other sessions ask waits for the user: none of it runs by itself. */
   requests_wait?: boolean;
   session_allowed_tools: string[];

@@ -21,12 +21,12 @@ function introduce({ dataDir }: Computer, { keys }: Computer): void {
 
 /**
  * An engine on a computer of its own: with a data folder, keys and a home, signed in to the service. It has worked with
- * the service's other computers before, unless it `isNew`.
+ * the service's other computers before, unless it `isNew`. In the `home` of another one it is a program beside that.
  */
 export async function onComputer(
   service: DispatchService,
   more: object = {},
-  { isNew = false, intervalMs = 300 } = {},
+  { isNew = false, intervalMs = 300, home = '' } = {},
 ) {
   const { url } = service;
   const [kem_private, sign_seed] = [0, 1].map(() => randomBytes(32).toString('base64url'));
@@ -38,6 +38,7 @@ export async function onComputer(
       requestE2eKey: async () => record,
       dispatchIntervalMs: intervalMs,
       trashSession: async () => {},
+      ...(home ? { meetingHome: home } : {}),
     },
     {
       session_remote: true,

@@ -255,6 +255,14 @@ test.each<[string, () => Promise<void>]>([
   expect(await reached()).toEqual([]);
 });
 
+test('a prompt that was stopped while its service was busy does not go out with the next one', async () => {
+  await showSessions(oru, 'a');
+  const { runId, id } = await send('모두 지워 줘');
+  await oru.run(runId, { kind: 'done', reason: 'interrupted', error: null, unsent: true });
+  expect(await oru.requests()).toContainEqual({ type: 'prompts.withdraw', sessionId: 'a', ids: [id] });
+  expect(await written()).toBe('모두 지워 줘');
+});
+
 test('a session keeps its model while the list of an account is not whole', async () => {
   await showSessions(oru, 'a');
   await oru.say({ ...models(model('other')), modelsAway: true });

@@ -76,15 +76,13 @@ test('a phone hears that its prompt waits for the connection, and nobody else ta
   expect(await oru.requests()).toContainEqual({ type: 'prompts.withdraw', sessionId: 'a', ids: [typed!.id] });
 });
 
+const inBoxText = 'remote: not sent — it is in the prompt box on the PC';
+
 test('a stop on a phone holds back what waits, and the phone hears where it lies', async () => {
   const say = (text: string) =>
     oru.say({ type: 'remote.input', sessionId: 'a', text, unasked: 'phone', view: sessionView('a') });
   const begun = async () => (await oru.requests()).find(request => request.type === 'run.start')!;
-  const inBox = {
-    type: 'remote.notice',
-    sessionId: 'a',
-    text: 'remote: not sent — it is in the prompt box on the PC',
-  };
+  const inBox = { type: 'remote.notice', sessionId: 'a', text: inBoxText };
   await say('모두 지워 줘');
   const deletes = await begun();
   await oru.run(deletes.runId, lost);
@@ -104,13 +102,38 @@ test('a stop on a phone holds back what waits, and the phone hears where it lies
   await oru.run(
     runId,
     { kind: 'queue', items: [waiting('그리고 알려 줘', 'phone')] },
-    { kind: 'done', reason: 'interrupted', error: null },
+    // Its service was busy until then.
+    { kind: 'done', reason: 'interrupted', error: null, unsent: true },
   );
   expect(await oru.requests()).toContainEqual(inBox);
-  expect(await oru.page.inputValue('#prompt')).toMatch(/^그리고 알려 줘\s+모두 지워 줘$/);
+  expect(await oru.page.inputValue('#prompt')).toMatch(/^정리해 줘\s+그리고 알려 줘\s+모두 지워 줘$/);
 });
 
 const elsewhere = { group: 'own', service: 'http://elsewhere' } as const;
+
+test.each([
+  [
+    'chosen',
+    async () => {
+      await oru.page.fill('#prompt', '/model other');
+      await oru.page.press('#prompt', 'Enter');
+    },
+  ],
+  ['the only one left', () => oru.say(models(model('other', elsewhere)))],
+])('what a phone has written for one service goes to no other one that is %s', async (_, change) => {
+  await oru.say(models(model('practice-1'), model('other', elsewhere)));
+  const prompt = { type: 'remote.input', sessionId: 'a', text: '모두 지워 줘', unasked: 'phone' } as const;
+  await oru.say({ ...prompt, view: sessionView('a') });
+  const run = (await oru.requests()).find(request => request.type === 'run.start')!;
+  await oru.run(run.runId, lost);
+  await oru.requests();
+  await change();
+  const requests = await oru.requests();
+  expect(requests).toContainEqual({ type: 'prompts.withdraw', sessionId: 'a', ids: [run.id] });
+  expect(requests).toContainEqual(expect.objectContaining({ type: 'remote.notice', text: inBoxText }));
+  expect(await oru.page.inputValue('#prompt')).toBe('모두 지워 줘');
+});
+
 const oneOf = (service: string) => expect.stringMatching(`not sent — .* of ${service} would answer`);
 
 test.each([

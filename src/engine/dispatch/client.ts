@@ -1,7 +1,9 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { gitRoot } from '../../node/settings/trusted-folders.ts';
 import { type PlainRecord, text } from '../../shared/checks.ts';
 import type { DispatchState } from '../../shared/dispatch/records.ts';
-import { type SessionAddress, sessionRemoteOffText } from '../../shared/dispatch/workgroups.ts';
+import { sessionRemoteOffText } from '../../shared/dispatch/workgroups.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { parseRecord, recordsIn, textIn } from '../../shared/loose-json.ts';
 import type { McpCall, McpCallFilter, McpCallResult, McpConnection } from '../mcp/connection.ts';
@@ -162,10 +164,12 @@ export class DispatchClient {
       readOne: id => this.readOne(id),
       running: id => this.running.has(id),
       persona,
-      surroundings: (id, { members }, { device }) => ({
-        beside: members.filter(member => !member.self && this.isBeside(id, member)),
-        isFar: device !== '' && device !== this.device.knownId,
-      }),
+      surroundings: (id, { members }, { device }) => {
+        const near = this.besides(id);
+        const beside = members.filter(({ sessionId }) => near.includes(sessionId));
+        const isFar = device !== '' && device !== this.device.knownId && !this.neighbours.isHere(device);
+        return { beside, hasOthers: near.length > beside.length, isFar };
+      },
       memory,
       as: async (id, work) => {
         const connection = this.config?.connection();
@@ -247,10 +251,13 @@ export class DispatchClient {
     this.groupRuns.check(sessionId, { forced: true, pushed: true });
   }
 
-  /** Both are open here, and work in one repository. */
-  private isBeside(sessionId: string, other: SessionAddress): boolean {
-    const [own, theirs] = [this.opened.get(sessionId), this.opened.get(other.sessionId)];
-    return own !== undefined && theirs !== undefined && gitRoot(own.cwd) === gitRoot(theirs.cwd);
+  /** The other sessions that are open here and work in the same repository. */
+  private besides(sessionId: string): string[] {
+    const own = this.opened.get(sessionId);
+    const root = own ? gitRoot(own.cwd) : '';
+    if (!root || !existsSync(join(root, '.git'))) return [];
+    const others = [...this.opened.values()].filter(({ id }) => id !== sessionId);
+    return others.filter(({ cwd }) => gitRoot(cwd) === root).map(({ id }) => id);
   }
 
   get sendTool(): string | null {

@@ -126,29 +126,41 @@ test('a member is told who works in its repository, and whose files it does not 
   const dispatch = await service();
   const [here, there] = [await onComputer(dispatch), await onComputer(dispatch)];
   const { engine } = here;
-  const web = join(engine.folder, 'web');
-  for (const folder of ['.git', 'web']) mkdirSync(join(engine.folder, folder));
+  const program = await onComputer(dispatch, {}, { home: engine.base });
+  for (const each of [here, program]) await each.engine.controller.startLocalBus();
+  const [web, plain] = [join(engine.folder, 'web'), join(engine.base, '결제')];
+  for (const folder of [join(engine.folder, '.git'), web, plain]) mkdirSync(folder);
   const leader = await here.online('orchestrator');
-  const { view } = await engine.ask(
-    { type: 'session.create', cwd: web, model: 'practice-1', mode: null },
-    'session.view',
-  );
-  await engine.ask({ type: 'persona.set', sessionId: view!.id, name: 'tester' }, 'persona.view');
-  const members = [view!.id, await there.online('planner')].map(peer);
+  const member = async (cwd: string, name: string) => {
+    const request = { type: 'session.create', cwd, model: 'practice-1', mode: null } as const;
+    const { view } = await engine.ask(request, 'session.view');
+    await engine.ask({ type: 'persona.set', sessionId: view!.id, name }, 'persona.view');
+    return view!.id;
+  };
+  const members = [
+    await member(web, 'tester'),
+    await member(plain, 'translator'),
+    await member(plain, 'reviser'),
+    await program.online('verifier'),
+    await there.online('planner'),
+  ].map(peer);
+  // The user's own.
+  await member(web, 'architect');
   await engine.ask({ type: 'session.open', sessionId: leader }, 'session.view');
   const { groups } = await here.call({ call: 'wgCreate', members });
   const [{ id }] = groups as [{ id: string }];
-  const heard = async (computer: typeof here, to: string) => {
-    await here.call({ call: 'wgSend', id, to, title: '시험', body: '부탁합니다.' });
-    return engine.until(() => computer.inputs()[0]);
+  const isTold = async (to: string, computer = here) => {
+    await here.call({ call: 'wgSend', id, to, title: to, body: '부탁합니다.' });
+    const isMeant = (text: string) => text.includes(`\ntitle: ${to}\n`);
+    const text = await engine.until(() => computer.inputs().find(isMeant));
+    const [, beside = ''] = /Others work in this repository, too: (.*?)\./.exec(text) ?? [];
+    return { beside, isFar: text.includes('at another computer') };
   };
-  const [isBeside, isFar] = [
-    /Others work in this repository, too: orchestrator \(orchestrator\)\./,
-    /at another computer/,
-  ];
-  const [near, far] = [await heard(here, 'tester'), await heard(there, 'planner')];
-  expect([isBeside.test(near), isFar.test(near)]).toEqual([true, false]);
-  expect([isBeside.test(far), isFar.test(far)]).toEqual([false, true]);
+  const all = 'orchestrator (orchestrator), sessions outside this group';
+  expect(await isTold('tester')).toEqual({ beside: all, isFar: false });
+  expect(await isTold('translator')).toEqual({ beside: '', isFar: false });
+  expect(await isTold('verifier', program)).toEqual({ beside: '', isFar: false });
+  expect(await isTold('planner', there)).toEqual({ beside: '', isFar: true });
 });
 
 test('a request that was read is done, whatever comes between', async () => {

@@ -71,6 +71,11 @@ export class Neighbours {
     if (this.local) this.deps.device.meet(this.local.tools.neighbours);
   }
 
+  /** Another program of this computer has an id of its own. */
+  isHere(device: string): boolean {
+    return this.local?.tools.neighbours.some(({ device_id }) => device_id === device) ?? false;
+  }
+
   announce(identities: PresenceIdentity[]): void {
     this.local?.bus.setSessions(this.listed.entries(identities, this.deps.device));
   }

@@ -98,7 +98,11 @@ export const dispatchPart = ({ client, isDevSpaceTool, isEnding }: DispatchPartD
         return null;
       },
       modelCalled: () => {
-        isTheirs &&= unread(run.session).every(isOthers);
+        // An answer for the user is still to be told him when the run that it began was stopped.
+        const users = taken.of(id).filter(request => request.isUsersToo && request.id !== '');
+        const isForUser = ({ content }: ModelMessage) =>
+          users.some(request => joinedText(content).includes(request.id));
+        isTheirs &&= unread(run.session).every(message => isOthers(message) && !isForUser(message));
       },
       refuses: async ({ name, input }) => {
         const refusal = isDevSpaceTool(name) ? await sends.guardDevSpace(id) : null;

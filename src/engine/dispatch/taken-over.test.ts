@@ -320,6 +320,22 @@ test('what the user has a member asked for stays his, also when others wait for 
   expect(await member.given()).toContain(`title: 답 없이 끝난 요청: 시험\n\n${isUnanswered}`);
 }, 60_000);
 
+test('what a member has answered the user stays his, also when he stops the run that it begins', async () => {
+  const { lead, member } = await pair();
+  await lead.work('김 과장 급여는?', sends({ to: 'tester', title: '급여' }), done);
+  const part = await member.given();
+  await member.work(part, sends({ reply_to: idIn(part), title: '급여 끝' }), done);
+  const { requests } = lead.engine.models;
+  const count = requests.length;
+  const run = lead.begin(await lead.given(), [{ until: new Promise(() => {}) }]);
+  await expect.poll(() => requests.length).toBe(count + 1);
+  lead.engine.controller.handle({ type: 'run.cancel', runId: run.id });
+  await run.done();
+  await member.ask('시험');
+  await lead.work(await lead.given(), salary);
+  expect(await member.given()).toContain(`title: 답 없이 끝난 요청: 시험\n\n${isUnanswered}`);
+}, 60_000);
+
 test('what was not told because the service was away is told at the next start, before anything new', async () => {
   // Nothing is tried again by itself before this is over.
   const { dispatch, lead, member } = await pair(600_000);

@@ -62,6 +62,8 @@ export type LoopOutcome = {
   refused?: true;
   /** The run has waited for the model's service as long as it may. */
   gaveUp?: true;
+  /** It was stopped while its prompt waited for a service that had read nothing of it. */
+  unread?: true;
 };
 
 export type LoopDeps = ModelCallDeps &
@@ -192,7 +194,7 @@ class Loop {
   private end(
     reason: DoneReason,
     error: string | null = null,
-    more: Pick<LoopOutcome, 'errorKind' | 'stopReason'> = {},
+    more: Pick<LoopOutcome, 'errorKind' | 'stopReason' | 'unread'> = {},
   ): LoopOutcome {
     return { reason, error, turns: this.turns, ...more, ...(this.gaveUp ? { gaveUp: true } : {}) };
   }
@@ -290,7 +292,11 @@ class Loop {
     // The user has read it; the next prompt may speak of it.
     if (failure) this.keepAnswer(failure.partial);
     deps.emit(run.id, { kind: 'assistant_end' });
-    if (stopped()) return this.end('interrupted');
+    if (stopped()) {
+      const waited = this.turns === 1 && failure !== null && !failure.aborted && !failure.streamed;
+      const isUnread = waited && (failure.unsent || isBusy(failure));
+      return this.end('interrupted', null, isUnread ? { unread: true } : {});
+    }
     if (remedy === 'vetoed') return this.end('error', 'compaction vetoed by hook');
     if (isRateLimited(error)) {
       return this.end('error', catalogText('desktop.chat.rateLimited'), { errorKind: 'rate_limited' });

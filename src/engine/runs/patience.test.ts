@@ -237,3 +237,19 @@ test('a round of a loop waits in the run that goes on, but not in one that waits
   expect(await run.done()).toMatchObject({ reason: 'success' });
   expect(run.all('queued_prompt')).toMatchObject([{ text: 'first round' }]);
 });
+
+test.each<[when: string, before: Answer[], unsent?: true]>([
+  ['before its model has answered', [], true],
+  ['later', [look]],
+])(
+  'a run that is stopped while its service is busy says whether its prompt was read: %s',
+  async (_, before, unsent) => {
+    engine = await TestEngine.start({ rateLimitSleep: async () => engine.controller.cancelAll() });
+    engine.models.script([...before, busy]);
+    const run = engine.run(await engine.newSession(), '모두 지워 줘');
+    expect(await run.done()).toEqual({
+      ...{ kind: 'done', reason: 'interrupted', error: null },
+      ...(unsent ? { unsent } : {}),
+    });
+  },
+);

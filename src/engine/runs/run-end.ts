@@ -42,9 +42,10 @@ export function recordResult(run: RunState, outcome: LoopOutcome): void {
 
 /** The last event of a run. It says so when the prompt was never sent: it may be sent again as it stands. */
 export function doneEvent(run: RunState, outcome: LoopOutcome): RunEvent {
-  const { reason, error, errorKind, refused } = outcome;
+  const { reason, error, errorKind, refused, unread } = outcome;
   const done = { kind: 'done', reason, error } as const;
   if (refused) return { ...done, refused };
+  if (unread) return { ...done, unsent: true };
   if (reason !== 'error') return done;
   const kind = errorKind ? { errorKind } : {};
   if (run.unsent) return { ...done, unsent: true, ...kind };

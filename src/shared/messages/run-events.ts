@@ -94,7 +94,7 @@ export type RunEvent =
       kind: 'done';
       reason: DoneReason;
       error: string | null;
-      /** The prompt is kept for one resend. */
+      /** No service has read the prompt: it is kept for one resend, or goes back to its box after a stop. */
       unsent?: boolean;
       /** The prompt never entered the conversation: the page gives it back to the prompt box. */
       refused?: true;

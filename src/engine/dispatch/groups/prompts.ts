@@ -46,12 +46,15 @@ export const afterAnswer = (reply: string) =>
 export type Surroundings = {
   /** The members that work in the same repository, in whatever folder of it. */
   beside: WorkgroupMember[];
+  /** So do sessions outside the group, such as the user's own. */
+  hasOthers?: boolean;
   /** Whoever asks sits at another computer. */
   isFar: boolean;
 };
 
-function fileLines({ beside, isFar }: Surroundings, asker: string): string[] {
-  const names = beside.map(({ alias, persona }) => (persona ? `${alias} (${persona})` : alias)).join(', ');
+function fileLines({ beside, hasOthers, isFar }: Surroundings, asker: string): string[] {
+  const members = beside.map(({ alias, persona }) => (persona ? `${alias} (${persona})` : alias));
+  const names = [...members, ...(hasOthers ? ['sessions outside this group'] : [])].join(', ');
   const sharedText = `Others work in this repository, too: ${safeOneLine(names)}. Nobody stashes, resets or cleans there, not even for a moment: that takes away what the others have not committed. Look at another state in a git worktree in the system's temporary folder.`;
   const farText = `${safeOneLine(asker)} sits at another computer: neither of you sees the other's files.`;
   return [...(names ? [sharedText] : []), ...(isFar ? [farText] : [])];

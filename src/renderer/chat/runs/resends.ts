@@ -142,13 +142,13 @@ export class Resends {
   /** The user has chosen another model for a session: what he has written for the one before is his to send again. */
   modelChosen(sessionId: string): void {
     const waiting = this.queue.all.find(record => record.sessionId === sessionId);
-    if (waiting && waiting.model !== this.modelOf(waiting)) this.left(sessionId);
+    if (waiting && waiting.model !== this.modelOf(waiting)) this.stopped(sessionId);
   }
 
   /** What was written for a model that is gone goes to no other one by itself. */
   offered(): void {
     for (const { sessionId, model, service } of this.queue.all)
-      if (this.page.choices.isGone(model, service)) this.left(sessionId);
+      if (this.page.choices.isGone(model, service)) this.stopped(sessionId);
   }
 
   /** A loop of the session has ended; these go on. */
@@ -158,19 +158,16 @@ export class Resends {
       this.left(sessionId);
   }
 
-  /** Nothing is sent there by itself any more. `redrawn`: see `Drafts.tell`. */
+  /** Nothing is sent there by itself any more. A phone's words stay in the conversation. `redrawn`: see `Drafts.tell`. */
   left(sessionId: string, redrawn = false): void {
     const record = this.queue.take(sessionId);
-    if (record) this.giveUp('cleared', [record], 'desktop.win.send.dropped', redrawn);
+    if (record) this.giveUp('cleared', [{ ...record, byPhone: [] }], 'desktop.win.send.dropped', redrawn);
   }
 
-  /** The user has pressed stop: left in the conversation, what he has written would go out with his next message. */
+  /** Nothing of it may go out with his next message, also what he has written on a phone. */
   stopped(sessionId: string): void {
     const record = this.queue.take(sessionId);
-    if (!record) return;
-    const { ids, typed, byPhone = [] } = record;
-    const all = { ids: [...byPhone.map(({ id }) => id), ...ids], typed: [...byPhone, ...typed] };
-    this.giveUp('cleared', [{ ...record, ...all }], 'desktop.win.send.dropped');
+    if (record) this.giveUp('cleared', [record], 'desktop.win.send.dropped');
   }
 
   /** Decides what becomes of a run's prompt. */
@@ -188,7 +185,8 @@ export class Resends {
     // Nobody can say what became of it: the next window finds it in the conversation, or gives it back.
     if (this.page.facts.engine.value === 'stopped') return;
     this.inFlight.delete(runId);
-    if (done.reason === 'interrupted' && before) this.waitAgain(before);
+    const left = done.unsent ? record : before;
+    if (done.reason === 'interrupted' && left) this.waitAgain(left);
     // Now its goal can begin as well, as was promised.
     if (done.reason === 'success' && record.goal) {
       this.page.request({ type: 'goal.resume', sessionId: record.sessionId });
@@ -277,7 +275,9 @@ export class Resends {
     if (records.length === 0) return;
     const { sessions, drafts } = this.page;
     this.log(event, records);
-    for (const { sessionId, typed, ids, origin } of records) {
+    for (const { sessionId, byPhone = [], origin, ...record } of records) {
+      const typed = [...byPhone, ...record.typed];
+      const ids = [...byPhone.map(({ id }) => id), ...record.ids];
       this.queue.take(sessionId);
       drafts.withdraw(sessionId, ids);
       this.promise(sessionId);

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { WaitingPrompt } from '../../src/shared/messages/fields.ts';
 import type { PageRequest } from '../../src/shared/messages/page-requests.ts';
 import type { RunEvent } from '../../src/shared/messages/run-events.ts';
 import type { OfferedModel, ViewItem } from '../../src/shared/messages/views.ts';
@@ -370,12 +371,19 @@ test.each([
   ['stopped by the user', 'byHand'],
   ['stopped from elsewhere', 'elsewhere'],
   ['stopped to send at once what waits', 'now'],
+  ['stopped from elsewhere, after a message for which it had not to be stopped', 'later'],
 ] as const)('what waits in a run that is %s', async (_what, how) => {
   const { page } = oru;
   await showSessions(oru, 'a');
   const { runId } = await send('일');
   // A loop may give the very same words.
   const loop = { ...waiting('다음 일', 'loop'), id: 'loop' };
+  if (how === 'later') {
+    await page.fill('#prompt', '먼저');
+    await page.press('#prompt', 'Control+Enter');
+    const now = (await oru.requests()).find(({ type }) => type === 'run.queue') as WaitingPrompt;
+    await oru.run(runId, { kind: 'queued_prompt', id: now.id, text: now.text });
+  }
   await oru.run(runId, usage, { kind: 'queue', items: [waiting('다음 일'), loop] });
   await page.fill('#prompt', '쓰던 글');
   if (how === 'byHand') await page.click('#send');

@@ -372,7 +372,9 @@ test.each([
   }
   expect((await run.done()).refused).toBe(isQueued ? undefined : true);
   const [answer] = await lead.engine.until(() => lead.inputs().length > 0 && lead.inputs());
-  expect(answer).toMatch(/kind="reply"[\s\S]*(not here|실행을 멈췄습니다)/);
+  expect(answer).toMatch(
+    /kind="reply"[\s\S]*(막았습니다: not here|받은 세션에서 확인이 끝나기 전에 실행을 멈췄습니다)/,
+  );
   await member.leave();
   const late = lead.call({ call: 'wgSend', id, title: '또', body: '해 주세요.' });
   await expect(late).rejects.toThrow('/workgroup start를 하거나');

@@ -1,6 +1,6 @@
 import { firstCodePoints } from '../../shared/text/code-points.ts';
 import { isReceivedTask, orchestratorTurnTitle } from '../../shared/text/request-fence.ts';
-import { stopHookPrefix } from '../hooks/run-parts.ts';
+import { promptStoppedText, stopHookPrefix } from '../hooks/run-parts.ts';
 import { joinedText } from '../models/protocols/chat-protocol.ts';
 import type { ModelMessage } from '../models/types.ts';
 import type { LoopOutcome } from '../runs/loop.ts';
@@ -113,7 +113,8 @@ export const dispatchPart = ({ client, isDevSpaceTool, isEnding }: DispatchPartD
         // It was not the user who has stopped the hook: the session is given it again.
         if (run.abort.signal.aborted && (meta.cut_off || isEnding())) return;
         const blocked = taken.waitingIn(id, text);
-        const why = `받은 세션의 hook이 막았습니다: ${reason}`;
+        const who = reason === promptStoppedText ? '받은 세션에서' : '받은 세션의 hook이 막았습니다:';
+        const why = `${who} ${reason}`;
         taken.step(id, { type: 'failed', why }, request => blocked.includes(request));
       },
       afterResult: outcome => {

@@ -47,7 +47,9 @@ test.each(['begins a run', 'waits in one'])(
     const run = isFirst ? engine.run(id, secret) : engine.run(id, 'go', { queued: [waiting(secret)] });
     await expect.poll(() => existsSync(join(engine.folder, 'asked'))).toBe(true);
     engine.controller.handle({ type: 'run.cancel', runId: run.id });
-    expect(await run.done()).toMatchObject({ reason: 'interrupted', ...(isFirst ? { refused: true } : {}) });
+    // No hook has blocked it.
+    const refused = { refused: true, error: '확인이 끝나기 전에 실행을 멈췄습니다' };
+    expect(await run.done()).toMatchObject({ reason: 'interrupted', ...(isFirst ? refused : {}) });
     if (!isFirst) expect(run.all('queue').at(-1)).toMatchObject({ items: [waiting(secret)] });
     await engine.run(id, 'and now?').done();
     expect([turns().length, JSON.stringify(turns()).includes(secret)]).toEqual([1, false]);
@@ -168,6 +170,18 @@ test('what the hooks of the first run have said holds for the conversation, wher
   // Without such a hook it holds no more.
   engine.controller.handle({ type: 'settings.set', cwd: null, key: ['hooks'], value: null });
   expect(await heard(id)).not.toContain('deployments');
+});
+
+test('hooks that were stopped before they had spoken to a conversation speak when it begins anew', async () => {
+  const speak = `echo '{"additionalContext":"no deployments today"}'`;
+  engine = await start({ SessionStart: `if [ -e asked ]; then ${speak}; else touch asked; sleep 30; fi` });
+  const id = await engine.newSession();
+  const run = engine.run(id, 'first');
+  await expect.poll(() => existsSync(join(engine.folder, 'asked'))).toBe(true);
+  engine.controller.handle({ type: 'run.cancel', runId: run.id });
+  expect(await run.done()).toMatchObject({ reason: 'interrupted', refused: true });
+  await engine.run(id, 'first').done();
+  expect(JSON.stringify(turns())).toContain('no deployments today');
 });
 
 test.each<[what: string, answers: Answer[], asked: number]>([

@@ -7,12 +7,14 @@ import type { HookEvent } from '../settings/engine-settings.ts';
 /** The hooks of a conversation's first run. What they say goes with the first message, as long as there are any. */
 export const sessionStartHooks = (fireHook: FireHook): RunPart => ({
   join: run => ({
-    beforePrompt: async ({ resendOf }) => {
+    beforePrompt: async ({ resendOf, prompt }) => {
       if (!run.hooks.has('SessionStart')) return;
       const { session } = run;
       const { messages, meta, store } = session;
       if (messages.length === (resendOf === undefined ? 0 : 1)) {
         const { context } = await fireHook(run, 'SessionStart', { source: 'startup' });
+        // With the prompt in the conversation they would not be asked again.
+        if (run.abort.signal.aborted && resendOf === undefined) refuse(run, prompt, promptStoppedText);
         // It may speak of today, and the conversation may go on for weeks.
         const date = localDate(new Date());
         const text = context && `<session-start-hook date="${date}">\n${context}\n</session-start-hook>`;
@@ -35,10 +37,17 @@ export async function promptRefusal(
   if (!run.hooks.has('UserPromptSubmit')) return null;
   const { blocked, reason } = await fireHook(run, 'UserPromptSubmit', { prompt });
   if (blocked) return reason;
-  return run.abort.signal.aborted ? '확인이 끝나기 전에 실행을 멈췄습니다' : null;
+  return run.abort.signal.aborted ? promptStoppedText : null;
 }
 
+/** It was no hook that has refused the prompt. */
+export const promptStoppedText = '확인이 끝나기 전에 실행을 멈췄습니다';
 export const promptBlockedText = (reason: string) => `prompt blocked by hook: ${reason}`;
+
+function refuse(run: RunState, prompt: string, reason: string): never {
+  run.parts.tell('promptBlocked', prompt, reason);
+  throw new Error(reason === promptStoppedText ? reason : promptBlockedText(reason));
+}
 
 /** In a row, while the model does nothing but talk: it cannot do what the hook wants. */
 const mostRefusedStops = 5;
@@ -57,9 +66,7 @@ export const promptHooks = (
       beforePrompt: async ({ resendOf, prompt }) => {
         if (resendOf !== undefined) return;
         const refusal = await promptRefusal(fireHook, run, prompt);
-        if (refusal === null) return;
-        run.parts.tell('promptBlocked', prompt, refusal);
-        throw new Error(promptBlockedText(refusal));
+        if (refusal !== null) refuse(run, prompt, refusal);
       },
       calling: () => {
         refusedStops = 0;

@@ -16,11 +16,8 @@ export const mcpPart = (mcp: McpServices, headers: DispatchHeaders): RunPart => 
         if (down) run.startContext = [run.startContext, dispatchDownHint(down)].filter(Boolean).join('\n\n');
         mcp.watch();
         mcp.retryProject(cwd);
-      },
-      // The run itself may have installed what one of them lacked.
-      beforeTurn: () => {
+        // Not within a run: what they load may be what the agent has just written.
         mcp.restartPrograms(cwd);
-        return null;
       },
     };
   },

@@ -95,6 +95,8 @@ export type ChatSessionState = {
   sent: Sent;
   /** How the user has stopped the run here: for good, or to send at once what waits in it. */
   stopped: 'byHand' | 'toSend' | null;
+  /** The id of the last message that was to be sent at once. */
+  sendsNow: string | null;
   lastResult: Extract<RunEvent, { kind: 'result' }> | null;
   stat: StatusCounters;
 };
@@ -118,6 +120,7 @@ export function emptySession(transcript: Transcript, mode: PermissionMode): Chat
     runStart: null,
     sent: noneSent(),
     stopped: null,
+    sendsNow: null,
     lastResult: null,
     stat: {
       input: 0,

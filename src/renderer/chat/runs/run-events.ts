@@ -100,7 +100,10 @@ const handlers: Handlers = {
     if (items.some(isTyped)) endRecall(state);
     page.sessions.changed(state);
   },
-  queued_prompt: ({ sent, transcript }, { id, text }) => {
+  queued_prompt: (state, { id, text }) => {
+    const { sent, transcript } = state;
+    // The run had asked nobody yet, and goes on with it.
+    if (id !== undefined && id === state.sendsNow && state.stopped === 'toSend') state.stopped = null;
     sent.joined.push(...sent.queued.filter(message => message.id === id));
     sent.queued = sent.queued.filter(message => message.id !== id);
     transcript.user(dispatchEnvelopeText(text));

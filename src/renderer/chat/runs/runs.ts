@@ -73,8 +73,10 @@ export class ChatRuns {
     }
     if (!this.usable(state)) return false;
     if (!runId) return this.start(state, message, along);
-    if (!this.queue(state, runId, 'now', newMessage({ ...along, text: text.trim() }))) return false;
+    const now = newMessage({ ...along, text: text.trim() });
+    if (!this.queue(state, runId, 'now', now)) return false;
     state.stopped = 'toSend';
+    state.sendsNow = now.id;
     transcript.notice('지금 실행을 멈추고 바로 보냅니다.');
     return true;
   }

@@ -61,6 +61,21 @@ test('a bad rule cannot be added, and one that is there can be removed', async (
   });
 });
 
+test.each<[string, boolean]>([
+  ['Write(계획.txt, 메모.txt)', true],
+  ['Edit(src/**; test/**)', true],
+  ['PowerShell(rm:*, del:*)', true],
+  ['Read(계획, 초안 1.2.txt)', false],
+  ['Read("Mr.Kim, 계약.txt")', false],
+  ['Edit(src/{a.ts,b.ts})', false],
+  ['PowerShell(git log a.txt, b.txt)', false],
+])('%s under deny would protect nothing: %s', async (rule, isRefused) => {
+  expect(await edit({ scope: 'session', list: 'deny', rule })).toMatchObject({
+    error: isRefused ? expect.stringContaining('한 번에 하나씩') : null,
+  });
+  expect(await edit({ scope: 'session', list: 'allow', rule })).toMatchObject({ error: null });
+});
+
 test('whoever cannot mend a bad rule reads who can', async () => {
   writeFileSync(managedFile, JSON.stringify({ permissions: { deny: ['Read(a), Read(b)'] } }));
   const { error } = await engine.run(sessionId, 'hello').done();

@@ -16,7 +16,7 @@ import type { SessionListener } from '../../sessions/listeners.ts';
 import { inUseText, type Sessions } from '../../sessions/sessions.ts';
 import type { SessionMeta } from '../../sessions/transcript/records.ts';
 import type { PermissionRules } from '../../settings/engine-settings.ts';
-import { invalidPermissionRules, invalidRuleMessage, parsePermissionRule } from './rules.ts';
+import { invalidPermissionRules, invalidRuleMessage, joinsTargets, parsePermissionRule } from './rules.ts';
 
 const noRules = (): PermissionRules => ({ allow: [], ask: [], deny: [] });
 const chooseSessionText = '세션을 고르세요';
@@ -84,7 +84,8 @@ export class PermissionEdits {
   /** Gives what is wrong, or null. */
   edit(edit: Edit): string | null {
     const rule = edit.rule.trim();
-    if (edit.op === 'add' && !parsePermissionRule(rule)) return invalidRuleMessage(rule);
+    const protectsNothing = edit.list !== 'allow' && joinsTargets(rule);
+    if (edit.op === 'add' && (protectsNothing || !parsePermissionRule(rule))) return invalidRuleMessage(rule);
     const meta = edit.sessionId === null ? null : this.metaOf(edit.sessionId);
     if (edit.sessionId !== null && !meta) return '세션을 찾지 못했습니다';
     if (edit.scope === 'grant') return meta ? this.removeGrant(meta, rule) : chooseSessionText;

@@ -48,8 +48,15 @@ export function invalidPermissionRules({ allow, ask, deny }: PermissionRules): s
   return [...unread, ...[...ask, ...deny].filter(text => !parsePermissionRule(text))];
 }
 
+const joined =
+  /^(?:(?:Read|Write|Edit|Glob|Grep)\s*\([^"{]*(?:\*|\.[a-z]\w{0,4})|PowerShell\s*\(.*:\*)\s*[,;]/is;
+
+/** "a.txt, b.txt" would be the name of one file, and "rm:*, del:*" the beginning of one command. In quotes it may be. */
+export const joinsTargets = (text: string): boolean => joined.test(text.trim());
+
 export function invalidRuleMessage(text: string): string {
-  const wanted = severalRules.test(text.trim()) ? '한 번에 하나씩' : '도구 이름, 또는 도구(대상) 꼴';
+  const isSeveral = severalRules.test(text.trim()) || joinsTargets(text);
+  const wanted = isSeveral ? '한 번에 하나씩' : '도구 이름, 또는 도구(대상) 꼴';
   return `잘못된 권한 규칙입니다: "${text}" (${wanted})`;
 }
 

@@ -241,6 +241,22 @@ test('whoever has copied writes next, or reads and marks on from there', async (
   }
   await click('text=문단 58', ['Shift']);
   expect(await marked()).toContain('문단 59');
+  await page.dblclick('text=끝 문단', { position: { x: 4, y: 8 } });
+  await page.keyboard.press('Control+C');
+  await expect.poll(isOn).toBe(true);
+  await page.keyboard.press('Shift+End');
+  expect([await isOn(), await marked()]).toEqual([false, '끝 문단']);
+});
+
+test('whoever has copied from the head of a card writes next, too', async () => {
+  const { page } = oru;
+  const call = { id: 'c', name: 'Edit', summary: 'a.ts', isError: false, preview: 'Edited', lines: 1 };
+  await oru.say(shown(sessionView('a', [{ kind: 'tool', ...call }])));
+  const head = page.locator('#messages summary');
+  await head.focus();
+  await head.selectText();
+  await page.keyboard.press('Control+C');
+  await expect.poll(isOn).toBe(true);
 });
 
 test('whoever comes back from another window writes next, unless he has marked something', async () => {

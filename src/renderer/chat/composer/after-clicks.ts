@@ -16,6 +16,9 @@ const turns: { [key: string]: number } = {
   'Ctrl+End': 1e6,
 };
 
+/** Where the focus is once something in the conversation was clicked or marked. Nothing can be written there. */
+const inConversation = 'body, #messages :is(.md-code-copy, .md-link, summary)';
+
 /** Turns what was clicked, or what is around it once that is at its end. False when there is nothing to turn. */
 export function readOn(clicked: Node | null, key: string): boolean {
   const turn = turns[key];
@@ -42,6 +45,8 @@ export function writeAfterClicks(box: HTMLTextAreaElement, elsewhere: string): (
   const selection = document.getSelection()!;
   /** Where that was, if nothing else was clicked or written since. */
   let clicked: Range | null = null;
+  /** What was marked there and copied. */
+  let copied: Parameters<Selection['setBaseAndExtent']> | null = null;
   const lead = () => {
     box.focus({ preventScroll: true });
     // What is open above the box closes, as with any click beside it.
@@ -50,6 +55,7 @@ export function writeAfterClicks(box: HTMLTextAreaElement, elsewhere: string): (
   document.addEventListener('mousedown', event => {
     const target = event.target as Element;
     const before = clicked;
+    copied = null;
     if (!target.closest('#messages')) clicked = null;
     else if (box.value !== '') {
       // Beside a draft also where the box gets the focus in another way: from an answered question, or another window.
@@ -72,7 +78,7 @@ export function writeAfterClicks(box: HTMLTextAreaElement, elsewhere: string): (
   document.addEventListener('click', event => {
     // What was marked before is so until the click is over. Without a mouse, Enter goes on pressing the same button.
     setTimeout(() => {
-      const isLeft = document.activeElement!.matches('body, #messages :is(.md-code-copy, .md-link, summary)');
+      const isLeft = document.activeElement!.matches(inConversation);
       const target = event.target as Element;
       if (event.detail === 0 || !isLeft || isMarking() || target.closest(elsewhere)) return;
       const messages = target.closest('#messages');
@@ -96,6 +102,12 @@ export function writeAfterClicks(box: HTMLTextAreaElement, elsewhere: string): (
     if (!isHidden && asksBox.test(key)) return;
     const place = clicked?.startContainer ?? (isHidden && key !== ' ' ? requireElement('messages') : null);
     const node = isHidden || box.value === '' ? place : null;
+    if (copied && copied[0] === node && /Shift\+(?:Arrow|Page|Home|End)/.test(key)) {
+      // Goes on marking, which is the browser's part.
+      box.blur();
+      selection.setBaseAndExtent(...copied);
+      return;
+    }
     if (key === 'Ctrl+A' && node) {
       box.blur();
       selection.selectAllChildren(requireElement('messages'));
@@ -110,11 +122,12 @@ export function writeAfterClicks(box: HTMLTextAreaElement, elsewhere: string): (
   document.addEventListener('copy', () => {
     // Others have yet to read what is marked.
     setTimeout(() => {
-      const { anchorNode, anchorOffset, isCollapsed } = selection;
-      if (document.activeElement !== document.body || isCollapsed) return;
+      const { anchorNode, anchorOffset, focusNode, focusOffset, isCollapsed } = selection;
+      if (!document.activeElement!.matches(inConversation) || isCollapsed) return;
       if (requireElement('messages').contains(anchorNode)) {
         clicked = new Range();
         clicked.setStart(anchorNode!, anchorOffset);
+        copied = [anchorNode!, anchorOffset, focusNode!, focusOffset];
       }
       box.focus({ preventScroll: true });
     });

@@ -84,6 +84,7 @@ const controls: [string, unknown, (field: Locator) => Promise<unknown>, unknown[
   ['maxTurns', 120, type('1.5'), []],
   ['goal.tokenBudget', undefined, type('0'), [0]],
   ['autoCompact.tokens', 50_000, typeKeys('10만'), []],
+  ['goal.tokenBudget', 50_000, typeKeys('3000만'), []],
 ];
 
 test('each control sends what may be stored, and nothing else', async () => {

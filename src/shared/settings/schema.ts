@@ -18,7 +18,7 @@ type Checks = { [dottedKey: string]: Check<unknown> };
 
 const share = (value: unknown): value is number => number(value) && value > 0 && value <= 1;
 /** Fewer are a slip: a number field reads "10만" as 10, and each message would begin with a summary. */
-const leastTokens = 1_000;
+export const leastTokens = 1_000;
 const isBudget = wholeNumber(leastTokens, 10_000_000_000);
 const modelName = filledText(255);
 /** An address on the web, with a host and without blanks. */

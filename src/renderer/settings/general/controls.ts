@@ -83,14 +83,23 @@ function choice(
   return select;
 }
 
+/** A number field drops these, and "3000만" would be stored as 3000. */
+const units = /[천만억km]/i;
+
 /** What is no number that may be stored gives way to the one that is. */
 function wholeNumber({ key }: SettingsRow, min: number, placeholder: string, { value, change }: ControlDeps) {
   const field = makeElement('input');
   Object.assign(field, { type: 'number', min, step: 1, placeholder });
   field.defaultValue = typeof value === 'number' && value >= min ? String(Math.floor(value)) : '';
+  let dropped = false;
+  field.addEventListener('beforeinput', ({ data, inputType }) => {
+    // Enter stores what was typed before it.
+    if (inputType !== 'insertLineBreak') dropped = units.test(data ?? '');
+  });
   field.addEventListener('change', () => {
     const typed = field.value === '' ? null : Number(field.value);
-    if (field.validity.badInput || !isValidSetting(key, typed)) {
+    if (dropped || field.validity.badInput || !isValidSetting(key, typed)) {
+      dropped = false;
       field.value = field.defaultValue;
       return;
     }

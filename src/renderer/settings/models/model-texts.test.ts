@@ -25,7 +25,9 @@ const noPrice = '가격은 0 이상의 숫자여야 합니다';
 test.each<[typeof parsePositiveInt, string, number | null | string]>([
   [parsePositiveInt, ' ', null],
   [parsePositiveInt, '0', null],
-  [parsePositiveInt, '01', 1],
+  [parsePositiveInt, '01000', 1_000],
+  // As one writes 128K.
+  [parsePositiveInt, '128', '크기: 1,000 이상이어야 합니다'],
   [parsePositiveInt, '1e5', noNumber],
   [parsePositiveInt, '-1', noNumber],
   [parsePrice, '', 0],

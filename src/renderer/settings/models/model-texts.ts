@@ -1,4 +1,5 @@
 import type { ModelsTabView, ModelTableRow, ProbedModel } from '../../../shared/messages/views.ts';
+import { leastTokens } from '../../../shared/settings/schema.ts';
 import { formatTokens } from '../../chat/status/formats.ts';
 
 export function visionLabel(vision: boolean | null): string {
@@ -37,7 +38,9 @@ export const probedModelText = ({ id, contextWindow }: ProbedModel): string =>
 export function parsePositiveInt(text: string, name: string): number | null {
   const digits = text.trim();
   if (!/^\d*$/.test(digits)) throw new Error(`${name}은 0 이상의 정수여야 합니다`);
-  return Number(digits) || null;
+  const tokens = Number(digits);
+  if (tokens > 0 && tokens < leastTokens) throw new Error(`${name}: 1,000 이상이어야 합니다`);
+  return tokens || null;
 }
 
 /** Dollars for a million tokens. */

@@ -246,10 +246,16 @@ test.each<[when: string, before: Answer[], unsent?: true]>([
   async (_, before, unsent) => {
     engine = await TestEngine.start({ rateLimitSleep: async () => engine.controller.cancelAll() });
     engine.models.script([...before, busy]);
-    const run = engine.run(await engine.newSession(), '모두 지워 줘');
+    const id = await engine.newSession();
+    const run = engine.run(id, '모두 지워 줘');
     expect(await run.done()).toEqual({
       ...{ kind: 'done', reason: 'interrupted', error: null },
       ...(unsent ? { unsent } : {}),
     });
+    // The end of the program stops it, too, and then no page takes it back.
+    engine.restart();
+    await engine.run(id, 'hello').done();
+    const { messages } = engine.models.requests.at(-1)!.body;
+    expect(JSON.stringify(messages).includes('모두 지워 줘')).toBe(!unsent);
   },
 );

@@ -32,7 +32,7 @@ export function recordResult(run: RunState, outcome: LoopOutcome): void {
       ...(stopReason ? { stop_reason: stopReason } : {}),
       ...(run.lastCallTokens > 0 ? { last_call_tokens: run.lastCallTokens } : {}),
       // Also where there are none: those before them still wait.
-      ...(run.unsent || outcome.refused ? { unsent: run.typed } : {}),
+      ...(run.unsent || outcome.refused || outcome.unread ? { unsent: run.typed } : {}),
       duration_ms: Math.max(0, Math.round(performance.now() - run.started)),
     };
     store.append(meta.id, { type: 'result', result }, now);

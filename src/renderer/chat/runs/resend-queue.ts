@@ -14,7 +14,7 @@ export type ResendRecord = {
   text: string;
   /** What the user has written of it, and of those before it that no service has read either. */
   typed: SentMessage[];
-  /** What he has written of it on a phone: that goes back to no box here, unless he stops it. */
+  /** What he has written of it on a phone. Where he has only left, it stays in the conversation. */
   byPhone?: SentMessage[];
   /** The first prompt of a goal stands before it, and no service has read that either. */
   goal?: boolean;

@@ -64,6 +64,8 @@ test('a bad rule cannot be added, and one that is there can be removed', async (
 test.each<[string, boolean]>([
   ['Write(계획.txt, 메모.txt)', true],
   ['Edit(src/**; test/**)', true],
+  ['Read(.gitignore, web.config)', true],
+  ['Edit(D:\\비밀\\, D:\\계약\\)', true],
   ['PowerShell(rm:*, del:*)', true],
   ['Read(계획, 초안 1.2.txt)', false],
   ['Read("Mr.Kim, 계약.txt")', false],

@@ -49,7 +49,7 @@ export function invalidPermissionRules({ allow, ask, deny }: PermissionRules): s
 }
 
 const joined =
-  /^(?:(?:Read|Write|Edit|Glob|Grep)\s*\([^"{]*(?:\*|\.[a-z]\w{0,4})|PowerShell\s*\(.*:\*)\s*[,;]/is;
+  /^(?:(?:Read|Write|Edit|Glob|Grep)\s*\([^"{]*(?:[*/\\]|\.[a-z]\w{0,9})|PowerShell\s*\(.*:\*)\s*[,;]/is;
 
 /** "a.txt, b.txt" would be the name of one file, and "rm:*, del:*" the beginning of one command. In quotes it may be. */
 export const joinsTargets = (text: string): boolean => joined.test(text.trim());

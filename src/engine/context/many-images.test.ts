@@ -95,7 +95,7 @@ test('an image that the service refuses ends no session: it is left out from the
   const id = await engine.newSession();
   engine.models.script([
     { status: 400, message: 'Could not process image' },
-    ...['one', 'two', 'three'].map(text => ({ text })),
+    ...['one', 'two', 'three', 'four'].map(text => ({ text })),
   ]);
   const told: string[][] = [];
   const look = async (sessionId: string, images: typeof photos = []) => {
@@ -108,11 +108,14 @@ test('an image that the service refuses ends no session: it is left out from the
   engine.restart();
   const copy = await engine.ask({ type: 'session.fork', sessionId: id }, 'session.view');
   await look(copy.view!.id);
-  expect(told).toEqual([[expect.stringContaining('받지 않는 이미지를 빼고')], [], []]);
+  // He may try it once more.
+  await look(copy.view!.id, photos.slice(1, 2));
+  const isTold = [expect.stringContaining('받지 않는 이미지를 빼고')];
+  expect(told).toEqual([isTold, [], [], isTold]);
   const sent = engine.models.requests.map(
     ({ body }) => JSON.stringify(body).split('"type":"image"').length - 1,
   );
-  expect(sent).toEqual([2, 1, 1, 1]);
+  expect(sent).toEqual([2, 1, 1, 1, 1]);
 });
 
 test('of each message that holds too many images the user hears once', async () => {

@@ -216,6 +216,21 @@ test.each<[string, refused: string, sent: number[]]>([
   },
 );
 
+test.each([
+  [10, 9],
+  [20, 17],
+])('of %i images an old one that is refused takes few others with it: %i are left', async (count, left) => {
+  const { requests, fetchImpl } = server(({ body }) =>
+    JSON.stringify(body).includes('1!') ? [400, 'Could not process image'] : null,
+  );
+  const content = [...Array(count).keys()].map(
+    at => ({ type: 'image', media_type: 'image/png', data: at === 1 ? '1!' : `${at}` }) as const,
+  );
+  const messages: ModelMessage[] = [{ role: 'user', content }];
+  await callModel(row({ id: `of ${count}` }), { system: '', messages }, { fetchImpl });
+  expect(JSON.stringify(requests.at(-1)!.body).split('"image_url":').length - 1).toBe(left);
+});
+
 test('a refusal that stays without the field was not about it', async () => {
   const { requests, fetchImpl } = server(() => [400, 'm-thinking: prompt is too long']);
   const model = row({ id: 'm-thinking' });

@@ -50,6 +50,7 @@ async function callService(
   const whole = { ...request, messages: names.out(request.messages) };
   let added: Lessons = {};
   const refused = new RefusedImages(place, options.conversation ?? {});
+  if (refused.isAttachedAgain(whole)) options.onNotice?.(refusedImageNotice);
   for (;;) {
     const lessons = { ...lessonsOf(place), ...added };
     const known = refused.without(withoutStrange(whole, place));

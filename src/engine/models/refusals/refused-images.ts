@@ -1,17 +1,30 @@
 import { createHash } from 'node:crypto';
 import type { ProviderError } from '../errors.ts';
 import type { ContentBlock, ImageBlock, ModelMessage, ModelRequest } from '../types.ts';
-import { imagesIn, leftOutText } from './fewer-images.ts';
+import { imagesIn, isOfTools, leftOutText } from './fewer-images.ts';
 
 /** What is kept with a conversation: marks of its images that a service does not take. */
 export type RefusedMarks = { refused_images?: string[] };
 
-/** So many are suspected alone, and then together. After that the service takes none. */
-const fewRefused = 5;
+const fewSuspects = 5;
 const markedLength = 4_096;
 
 export const refusedImageNotice =
   '모델 서비스가 받지 않는 이미지를 빼고 보냅니다. 꼭 필요하면 더 작게, 또는 다른 형식으로 저장해 다시 붙이세요.';
+
+/**
+ * What to leave out, one try after the other: each of the newest, since the service has taken the others before, then
+ * several of these, then the older ones in parts. If all that fails, it takes none.
+ */
+function* suspectsIn(newest: ImageBlock[]): Generator<ImageBlock[], undefined> {
+  const few = newest.slice(0, fewSuspects);
+  const older = newest.slice(fewSuspects);
+  for (const image of few) yield [image];
+  for (let count = 2; count <= few.length; count += 1) yield few.slice(0, count);
+  const part = Math.ceil(older.length / fewSuspects);
+  for (let from = 0; from < older.length; from += part) yield older.slice(from, from + part);
+  if (older.length > 0) yield newest;
+}
 
 /**
  * The images that a service calls too large or broken. It does not name them, and is asked again without the one that it
@@ -23,7 +36,7 @@ export class RefusedImages {
   private sent: ImageBlock[] | null = null;
   private large: ImageBlock[] = [];
   private suspects: ImageBlock[] = [];
-  private tries = 0;
+  private search: Iterator<ImageBlock[], undefined> | null = null;
 
   constructor(place: string, kept: RefusedMarks) {
     this.place = place;
@@ -42,6 +55,14 @@ export class RefusedImages {
     return { ...request, messages };
   }
 
+  /** The user has attached again what is known to be refused, and would not hear of it. */
+  isAttachedAgain({ messages }: ModelRequest): boolean {
+    const { refused_images: known = [] } = this.kept;
+    const answered = messages.findLastIndex(({ role }) => role === 'assistant');
+    const attached = messages.slice(answered + 1).filter(message => !isOfTools(message));
+    return imagesIn(attached).some(image => known.includes(this.markOf(image)));
+  }
+
   /** Chooses what to leave out next. False: the refusal is about something else, or nothing is left to try. */
   suspect({ message, status, streamed }: ProviderError, messages: readonly ModelMessage[]): boolean {
     if (streamed || (status !== 400 && status !== 422)) return false;
@@ -52,16 +73,11 @@ export class RefusedImages {
       this.large.push(...largest);
       return largest.length > 0;
     }
-    const isBroken = /(?:could not|unable to) process (?:input )?image|unsupported image\b/i.test(message);
-    if (!isBroken || this.suspects.length === images.length) return false;
-    // The newest first: it has taken the others before.
-    const newest = images.toReversed();
-    const few = Math.min(fewRefused, newest.length);
-    const { tries } = this;
-    this.tries += 1;
-    if (tries < few) this.suspects = newest.slice(tries, tries + 1);
-    else this.suspects = newest.slice(0, tries < 2 * few - 1 ? tries - few + 2 : newest.length);
-    return true;
+    if (!/(?:could not|unable to) process (?:input )?image|unsupported image\b/i.test(message)) return false;
+    this.search ??= suspectsIn(images.toReversed());
+    const { value = [] } = this.search.next();
+    this.suspects = value;
+    return value.length > 0;
   }
 
   /** It has answered without them. */

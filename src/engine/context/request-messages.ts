@@ -32,7 +32,7 @@ function withNames(message: ModelMessage): ModelMessage {
   if (!isNamed || isOfTools(message)) return message;
   const named = content.flatMap((block): ContentBlock[] => {
     if (block.type !== 'image' || !block.source) return [block];
-    // The image itself: by that a call knows what its service has refused.
+    // It keeps its name, for the text that takes its place where a service refuses it.
     return [{ type: 'text', text: block.source }, block];
   });
   return { ...message, content: named };

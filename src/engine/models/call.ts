@@ -17,8 +17,8 @@ import { RefusedImages, refusedImageNotice } from './refusals/refused-images.ts'
 import { PropertyNames } from './refusals/tool-schemas.ts';
 import type { ContentBlock, ModelCallOptions, ModelCallResult, ModelInfo, ModelRequest } from './types.ts';
 
-/** Thinking that a service did not sign for the conversations in which it stands. */
-const strangeBlocks = new Map<string, WeakSet<ContentBlock>>();
+/** Thinking that a service did not sign for the conversation that holds it. */
+const strangeThinking = new Map<string, WeakSet<ContentBlock>>();
 
 /** The one way to a model. It fails with a `ProviderError`, or with the error of the model's `getKey`. */
 export async function callModel(
@@ -71,7 +71,7 @@ async function callService(
       refused.keep();
       return { ...result, blocks: names.back(result.blocks) };
     } catch (error) {
-      if (isStrange(error, model) && markStrange(thinkingIn(limited), place)) continue;
+      if (isStrange(error, model) && markStrange(limited, place)) continue;
       if (error instanceof ProviderError && refused.suspect(error, limited.messages)) {
         options.onNotice?.(refusedImageNotice);
         continue;
@@ -95,7 +95,7 @@ const isStrange = (error: unknown, model: ModelInfo) =>
   /signature/i.test(error.message);
 
 function withoutStrange(request: ModelRequest, place: string): ModelRequest {
-  const strange = strangeBlocks.get(place);
+  const strange = strangeThinking.get(place);
   if (!strange) return request;
   const messages = request.messages.map(({ role, content }) => ({
     role,
@@ -104,16 +104,13 @@ function withoutStrange(request: ModelRequest, place: string): ModelRequest {
   return { ...request, messages };
 }
 
-const thinkingIn = ({ messages }: ModelRequest): ContentBlock[] =>
-  messages.flatMap(({ content }) => content).filter(({ type }) => isThinking(type));
-
-/** False when there are none. */
-function markStrange(blocks: ContentBlock[], place: string): boolean {
-  if (blocks.length === 0) return false;
-  const strange = strangeBlocks.get(place) ?? new WeakSet();
-  for (const block of blocks) strange.add(block);
-  strangeBlocks.set(place, strange);
-  return true;
+/** False when the request held no thinking. */
+function markStrange({ messages }: ModelRequest, place: string): boolean {
+  const thinking = messages.flatMap(({ content }) => content).filter(({ type }) => isThinking(type));
+  const strange = strangeThinking.get(place) ?? new WeakSet();
+  for (const block of thinking) strange.add(block);
+  strangeThinking.set(place, strange);
+  return thinking.length > 0;
 }
 
 /** Starts a command-line model's program ahead of its first call. False: there was nothing to start. */

@@ -1,7 +1,7 @@
 import { autoMemoryDir } from '../../node/memory-folder.ts';
 import type { PlatformKind } from '../../shared/paths.ts';
 import { listInstructionFiles } from '../context/first-message/instruction-files.ts';
-import { digestsOf } from '../context/memory/index-file.ts';
+import { isOf, readDigests } from '../context/memory/index-file.ts';
 
 /** What the sessions of a folder are told of it. */
 export type FolderFacts = {
@@ -18,7 +18,7 @@ export async function folderFacts(
   const memoryDir = autoMemoryDir(dataDir, folder);
   const [instructions, digests] = await Promise.all([
     listInstructionFiles(folder, dataDir, platform).catch(() => []),
-    digestsOf(folder, memoryDir),
+    readDigests(memoryDir),
   ]);
-  return { instructions, memoryDir, digests: digests.length };
+  return { instructions, memoryDir, digests: digests.filter(isOf(folder)).length };
 }

@@ -10,7 +10,7 @@ import type { SessionListener } from '../../sessions/listeners.ts';
 import type { SessionState } from '../../sessions/state.ts';
 import {
   type Digest,
-  digestsOf,
+  isOf,
   maxIndexBytes,
   memoryIndexFile,
   readDigests,
@@ -92,10 +92,15 @@ export async function autoMemoryBlock(
 ): Promise<string | null> {
   const index = await readFile(memoryIndexFile(memoryDir), 'utf8').catch(() => null);
   if (index === null) return null;
-  const digests = await digestsOf(folder, memoryDir);
+  const digests = await readDigests(memoryDir);
   const isOpen = ({ onlyFor }: Digest) => onlyFor === null || onlyFor === service;
-  const earlier = new Set(digests.filter(isOpen).map(digest => digest.sessionId));
-  const place = (await readDigests(memoryDir)).every(isOpen) ? memoryDir : null;
+  const earlier = new Set(
+    digests
+      .filter(isOf(folder))
+      .filter(isOpen)
+      .map(digest => digest.sessionId),
+  );
+  const place = digests.every(isOpen) ? memoryDir : null;
   if (sessionId !== null) earlier.delete(sessionId);
   const lines = index.split('\n');
   const isEntry = (line: string) => line.startsWith('- [');

@@ -72,11 +72,10 @@ export async function readDigests(memoryDir: string): Promise<Digest[]> {
   return digests;
 }
 
-/** The digests of a folder's own sessions: other folders may share the memory. */
-export async function digestsOf(folder: string, memoryDir: string): Promise<Digest[]> {
+/** Of a folder's own sessions: other folders may share the memory. */
+export function isOf(folder: string): (digest: Digest) => boolean {
   const own = comparablePath(folder);
-  const digests = await readDigests(memoryDir);
-  return digests.filter(digest => digest.folder !== null && comparablePath(digest.folder) === own);
+  return digest => digest.folder !== null && comparablePath(digest.folder) === own;
 }
 
 /**

@@ -232,6 +232,7 @@ test('the status dialog says what is missing and what to do, and copies what it 
   const report = {
     ...statusReport,
     modelProblem: '모델 목록에 없습니다',
+    settingsProblems: ['MCP 서버 db: serve --api-key abc1 postgresql://kim:pw@db/prod'],
     instructions: [],
     telemetry: null,
     permissions: [{ tool: 'Edit', decision: 'ask', response: 'unavailable', n: 2 }],
@@ -259,6 +260,7 @@ test('the status dialog says what is missing and what to do, and copies what it 
       '  ✗ 로그인: 계정 메뉴에서 로그인하세요',
       '  ✗ 모델 practice-1: 모델 목록에 없습니다',
       '  ✗ MCP issues: 연결 실패: connect ECONNREFUSED 10.0.4.12:443',
+      '  ✗ 설정: MCP 서버 db: serve --api-key *** postgresql://kim:***@db/prod',
       '  ✓ 사용 기록: 보내지 않음',
     ]),
   );

@@ -1,4 +1,5 @@
-import { withoutKeys } from '../models/keys-in-use.ts';
+import { withoutSecrets } from '../../shared/text/secret-hints.ts';
+import { isInUse, withoutKeys } from '../models/keys-in-use.ts';
 import { durationText } from '../tools/shell/durations.ts';
 
 export type McpErrorKind =
@@ -31,6 +32,9 @@ export function rateLimitedError(waitMs: number): McpError {
   const when = waitMs > 0 ? `retry after ${durationText(seconds)}` : 'try again later';
   return new McpError('rateLimited', `server rate limited the request (HTTP 429): ${when}`);
 }
+
+/** For what a server says of an error: many repeat how they were started. */
+export const withoutServerSecrets = (text: string): string => withoutSecrets(withoutKeys(text), isInUse);
 
 /** What the layers below say of a connection that ended before the answer was whole. */
 const brokenOff =

@@ -306,6 +306,22 @@ test('a server that repeats the key it was sent does not bring it into the windo
   );
 });
 
+test('a program that repeats how it was started gives no secret away, and nothing else is hidden', async () => {
+  const script = 'console.error(process.argv.slice(1).join(" "), process.env.SSL_KEY); process.exit(2)';
+  const given = ['--password', 'tiger', '--host', 'tiger.test', '--api-key', 'abc-0123', '--env', 'prod'];
+  const more = ['postgresql://kim:p@ss@db:5432/prod', 'abc-0123', '--ssl-key'];
+  const env = { SSL_KEY: '/etc/ssl/server-1.key', DB_PASSWORD: 'prod' };
+  const args = ['-e', script, '--', ...given, ...more];
+  const config = makeMcpServerConfig('db', { command: process.execPath, args, env });
+  const { manager } = begin([]);
+  const access = { deps: {}, platform: 'posix', headers: { current: () => ({}) } as never } as const;
+  await manager.connect([config], server => openServer(server, '/', access, false));
+  expect(manager.statuses()[0]!.error).toBe(
+    'the server exited (status 2): --password *** --host tiger.test --api-key *** --env prod ' +
+      'postgresql://kim:***@db:5432/prod *** --ssl-key /etc/ssl/server-1.key',
+  );
+});
+
 test('each server for itself: silent, missing, twice the same tool', async () => {
   const server = await startServer();
   const silent = makeMcpServerConfig('silent', { command: 'x', args: ['silent'] });

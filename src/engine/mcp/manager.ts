@@ -3,7 +3,7 @@ import type { McpServerStatus } from '../../shared/messages/views.ts';
 import type { ToolDefinition } from '../tools/types.ts';
 import { type McpCallFilter, type McpClient, McpConnection } from './connection.ts';
 import { McpError, mcpErrorText } from './errors.ts';
-import { isRefusedSignIn, type ServerFacts, serverStatus, shownText } from './server-status.ts';
+import { isRefusedSignIn, type ServerFacts, serverStatus, shownError, shownText } from './server-status.ts';
 import { isBugReportServer, isDevSpaceUrl } from './servers/account-servers.ts';
 import { type McpServerConfig, mcpTransportKind, usesOrgSignIn } from './servers/config.ts';
 import type { BugReportDefaults } from './tools/bug-images.ts';
@@ -339,5 +339,5 @@ function failureOf(error: unknown): Pick<Entry, 'state' | 'error'> {
   const signedOut = error instanceof McpError && error.kind === 'notSignedIn';
   return signedOut
     ? { state: 'notSignedIn', error: null }
-    : { state: 'failed', error: shownText(mcpErrorText(error)) };
+    : { state: 'failed', error: shownError(mcpErrorText(error)) };
 }

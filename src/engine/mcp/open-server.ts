@@ -1,6 +1,6 @@
 import { plainLaunchSpec, windowsLaunchSpec } from '../../node/programs/launch-spec.ts';
 import type { PlatformKind } from '../../shared/paths.ts';
-import { isSecretName } from '../../shared/text/secret-hints.ts';
+import { isPlace, isSecretName } from '../../shared/text/secret-hints.ts';
 import type { EngineDeps } from '../deps.ts';
 import type { DispatchHeaders } from '../dispatch/headers.ts';
 import { inUse } from '../models/keys-in-use.ts';
@@ -25,11 +25,24 @@ export function openServer(
   access: ServerAccess,
   signedIn: boolean,
 ): McpTransport {
-  for (const [name, value] of Object.entries({ ...config.env, ...config.headers })) {
+  for (const [name, value] of namedValues(config)) {
     // "Bearer" and the like stand before it.
-    if (isSecretName(name)) inUse(value.replace(/^\w+\s+/, ''));
+    if (isSecretName(name) && !isPlace(value)) inUse(value.replace(/^\w+\s+/, ''));
   }
   return config.command === '' ? remote(config, access, signedIn) : program(config, folder, access);
+}
+
+/** All that the server is given under a name. */
+function namedValues({ env, headers, args, url }: McpServerConfig): [name: string, value: string][] {
+  const given = args.flatMap((argument, index): [string, string][] => {
+    // `--key=x`, `KEY=x`, `Key: x`, or `--key` and then its value.
+    const [, name, value] = /^([\w.-]+)\s*[=:]\s*(.*)$/s.exec(argument) ?? [];
+    const next = args[index + 1];
+    if (name && value) return [[name, value]];
+    return argument.startsWith('-') && next && !next.startsWith('-') ? [[argument, next]] : [];
+  });
+  const query = URL.canParse(url) ? new URL(url).searchParams : [];
+  return [...Object.entries({ ...env, ...headers }), ...given, ...query];
 }
 
 function program(config: McpServerConfig, folder: string, { platform, deps }: ServerAccess): McpTransport {

@@ -1,6 +1,7 @@
 import type { McpServerState, McpServerStatus } from '../../shared/messages/views.ts';
 import { firstCodePoints } from '../../shared/text/code-points.ts';
 import { safeOneLine } from '../../shared/text/safe-text.ts';
+import { withoutServerSecrets } from './errors.ts';
 import { isDefaultOrgServer } from './servers/account-servers.ts';
 import { describeMcpServer, type McpServerConfig, mcpTransportKind } from './servers/config.ts';
 import type { McpToolInfo } from './tools/tool-list.ts';
@@ -20,6 +21,9 @@ export const isRefusedSignIn = (error: string | null) => error?.startsWith('HTTP
 
 /** Servers write these texts: nothing in them may hide, reorder or flood what the user reads. */
 export const shownText = (text: string) => firstCodePoints(safeOneLine(text), shownLength);
+
+/** Secrets are hidden before the text is cut, or the beginning of one could stay. It may be megabytes long. */
+export const shownError = (text: string) => shownText(withoutServerSecrets(text.slice(0, 20 * shownLength)));
 
 export function serverStatus({ config, state, error, definitions }: ServerFacts): McpServerStatus {
   return {

@@ -4,9 +4,12 @@ const tellingStart = 8;
 
 /** Notes a key that is sent somewhere, and gives it back. */
 export function inUse<K extends string | null>(key: K): K {
-  if (key !== null && isSecret(key)) keys.add(key);
+  if (key) keys.add(key);
   return key;
 }
+
+/** Also for one that is an ordinary word. */
+export const isInUse = (text: string) => keys.has(text);
 
 /** What servers without keys are given, such as "ollama", is a word that may stand in any text. */
 const isSecret = (key: string) => key.length >= 12 || (key.length >= 7 && /\d/.test(key));
@@ -18,7 +21,7 @@ const isSecret = (key: string) => key.length >= 12 || (key.length >= 7 && /\d/.t
 export function withoutKeys(text: string): string {
   let shown = text;
   // A key may begin like a shorter one.
-  for (const key of [...keys].sort((a, b) => b.length - a.length)) {
+  for (const key of [...keys].filter(isSecret).sort((a, b) => b.length - a.length)) {
     shown = shown.replaceAll(key, '***');
     for (let length = key.length - 1; length >= tellingStart; length -= 1) {
       if (!shown.endsWith(key.slice(0, length))) continue;

@@ -70,6 +70,17 @@ test('a bug report gets its images and defaults, or is not sent', async () => {
   expect(sent[1]).toEqual({ product: 'other' });
 });
 
+test.each([
+  ['no way to a://kim:pw1@db:1', 'no way to a://kim:***@db:1'],
+  [`${'-'.repeat(49_990)}password=${'x'.repeat(9)}`, /-password=\*\*\*\n\n\[truncated: 8 more/],
+])('an error of a tool names no password, also where it is cut', async (text, told) => {
+  const tool = adaptMcpTool(
+    fakeServer(() => ({ text, isError: true })),
+    { name: 'query', description: '', inputSchema: {} },
+  );
+  expect(await testProject().call(tool, {})).toMatch(told);
+});
+
 test('refusals of the request space come with a hint, long answers are cut', async () => {
   const take = { name: 'dev_take', description: 'Takes.', inputSchema: { properties: { limit: {} } } };
   const refusing = fakeServer(() => ({ text: 'error at /limit: above maximum', isError: true }));

@@ -1,10 +1,9 @@
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
 import { ToolError } from '../../../shared/errors.ts';
 import { firstCodePoints } from '../../../shared/text/code-points.ts';
-import { withoutKeys } from '../../models/keys-in-use.ts';
 import type { ToolDefinition } from '../../tools/types.ts';
 import type { McpConnection } from '../connection.ts';
-import { mcpErrorText } from '../errors.ts';
+import { mcpErrorText, withoutServerSecrets } from '../errors.ts';
 import {
   type BugReportDefaults,
   bugReportSchema,
@@ -59,13 +58,13 @@ export function adaptMcpTool(server: AdaptedServer, info: McpToolInfo): ToolDefi
       }
       const { signal } = context;
       const { text, isError, more } = await connection.callTool(info.name, input, signal).catch(error => {
-        const problem = capMcpResult(mcpErrorText(error));
+        const problem = capMcpResult(mcpErrorText(error), withoutServerSecrets);
         throw new ToolError(signal.aborted ? 'cancelled' : `mcp: ${withHint(problem)}`);
       });
       const said = [text, more].filter(Boolean).join('\n\n');
-      const capped = capMcpResult(isError ? withoutKeys(said) : said);
-      if (isError) throw new ToolError(`MCP tool ${info.name} error: ${withHint(capped || 'unknown error')}`);
-      return capped;
+      if (!isError) return capMcpResult(said);
+      const problem = capMcpResult(said, withoutServerSecrets) || 'unknown error';
+      throw new ToolError(`MCP tool ${info.name} error: ${withHint(problem)}`);
     },
   };
 }
@@ -84,12 +83,12 @@ function descriptionOf(
   return additions.reduce<string>((text, more) => (more ? text.trimEnd() + more : text), own);
 }
 
-function capMcpResult(text: string): string {
+function capMcpResult(text: string, shown = (kept: string) => kept): string {
   const kept = firstCodePoints(text, resultLimit);
-  if (kept.length === text.length) return text;
+  if (kept.length === text.length) return shown(text);
   const more = countCodePoints(text, kept.length);
   const note = `[truncated: ${more} more characters — the MCP tool result exceeded the ${resultLimit}-character output cap]`;
-  return `${kept}\n\n${note}`;
+  return `${shown(kept)}\n\n${note}`;
 }
 
 /** Without a list of them: there may be 32 million. */

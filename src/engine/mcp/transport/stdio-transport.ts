@@ -3,8 +3,7 @@ import { linesOf, UnreadableOutput } from '../../../node/programs/output.ts';
 import { PipedProgram } from '../../../node/programs/piped-program.ts';
 import type { PlainRecord } from '../../../shared/checks.ts';
 import { plainTerminalText } from '../../../shared/text/terminal-text.ts';
-import { withoutKeys } from '../../models/keys-in-use.ts';
-import { McpError } from '../errors.ts';
+import { McpError, withoutServerSecrets } from '../errors.ts';
 import { isJsonRpcAnswer, type JsonRpcMessage, jsonRpcIdKey, parseMessage, replyTo } from './json-rpc.ts';
 import { waitAtMost } from './time-limits.ts';
 import type { McpTransport } from './transport.ts';
@@ -118,11 +117,11 @@ export class McpStdioTransport implements McpTransport {
   }
 
   private end(reason: string) {
-    const output = plainTerminalText(this.program?.errorOutput ?? '').split('\n');
+    const output = withoutServerSecrets(plainTerminalText(this.program?.errorOutput ?? '')).split('\n');
     const written = output.filter(line => line.trim() !== '').join('\n');
     const lines = written.replace(lastStack, '').split('\n');
     const shown = lines.slice(namesError.test(lines.at(-1)!) ? -1 : -shownErrorLines);
-    const details = withoutKeys(shown.map(line => line.trim()).join(' / '));
+    const details = shown.map(line => line.trim()).join(' / ');
     this.ended ??= reason + (details && `: ${details.slice(-shownErrorOutput)}`);
     this.failPending(this.ended);
   }

@@ -4,6 +4,7 @@ import type { HostStatus } from '../../../shared/messages/desktop-api.ts';
 import type { PermissionMode } from '../../../shared/messages/fields.ts';
 import type { StatusReport, TelemetryState } from '../../../shared/messages/views.ts';
 import { layerLabels } from '../../../shared/settings/layers.ts';
+import { withoutSecrets } from '../../../shared/text/secret-hints.ts';
 import { formatNumber } from '../../chat/status/formats.ts';
 import { permissionModeName, sandboxLine } from '../../chat/status/modes.ts';
 import type { Fact } from '../../dom/fact-list.ts';
@@ -109,10 +110,10 @@ export function instructionsRows({ report: { sessionId, instructions, memory } }
   ];
 }
 
-/** All of it as plain text, to be passed on. */
+/** All of it as plain text, to be passed on: without the secrets that settings and error texts may hold. */
 export function statusReportText(sources: StatusSources): string {
   const facts = (rows: Fact[]) => rows.map(({ label, value }) => `  ${label}: ${value}`);
-  return [
+  const lines = [
     '상태',
     ...facts(statusRows(sources)),
     '진단',
@@ -120,7 +121,8 @@ export function statusReportText(sources: StatusSources): string {
     '지침과 메모리',
     ...facts(instructionsRows(sources)),
     '',
-  ].join('\n');
+  ];
+  return withoutSecrets(lines.join('\n'));
 }
 
 /** Whose account is signed in, or only which kind it is; null when nobody is. */

@@ -11,6 +11,8 @@ export type FileLines = {
   lines: string[];
   /** Of the whole file. */
   count: number;
+  /** The line that takes most bytes. */
+  longest: number;
   digest: string;
   /** In the Korean code page. */
   isKorean: boolean;
@@ -31,6 +33,9 @@ export async function readFileLines(
   let bytes = 0;
   let line = 1;
   let lineIsEmpty = true;
+  let lineBytes = 0;
+  let most = 0;
+  let longest = 1;
   let toUtf8: ((chunk: Buffer) => Buffer) | undefined;
   const korean = new KoreanTest();
   const digest = new TextDigest();
@@ -52,6 +57,8 @@ export async function readFileLines(
         kept.push(chunk.subarray(at, next));
         bytes += next - at;
       }
+      lineBytes = next - at + (lineIsEmpty ? 0 : lineBytes);
+      if (lineBytes > most) [most, longest] = [lineBytes, line];
       lineIsEmpty = end >= 0;
       if (end >= 0) line += 1;
       at = next;
@@ -60,7 +67,8 @@ export async function readFileLines(
   const shown = Buffer.concat(kept);
   const lines = ((korean.holds && readKorean(shown)?.text) || shown.toString('utf8')).split('\n');
   if (lines.at(-1) === '') lines.pop();
-  return { lines, count: lineIsEmpty ? line - 1 : line, digest: digest.end(), isKorean: korean.holds };
+  const count = lineIsEmpty ? line - 1 : line;
+  return { lines, count, longest, digest: digest.end(), isKorean: korean.holds };
 }
 
 /** Turns what follows the start of a file into UTF-8 where its byte-order mark names another encoding. */

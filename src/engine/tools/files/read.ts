@@ -49,13 +49,21 @@ function readLines(
   });
 }
 
+const rowOf = (line: string, number: number): string =>
+  `${String(number).padStart(6)}\t${line.replace(/\r$/, '')}`;
+
+/** The line of a text file that is too long for any Read; null when there is none. */
+export async function endlessLine(path: string, signal: AbortSignal): Promise<number | null> {
+  const longest = (await readLines(path, 1, 0, signal))?.longest ?? 1;
+  const found = await readLines(path, longest, 1, signal);
+  return rowOf(found?.lines[0] ?? '', longest).length > maxShown ? longest : null;
+}
+
 /** What the model reads, and the last line that it reads to its end. */
 function textOf({ lines, count, isKorean }: FileLines, offset: number): { text: string; last: number } {
   if (count === 0) return { text: '(empty file)', last: 0 };
   if (offset > count) throw new ToolError(`offset ${offset} is past the end of the file (${count} lines)`);
-  const rows = lines.map(
-    (line, index) => `${String(offset + index).padStart(6)}\t${line.replace(/\r$/, '')}`,
-  );
+  const rows = lines.map((line, index) => rowOf(line, offset + index));
   const text = rows.join('\n');
   const end = offset + lines.length - 1;
   const encoding = isKorean ? koreanNote : '';

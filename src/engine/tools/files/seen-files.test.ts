@@ -22,6 +22,7 @@ const edit = (old_string: string, new_string: string) => ({
   tool: 'Edit',
   input: { file_path: name, old_string, new_string },
 });
+const command = (command: string) => ({ tool: 'PowerShell', input: { command, description: 'x' } });
 const save = (text: string | Buffer) => () => writeFileSync(path(), text);
 
 type Moment = Step | Step[] | (() => void);
@@ -93,11 +94,15 @@ test('a Write does not take the place of a line that was cut', async () => {
   save(`${'x'.repeat(2_992)}\n`.repeat(34))();
   expect(await work(id, [read(), write()])).toMatch(unseen);
   expect(await work(id, [read({ offset: 34 }), write()])).toContain('Updated');
+  // More bytes than Read shows characters.
+  save(`하나\n${'가'.repeat(50_000)}\n셋\n`)();
+  expect(await work(id, [read({ limit: 1 }), write()])).toMatch(unseen);
   save(`하나\n${'x'.repeat(100_001)}\n셋\n`)();
-  expect(await work(id, [read(), read({ offset: 3 }), write()])).toMatch(unseen);
+  expect(await work(id, [read(), read({ offset: 3 }), write()])).toMatch(
+    /line 2 is too long for Read; replace it only if the user wants all of it gone: then remove it first$/,
+  );
+  expect(await work(id, [command(`rm ${name}`), write()])).toContain('Created');
 });
-
-const command = (command: string) => ({ tool: 'PowerShell', input: { command, description: 'x' } });
 
 test.each<[string, Moment[]]>([
   ['that it never saw', []],

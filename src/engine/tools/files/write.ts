@@ -5,7 +5,9 @@ import { requiredStringArg } from '../arguments.ts';
 import { summaryOf } from '../summaries.ts';
 import type { BuiltInTool, CallPlace, ToolContext, ToolInput } from '../types.ts';
 import type { WrittenText } from './overwrite.ts';
+import { endlessLine } from './read.ts';
 import { misreadNote } from './scripts.ts';
+import type { SeenFiles } from './seen-files.ts';
 import { unusableWindowsName } from './windows-names.ts';
 import { captureWriteTarget, PathChangedError, writeLinkSafe } from './write-target.ts';
 
@@ -61,18 +63,19 @@ export async function writeText(
   from?: string,
 ): Promise<WrittenText> {
   if (signal.aborted) throw new ToolError('cancelled');
+  let known = 'all' as ReturnType<SeenFiles['knows']>;
   try {
     const target = writeTarget ?? (await captureWriteTarget(path, platform));
     const guard = (old: string) => {
       if (old === (from ?? target.agreed)) return;
-      const known = from === undefined ? (seen?.knows(target.path, old) ?? 'all') : 'older';
-      if (known !== 'all') throw new ToolError(refusals[known](path));
+      known = from === undefined ? (seen?.knows(target.path, old) ?? 'all') : 'older';
+      if (known !== 'all') throw new Error('the old text stays');
     };
     const written = await writeLinkSafe(target, text, createParents, guard, from === undefined);
     seen?.wrote(target.path, written.digest, from);
     return written;
   } catch (error) {
-    if (error instanceof ToolError) throw error;
+    if (known !== 'all') throw new ToolError(await refusals[known](path, signal));
     const { message } = error as Error;
     throw new ToolError(error instanceof PathChangedError ? message : `cannot write ${path}: ${message}`);
   }
@@ -84,8 +87,14 @@ export const changedText = (path: string): string =>
 /** By what the model knows of the file. */
 const refusals = {
   older: changedText,
-  part: (path: string) =>
-    `${path} already exists, and you have not seen all of it — nothing was written; change it with Edit, or read all of it with Read first, then write again`,
+  part: async (path: string, signal: AbortSignal) => {
+    const line = await endlessLine(path, signal);
+    const advice =
+      line === null
+        ? 'or read all of it with Read first, then write again'
+        : `since line ${line} is too long for Read; replace it only if the user wants all of it gone: then remove it first`;
+    return `${path} already exists, and you have not seen all of it — nothing was written; change it with Edit, ${advice}`;
+  },
   nothing: (path: string) =>
     `${path} already exists and is no text — nothing was written; choose another name, unless the user wants it gone: then remove it first`,
 };

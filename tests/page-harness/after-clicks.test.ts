@@ -248,6 +248,36 @@ test('whoever has copied writes next, or reads and marks on from there', async (
   expect([await isOn(), await marked()]).toEqual([false, '끝 문단']);
 });
 
+test.each([
+  ['Control+C', 'the conversation', 'text=끝 문단'],
+  ['Control+Insert', 'the conversation', 'text=끝 문단'],
+  ['Control+C', 'the head of the window', '#chat-folder'],
+])('%s twice in %s copies nothing that was marked in the box before', async (copy, _, place) => {
+  const { page } = oru;
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  const copied = () => page.evaluate(() => navigator.clipboard.readText());
+  const copyMarked = async () => {
+    await page.dblclick(place, { position: { x: 4, y: 8 } });
+    const text = await marked();
+    await page.keyboard.press(copy);
+    await expect.poll(isOn).toBe(true);
+    return text;
+  };
+  await page.press('#prompt', 'Shift+Home');
+  const text = await copyMarked();
+  await page.keyboard.press(copy);
+  expect(await copied()).toBe(text);
+  // It can still take the place of that.
+  await page.keyboard.press('Control+V');
+  expect(await page.inputValue('#prompt')).toBe(text);
+
+  await page.fill('#prompt', '쓰던 글');
+  await copyMarked();
+  await page.keyboard.press('Shift+ArrowLeft');
+  await page.keyboard.press(copy);
+  expect(await copied()).toBe('글');
+});
+
 test('whoever has copied from the head of a card writes next, too', async () => {
   const { page } = oru;
   const call = { id: 'c', name: 'Edit', summary: 'a.ts', isError: false, preview: 'Edited', lines: 1 };

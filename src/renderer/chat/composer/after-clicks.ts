@@ -45,7 +45,7 @@ export function writeAfterClicks(box: HTMLTextAreaElement, elsewhere: string): (
   const selection = document.getSelection()!;
   /** Where that was, if nothing else was clicked or written since. */
   let clicked: Range | null = null;
-  /** What was marked there and copied. */
+  /** What was marked and copied, under the same condition. */
   let copied: Parameters<Selection['setBaseAndExtent']> | null = null;
   const lead = () => {
     box.focus({ preventScroll: true });
@@ -93,8 +93,11 @@ export function writeAfterClicks(box: HTMLTextAreaElement, elsewhere: string): (
   });
   box.addEventListener('keydown', event => {
     const key = keyName(event);
+    const copies = key === 'Ctrl+C' || key === 'Ctrl+Insert';
+    // Pressed twice, it is meant for the same text, and not for what was marked in the box before.
+    if (copies && copied) event.preventDefault();
     // Whoever switches to Korean, or copies twice, has written nothing yet.
-    if (/^(?:Shift|Control|Alt|Meta|Lang)/.test(event.code) || key === 'Ctrl+C') return;
+    if (/^(?:Shift|Control|Alt|Meta|Lang)/.test(event.code) || copies) return;
     // The box of a closed session is out of sight, and Space presses its button.
     const isHidden = box.matches('.behind *');
     // Whether the box has a use for them, only its menus and its rows can tell.
@@ -113,6 +116,7 @@ export function writeAfterClicks(box: HTMLTextAreaElement, elsewhere: string): (
       selection.selectAllChildren(requireElement('messages'));
     } else if (!readOn(node, key)) {
       clicked = null;
+      copied = null;
       return;
     }
     event.preventDefault();
@@ -124,10 +128,10 @@ export function writeAfterClicks(box: HTMLTextAreaElement, elsewhere: string): (
     setTimeout(() => {
       const { anchorNode, anchorOffset, focusNode, focusOffset, isCollapsed } = selection;
       if (!document.activeElement!.matches(inConversation) || isCollapsed) return;
+      copied = [anchorNode!, anchorOffset, focusNode!, focusOffset];
       if (requireElement('messages').contains(anchorNode)) {
         clicked = new Range();
         clicked.setStart(anchorNode!, anchorOffset);
-        copied = [anchorNode!, anchorOffset, focusNode!, focusOffset];
       }
       box.focus({ preventScroll: true });
     });

@@ -262,6 +262,9 @@ test('a prompt that was stopped while its service was busy does not go out with 
   await oru.run(runId, { kind: 'done', reason: 'interrupted', error: null, unsent: true });
   expect(await oru.requests()).toContainEqual({ type: 'prompts.withdraw', sessionId: 'a', ids: [id] });
   expect(await written()).toBe('모두 지워 줘');
+  // Once it is drawn again, nothing else tells it from those that the agent knows.
+  await oru.say(shown(sessionView('a', [{ kind: 'user', text: '모두 지워 줘' }, { kind: 'unsent' }])));
+  expect(await transcript()).toContain('보내지 않은 메시지입니다. 에이전트는 읽지 않았습니다.');
 });
 
 test('a session keeps its model while the list of an account is not whole', async () => {

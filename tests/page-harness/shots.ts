@@ -259,6 +259,9 @@ const scenes: { [name: string]: (oru: PageUnderTest) => Promise<void> } = {
           { kind: 'images', images, shown: false },
           { kind: 'answer', text: '그림을 하나 더 보겠습니다.' },
           { kind: 'images', images: images.slice(1), shown: true },
+          { kind: 'user', text: '둘 다 지워 줘' },
+          { kind: 'unsent' },
+          { kind: 'result', subtype: 'cancelled', turns: 1, input: 0, output: 0, error: null },
         ]),
       ),
     );

@@ -176,6 +176,7 @@ const question = (requestId: string, changes: Partial<Extract<RunEvent, { kind: 
 const everything: ViewItem[] = [
   { kind: 'user', text: `${command}\n${word}` },
   { kind: 'images', shown: false, images: Array(5).fill(storedPicture(1, 4_000, 300)) },
+  { kind: 'unsent' },
   { kind: 'thinking', text: command },
   { kind: 'tool', id: 'r', name: 'Read', summary: word, isError: false, preview: command, lines: 120 },
   { kind: 'tool', id: 's', name: 'PowerShell', summary: command, isError: true, preview: command, lines: 9 },

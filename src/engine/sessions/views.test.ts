@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { TestEngine } from '../../../testing/engine.ts';
 import { shellRunMessage } from '../../shared/prompt/shell-lines.ts';
+import { taskWords } from '../../shared/text/request-fence.ts';
 import { upsertModelRow } from '../models/table/model-table.ts';
 import { SessionStore } from './store.ts';
 import type { TranscriptEntry } from './transcript/records.ts';
@@ -169,6 +170,20 @@ const [asks, answers] = [says('user', 'a'), says('assistant', 'b')];
 const ends = (subtype: 'success' | 'error', unsent?: string[]) =>
   ({ type: 'result', result: { subtype, ...(unsent ? { unsent } : {}) } }) as TranscriptEntry;
 
+/** A closed session with these records. */
+async function stored(records: TranscriptEntry[]): Promise<string> {
+  const sessionId = await engine.newSession();
+  await engine.ask({ type: 'session.close', sessionId }, 'session.closed');
+  const store = new SessionStore(engine.dataDir);
+  for (const record of records) store.append(sessionId, record);
+  return sessionId;
+}
+
+async function look(sessionId: string): Promise<string> {
+  const { view } = await engine.ask({ type: 'session.preview', sessionId }, 'session.view');
+  return view!.items.map(item => (item.kind === 'result' ? item.subtype : item.kind)).join(' ');
+}
+
 test.each<[string, TranscriptEntry[], string]>([
   ['before any answer', [begins, asks], 'user cancelled'],
   [
@@ -191,18 +206,52 @@ test.each<[string, TranscriptEntry[], string]>([
   ['when that was sent again', [begins, asks, ends('error', ['a']), answers], 'user error answer cancelled'],
   ['in the session that this one was compacted from', [asks, answers], 'user answer'],
 ])('a run that was killed %s', async (_, records, shown) => {
-  const sessionId = await engine.newSession();
-  await engine.ask({ type: 'session.close', sessionId }, 'session.closed');
-  const store = new SessionStore(engine.dataDir);
-  for (const record of records) store.append(sessionId, record);
-  const look = async () => {
-    const { view } = await engine.ask({ type: 'session.preview', sessionId }, 'session.view');
-    return view!.items.map(item => (item.kind === 'result' ? item.subtype : item.kind)).join(' ');
-  };
-  expect(await look()).toBe(shown);
+  const sessionId = await stored(records);
+  expect(await look(sessionId)).toBe(shown);
   // Another window may be at work on it.
-  elsewhere.add(store.lockFile(sessionId));
-  expect(await look()).toBe(shown.replace(/ cancelled$/, ''));
+  elsewhere.add(new SessionStore(engine.dataDir).lockFile(sessionId));
+  expect(await look(sessionId)).toBe(shown.replace(/ cancelled$/, ''));
+});
+
+const [first, second] = ['a', 'b'].map(uuid => ({ ...says('user', uuid), uuid }) as TranscriptEntry);
+const request = `<dispatch-request id="1">\n${taskWords}\ntitle: x\n\n</dispatch-request>\n\nDo it.`;
+const back: TranscriptEntry = { type: 'withdrawn', prompts: ['a'] };
+
+test.each<[string, TranscriptEntry[], string]>([
+  ['was stopped', [begins, first!, ends('error', ['a']), back], 'user unsent error'],
+  ['was written on a phone', [begins, first!, ends('error', []), back], 'user unsent error'],
+  ['came back when the program ended', [begins, first!, ends('error', ['a'])], 'user unsent error'],
+  [
+    'went out with the next one',
+    [begins, first!, ends('error', ['a']), begins, second!, answers, ends('success')],
+    'user error user answer success',
+  ],
+  [
+    'came back after a service may have read it',
+    [begins, first!, ends('error', ['a']), begins, second!, ends('error'), back],
+    'user error user error',
+  ],
+  [
+    'another session has written again',
+    [begins, { ...says('user', request), uuid: 'a' } as TranscriptEntry, ends('error', []), back],
+    'user error',
+  ],
+])('what stands below a message that %s', async (_, records, shown) => {
+  expect(await look(await stored(records))).toBe(shown);
+});
+
+test('below a message that waits for its service nothing says that it was not sent, but in a copy', async () => {
+  const away = { id: 'away', provider: 'anthropic', baseUrl: 'http://127.0.0.1:9', key: 'k' } as const;
+  upsertModelRow(join(engine.dataDir, 'settings.json'), away);
+  const sessionId = await engine.newSession();
+  expect(await engine.run(sessionId, 'a', { id: 'a', model: away.id }).done()).toMatchObject({
+    unsent: true,
+  });
+  expect(await look(sessionId)).toBe('user error');
+  const { view } = await engine.ask({ type: 'session.fork', sessionId }, 'session.view');
+  expect(await look(view!.id)).toBe('user unsent error');
+  engine.controller.handle({ type: 'prompts.withdraw', sessionId, ids: ['a'] });
+  expect(await look(sessionId)).toBe('user unsent error');
 });
 
 test('a run that goes on is not shown as stopped', async () => {

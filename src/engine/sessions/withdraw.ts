@@ -4,6 +4,7 @@ import { objectiveIn } from '../goals/fence.ts';
 import type { ModelMessage } from '../models/types.ts';
 import type { SessionState } from './state.ts';
 import { dropTitle } from './title.ts';
+import type { TranscriptRecord } from './transcript/records.ts';
 
 /** What no model has read stands behind the last answer. */
 export const unread = ({ messages }: { messages: readonly ModelMessage[] }): ModelMessage[] =>
@@ -17,6 +18,24 @@ export function withdraw(session: SessionState, ids: readonly string[]): void {
     session.auto.forgetPrompt(message.id!);
     dropTitle(session.meta, message.content);
   }
+}
+
+/**
+ * The uuids of prompts that no service has read, and that the user has back. Of the `left` ones, which he has since the
+ * program ended, no record says so yet.
+ */
+export function neverRead(records: readonly TranscriptRecord[], left: readonly string[]): Set<string> {
+  const back = new Set(left);
+  let waiting: Extract<TranscriptRecord, { type: 'user' }>[] = [];
+  for (const record of records) {
+    if (record.type === 'user') waiting.push(record);
+    else if (record.type === 'withdrawn') {
+      for (const { uuid, blocks } of waiting)
+        if (record.prompts.includes(uuid) && goesBack({ role: 'user', content: blocks })) back.add(uuid);
+    } else if (record.type === 'assistant' || (record.type === 'result' && !record.result?.unsent))
+      waiting = [];
+  }
+  return back;
 }
 
 /**

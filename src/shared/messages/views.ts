@@ -51,6 +51,8 @@ export type ViewItem =
   | { kind: 'shell'; command: string; output: string }
   /** Without an id when the user has it back, or will have: the conversation goes on without it. */
   | { kind: 'user'; text: string; id?: string }
+  /** Below a message that the user has back: no service has read it, and none will. */
+  | { kind: 'unsent' }
   | {
       kind: 'tool';
       id: string;

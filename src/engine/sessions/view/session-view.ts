@@ -9,6 +9,7 @@ import type { ToolDefinition } from '../../tools/types.ts';
 import type { SessionState } from '../state.ts';
 import type { TranscriptRecord } from '../transcript/records.ts';
 import { notHeld, personaOf } from '../transcript/transcript.ts';
+import { neverRead } from '../withdraw.ts';
 import { toolSummary, ViewItems } from './view-items.ts';
 
 /** What a view tells besides the transcript. */
@@ -33,8 +34,10 @@ export async function sessionView(
   const { meta, total } = state;
   const drawn = new ViewItems(summarizer(sources.tools(meta.cwd)), meta.cwd, meta.id);
   const breathe = breather();
+  // In another window, what was left may still wait for its service.
+  const unsent = neverRead(records, goesOn ? [] : state.leftWaiting);
   for (const record of records) {
-    drawn.add(record);
+    drawn.add(record, unsent.has(record.uuid));
     await breathe();
   }
   if (!goesOn) drawn.cutOff();

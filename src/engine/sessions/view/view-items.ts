@@ -44,9 +44,11 @@ export class ViewItems {
     this.context = { tools: new Map(), summarize, folder, session, pictures: 0 };
   }
 
-  add(record: TranscriptRecord): void {
+  /** `unsent`: the user has it back, and no service has read it. */
+  add(record: TranscriptRecord, unsent = false): void {
     if (record.type === 'user' || record.type === 'assistant') {
       const items = messageItems(record, this.context);
+      if (unsent) items.push({ kind: 'unsent' });
       // A "!" line belongs to no run.
       if (items[0]?.kind === 'shell') this.cutOff();
       else if (this.isUnended === false) this.isUnended = true;

@@ -12,9 +12,11 @@ type Drawn = {
 };
 
 const compactedText = '이전 대화를 요약했습니다';
+const unsentText = '↳ 보내지 않은 메시지입니다. 에이전트는 읽지 않았습니다.';
 
 const drawItem: Drawn = {
   user: (transcript, { text }) => transcript.user(text),
+  unsent: transcript => transcript.notice(unsentText, 'notice unsent'),
   answer: (transcript, { text }) => transcript.wholeAnswer(text),
   thinking: (transcript, { text }) => transcript.wholeThinking(text),
   tool: (transcript, item) => {

@@ -44,7 +44,16 @@ export class ProviderError extends Error {
 }
 
 export const webPageText =
-  '모델 대신 웹페이지가 답했습니다. 네트워크나 VPN이 로그인을 기다리는지 브라우저에서 확인하고 다시 하세요. 내가 넣은 모델이면 그 주소도 확인하세요';
+  '모델 대신 웹페이지가 답했습니다. 네트워크나 VPN이 로그인을 기다리는지 브라우저에서 확인하고 다시 하세요. 회사에서 막았으면 네트워크 관리자에게 열어 달라고 하세요. 내가 넣은 모델이면 그 주소와 키도 확인하세요';
+
+/**
+ * A web page with such a status comes from a company's filter, or from a network that waits for a login. Services have
+ * pages of their own for the others.
+ */
+export const barringStatuses: readonly number[] = [403, 407];
+
+export const untrustedText =
+  '서버의 인증서를 믿을 수 없습니다. 이 PC의 날짜와 시간이 맞는지 확인하고, 맞으면 관리자에게 문의하세요';
 
 const refusedText =
   '모델이 답하기를 거절했습니다. 같은 대화는 다시 거절될 수 있으니 새 세션이나 다른 모델에서 요청하세요';

@@ -1,5 +1,5 @@
 import { messageOf } from '../../shared/errors.ts';
-import { ProviderError } from './errors.ts';
+import { ProviderError, untrustedText } from './errors.ts';
 import { classifyModelError, type FailureClass } from './failures.ts';
 import type { ModelInfo } from './types.ts';
 
@@ -15,6 +15,7 @@ const advice: { [kind in FailureClass]?: string | ((model: Called) => string) } 
     own
       ? '모델 서비스에 연결하지 못했습니다. 서버가 켜져 있는지, 설정의 모델 탭에 있는 주소가 맞는지 확인하세요'
       : '모델 서비스에 연결하지 못했습니다. 인터넷 연결을 확인하세요',
+  certificate: untrustedText,
   timeout: '모델이 제때 답하지 않았습니다. 다시 하거나 다른 모델을 고르세요',
   server: '모델 서비스에 문제가 생겼습니다. 잠시 뒤 다시 하거나 다른 모델을 고르세요',
   // Of a minute that is full the run itself speaks.
@@ -24,7 +25,7 @@ const advice: { [kind in FailureClass]?: string | ((model: Called) => string) } 
 const refused = '모델 서비스가 요청을 받지 않았습니다. 다른 모델을 고르거나 고쳐서 다시 하세요';
 const program =
   '코딩 프로그램이 답하지 못했습니다. 다시 하고, 되풀이되면 설정의 모델 탭에서 그 프로그램을 확인하세요';
-const signedOut = '로그인하지 않았습니다. 설정의 계정 탭에서 로그인하세요';
+const signedOut = '로그인하지 않았습니다. 로그인한 뒤 다시 하세요';
 const other = '모델에게서 답을 받지 못했습니다. 다시 하거나 다른 모델을 고르세요';
 
 /**
@@ -38,7 +39,7 @@ export function failedCallText(
 ): string {
   const message = messageOf(error);
   const cause = named(message);
-  if (message.startsWith('not signed in')) return `${signedOut} (${cause})`;
+  if (message.startsWith('not signed in')) return signedOut;
   // Our own texts say all that there is to say.
   if (!(error instanceof ProviderError) || /^[가-힣]/.test(message)) return cause;
   if (error.aborted) return `답을 받다가 멈췄습니다 (${cause})`;

@@ -43,6 +43,10 @@ test.each([
   [failed('unexpected EOF'), 'connection'],
   [failed('Rate limit reached'), 'rate_limited'],
   [failed('x', coded('EACCES')), 'other'],
+  [failed('x', coded('CERT_HAS_EXPIRED')), 'certificate'],
+  [failed('x', coded('DEPTH_ZERO_SELF_SIGNED_CERT')), 'certificate'],
+  [failed('x', coded('UNABLE_TO_VERIFY_LEAF_SIGNATURE')), 'certificate'],
+  [failed('x', coded('ERR_TLS_CERT_ALTNAME_INVALID')), 'certificate'],
 ])('%s is classed "%s"', (error, expected) => {
   expect(classifyModelError(error)).toBe(expected);
 });
@@ -111,7 +115,12 @@ test.each([
   [
     new Error('not signed in — sign in from Settings > 계정'),
     own,
-    /^로그인하지 않았습니다.*\(not signed in — sign in from Settings > 계정\)$/,
+    /^로그인하지 않았습니다\. 로그인한 뒤 다시 하세요$/,
+  ],
+  [
+    failed('certificate has expired', coded('CERT_HAS_EXPIRED')),
+    own,
+    /날짜와 시간이 맞는지 확인하고, 맞으면 관리자에게 .*\(.*certificate has expired\)$/,
   ],
   // It may have been a compaction: nothing was sent.
   [

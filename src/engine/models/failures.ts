@@ -14,6 +14,7 @@ export type FailureClass =
   | 'timeout'
   | 'canceled'
   | 'connection'
+  | 'certificate'
   | 'other'
   | '';
 
@@ -41,6 +42,10 @@ const timeoutErrorCodes: ReadonlySet<string> = new Set([
   'UND_ERR_HEADERS_TIMEOUT',
   'UND_ERR_BODY_TIMEOUT',
 ]);
+
+/** How Node names what it has against the certificate of a server. */
+const certificateErrorCode =
+  /^(?:CERT_|ERR_TLS_CERT_|UNABLE_TO_|DEPTH_ZERO_|SELF_SIGNED_|INVALID_(?:CA|PURPOSE)$|PATH_LENGTH_|HOSTNAME_)/;
 
 /** The first fragment found in a message decides. */
 const errorMessageClasses: [fragment: string, is: FailureClass][] = [
@@ -89,6 +94,7 @@ export function classifyModelError(error: unknown): FailureClass {
   const code = errorCode(error);
   if (timeoutErrorCodes.has(code)) return 'timeout';
   if (connectionErrorCodes.has(code)) return 'connection';
+  if (certificateErrorCode.test(code)) return 'certificate';
   const message = messageOf(error).toLowerCase();
   return errorMessageClasses.find(([fragment]) => message.includes(fragment))?.[1] ?? 'other';
 }

@@ -313,6 +313,20 @@ test('an error answer is kept with the start of its text', async () => {
   expect(await failure(empty.url)).toMatchObject({ message: 'empty response body', status: 204 });
 });
 
+test.each([
+  [
+    403,
+    '<!DOCTYPE html>\n<title> Blocked </title>',
+    /^모델 대신 웹페이지가 .*관리자에게 .*\(HTTP 403: Blocked\)$/,
+  ],
+  [407, '<html><h1>Log in</h1>', /^모델 대신 웹페이지가 .*\(HTTP 407: <html>/],
+  [403, '{"error":"<html>"}', /^HTTP 403: <html>$/],
+  [503, '<html><title>Busy</title>', /^HTTP 503: Busy$/],
+])('%i with %j is told from what a service says', async (status, text, message) => {
+  const { url } = await serve(response => response.writeHead(status).end(text));
+  expect(await failure(url)).toMatchObject({ status, body: text, message: expect.stringMatching(message) });
+});
+
 test('an error answer that does not end tells its status all the same', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   try {

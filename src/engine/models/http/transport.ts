@@ -1,6 +1,6 @@
 import { breather } from '../../../node/breather.ts';
 import { type CallLimit, callLimit, endless } from '../call-limit.ts';
-import { ProviderError, webPageText } from '../errors.ts';
+import { barringStatuses, ProviderError, webPageText } from '../errors.ts';
 import { neverSent } from '../failures.ts';
 import { errorText } from '../refusals/error-text.ts';
 import type { ModelCallOptions, ModelCallResult, ProviderRequest, StreamReader } from '../types.ts';
@@ -89,13 +89,17 @@ async function refusal(
 ): Promise<ProviderError> {
   const text = body ? await startOfText(body, keptErrorBody) : '';
   if (limit.stopped() === 'interrupted') return new ProviderError('interrupted', { status, aborted: true });
-  const reason = errorText(text);
-  return new ProviderError(reason ? `HTTP ${status}: ${reason}` : `HTTP ${status}`, {
+  const isPage = /^\s*<(?:!doctype html|html)/i.test(text);
+  const reason = (isPage && titleOf(text)) || errorText(text);
+  const said = reason ? `HTTP ${status}: ${reason}` : `HTTP ${status}`;
+  return new ProviderError(isPage && barringStatuses.includes(status) ? `${webPageText} (${said})` : said, {
     status,
     body: text,
     retryAfter: headers.get('retry-after') ?? '',
   });
 }
+
+const titleOf = (page: string) => /<title[^>]*>([^<]*)/i.exec(page)?.[1]?.trim();
 
 /** The empty text when the body cannot be read, and what has come of one that does not end. */
 async function startOfText(body: Body, length: number): Promise<string> {

@@ -37,6 +37,25 @@ test('asks each protocol in its own way', async () => {
   expect([openai?.get('authorization'), ollama?.get('authorization')]).toEqual(['Bearer k', null]);
 });
 
+test.each<[string, () => Promise<Response>, RegExp]>([
+  [
+    'a filter',
+    async () => new Response('<html>', { status: 403, headers: { 'content-type': 'text/html' } }),
+    /^모델 대신 웹페이지가 .*\(h answered HTTP 403\)$/,
+  ],
+  [
+    'a certificate that has run out',
+    async () => {
+      throw new TypeError('fetch failed', {
+        cause: Object.assign(new Error('old'), { code: 'CERT_HAS_EXPIRED' }),
+      });
+    },
+    /^서버의 인증서를 .*\(h: old\)$/,
+  ],
+])('%s is no wrong key and no wrong address', async (_, answer, message) => {
+  await expect(probeModelList('openai', 'https://h', 'k', answer)).rejects.toThrow(message);
+});
+
 test('all pages of a long list are read', async () => {
   const asked: string[] = [];
   const fetch = async (url: URL | string) => {

@@ -1,6 +1,8 @@
 import { parseRecord } from '../../../shared/loose-json.ts';
 import type { ModelProtocol } from '../../../shared/messages/fields.ts';
 import type { ProbedModel } from '../../../shared/messages/views.ts';
+import { barringStatuses, untrustedText, webPageText } from '../errors.ts';
+import { classifyModelError } from '../failures.ts';
 import { isName } from '../protocols/model-lists.ts';
 import { protocols } from '../protocols/protocols.ts';
 import { isHttpAddress, withoutEndSlash } from './model-row.ts';
@@ -40,9 +42,13 @@ export async function probeModelList(
 
   const headers = { accept: 'application/json', ...keyHeaders(key) };
   if (!canBeSent(headers)) throw new ProbeError(unsendableKeyText);
-  const failed = ({ name, message, cause }: Error) => {
+  const failed = (error: Error) => {
+    const { name, message, cause } = error;
     if (name === 'TimeoutError') throw new ProbeError(`${url.host} 서버가 제때 답하지 않았습니다`);
     const why = cause instanceof Error ? cause.message : message;
+    if (classifyModelError(error) === 'certificate') {
+      throw new ProbeError(`${untrustedText} (${url.host}: ${why})`);
+    }
     throw new ProbeError(
       `${url.host} 서버에 연결하지 못했습니다. 주소가 맞는지, 서버가 켜져 있는지 확인하세요 (${why})`,
     );
@@ -55,6 +61,10 @@ export async function probeModelList(
     if (!ok) {
       // Its text may never end, and is not wanted.
       response.body?.cancel().catch(() => {});
+      const isPage = /^text\/html/i.test(response.headers.get('content-type') ?? '');
+      if (isPage && barringStatuses.includes(status)) {
+        throw new ProbeError(`${webPageText} (${url.host} answered HTTP ${status})`);
+      }
       const unauthorized = status === 401 || status === 403;
       const why = unauthorized
         ? '서버가 키를 받지 않았습니다. 키를 확인하세요'

@@ -3,7 +3,7 @@ import type { OfferedModel } from '../../../shared/messages/views.ts';
 import type { EngineDeps } from '../../deps.ts';
 import { FolderSettings } from '../../settings/folder-settings.ts';
 import { fetchFollowingRedirects } from '../http/redirects.ts';
-import { lookupApiKey } from '../table/api-keys.ts';
+import { lookupApiKey, variableGoesFirst } from '../table/api-keys.ts';
 import { type ListedModel, type ModelList, mergeServerModels } from '../table/listed-models.ts';
 import {
   isHttpAddress,
@@ -209,7 +209,9 @@ export class ModelCatalog {
       candidate => normalizeBaseUrl(modelBaseUrl(candidate)) === wanted,
     );
     const probe = { id: 'probe', provider, protocol, baseUrl: address, ...(envKey ? { envKey } : {}) };
-    return this.rowKey(row ?? probe).catch(() => null);
+    // Nobody has said that another service's key is for this address.
+    const env = row || variableGoesFirst(probe) ? this.env : {};
+    return lookupApiKey(row ?? probe, env, this.deps.secrets ?? null).catch(() => null);
   }
 
   /** The key of an Ollama row of the table; null without one. */

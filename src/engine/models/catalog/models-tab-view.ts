@@ -52,7 +52,7 @@ async function groupView(
   return {
     baseUrl,
     protocol,
-    keyLabel: keySourceLabel(first, env, storedKey),
+    keyLabel: [...new Set(rows.map(row => keySourceLabel(row, env, storedKey)))].join(', '),
     keyVariable: keyEnvVar(first),
     storedKey,
     rows: rows.map(row => rowView(models, row)),

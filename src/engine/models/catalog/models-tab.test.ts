@@ -89,6 +89,37 @@ test('a provider is added, changed and removed, and its key is never told', asyn
   expect(JSON.stringify([engine.outputs, table()])).not.toContain('right');
 });
 
+test('the key of one provider is not for the address of another', async () => {
+  await start({
+    env: { ANTHROPIC_API_KEY: 'theirs', OPENAI_API_KEY: 'theirs', LITELLM_API_KEY: 'gateway' },
+  });
+  const baseUrl = provider.url;
+  const probe = { type: 'provider.probe', probeId: 'p', baseUrl, key: null } as const;
+  for (const preset of ['anthropic', 'openai', 'openai-compatible']) {
+    const { error } = await engine.ask({ ...probe, preset }, 'provider.probed');
+    expect([preset, error]).toEqual([preset, expect.stringContaining('키가 비어 있습니다')]);
+  }
+  expect(JSON.stringify(provider.requests)).not.toContain('theirs');
+
+  const add = { op: 'add', baseUrl, key: 'right', found: null } as const;
+  const added = await edit({ ...add, preset: 'anthropic', id: 'mine' });
+  expect([added.notice, added.view.groups[1]!.keyLabel]).toEqual([
+    '모델을 추가했습니다: mine',
+    '자격 증명 관리자',
+  ]);
+  const inUse = (name: string) => expect.stringContaining(`지금은 환경 변수 ${name}의 키를 씁니다`);
+  const removed = await edit({ op: 'key', baseUrl, protocol: 'anthropic', key: null });
+  expect(removed.notice).toEqual(inUse('ANTHROPIC_API_KEY'));
+
+  const atGateway = { ...add, baseUrl: `${baseUrl}/v1` };
+  await edit({ ...atGateway, preset: 'openai-compatible', id: 'first' });
+  const second = await edit({ ...atGateway, preset: 'litellm', id: 'second' });
+  expect([second.notice, second.view.groups[2]!.keyLabel]).toEqual([
+    inUse('LITELLM_API_KEY'),
+    '자격 증명 관리자, 환경 변수 LITELLM_API_KEY',
+  ]);
+});
+
 test('a model that moves to another server leaves its old key behind', async () => {
   const old = { id: 'mine', provider: 'openai', base_url: 'http://old', key: 'old-key', env_key: 'OLD' };
   await start({}, { models: [old] });

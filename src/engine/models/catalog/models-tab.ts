@@ -8,7 +8,7 @@ import type { SecretStore } from '../../deps.ts';
 import { savingProblem } from '../../settings/saving.ts';
 import type { CodingPrograms } from '../programs/switches/coding-programs.ts';
 import { protocols } from '../protocols/protocols.ts';
-import { credentialName, isEnvVarName } from '../table/api-keys.ts';
+import { credentialName, isEnvVarName, variableInUse } from '../table/api-keys.ts';
 import { isHttpAddress, type ModelRow, modelBaseUrl, normalizeBaseUrl } from '../table/model-row.ts';
 import {
   deleteModelRow,
@@ -106,7 +106,7 @@ export class ModelsTab {
       this.models.forgetWindow(id);
       const replaced =
         before && !isSame ? `. ${modelBaseUrl(before)}에 있는 같은 이름의 모델을 대신합니다` : '';
-      return `모델을 추가했습니다: ${id}${replaced}`;
+      return `모델을 추가했습니다: ${id}${replaced}${key === null ? '' : this.variableNote(address, true)}`;
     },
     replace: ({ id, contextWindow, autoCompactTokens, vision, pricing }) => {
       const row = this.rows.find(known => known.id === id);
@@ -131,11 +131,11 @@ export class ModelsTab {
       const { keyStore } = this;
       if (key === null) {
         await keyStore.set(credentialName(baseUrl), null);
-        return `${baseUrl}의 저장된 키를 지웠습니다.`;
+        return `${baseUrl}의 저장된 키를 지웠습니다${this.variableNote(baseUrl, false)}.`;
       }
       await this.probe(protocol, baseUrl, key.trim());
       await keyStore.set(credentialName(baseUrl), key.trim());
-      return `${baseUrl}의 키를 확인하고 자격 증명 관리자에 저장했습니다.`;
+      return `${baseUrl}의 키를 확인하고 자격 증명 관리자에 저장했습니다${this.variableNote(baseUrl, true)}.`;
     },
     env: ({ baseUrl, name }) => {
       if (name !== null && !isEnvVarName(name)) {
@@ -147,6 +147,18 @@ export class ModelsTab {
         : `${baseUrl}의 키 환경 변수를 정했습니다: ${name}`;
     },
   };
+
+  /** For who has saved or removed the key of an address: its models may have another one from a variable. */
+  private variableNote(address: string, stored: boolean): string {
+    const { env = process.env } = this.deps;
+    const wanted = normalizeBaseUrl(address);
+    const names = this.rows
+      .filter(row => normalizeBaseUrl(modelBaseUrl(row)) === wanted)
+      .flatMap(row => variableInUse(row, env, stored) ?? []);
+    if (names.length === 0) return '';
+    const used = [...new Set(names)].join(', ');
+    return `. 지금은 환경 변수 ${used}의 키를 씁니다. 바꾸려면 "환경 변수…"에 다른 이름을 넣으세요`;
+  }
 
   private async send(selected: string | null, error: string | null, notice: string | null): Promise<void> {
     const view = await modelsTabView(this.models, selected, this.deps, this.programs.view);

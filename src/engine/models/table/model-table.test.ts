@@ -135,6 +135,8 @@ test('groups the rows of one server', () => {
 
 const keyed: ModelRow = { id: 'm', provider: 'openai', key: 'file' };
 const ollama: ModelRow = { id: 'm', provider: 'ollama' };
+const elsewhere: ModelRow = { ...keyed, baseUrl: 'http://gateway/v1' };
+const keyless: ModelRow = { ...elsewhere, key: undefined };
 
 test.each<[ModelRow, { [name: string]: string }, string | null, string | null, string]>([
   [keyed, { OPENAI_API_KEY: 'env' }, 'store', 'env', '환경 변수 OPENAI_API_KEY'],
@@ -142,6 +144,31 @@ test.each<[ModelRow, { [name: string]: string }, string | null, string | null, s
   [{ ...keyed, envKey: 'MINE' }, { MINE: 'mine' }, null, 'mine', '환경 변수 MINE'],
   [keyed, { OPENAI_API_KEY: '' }, null, 'file', '설정 파일'],
   [ollama, {}, null, null, '필요 없음'],
+  [elsewhere, { OPENAI_API_KEY: 'env' }, 'store', 'store', '자격 증명 관리자'],
+  [{ ...elsewhere, envKey: 'OPENAI_API_KEY' }, { OPENAI_API_KEY: 'env' }, null, 'file', '설정 파일'],
+  [
+    { ...elsewhere, envKey: 'ANTHROPIC_API_KEY' },
+    { ANTHROPIC_API_KEY: 'env' },
+    'store',
+    'store',
+    '자격 증명 관리자',
+  ],
+  [keyless, { OPENAI_API_KEY: 'env' }, null, 'env', '환경 변수 OPENAI_API_KEY'],
+  [{ ...elsewhere, envKey: 'MINE' }, { MINE: 'mine' }, 'store', 'mine', '환경 변수 MINE'],
+  [
+    { ...elsewhere, provider: 'litellm' },
+    { LITELLM_API_KEY: 'env' },
+    'store',
+    'env',
+    '환경 변수 LITELLM_API_KEY',
+  ],
+  [
+    { ...keyed, baseUrl: 'https://eu.api.openai.com/v1' },
+    { OPENAI_API_KEY: 'env' },
+    'store',
+    'env',
+    '환경 변수 OPENAI_API_KEY',
+  ],
 ])('the key of %j with %j and %j stored is %j', async (row, env, stored, key, label) => {
   const store = { get: async (name: string) => (name === credentialName(modelBaseUrl(row)) ? stored : null) };
   expect(await lookupApiKey(row, env, store)).toBe(key);
@@ -153,6 +180,9 @@ test('a key that is nowhere', async () => {
   await expect(missing).rejects.toThrow(
     'model m의 API 키가 없습니다. 설정의 모델 탭에서 키를 넣거나 환경 변수 OPENAI_API_KEY를',
   );
+  const closed = { get: () => Promise.reject(new Error('forbidden')) };
+  expect(await lookupApiKey(keyless, { OPENAI_API_KEY: 'env' }, closed)).toBe('env');
+  await expect(lookupApiKey(keyless, {}, closed)).rejects.toThrow('forbidden');
   expect(credentialName('http://127.0.0.1:8080/v1/')).toBe('provider-http___127.0.0.1_8080_v1');
   expect(['A_1', '_', 'a', '1A', ''].filter(isEnvVarName)).toEqual(['A_1', '_']);
 });

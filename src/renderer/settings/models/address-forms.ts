@@ -49,7 +49,7 @@ function keyForm(tab: ModelsTab, { baseUrl, protocol, storedKey, rows }: ModelAd
 }
 
 const variableHelp =
-  '있으면 자격 증명 관리자보다 먼저 씁니다. 앱을 켠 뒤 바꾼 환경 변수는 앱을 다시 켜야 읽습니다. 비우면 기본 이름을 씁니다.';
+  '있으면 자격 증명 관리자보다 먼저 씁니다. 앱을 켠 뒤 바꾼 환경 변수는 앱을 다시 켜야 읽습니다. 비우면 기본 이름을 씁니다. OPENAI_API_KEY와 ANTHROPIC_API_KEY는 그 회사의 주소에서만 먼저 씁니다.';
 
 function variableForm(tab: ModelsTab, { baseUrl, keyVariable }: ModelAddressGroup, form: OpenForm) {
   const field = tab.drafts.field(`${form.id}-text`, keyVariable ?? 'MY_API_KEY');

@@ -40,7 +40,8 @@ export function providerForm(tab: ModelsTab, form: ProviderForm): HTMLElement {
     if (!preset()?.needsKey || key() !== null) return null;
     const wanted = normalizeBaseUrl(address());
     const known = tab.view.groups.find(({ baseUrl }) => normalizeBaseUrl(baseUrl) === wanted);
-    return known && known.keyLabel !== '없음' ? known.keyLabel : null;
+    // Also when the models there need none: this one does.
+    return known && !known.keyLabel.includes('없음') ? known.keyLabel : null;
   };
   form.keySource = keySource();
 

@@ -178,7 +178,10 @@ const roles: { [name: string]: () => unknown } = {
     });
   },
   flood: () => process.stdout.write('가힣'.repeat(100_000)),
-  wide: () => wideLines.forEach(say),
+  wide: () => {
+    process.stdout.write('a 50%\nb 50%\n\x1b[2Aa 100%\nb failed\n');
+    wideLines.forEach(say);
+  },
   // A command that starts a server and forgets it.
   leave: () => {
     const stdio = ['ignore', 'inherit', 'inherit'] as const;
@@ -541,9 +544,9 @@ function runSuite() {
     await until(() => !threads(), 'the consoles are closed');
   });
 
-  test('lines that are longer than their terminal come whole', async () => {
+  test('lines that are longer than their terminal come whole, and progress as it ended', async () => {
     const { raw } = await runInTerminal('wide').result;
-    assert.deepEqual(plainTerminalText(raw).trim().split('\n'), wideLines);
+    assert.deepEqual(plainTerminalText(raw).trim().split('\n'), ['a 100%', 'b failed', ...wideLines]);
   });
 
   test('a command in pipes gives every syllable', async () => {

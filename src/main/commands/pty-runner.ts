@@ -1,7 +1,7 @@
 import { afterAwake } from '../../node/awake.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { AgentViewEvent } from '../../shared/messages/desktop-api.ts';
-import type { CommandOutcome } from '../../shared/messages/fields.ts';
+import { type CommandOutcome, outputTailLimit } from '../../shared/messages/fields.ts';
 import type { OutputEnds } from '../../shared/text/output-ends.ts';
 import { OutputFeed } from '../../shared/text/output-feed.ts';
 import { plainTerminalText } from '../../shared/text/terminal-text.ts';
@@ -15,10 +15,10 @@ import {
   type RunnerDeps,
   withMemoryNote,
 } from './command.ts';
-import { consoleText } from './console-text.ts';
 import { looksLikeInputPrompt } from './input-prompt.ts';
 import { commandLaunch } from './launch.ts';
 import { exitCodeOf, type PseudoTerminal, type SpawnTerminal, type TerminalSize } from './pseudo-terminal.ts';
+import { screenText, shortScreenText } from './screen-text.ts';
 
 const quietMs = 600;
 /** A menu with its colours. */
@@ -27,7 +27,8 @@ const promptTail = 4_096;
 const leastColumns = 100;
 
 /** Wine tells every program where its settings lie. */
-const onWine = process.env.WINECONFIGDIR !== undefined;
+const windowsConsole = process.env.WINECONFIGDIR === undefined ? 'windows' : 'wine';
+const consoleKind = process.platform === 'win32' ? windowsConsole : undefined;
 
 const dim = (text: string) => `\x1b[2m${text}\x1b[0m\r\n`;
 
@@ -78,7 +79,10 @@ export class PtyCommandRunner {
     const { sessionId, command, cwd, sandbox, timeoutMs, id } = order;
     const old = this.runs.get(sessionId);
     if (old) this.stopRunning(old, { kind: 'cancelled' });
-    const feed = onTail ? new OutputFeed(onTail) : null;
+    const { size } = this;
+    const feed = onTail
+      ? new OutputFeed(tail => onTail(withLineEnds(tail, size).slice(-outputTailLimit)))
+      : null;
     const state = {
       pty: null,
       job: null,
@@ -87,7 +91,6 @@ export class PtyCommandRunner {
       waiting: false,
       stopReason: null,
     };
-    const { size } = this;
     const run: Run = { order, size, done, feed, ...state, finished: false };
     this.runs.set(sessionId, run);
 
@@ -205,20 +208,21 @@ export class PtyCommandRunner {
     run.job?.release();
     const { sessionId } = run.order;
     if (this.runs.get(sessionId) === run) this.runs.delete(sessionId);
-    run.done(withMemoryNote(plainLines(run), note), outcome, run.job?.warning ?? null);
+    void readOutput(run).then(text => {
+      run.done(withMemoryNote(text, note), outcome, run.job?.warning ?? null);
+    });
   }
 }
 
-function plainLines({ output, size }: Run): string {
-  if (process.platform !== 'win32') return output.text;
+async function readOutput({ output, size }: Run): Promise<string> {
   // It may be longer than what was written.
-  const lines = commandOutput();
-  lines.add(withLineEnds(output.text, size));
-  return lines.text;
+  const text = commandOutput();
+  for (const part of output.parts) text.add(await screenText(part, size, consoleKind));
+  return text.text;
 }
 
 const withLineEnds = (raw: string, size: TerminalSize): string =>
-  process.platform === 'win32' ? consoleText(raw, size, onWine) : raw;
+  consoleKind ? shortScreenText(raw, size, consoleKind) : raw;
 
 function commandEndLabel(outcome: CommandOutcome): string {
   switch (outcome.kind) {

@@ -200,6 +200,33 @@ test('a terminal has room for tables, and keeps its size to its end', async () =
   );
 });
 
+test.each([
+  ['progress in two lines', 'a 1%\r\nb 1%\r\n\x1b[2A\x1b[Ka 9%\r\n\x1b[Kb failed\r\n', /^a 9%\nb failed\n$/],
+  ['what the terminal breaks at', 'failed\x1b[999;999H\x1b[1J', /^failed/],
+  ['blanks without end', `${'\x1b[30;100H\x1b[2Ja'.repeat(2_000)}\r\nfailed`, /\nfailed$/],
+  [
+    'progress without end',
+    `a\r\n${'\x1b[A\x1b[31;1mb\x1b[m\r\n'.repeat(400_000)}failed`,
+    /^b\n.* cut.*\nb\nfailed$/,
+  ],
+])('the result of %s comes, and holds how it ended', async (_name, output, read) => {
+  const terminal = new EventEmitter();
+  const nothing = () => {};
+  const spawn = (): PseudoTerminal => {
+    setTimeout(() => {
+      terminal.emit('data', output);
+      terminal.emit('exit', { exitCode: 1 });
+    });
+    const onData: PseudoTerminal['onData'] = listener => terminal.on('data', listener);
+    const onExit: PseudoTerminal['onExit'] = listener => terminal.on('exit', listener);
+    return { pid: undefined, onData, onExit, write: nothing, resize: nothing, kill: nothing };
+  };
+  const { raw, outcome } = await watched({ spawn }).run('x');
+  expect(outcome).toEqual({ kind: 'exited', code: 1 });
+  expect(raw.length).toBeLessThanOrEqual(maxCommandRaw);
+  expect(raw).toMatch(read);
+});
+
 test('a terminal that cannot start, a job that cannot be made, a command that used all memory', async () => {
   const broken = watched({
     spawn: () => {

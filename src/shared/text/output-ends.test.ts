@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { bothEnds, OutputEnds } from './output-ends.ts';
+import { plainTerminalText } from './terminal-text.ts';
 import { outputPreview } from './tool-output.ts';
 
 test.each([1, 7, 1_000, 100_000])('an output that comes in pieces of %i keeps both ends', size => {
@@ -20,6 +21,14 @@ test.each([1, 7, 1_000, 100_000])('an output that comes in pieces of %i keeps bo
   ]);
   // What is cut again still says how much is missing in all.
   expect(bothEnds(output.text, 100)).toContain(`(${text.length - 100} characters cut)`);
+});
+
+test('no colour is cut in two', () => {
+  for (let shift = 0; shift < 20; shift += 1) {
+    const output = new OutputEnds(1_000);
+    output.add(`${'.'.repeat(shift)}${'\x1b[1;31m.\x1b[0m.'.repeat(1_000)}`);
+    expect(plainTerminalText(output.text)).toMatch(/^\.+\n… \(\d+ characters cut\) …\n\.+$/);
+  }
 });
 
 test('a card shows how an output begins and how it ends', () => {

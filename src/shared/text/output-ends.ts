@@ -1,7 +1,11 @@
 import { firstCodePoints, lastCodePoints } from './code-points.ts';
+import { skipEscapeSequence } from './terminal-text.ts';
 
 const cutNote = (count: number) => `… (${count} characters cut) …`;
 const cutNoteForm = /\n… \((\d+) characters cut\) …\n/;
+
+/** An escape sequence that is cut in two would leave its rest as text. */
+const begunSequence = /\x1b\[?[\d;?]*$/;
 
 /**
  * A long text without its middle: the end of an output says what came of it. A note says how much is missing, with
@@ -19,6 +23,7 @@ export function bothEnds(text: string, most: number, note = cutNote): string {
 
 /** Both ends of an output that may be endless. */
 export class OutputEnds {
+  private readonly most: number;
   private readonly half: number;
   private head = '';
   private tail = '';
@@ -26,6 +31,7 @@ export class OutputEnds {
 
   /** So many characters at most, with the note. */
   constructor(most: number) {
+    this.most = most;
     this.half = Math.floor((most - cutNote(Number.MAX_SAFE_INTEGER).length - 2) / 2);
   }
 
@@ -38,12 +44,22 @@ export class OutputEnds {
   }
 
   get text(): string {
+    return this.parts.join('');
+  }
+
+  /** The whole text, or its ends with the note between them. */
+  get parts(): string[] {
     this.shorten();
-    return this.head + (this.cut === 0 ? '' : `\n${cutNote(this.cut)}\n`) + this.tail;
+    if (this.cut === 0) return [this.head + this.tail];
+    const head = this.head.replace(begunSequence, '');
+    return [head, `\n${cutNote(this.cut + this.head.length - head.length)}\n`, this.tail];
   }
 
   private shorten(): void {
-    const over = Math.max(0, this.tail.length - this.half);
+    let over = this.tail.length - this.half;
+    if (over <= 0 || (this.cut === 0 && this.head.length + this.tail.length <= this.most)) return;
+    const begun = begunSequence.exec(this.tail.slice(0, over));
+    if (begun) over = skipEscapeSequence(this.tail, begun.index);
     this.cut += over;
     this.tail = this.tail.slice(over);
   }

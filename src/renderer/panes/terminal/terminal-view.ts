@@ -1,7 +1,7 @@
 import { FitAddon } from '@xterm/addon-fit';
 import { type ITheme, Terminal } from '@xterm/xterm';
+import { OutputLimits } from '../../../shared/text/output-limits.ts';
 import { copyText } from '../../dom/copy.ts';
-import { OutputLimits } from './output-limits.ts';
 
 Terminal.strings.promptLabel = '터미널 입력';
 

@@ -1,4 +1,4 @@
-import { firstCodePoints } from '../../../shared/text/code-points.ts';
+import { firstCodePoints } from './code-points.ts';
 
 const controls = '\\0-\\x17\\x19\\x1c-\\x1f\\x7f';
 /** A sequence that says how often something is done: its parameters and its last letter. Controls may stand in it. */

@@ -6,6 +6,7 @@ import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { practiceCertificate } from '../../../practice/mcp/certificate.ts';
 import { type McpHttpServer, startMcpServer } from '../../../practice/mcp/http-server.ts';
 import { testProject } from '../../../testing/project.ts';
+import { McpError } from './errors.ts';
 import { type McpOpener, McpServerManager } from './manager.ts';
 import { openServer } from './open-server.ts';
 import { type McpServerConfig, makeMcpServerConfig } from './servers/config.ts';
@@ -358,6 +359,19 @@ test('a server is found by its tools and by what it is for', async () => {
     false,
     '',
   ]);
+});
+
+test.each([
+  ['no connection', async () => 'key'],
+  ['not signed in', () => Promise.reject(McpError.notSignedIn())],
+])('models hear of a dispatch server with "%s", whatever else is told of that', async (told, token) => {
+  const hub = makeMcpServerConfig('hub', { url: 'http://127.0.0.1:1/mcp', dispatch: true });
+  const { manager, connected, opener } = begin([hub], { token });
+  await connected;
+  expect(manager.dispatchDown()).toBe(told);
+  const again = manager.retryFailed(opener);
+  expect(manager.dispatchDown()).toBe(told);
+  await again;
 });
 
 test('a pinned server is known by its key alone', async () => {

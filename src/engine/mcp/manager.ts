@@ -151,12 +151,14 @@ export class McpServerManager {
     await this.connectSome(due, opener);
   }
 
-  /** Why the dispatch server cannot be used; empty when it can, or when there is none. */
-  dispatchDown(): string {
+  /**
+   * Why the dispatch server cannot be used; empty when it can, or when there is none. It stands in front of conversations:
+   * each new word there has the model's service read them anew.
+   */
+  dispatchDown(): '' | 'not signed in' | 'no connection' {
     const entry = this.entries.find(({ config }) => config.dispatch);
     if (!entry || entry.state === 'connected') return '';
-    if (entry.state === 'failed') return `error: ${entry.error || 'unknown'}`;
-    return entry.state === 'notSignedIn' ? 'not signed in' : entry.state;
+    return entry.state === 'notSignedIn' ? 'not signed in' : 'no connection';
   }
 
   dispatchConnection(): McpConnection | null {

@@ -189,6 +189,9 @@ async function answerOnce(): Promise<void> {
   });
 }
 
+/** An answer that was stopped is paid for, too. */
+const stoppedCost = 0.01;
+
 async function converse(): Promise<void> {
   if (option('output-format') !== 'stream-json' || !options.verbose) {
     refuse('--input-format stream-json needs --output-format stream-json and --verbose');
@@ -221,6 +224,7 @@ async function converse(): Promise<void> {
     } else if (record.type === 'control_request') {
       if (record.request.subtype === 'interrupt') {
         if (settings.deaf) continue;
+        cost += stoppedCost;
         turn.abort();
         await working;
       }

@@ -380,6 +380,19 @@ test.each<[string, Partial<ModelRequest>, requests: number, body: object]>([
   }
 });
 
+test('a service that takes no marks within messages gets none there', async () => {
+  const { requests, fetchImpl } = server(({ body }) =>
+    JSON.stringify(body.messages).includes('cache_control')
+      ? [400, 'messages.0.content.0.cache_control: Extra inputs are not permitted']
+      : null,
+  );
+  const messages = [said('a'), { ...said('b'), role: 'assistant' as const }, said('c')];
+  for (let call = 0; call < 2; call += 1)
+    await callModel(row({ protocol: 'anthropic' }), { system: '', messages }, { fetchImpl });
+  const told = requests.map(({ body }) => JSON.stringify(body).split('cache_control').length - 1);
+  expect(told).toEqual([2, 1, 1]);
+});
+
 test('a limit that went into thinking is no limit any more', async () => {
   const service = await startModelServer({ instant: true });
   try {

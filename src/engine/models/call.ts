@@ -28,13 +28,12 @@ export async function callModel(
 ): Promise<ModelCallResult> {
   const { cli, wrapper, side } = model;
   if ((cli || wrapper) && side && !request.tools?.length) return callModel(side, request, options);
-  if (cli)
-    return callClaudeCli({ launch: cli, effort: claudeCliEffort(request.reasoning) }, request, options);
-  if (wrapper) {
-    return callWrappedCli({ launch: wrapper, effort: wrapperEffort(request.reasoning) }, request, options);
-  }
-
-  return callService(model, request, options);
+  if (!cli && !wrapper) return callService(model, request, options);
+  const result = cli
+    ? await callClaudeCli({ launch: cli, effort: claudeCliEffort(request.reasoning) }, request, options)
+    : await callWrappedCli({ launch: wrapper!, effort: wrapperEffort(request.reasoning) }, request, options);
+  options.onUsage?.(result.usage);
+  return result;
 }
 
 /** Calls a model over HTTP. What it refuses and the request can do without, or differently, is sent again so. */

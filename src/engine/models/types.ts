@@ -4,7 +4,15 @@ import type { WindowSource } from '../../shared/messages/views.ts';
 import { type Effort, effortLevels } from '../../shared/settings/effort.ts';
 import type { RefusedMarks } from './refusals/refused-images.ts';
 
-export type TextBlock = { type: 'text'; text: string };
+export type TextBlock = {
+  type: 'text';
+  text: string;
+  /**
+   * The whole text once more, for a service that knows again what it has read block by block: all but the last piece come
+   * again in the next request.
+   */
+  pieces?: string[];
+};
 /** The names under which services send thinking, and want it back. */
 export type ThinkingField = 'reasoning_content' | 'reasoning' | 'reasoning_details' | 'content';
 /** Thinking may only go back to the model that thought it: it is signed, or says from where it came. */
@@ -83,6 +91,8 @@ export type ModelCallOptions = {
   fetchImpl?: typeof fetch;
   onText?: (piece: string) => void;
   onThinking?: (piece: string) => void;
+  /** What each answer has used, also one that was stopped or broke off: whoever counts tokens counts these. */
+  onUsage?: (usage: ModelUsage) => void;
   /** What the user has to know of the request: what had to be left out of it. */
   onNotice?: (text: string) => void;
   /** Keeps what the service does not take of it. */
@@ -169,6 +179,8 @@ export type ModelInfo = {
 export type StreamReader = {
   /** Grows with each piece of text, thinking or a call, and with nothing else. */
   readonly size: { readonly total: number };
+  /** As far as the service has told it. */
+  readonly usage: ModelUsage;
   /** One line of the body without its line feed; may throw a `ProviderError`. */
   line(line: string): void;
   readonly done: boolean;

@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
+import type { Answer } from '../../../practice/model-server/steps.ts';
 import { TestEngine } from '../../../testing/engine.ts';
 import { autoMemoryDir } from '../../node/memory-folder.ts';
 
@@ -56,6 +57,31 @@ test('what fills the context of a session, open or not, and what it has cost', a
   });
   const gone = await engine.ask({ type: 'context.report', sessionId: 'gone' }, 'context.view');
   expect(gone).toMatchObject({ report: null, error: '세션을 열지 못했습니다: bad session id' });
+});
+
+const begun = [{ usage: { input: 1_000 } }, { text: 'so' }];
+const push = { tool: 'PowerShell', input: { command: 'git push' } };
+test.each<[how: string, answers: Answer[], input: number, stopAt?: 'text' | 'approval']>([
+  ['was stopped', [[...begun, { wait: 60_000 }]], 1_000, 'text'],
+  ['broke off', [[...begun, { cut: true }]], 1_000],
+  ['was refused at its end', [[...begun, { stop: 'refusal' }]], 1_000],
+  ['came after a busy moment', [[begun[0]!, { error: 'overloaded_error' }], begun], 1_000],
+  ['the judge of auto mode had begun', [[...begun, push]], 2_000, 'approval'],
+])('an answer that %s has cost what its service said at its beginning', async (_, answers, input, stopAt) => {
+  engine = await TestEngine.start();
+  const id = await engine.newSession('auto');
+  engine.models.script(answers);
+  engine.models.script([[...begun, { cut: true }]], 'classifier');
+  const run = engine.run(id, 'go');
+  if (stopAt) {
+    await run.until(stopAt);
+    engine.controller.handle({ type: 'run.cancel', runId: run.id });
+  }
+  await run.done();
+  expect(run.all('usage').at(-1)).toMatchObject({ input });
+  engine.restart();
+  const { view } = await engine.ask({ type: 'session.open', sessionId: id }, 'session.view');
+  expect(view).toMatchObject({ input });
 });
 
 test('wherever the page hears of tokens, it hears how many came out of the cache', async () => {

@@ -7,6 +7,7 @@ import { imagesIn, isOfTools } from '../models/refusals/fewer-images.ts';
 import type { ModelCallResult, ModelInfo, ModelRequest, ModelUsage } from '../models/types.ts';
 import { addTokens, modelCost } from '../models/usage.ts';
 import type { SessionState } from '../sessions/state.ts';
+import type { ModelCallFacts } from './parts.ts';
 import type { RunState } from './run-state.ts';
 
 export type ModelCallDeps = {
@@ -40,23 +41,27 @@ export async function callForRun(
     told.set(run.session, before.add(news));
     deps.emit(run.id, { kind: 'notice', text });
   };
-  const called = (answer: ModelCallResult | { error: string }) =>
+  const called = (answer: ModelCallFacts['answer']) =>
     run.parts.tell('modelCalled', { model, started, firstPiece, answer });
+  let used: ModelUsage | undefined;
   const result = await deps
     .ask(model, request, {
       signal: run.abort.signal,
       onNotice,
       conversation: run.session.meta,
+      onUsage: usage => {
+        used = usage;
+        countUsage(run, model, usage);
+      },
       ...(streaming ? { onText: stream('text'), onThinking: stream('thinking') } : {}),
     })
     .catch(error => {
-      called({ error: messageOf(error) });
+      called({ error: messageOf(error), ...(used ? { usage: used } : {}) });
+      emitUsage(deps, run, model);
       throw error;
     });
   called(result);
-  const { usage } = result;
-  const tokens = usage.input + usage.output;
-  countUsage(run, model, usage);
+  const tokens = result.usage.input + result.usage.output;
   if (streaming && tokens > 0) {
     // The answer itself is the next message; what comes after it is not in this count yet.
     run.session.lastCall = { tokens, from: run.session.messages.length + 1 };

@@ -1,7 +1,13 @@
 import type { ApprovalAnswer } from '../../shared/messages/fields.ts';
 import type { RunRequest } from '../../shared/messages/page-requests.ts';
 import type { RunEvent } from '../../shared/messages/run-events.ts';
-import type { ModelCallResult, ModelInfo, ToolResultBlock, ToolUseBlock } from '../models/types.ts';
+import type {
+  ModelCallResult,
+  ModelInfo,
+  ModelUsage,
+  ToolResultBlock,
+  ToolUseBlock,
+} from '../models/types.ts';
 import type { ToolDefinition } from '../tools/types.ts';
 import type { LoopOutcome } from './loop.ts';
 import type { RunState } from './run-state.ts';
@@ -92,7 +98,7 @@ export type ModelCallFacts = {
   started: number;
   /** When the first piece of the answer arrived; null for one that came whole or not at all. */
   firstPiece: number | null;
-  answer: ModelCallResult | { error: string };
+  answer: ModelCallResult | { error: string; usage?: ModelUsage };
 };
 
 type Told =

@@ -5,7 +5,7 @@ import type { AskModel } from '../models/ask.ts';
 import { ProviderError } from '../models/errors.ts';
 import { askedDelay, isBusy, isPassing, retryDelay } from '../models/failures.ts';
 import { unlessOff } from '../models/reasoning.ts';
-import type { ContentBlock } from '../models/types.ts';
+import type { ContentBlock, ModelUsage } from '../models/types.ts';
 import { countUsage, emitUsage } from './model-call.ts';
 import type { RunState } from './run-state.ts';
 
@@ -114,11 +114,17 @@ export class Patience {
 
   readonly ask: AskInRun = (run, model, request, options) => {
     const call = async () => {
-      const answer = await this.deps.ask(model, { ...unlessOff(run.settings), ...request }, options);
-      countUsage(run, model, answer.usage);
-      await contextTokensInSlices(run.session, run.model);
-      emitUsage(this.deps, run, run.model);
-      return answer;
+      const onUsage = (usage: ModelUsage) => countUsage(run, model, usage);
+      try {
+        return await this.deps.ask(
+          model,
+          { ...unlessOff(run.settings), ...request },
+          { ...options, onUsage },
+        );
+      } finally {
+        await contextTokensInSlices(run.session, run.model);
+        emitUsage(this.deps, run, run.model);
+      }
     };
     return this.through(run, call, model.id === run.model.id);
   };

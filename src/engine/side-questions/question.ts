@@ -4,7 +4,7 @@ import type { ModelCatalog } from '../models/catalog/model-catalog.ts';
 import { classifyModelError, type FailureClass } from '../models/failures.ts';
 import { joinedText } from '../models/protocols/chat-protocol.ts';
 import { unlessOff } from '../models/reasoning.ts';
-import type { ModelInfo } from '../models/types.ts';
+import type { ModelInfo, ModelUsage } from '../models/types.ts';
 import { addUsage } from '../models/usage.ts';
 import type { Sessions } from '../sessions/sessions.ts';
 import type { SessionState } from '../sessions/state.ts';
@@ -45,8 +45,8 @@ export async function askAside(
   const messages = [{ role: 'user' as const, content: [{ type: 'text' as const, text }] }];
   try {
     const request = { ...unlessOff(settings), system, messages, maxTokens };
-    const { blocks, usage, complete } = await ask(model, request, { signal });
-    addUsage(session.total, usage);
+    const onUsage = (usage: ModelUsage) => addUsage(session.total, usage);
+    const { blocks, complete } = await ask(model, request, { signal, onUsage });
     return { text: complete ? joinedText(blocks) : '' };
   } catch (error) {
     return { failed: classifyModelError(error) };

@@ -5,7 +5,7 @@ import type { AskModel } from '../models/ask.ts';
 import { failedCallText } from '../models/failed-call.ts';
 import { joinedText } from '../models/protocols/chat-protocol.ts';
 import { unlessOff } from '../models/reasoning.ts';
-import type { ModelInfo } from '../models/types.ts';
+import type { ModelInfo, ModelUsage } from '../models/types.ts';
 import { addUsage } from '../models/usage.ts';
 import { classifierMaxTokens, classifierTimeoutMs, maskUrls } from '../permissions/auto/classifier.ts';
 import { classifierOf } from '../runs/run-start.ts';
@@ -46,11 +46,9 @@ export async function recommendMode(
     }
     const moved = classifier === model ? models.movedProblem(meta.model, model) : null;
     if (moved) return answer(null, moved);
-    const ask: AskModel = async (asked, request, limits) => {
-      const result = await deps.ask(asked, { ...unlessOff(settings), ...request }, limits);
-      if (known) addUsage(known.total, result.usage);
-      return result;
-    };
+    const onUsage = (usage: ModelUsage) => known && addUsage(known.total, usage);
+    const ask: AskModel = (asked, request, limits) =>
+      deps.ask(asked, { ...unlessOff(settings), ...request }, { ...limits, onUsage });
     return answer(await recommendation(ask, classifier, modeSample(meta.cwd, current, records)));
   } catch (error) {
     return answer(null, maskUrls(messageOf(error)));

@@ -232,7 +232,7 @@ export class Subagents {
         },
         modelCalled: ({ answer }) => {
           this.live.tool(liveId, 'error' in answer ? '모델 서비스를 기다리는 중' : null);
-          if ('usage' in answer) this.live.addTokens(liveId, answer.usage.input + answer.usage.output);
+          if (answer.usage) this.live.addTokens(liveId, answer.usage.input + answer.usage.output);
         },
         calling: ([first, ...more]) => {
           const others = more.length > 0 ? ` +${more.length}` : '';

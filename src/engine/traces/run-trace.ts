@@ -83,7 +83,7 @@ export class RunTrace {
     const attributes: Attributes = {
       'langfuse.observation.type': 'generation',
       'gen_ai.request.model': model.id,
-      ...('error' in answer ? {} : usageOf(answer.usage, this.options.shape)),
+      ...(answer.usage ? usageOf(answer.usage, this.options.shape) : {}),
       ...(error === null ? {} : { 'langfuse.observation.level': 'ERROR' }),
     };
     if (this.options.shape === 'relay') {

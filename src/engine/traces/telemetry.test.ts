@@ -176,17 +176,15 @@ test.each([
 ] as const)('%s hears of cached tokens under the names that it knows', (shape, cached) => {
   const trace = new RunTrace('s', 'p', { ...relayTraceOptions, shape }, 0);
   const usage = { input: 10, output: 1, cacheRead: 6, cacheWrite: 2 };
-  const answer = { blocks: [], usage, finishReason: null, complete: true };
-  trace.modelCalled({
-    model: { id: 'm', baseUrl: '', key: null, own: true },
-    started: 0,
-    firstPiece: null,
-    answer,
+  const model = { id: 'm', baseUrl: '', key: null, own: true };
+  const whole = { blocks: [], usage, finishReason: null, complete: true };
+  for (const answer of [whole, { error: 'cut', usage }])
+    trace.modelCalled({ model, started: 0, firstPiece: null, answer });
+  const [, ...sent] = trace.spans().map(({ attributes }) => {
+    const named = Object.entries(attributes).filter(([name]) => name.startsWith('gen_ai.usage.cache'));
+    return Object.fromEntries(named.map(([name, value]) => [name.replace('gen_ai.usage.', ''), value]));
   });
-  const sent = Object.entries(trace.spans().at(-1)!.attributes).flatMap(([name, value]) =>
-    name.startsWith('gen_ai.usage.cache') ? [[name.replace('gen_ai.usage.', ''), value]] : [],
-  );
-  expect(Object.fromEntries(sent)).toEqual(cached);
+  expect(sent).toEqual([cached, cached]);
 });
 
 test.each([

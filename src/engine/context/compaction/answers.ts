@@ -35,7 +35,7 @@ export function sessionContinuation(deps: CompactionDeps): SessionContinuation {
     emit,
     settings: folder => models.settings(folder),
     movedProblem: (id, model) => models.movedProblem(id, model),
-    call: (model, request, signal) => ask(model, request, { signal }),
+    call: ask,
     firePreCompact: ({ meta }, { hooks: config }, signal) => {
       const hooks = new HookRunner({ config, sessionId: meta.id, cwd: meta.cwd, shell: hookShell() });
       return fireHook({ hooks, abort: { signal } }, 'PreCompact', { trigger: 'manual' });

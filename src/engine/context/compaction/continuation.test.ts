@@ -307,7 +307,7 @@ test.each<[string, (session: Prepared) => unknown]>([
   const compacting = continuation.compactSession(id, 'short');
   await vi.waitFor(() => expect(call).toHaveBeenCalled());
   end(session);
-  expect([call.mock.calls[0]![2].aborted, sessions.load(id).compacting]).toEqual([true, false]);
+  expect([call.mock.calls[0]![2]!.signal!.aborted, sessions.load(id).compacting]).toEqual([true, false]);
   await compacting;
   expect(answer()).toMatchObject({ from: id, to: null, error: '대화 압축을 멈췄습니다' });
   expect(store.list()).toHaveLength(1);

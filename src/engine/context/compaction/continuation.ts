@@ -2,9 +2,10 @@ import { manualCompactPoint } from '../../../shared/compaction-point.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import type { EngineOutput } from '../../../shared/messages/engine-outputs.ts';
 import { openCapText, openSessionCap } from '../../../shared/open-sessions.ts';
+import type { AskModel } from '../../models/ask.ts';
 import { failedCallText } from '../../models/failed-call.ts';
 import { unlessOff } from '../../models/reasoning.ts';
-import type { ModelCallResult, ModelInfo, ModelRequest, ModelUsage } from '../../models/types.ts';
+import type { ModelInfo, ModelUsage } from '../../models/types.ts';
 import { addUsage } from '../../models/usage.ts';
 import { inUseText, type Sessions } from '../../sessions/sessions.ts';
 import type { SessionState } from '../../sessions/state.ts';
@@ -23,7 +24,7 @@ export type ContinuationDeps = {
   /** Why the conversation does not go to the model of this name yet. */
   movedProblem?: (id: string, model: ModelInfo) => string | null;
   /** A model call that belongs to no run. */
-  call: (model: ModelInfo, request: ModelRequest, signal: AbortSignal) => Promise<ModelCallResult>;
+  call: AskModel;
   /** Fires PreCompact with a hook runner of its own. */
   firePreCompact: (
     session: SessionState,
@@ -185,16 +186,15 @@ export class SessionContinuation {
     const { blocked, reason } = await firePreCompact(session, settings, signal);
     if (blocked) throw new Error(`hook이 압축을 막았습니다: ${reason}`);
     const used: ModelUsage[] = [];
+    const onUsage = (usage: ModelUsage) => {
+      addUsage(session.total, usage);
+      used.push(usage);
+    };
     const outcome = await attempt('압축하지 못했습니다', () =>
       compactMessages(messages, {
         limit: manualCompactPoint(model.contextWindow ?? null),
         instruction,
-        call: async request => {
-          const answer = await call(model, { ...unlessOff(settings), ...request }, signal);
-          addUsage(session.total, answer.usage);
-          used.push(answer.usage);
-          return answer;
-        },
+        call: request => call(model, { ...unlessOff(settings), ...request }, { signal, onUsage }),
       }).catch(error => Promise.reject(new Error(failedCallText(error, model)))),
     );
     const hadGoal = (await this.deps.hasGoal?.(meta.id)) === true;

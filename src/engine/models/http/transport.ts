@@ -31,14 +31,18 @@ export async function postModelStream(
     if (!body) throw new ProviderError('empty response body', { status });
 
     const reader = request.makeReader(options);
+    const tellUsage = () => options.onUsage?.({ ...reader.usage });
     try {
       await readLines(body, reader, limit, status);
     } catch (error) {
       close(body);
+      // A service that only says that it is busy may do so a hundred times, and has answered nothing.
+      if (reader.streamedAny || limit.signal.aborted) tellUsage();
       const failure = brokenStream(error, reader, limit, status);
       const isPage = failure.message.startsWith('unreadable') && isWebPage(response, reader);
       throw isPage ? new ProviderError(webPageText, { status }) : failure;
     }
+    tellUsage();
     const result = reader.result();
     if (!result.complete && isWebPage(response, reader)) throw new ProviderError(webPageText, { status });
     return result;

@@ -14,7 +14,7 @@ import {
 } from 'vitest';
 import { installCodingProgram, setCodingProgram } from '../../../../practice/coding-programs/install.ts';
 import { callModel, warmModel } from '../call.ts';
-import type { ContentBlock, ModelInfo, ModelMessage } from '../types.ts';
+import type { ContentBlock, ModelInfo, ModelMessage, ModelUsage } from '../types.ts';
 import { wrappedCliPool } from './program-call.ts';
 
 const programs = ['claude', 'codex', 'copilot'] as const;
@@ -58,6 +58,7 @@ const plays = (...steps: object[]) => `practice:${JSON.stringify(steps)}`;
 class Talk {
   readonly messages: ModelMessage[] = [];
   readonly heard: string[] = [];
+  cost = 0;
   private readonly model: ModelInfo;
 
   constructor(name: Program) {
@@ -68,7 +69,10 @@ class Talk {
     this.messages.push(message);
     const onText = (piece: string) => this.heard.push(piece);
     const request = { system: 'Be brief.', messages: [...this.messages], tools };
-    const { blocks } = await callModel(this.model, request, { signal, onText });
+    const onUsage = ({ cost = 0 }: ModelUsage) => {
+      this.cost += cost;
+    };
+    const { blocks } = await callModel(this.model, request, { signal, onText, onUsage });
     this.messages.push({ role: 'assistant', content: blocks });
     return blocks;
   }
@@ -113,6 +117,8 @@ describe.each(programs)('%s', name => {
     });
     expect(await talk.ask(user(plays({ text: 'next' })))).toMatchObject([{ text: 'next' }]);
     expect(wrappedCliPool.count).toBe(1);
+    // Only one of them says what it costs, and a stopped answer costs a cent.
+    expect(talk.cost).toBeCloseTo(name === 'claude' ? 0.01 : 0);
   });
 
   test('one that is just being started ends with all others', async () => {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ContentBlock, ModelInfo, ModelRequest } from '../types.ts';
+import type { ContentBlock, ModelInfo, ModelMessage, ModelRequest } from '../types.ts';
 import { AnthropicStreamReader, anthropicRequest } from './anthropic.ts';
 
 const model: ModelInfo = {
@@ -83,6 +83,52 @@ test('messages are converted block by block, tool results first, empty ones left
       ],
     },
   ]);
+});
+
+const says = (role: ModelMessage['role'], ...texts: string[]): ModelMessage => ({
+  role,
+  content: texts.map(text => ({ type: 'text', text })),
+});
+const calls = (...results: string[]): ModelMessage[] => {
+  const ids = results.map((_, at) => `${at}`);
+  return [
+    { role: 'assistant', content: ids.map(id => ({ type: 'tool_use', id, name: 'Read', input: {} })) },
+    {
+      role: 'user',
+      content: ids.map((id, at) => ({ type: 'tool_result', tool_use_id: id, content: results[at]! })),
+    },
+  ];
+};
+const first = says('user', 'context', 'go');
+
+test.each<[what: string, ModelMessage[], marked: string[]]>([
+  ['its only text', [says('user', 'go')], []],
+  ['the context of a first prompt', [first], ['context']],
+  ['what came before an answer, however many calls that has made', [first, ...calls('a', 'b', 'c')], ['go']],
+  ['what came before the last answer', [first, ...calls('a'), ...calls('b')], ['a']],
+  ['no empty result', [first, ...calls('a', 'b', ''), ...calls('c')], ['b']],
+  [
+    'what came before an answer that was stopped while it thought',
+    [
+      first,
+      ...calls('a'),
+      { role: 'assistant', content: [{ type: 'thinking', text: 'hm' }] },
+      says('user', 'b'),
+    ],
+    ['go'],
+  ],
+  [
+    'all but the last piece of a text',
+    [{ role: 'user', content: [{ type: 'text', text: 'abc', pieces: ['a', 'b', 'c'] }] }],
+    ['b'],
+  ],
+])('beside the end of a request the service is to know again %s', (_, messages, marked) => {
+  const { cache_control: end, messages: sent } = ask({ messages }).body;
+  const blocks = (
+    sent as { content: { text?: string; content?: string; cache_control?: object }[] }[]
+  ).flatMap(({ content }) => content);
+  expect(end).toEqual({ type: 'ephemeral' });
+  expect(blocks.flatMap(block => (block.cache_control ? [block.text ?? block.content] : []))).toEqual(marked);
 });
 
 function read(...events: (object | string)[]) {

@@ -2,6 +2,7 @@ import { anthropicOrigin } from '../../../shared/addresses.ts';
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
 import { countIn, parseToolArguments, recordIn, textIn } from '../../../shared/loose-json.ts';
 import { ProviderError, refusedAnswer } from '../errors.ts';
+import type { Lessons } from '../refusals/lessons.ts';
 import type {
   ContentBlock,
   ModelCallOptions,
@@ -40,6 +41,7 @@ export function anthropicRequest(
   model: ModelInfo,
   key: string | null,
   request: ModelRequest,
+  lessons: Lessons = {},
 ): ProviderRequest {
   return {
     url: `${model.baseUrl.replace(/\/+$/, '')}/v1/messages`,
@@ -48,21 +50,27 @@ export function anthropicRequest(
       'anthropic-version': '2023-06-01',
       ...(key ? { 'x-api-key': key } : {}),
     },
-    body: anthropicBody(model, request),
+    body: anthropicBody(model, request, lessons),
     makeReader: options => new AnthropicStreamReader(options),
   };
 }
 
-function anthropicBody(model: ModelInfo, request: ModelRequest): PlainRecord {
-  const { system, messages, tools = [], temperature } = request;
+/** Up to here the service keeps what it reads. On the request itself it stands for the last block. */
+const mark = { cache_control: { type: 'ephemeral' } };
+
+function anthropicBody(model: ModelInfo, request: ModelRequest, { onlyEndMark }: Lessons): PlainRecord {
+  const { system, tools = [], temperature } = request;
+  const messages = request.messages
+    .map(message => ({ role: message.role, content: anthropicContent(message) }))
+    .filter(message => message.content.length > 0);
+  const known = onlyEndMark ? undefined : endOfKnown(messages);
+  if (known) Object.assign(known, mark);
   return {
     model: model.remote ?? model.id,
     max_tokens: answerLimit(request),
-    messages: messages
-      .map(message => ({ role: message.role, content: anthropicContent(message) }))
-      .filter(message => message.content.length > 0),
+    messages,
     stream: true,
-    cache_control: { type: 'ephemeral' },
+    ...mark,
     ...(system ? { system } : {}),
     ...(temperature === undefined ? {} : { temperature }),
     ...(tools.length === 0
@@ -75,6 +83,18 @@ function anthropicBody(model: ModelInfo, request: ModelRequest): PlainRecord {
           })),
         }),
   };
+}
+
+/**
+ * Where the request before this one ended: in front of the last answer. Before the first one, all but the last block may
+ * be known. The service looks for what it has kept only 20 blocks in front of a mark, and an answer with its results may
+ * be longer. It takes no mark on an empty block; no message ends with thinking, which takes none either.
+ */
+function endOfKnown(messages: { role: string; content: PlainRecord[] }[]): PlainRecord | undefined {
+  const answered = messages.findLastIndex(({ role }) => role === 'assistant');
+  const before = answered < 0 ? messages : messages.slice(0, answered);
+  const blocks = before.flatMap(({ content }) => content);
+  return (answered < 0 ? blocks.slice(0, -1) : blocks).findLast(({ content }) => content !== '');
 }
 
 /** The limit that a request's answer has. */
@@ -109,7 +129,7 @@ function sentBlock(block: ContentBlock): PlainRecord[] {
   switch (block.type) {
     case 'text':
       // Blank text is refused, and would end the conversation for good.
-      return block.text.trim() ? [{ type: 'text', text: block.text }] : [];
+      return (block.pieces ?? [block.text]).filter(text => text.trim()).map(text => ({ type: 'text', text }));
     case 'thinking':
       return block.signature ? [{ type: 'thinking', thinking: block.text, signature: block.signature }] : [];
     case 'redacted_thinking':
@@ -149,7 +169,7 @@ export class AnthropicStreamReader implements StreamReader {
   private readonly open = new Map<number, OpenBlock>();
   private readonly finished = new Map<number, ContentBlock>();
   readonly size = new AnswerSize();
-  private readonly usage: ModelUsage = { input: 0, output: 0 };
+  readonly usage: ModelUsage = { input: 0, output: 0 };
   private stopReason: string | null = null;
   private explanation = '';
 

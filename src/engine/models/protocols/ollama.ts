@@ -11,6 +11,7 @@ import type {
   ModelInfo,
   ModelMessage,
   ModelRequest,
+  ModelUsage,
   ProviderRequest,
   StreamReader,
   ToolUseBlock,
@@ -117,8 +118,7 @@ export class OllamaStreamReader implements StreamReader {
   private thinking = '';
   private readonly calls: ToolUseBlock[] = [];
   readonly size = new AnswerSize();
-  private input = 0;
-  private output = 0;
+  readonly usage: ModelUsage = { input: 0, output: 0 };
   private stopReason: string | null = null;
 
   constructor(options: ModelCallOptions) {
@@ -169,7 +169,7 @@ export class OllamaStreamReader implements StreamReader {
   result(): ModelCallResult {
     return {
       blocks: [...this.partial(), ...this.calls],
-      usage: { input: this.input, output: this.output },
+      usage: { ...this.usage },
       finishReason: this.calls.length > 0 ? 'tool_calls' : this.stopReason,
       complete: this.done,
     };
@@ -178,8 +178,8 @@ export class OllamaStreamReader implements StreamReader {
   private finish({ done_reason, prompt_eval_count, eval_count }: PlainRecord): void {
     this.done = true;
     this.stopReason = typeof done_reason === 'string' ? done_reason : null;
-    if (typeof prompt_eval_count === 'number') this.input = prompt_eval_count;
-    if (typeof eval_count === 'number') this.output = eval_count;
+    if (typeof prompt_eval_count === 'number') this.usage.input = prompt_eval_count;
+    if (typeof eval_count === 'number') this.usage.output = eval_count;
   }
 }
 

@@ -95,7 +95,7 @@ export class OpenAiStreamReader implements StreamReader {
   private refusal = '';
   private readonly calls: OpenCall[] = [];
   readonly size = new AnswerSize();
-  private readonly usage: ModelUsage = { input: 0, output: 0 };
+  readonly usage: ModelUsage = { input: 0, output: 0 };
   private finishReason: string | null = null;
 
   constructor(options: ModelCallOptions, place?: string) {

@@ -18,6 +18,8 @@ export type Lessons = {
   noEffort?: true;
   noEffortWithTools?: true;
   noStreamOptions?: true;
+  /** Of marks for its cache it takes the one for the end of a request alone. */
+  onlyEndMark?: true;
   /** It does not take its own thinking back. */
   noThinking?: true;
   /** It wants thinking with earlier answers, also of other models. */
@@ -128,6 +130,7 @@ const table: Lesson[] = [
     words: /stream_options/i,
     learn: ({ lessons }) => (lessons.noStreamOptions ? null : { noStreamOptions: true }),
   },
+  { words: /cache_control/i, learn: ({ lessons }) => (lessons.onlyEndMark ? null : { onlyEndMark: true }) },
   {
     // Whoever takes no thinking back may not say so, and would never answer again.
     words: /(?:)/,

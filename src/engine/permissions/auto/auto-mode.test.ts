@@ -104,9 +104,14 @@ test('What the judge blocks since he cannot see the whole of it is asked, and sw
   expect(causes).toEqual([]);
 });
 
-test('The classifier gets the last messages and calls, and its failure becomes a question', async () => {
+test.each([
+  [45, 45],
+  [46, 30],
+  [61, 45],
+  [62, 30],
+])('Of %i calls the classifier gets the last %i, and its failure becomes a question', async (made, kept) => {
   const decider = new AutoModeDecider();
-  for (let n = 1; n <= 40; n += 1) {
+  for (let n = 1; n <= made; n += 1) {
     decider.noteUser(`m${n}`);
     decider.noteCall('t', { n });
   }
@@ -117,9 +122,9 @@ test('The classifier gets the last messages and calls, and its failure becomes a
     async ({ userMessages, history }) => {
       expect([userMessages.length, userMessages[0], history.length, history[0]]).toEqual([
         20,
-        'm21',
-        30,
-        { tool: 't', input: { n: 11 } },
+        `m${made - 19}`,
+        kept,
+        { tool: 't', input: { n: made - kept + 1 } },
       ]);
       throw new Error('POST (https://a.example/?key=1) failed');
     },

@@ -20,6 +20,11 @@ import {
 
 const usersKept = 20;
 const callsKept = 30;
+/**
+ * When there are more, the oldest go, several at a time: in between, each question to the judge begins as the one before
+ * did, and his service does not read it anew.
+ */
+const mostCalls = 45;
 const verdictsKept = 512;
 const consecutiveLimit = 3;
 const totalLimit = 20;
@@ -102,7 +107,8 @@ export class AutoModeDecider {
   }
 
   noteCall(tool: string, input: ToolInput): void {
-    this.#calls = [...this.#calls, { tool, input }].slice(-callsKept);
+    const calls = [...this.#calls, { tool, input }];
+    this.#calls = calls.length > mostCalls ? calls.slice(-callsKept) : calls;
     if (!toolDoes(tool, 'writes files')) return;
     // Nobody judged what was written, and the same command may run it now.
     this.#generation += 1;

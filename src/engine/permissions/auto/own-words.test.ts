@@ -11,7 +11,7 @@ afterEach(() => engine.close());
 /** The last question to the judge of auto mode. */
 function question(): string {
   const { body } = engine.models.requests.findLast(({ kind }) => kind === 'classifier')!;
-  return body.messages[0].content[0].text;
+  return body.messages[0].content.map(({ text }: { text: string }) => text).join('');
 }
 
 /** What it gave as the user's words, each with what the agent had said before it. */
@@ -184,6 +184,21 @@ test('a script is judged anew when it was changed, also if a hook was against th
     true,
     false,
   ]);
+});
+
+test('the judge is asked as before, up to a mark, with what has come since behind it', async () => {
+  engine = await TestEngine.start();
+  const calls = ['a', 'b', 'c'].map(command => ({
+    tool: 'PowerShell',
+    input: { command: `make ${command}` },
+  }));
+  engine.models.script([...calls, { text: 'done' }]);
+  await engine.run(await engine.newSession('auto'), 'Make them').done();
+  const asked = engine.models.requests.filter(({ kind }) => kind === 'classifier');
+  const [, before, now] = asked.map(({ body }) => body.messages[0].content as { cache_control?: object }[]);
+  const texts = (blocks: object[]) => blocks.map(block => ({ ...block, cache_control: undefined }));
+  expect(before!.at(-2)).toHaveProperty('cache_control');
+  expect(texts(now!).slice(0, before!.length - 1)).toEqual(texts(before!).slice(0, -1));
 });
 
 test('the judge hears what the user has typed before the agent does, until he takes it back', async () => {

@@ -67,11 +67,13 @@ async function classify(deps: JudgeDeps, run: RunState, input: ClassifierInput):
   const { classifier, abort, session } = run;
   if (typeof classifier === 'string') throw new ClassifierFailure('call', classifier);
   const text = `${classifierUserText(input)}Working folder: ${classifierJson(session.meta.cwd)}\n`;
+  // At its items; what is asked about stands in the last one.
+  const pieces = text.split(/(?<=.\n)(?=- |\nPENDING ACTION:)/);
   let answer: ModelCallResult;
   try {
     const request = {
       system: classifierSystemPrompt,
-      messages: [{ role: 'user' as const, content: [{ type: 'text' as const, text }] }],
+      messages: [{ role: 'user' as const, content: [{ type: 'text' as const, text, pieces }] }],
       maxTokens: classifierMaxTokens,
       temperature: 0,
     };

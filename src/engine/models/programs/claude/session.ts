@@ -130,10 +130,8 @@ export class ClaudeCliSession implements CliSession {
       const line = await this.proc.stdout.next();
       if (line === null) throw await this.stopped();
       const record = readRecord(line);
-      if (record?.type === 'result') {
-        this.newCost(record.total_cost_usd);
-        ended = true;
-      }
+      // What it has cost stands in the next result, too, and is counted there.
+      if (record?.type === 'result') ended = true;
       const response = recordOf(record?.response);
       if (record?.type !== 'control_response' || response.request_id !== requestId) continue;
       if (response.subtype !== 'success') {

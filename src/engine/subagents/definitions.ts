@@ -132,16 +132,23 @@ function parseAgentFile(text: string, defaultName: string): Omit<SubagentDefinit
   };
 }
 
-/** All that stands between `tools:` and the next key: with commas, in brackets, or a name in each line. */
+/**
+ * All that stands between `tools:` and the next key: with commas, in brackets, or a name in each line. Null where nothing
+ * is listed, as templates leave it; a list without a name, or with all of them commented out, allows no tool.
+ */
 function listedTools(lines: string[]): string[] | null {
   const bare = lines.map(line => line.replace(/(^|\s)#.*/, ''));
   const first = bare.findLastIndex(line => /^\s*["']?tools["']?\s*:/i.test(line));
   if (first < 0) return null;
   const next = bare.findIndex((line, at) => at > first && line.includes(':'));
-  const list = bare.slice(first, next < 0 ? undefined : next).join('\n');
-  return list
-    .slice(list.indexOf(':') + 1)
+  const valueIn = (from: string[]) => {
+    const text = from.slice(first, next < 0 ? undefined : next).join('\n');
+    return text.slice(text.indexOf(':') + 1);
+  };
+  const names = valueIn(bare)
     .split(/[\n,[\]"']/)
     .map(name => name.trim().replace(/^-(\s+|$)/, ''))
     .filter(Boolean);
+  const isList = /^\s*\[|^[\s#]*-(?:\s|$)/m.test(valueIn(lines));
+  return isList || !/^(?:~|null)?$/i.test(names.join()) ? names : null;
 }

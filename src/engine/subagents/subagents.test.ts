@@ -333,6 +333,7 @@ test('it has the tools that its file lists, however it lists them', async () => 
   const folder = join(engine.dataDir, 'agents');
   mkdirSync(folder);
   const both = ['Read', 'mcp__mine__add'];
+  const all = expect.arrayContaining(['Write', 'PowerShell', ...both]);
   const cases: [lines: string, tools: string[]][] = [
     ['tools: Read, Grep', ['Read', 'Grep']],
     ['tools: [Read, "mcp__mine__add"] # no more', both],
@@ -342,6 +343,10 @@ test('it has the tools that its file lists, however it lists them', async () => 
     ['"tools": [Read]', ['Read']],
     ['tools: []', []],
     ['tools:\n  # - Read', []],
+    ['tools:', all],
+    ['tools: # such as Read, Grep\nmodel: x', all],
+    ['tools: ""', all],
+    ['tools: ~', all],
   ];
   cases.forEach(([lines], at) => {
     writeFileSync(join(folder, `${at}.md`), `---\n${lines}\ndescription: x\n---\nWORK ${at}.`);

@@ -51,7 +51,10 @@ test('a hook hears what happens, and the hooks that match answer together', asyn
     decisionReason: 'no',
     context: 'first',
     errors: [
-      `hook exited 7: {"tool_name":"Write","session_id":"s","hook_event_name":"PreToolUse","cwd":"${cwd}"}`,
+      {
+        cause: 'PreToolUse cat seen.json >&2; exit 7 7',
+        text: `hook exited 7: {"tool_name":"Write","session_id":"s","hook_event_name":"PreToolUse","cwd":"${cwd}"}`,
+      },
     ],
   });
 });
@@ -82,7 +85,7 @@ test.each<[string, HookOutcome[], object]>([
   ['anything else is talk', [out(0, 'hello'), out(0, '[1]'), out(0, '{"decision":5}')], { decision: null }],
 ])('%s', (_name, outcomes, expected) => {
   const result = noHookResult();
-  for (const outcome of outcomes) foldHookResults(result, outcome);
+  for (const outcome of outcomes) foldHookResults(result, outcome, 'hook');
   expect(result).toMatchObject(expected);
 });
 
@@ -101,11 +104,11 @@ test('a matcher that would search for hours holds up nothing, and its hook runs'
 test('a hook ends with its time and with the run, whatever it has started', async () => {
   const slow = runner(['sleep 30 & sleep 30'], 200);
   const timedOut = await slow.fire('PreToolUse', {}, '', never);
-  expect(timedOut.errors).toEqual(['hook exited -1: hook timed out after 0.2s']);
+  expect(timedOut.errors).toMatchObject([{ text: 'hook exited -1: hook timed out after 0.2s' }]);
   const stop = new AbortController();
   setTimeout(() => stop.abort(), 100);
   const ended = await runner(['sleep 30', 'touch never']).fire('PreToolUse', {}, '', stop.signal);
-  expect(ended.errors).toEqual(['hook exited -1: hook stopped: the run was stopped']);
+  expect(ended.errors).toMatchObject([{ text: 'hook exited -1: hook stopped: the run was stopped' }]);
 });
 
 test('a guard guards also where bash halves the back slashes of its command line', async () => {

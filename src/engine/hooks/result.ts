@@ -11,7 +11,8 @@ export type HookResult = {
   decisionReason: string;
   /** For the model. */
   context: string;
-  errors: string[];
+  /** Of hooks that have failed. A `cause` is one hook with one exit code, whatever it says. */
+  errors: { cause: string; text: string }[];
 };
 
 export const noHookResult = (): HookResult => ({
@@ -32,7 +33,11 @@ const blockedText = 'blocked by hook';
 const mostSaid = 30_000;
 
 /** Takes one hook's outcome into the event's result: the strictest decision and the first context win. */
-export function foldHookResults(result: HookResult, { code, stdout, stderr }: HookOutcome): void {
+export function foldHookResults(
+  result: HookResult,
+  { code, stdout, stderr }: HookOutcome,
+  hook: string,
+): void {
   if (code === blockExitCode) {
     block(result, bothEnds(stderr.trim(), mostSaid));
     return;
@@ -40,7 +45,8 @@ export function foldHookResults(result: HookResult, { code, stdout, stderr }: Ho
   if (code !== 0) {
     const said = stderr.trim();
     // So ends `grep -q … && exit 2` when there is nothing to find.
-    if (code !== 1 || said !== '') result.errors.push(`hook exited ${code}: ${said}`);
+    if (code !== 1 || said !== '')
+      result.errors.push({ cause: `${hook} ${code}`, text: `hook exited ${code}: ${said}` });
     return;
   }
   const answer = readAnswer(stdout);

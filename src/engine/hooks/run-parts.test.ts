@@ -10,8 +10,12 @@ import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
 let engine: TestEngine;
 afterEach(() => engine.close());
 
-const start = (hooks: { [event: string]: string }) => {
-  const entries = Object.entries(hooks).map(([event, command]) => [event, [{ command }]]);
+type Hooks = { [event: string]: string | string[] };
+const start = (hooks: Hooks) => {
+  const entries = Object.entries(hooks).map(([event, commands]) => [
+    event,
+    [commands].flat().map(command => ({ command })),
+  ]);
   return TestEngine.start({}, { hooks: Object.fromEntries(entries) });
 };
 const turns = () => engine.models.requests.filter(({ kind }) => kind === 'turn');
@@ -96,13 +100,19 @@ test('a run that only waits for its tasks asks the model nothing when a guard re
   expect([asked, run.all('task_notification').length]).toEqual([3, 1]);
 });
 
-test.each<[what: string, hooks: { [event: string]: string }, told: RegExp[]]>([
+test.each<[what: string, hooks: Hooks, told: RegExp[]]>([
   [
     'a program that is missing',
     { PreToolUse: 'no-such-guard' },
     [/^PreToolUse hook이 실패해서.*no-such-guard/],
   ],
+  ['each of two that are', { PreToolUse: ['guard-1', 'guard-2'] }, [/guard-1: /, /guard-2: /]],
   ['a guard that says when it fails', { PreToolUse: 'date +%s%N >&2; exit 1' }, [/hook exited 1: \d+$/]],
+  [
+    'a checker that names each file',
+    { PostToolUse: 'echo "would reformat $(mktemp -u XXXXXXXX)" >&2; exit 1' },
+    [/would reformat \w+$/],
+  ],
   ['a guard that has nothing to say', { PreToolUse: 'exit 3' }, [/hook exited 3/]],
   ['a guard that finds nothing', { PreToolUse: 'grep -q secret && exit 2' }, []],
   ['what fails in a subagent alone', { SubagentStop: 'exit 3' }, [/^SubagentStop hook/]],

@@ -27,7 +27,7 @@ export type HookRunnerOptions = {
 
 /** Runs the user's hooks of one session. */
 export class HookRunner {
-  /** What the user has read of hooks that fail. */
+  /** The causes of failures that the user has read of. */
   readonly told = new Set<string>();
   private readonly options: HookRunnerOptions;
 
@@ -59,7 +59,8 @@ export class HookRunner {
     for (const hook of hooks) {
       if (signal.aborted) break;
       const outcome = await this.runOne(hook.command, text, signal);
-      foldHookResults(result, this.unableToGuard(event, hook, outcome) ?? outcome);
+      const end = this.unableToGuard(event, hook, outcome) ?? outcome;
+      foldHookResults(result, end, `${event} ${hook.command}`);
     }
     return result;
   }

@@ -26,10 +26,8 @@ export function hookFirer(say: (sessionId: string, text: string) => void): FireH
     if (!hooks.has(event)) return noHookResult();
     const result = await hooks.fire(event, input, target, abort.signal);
     if (abort.signal.aborted) return result;
-    const failures = result.errors.map(error => failedText(event, error));
-    for (const text of hooks.hasShell ? failures : [noBashText]) {
-      // The time of day makes no other cause.
-      const cause = text.replace(/\d+/g, '');
+    const failures = result.errors.map(({ cause, text }) => ({ cause, text: failedText(event, text) }));
+    for (const { cause, text } of hooks.hasShell ? failures : [{ cause: 'no bash', text: noBashText }]) {
       if (!hooks.told.has(cause)) say(hooks.sessionId, text);
       hooks.told.add(cause);
     }

@@ -66,13 +66,17 @@ test('what was said in a deleted session is told and kept nowhere else', async (
   writeFileSync(rules, 'second rules');
   expect(await say(after, 'go on')).toBe(anew);
 
-  // As older versions have deleted it, its memory stayed.
-  renameSync(join(engine.dataDir, 'sessions', kept), join(engine.base, 'older'));
-  expect(await say(await engine.newSession(), 'hello')).not.toContain('보고서');
-  expect(filesWith('보고서', engine.base).filter(name => name.includes('memory'))).toEqual([]);
+  // It may only have yet to be copied to this computer, while others go on here.
+  const [stored, elsewhere] = [join(engine.dataDir, 'sessions', kept), join(engine.base, 'elsewhere')];
+  renameSync(stored, elsewhere);
+  const meanwhile = await engine.newSession();
+  expect(await say(meanwhile, 'hello')).not.toMatch(/Digest files|보고서/);
+  await say(meanwhile, 'go on');
+  renameSync(elsewhere, stored);
+  expect(await say(await engine.newSession(), 'hello')).toMatch(/\nDigest files: .*— 보고서\n/s);
 });
 
-test('what was said to a server of the user, or with the account of his organization, is told to nobody else', async () => {
+test('what a server of the user, or the account of his organization, has heard is told to the last service that heard it', async () => {
   const { engine, say } = await start({ requestKey: async () => 'practice' });
   const { url } = engine.models;
   const signIn = (server: 'personal' | 'organization') => {
@@ -93,11 +97,12 @@ test('what was said to a server of the user, or with the account of his organiza
     organization: () => signIn('organization'),
   };
   type Service = keyof typeof services;
+  let id = '';
   for (const said of [['own'], ['personal'], ['organization'], ['own', 'personal']] as Service[][]) {
-    let id = await engine.newSession();
-    for (const service of said) {
+    id = await engine.newSession();
+    for (const [at, service] of said.entries()) {
       const model = services[service]();
-      await say(id, `to ${said}`, model);
+      await say(id, `to ${said.slice(0, at + 1)}`, model);
       await say(id, 'go on', model);
       if (service === said.at(-1)) continue;
       // The next one goes on with what was summed up.
@@ -106,6 +111,10 @@ test('what was said to a server of the user, or with the account of his organiza
       id = (await engine.ask(compact, 'session.continued')).to!;
     }
   }
+  // Who does not answer has heard nothing.
+  engine.models.script([{ status: 404 }]);
+  const silent = engine.run(id, 'go on', { model: services.own() });
+  expect(await silent.done()).toMatchObject({ reason: 'error' });
   const told: { [service: string]: string[] } = {};
   for (const [service, choose] of Object.entries(services)) {
     const text = await say(await engine.newSession(), 'hello', choose());
@@ -114,13 +123,13 @@ test('what was said to a server of the user, or with the account of his organiza
     told[service] = [...new Set([...text.matchAll(/— to ([\w,]+)/g)].map(([, said]) => said!))].sort();
   }
   expect(told).toEqual({
-    own: ['own', 'own,personal', 'personal'],
-    personal: ['personal'],
+    own: ['own', 'personal'],
+    personal: ['own,personal', 'personal'],
     organization: ['organization', 'personal'],
   });
 
   // Whoever changes the model and back goes on with the same text.
-  const id = await engine.newSession();
+  id = await engine.newSession();
   const first = await say(id, 'hello', services.own());
   writeFileSync(join(engine.folder, 'AGENTS.md'), 'new rules');
   expect(await say(id, 'hello', services.personal())).toContain('new rules');

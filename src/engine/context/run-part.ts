@@ -2,7 +2,7 @@ import { autoMemoryDir } from '../../node/memory-folder.ts';
 import { messageOf } from '../../shared/errors.ts';
 import type { RunEvent } from '../../shared/messages/run-events.ts';
 import { localDate } from '../../shared/text/local-date.ts';
-import { privateServiceOf } from '../models/catalog/models-view.ts';
+import { hearerOf, privateServiceOf } from '../models/catalog/models-view.ts';
 import type { RunPart } from '../runs/parts.ts';
 import type { SessionState } from '../sessions/state.ts';
 import { makeFirstMessage } from './first-message/first-message.ts';
@@ -12,10 +12,10 @@ import { type AutoMemory, namesDeleted } from './memory/auto-memory.ts';
 type Made = { text: string; memory: string | null; day: string };
 
 /**
- * Those of each session, by the private service that hears them; `undefined` while the memory is off. Whoever changes
- * the model and back goes on with the same one: its service has it in a cache.
+ * Those of each session, by the service that hears them; null while the memory is off. Whoever changes the model and
+ * back goes on with the same one: its service has it in a cache.
  */
-const made = new WeakMap<SessionState, Map<string | null | undefined, Made>>();
+const made = new WeakMap<SessionState, Map<string | null, Made>>();
 
 /** What the model knows of the folder before it begins, and what later sessions will know of this one. */
 export const contextPart = (
@@ -28,13 +28,12 @@ export const contextPart = (
     const { meta } = session;
     const { id, cwd } = meta;
     const { autoMemory } = settings;
-    const service = privateServiceOf(run.model);
-    const { private_services: before = [] } = meta;
+    const service = hearerOf(run.model);
     const tellOfToday = async () => {
       const today = localDate(new Date());
-      const messages = made.get(session) ?? new Map<string | null | undefined, Made>();
+      const messages = made.get(session) ?? new Map<string | null, Made>();
       made.set(session, messages);
-      const hearer = autoMemory ? service : undefined;
+      const hearer = autoMemory ? service : null;
       const known = messages.get(hearer);
       if (known?.day === today && !namesDeleted(known.memory ?? '', autoMemoryDir(dataDir, cwd))) {
         session.firstMessage = known.text;
@@ -53,18 +52,20 @@ export const contextPart = (
       if (notice) emit(run.id, { kind: 'notice', text: notice });
     };
     return {
-      beforePrompt: () => {
-        if (service !== null) meta.private_services = [...new Set([...before, service])];
-      },
       afterPrompt: tellOfToday,
       // A goal may go on for days. In the midst of its calls, services want all that came before to stay as it was.
       atStop: async () => {
         await tellOfToday();
         return null;
       },
-      beforeResult: ({ refused }) => {
-        // It has heard nothing.
-        if (service !== null && (run.unsent || refused)) meta.private_services = before;
+      modelCalled: ({ firstPiece, answer }) => {
+        // What nobody has answered stands in no digest.
+        if (firstPiece === null && 'error' in answer) return;
+        const isPrivate = meta.only_for !== undefined || privateServiceOf(run.model) !== null;
+        if (!isPrivate || meta.only_for === service) return;
+        meta.only_for = service;
+        // The program may end before the run does.
+        session.store.writeMeta(meta);
       },
       afterResult: async () => {
         if (!autoMemory) return;

@@ -176,6 +176,16 @@ test('a fork is the same conversation without the dispatch name', async () => {
   expect(store.read(copy.id).map(record => record.type)).toEqual(['header', 'user', 'persona']);
 });
 
+test.each([
+  [[], undefined],
+  [['box.lan:1234'], 'box.lan:1234'],
+  [['box.lan:1234', 'organization'], 'box.lan:1234, organization'],
+])('of %j, which an older version has kept, a copy is only for %s', async (private_services, onlyFor) => {
+  const meta = store.create('/work', 'm', 'default');
+  store.writeMeta({ ...meta, private_services });
+  expect((await store.fork(meta.id)).only_for).toBe(onlyFor);
+});
+
 test('ids that are no session id never become a path', () => {
   expect(() => store.transcriptFile('../../etc')).toThrow('bad session id');
 });

@@ -195,13 +195,7 @@ export class SessionStore {
   /** Empties the conversation, and what its subagents have said. Folder, model, mode and origin of the session stay. */
   clear(id: string, time = new Date()): SessionMeta {
     const known = this.meta(id);
-    const {
-      title: _title,
-      compacted_from: _from,
-      private_services: _told,
-      refused_images: _out,
-      ...meta
-    } = known;
+    const { title: _title, compacted_from: _from, only_for: _told, refused_images: _out, ...meta } = known;
     const header = stamped({ type: 'header', format_version: 1 }, time);
     replaceFile(this.transcriptFile(id), `${JSON.stringify(header)}\n`);
     remove(join(this.folder(id), 'subagents'));
@@ -251,6 +245,10 @@ export class SessionStore {
     meta.session_allowed_tools = Array.isArray(grants)
       ? grants.filter(grant => typeof grant === 'string')
       : [];
+    // The version before has listed all private services. Nobody knows which of several was the last.
+    const { private_services: listed } = meta;
+    if (Array.isArray(listed) && listed.length > 0) meta.only_for ??= listed.join(', ');
+    delete meta.private_services;
     for (const origin of ['forked_from', 'compacted_from']) {
       if (!isSessionId(meta[origin])) delete meta[origin];
     }
@@ -372,8 +370,7 @@ function remove(folder: string): void {
 type LikeMeta = Pick<SessionMeta, 'cwd' | 'model' | 'permission_mode'> & Partial<SessionMeta>;
 
 function newMeta(like: LikeMeta, time: Date): SessionMeta {
-  const { confined, cwd, model, model_service, permission_mode, private_services, refused_images, title } =
-    like;
+  const { confined, cwd, model, model_service, only_for, permission_mode, refused_images, title } = like;
   const now = isoNow(time);
   return {
     id: randomUUID(),
@@ -387,7 +384,7 @@ function newMeta(like: LikeMeta, time: Date): SessionMeta {
     ...(confined ? { confined } : {}),
     // The same words stand in it.
     ...(model_service ? { model_service } : {}),
-    ...(private_services ? { private_services } : {}),
+    ...(only_for ? { only_for } : {}),
     ...(refused_images ? { refused_images } : {}),
     ...(title === undefined ? {} : { title }),
   };

@@ -43,7 +43,8 @@ export const workgroupsPart = ({ home, mcp, leads, isMember }: WorkgroupsPartDep
       allows: ({ name }) => leads(id) && mcp.isOrchestratorTool(name, orchModelTools),
       afterResult: ({ reason }) => {
         if (!isTurn || reason !== 'success') return;
-        writeHandover(home, cwd, id, lastWords(run.session.messages), { onlyFor: meta.private_services });
+        const onlyFor = meta.only_for ? [meta.only_for] : undefined;
+        writeHandover(home, cwd, id, lastWords(run.session.messages), { onlyFor });
       },
     };
   },

@@ -11,7 +11,7 @@ import type { EngineDeps } from '../deps.ts';
 import type { DispatchClient } from '../dispatch/client.ts';
 import type { McpCallFilter } from '../mcp/connection.ts';
 import type { McpServices } from '../mcp/services.ts';
-import { privateServiceOf } from '../models/catalog/models-view.ts';
+import { hearerOf } from '../models/catalog/models-view.ts';
 import { personaMessages } from '../personas/catalogue.ts';
 import type { Personas } from '../personas/personas.ts';
 import type { RunPart } from '../runs/parts.ts';
@@ -328,10 +328,10 @@ export class Workgroups {
     );
   }
 
-  /** The private service that answers in the session. */
+  /** The service that answers in the session. */
   private hearer(sessionId: string, folder: string): string | null {
     const { deps } = this.parts.sessions;
     const model = pickModel(deps.settings(folder).settings, deps.store.meta(sessionId).model);
-    return model && privateServiceOf(model);
+    return model && hearerOf(model);
   }
 }

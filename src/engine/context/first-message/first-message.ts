@@ -3,8 +3,9 @@ import { join } from 'node:path';
 import { autoMemoryDir } from '../../../node/memory-folder.ts';
 import { gitCommit, isRefusedByGit } from '../../../node/programs/git.ts';
 import { type PlatformKind, platformKind } from '../../../shared/paths.ts';
+import { isSessionId } from '../../../shared/session-id.ts';
 import { localDate } from '../../../shared/text/local-date.ts';
-import { autoMemoryBlock, dropAutoMemory } from '../memory/auto-memory.ts';
+import { autoMemoryBlock } from '../memory/auto-memory.ts';
 import { envBlock, platformText } from './environment.ts';
 import {
   instructionFilePaths,
@@ -58,11 +59,11 @@ export async function makeFirstMessage(
   const { folder, dataDir, sessionId, autoMemory, service } = facts;
   const skipped: string[] = [];
   const context = await firstMessageContext(facts, skipped);
-  const memoryDir = autoMemoryDir(dataDir, folder);
-  const isGone = (id: string) => !existsSync(join(dataDir, 'sessions', id));
-  // Versions before this one left the memory of sessions that they deleted. A file that is in use goes the next time.
-  if (autoMemory) await dropAutoMemory(memoryDir, isGone).catch(() => {});
-  const memory = autoMemory ? await autoMemoryBlock(memoryDir, sessionId, folder, service) : null;
+  // The user may keep files of his own beside the digests.
+  const isStored = (id: string) => !isSessionId(id) || existsSync(join(dataDir, 'sessions', id));
+  const memory = autoMemory
+    ? await autoMemoryBlock(autoMemoryDir(dataDir, folder), sessionId, folder, service, isStored)
+    : null;
   return {
     text: [context, memory].filter(Boolean).join('\n\n'),
     memory,

@@ -172,6 +172,8 @@ test('the index has the newest 200, and a new session hears of the newest 20 of 
   ]);
   expect(await autoMemoryBlock(memory, 'now', '/작업/')).toBe(block.join('\n'));
   expect(await autoMemoryBlock(memory, 'now', '/다른')).toBeNull();
+  const onlyOldest = (id: string) => id === 's1';
+  expect(await autoMemoryBlock(memory, 'now', '/작업', null, onlyOldest)).toContain('(s1.md)');
 });
 
 test('a session that has just ended is dated by the clock of the user', async () => {

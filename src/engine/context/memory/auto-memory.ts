@@ -1,15 +1,13 @@
 import { existsSync, mkdirSync, rmSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { cutUtf8 } from '../../../node/cut-utf8.ts';
 import { autoMemoryDir } from '../../../node/memory-folder.ts';
 import { onceFree, replaceFile } from '../../../node/replace-file.ts';
-import { isSessionId } from '../../../shared/session-id.ts';
 import { localTime } from '../../../shared/text/local-date.ts';
 import type { SessionListener } from '../../sessions/listeners.ts';
 import type { SessionState } from '../../sessions/state.ts';
 import {
-  type Digest,
+  indexOf,
   isOf,
   maxIndexBytes,
   memoryIndexFile,
@@ -30,7 +28,7 @@ export async function writeAutoMemory(
   folder: string,
   digest: SessionDigest,
   memoryDir: string,
-  onlyFor: readonly string[] = [],
+  onlyFor?: string,
 ): Promise<boolean> {
   const text = digest.text(sessionId, folder, onlyFor);
   if (text === null) return false;
@@ -42,17 +40,14 @@ export async function writeAutoMemory(
   return true;
 }
 
-/** Nothing more is told of sessions that have been deleted. */
-export async function dropAutoMemory(
-  memoryDir: string,
-  isDeleted: (sessionId: string) => boolean,
-): Promise<void> {
-  const digests = await readDigests(memoryDir);
-  const gone = digests.filter(({ sessionId }) => isSessionId(sessionId) && isDeleted(sessionId));
-  for (const { sessionId } of gone) {
-    onceFree(() => rmSync(join(memoryDir, `${sessionId}.md`), { force: true }));
-  }
-  if (gone.length > 0) rebuildMemoryIndex(memoryDir);
+/** Nothing more is told of a session that has been deleted. */
+async function dropAutoMemory(sessionId: string, memoryDir: string): Promise<void> {
+  const file = join(memoryDir, `${sessionId}.md`);
+  if (!existsSync(file)) return;
+  // As above.
+  await readDigests(memoryDir);
+  onceFree(() => rmSync(file, { force: true }));
+  rebuildMemoryIndex(memoryDir);
 }
 
 /** Keeps the memory of sessions up to date, each from what it has said since the last time. */
@@ -66,13 +61,13 @@ export class AutoMemory {
 
   readonly sessions: SessionListener = {
     onForgotten: id => this.digests.forget(id),
-    onDeleted: (id, folder) => dropAutoMemory(autoMemoryDir(this.dataDir, folder), each => each === id),
+    onDeleted: (id, folder) => dropAutoMemory(id, autoMemoryDir(this.dataDir, folder)),
   };
 
   readonly write = async ({ meta, store }: SessionState): Promise<void> => {
-    const { id, cwd, private_services } = meta;
+    const { id, cwd, only_for } = meta;
     const digest = await this.digests.gathered(id, store.transcriptFile(id));
-    await writeAutoMemory(id, cwd, digest, autoMemoryDir(this.dataDir, cwd), private_services);
+    await writeAutoMemory(id, cwd, digest, autoMemoryDir(this.dataDir, cwd), only_for);
   };
 }
 
@@ -81,35 +76,33 @@ const entryStart = /^- \[[^\]]*\]\(([^)]*)\.md\)/;
 
 /**
  * What the first message of a session tells of earlier ones in the same folder; null when there are none. Other
- * folders may share the memory: theirs is left out, and what was said to another `service` that shares nothing. Where
- * there is such a digest, the model does not hear where they lie: it may read there unasked.
+ * folders may share the memory: theirs is left out, and what only another `service` may hear. So are sessions that are not
+ * stored: older versions have deleted them, or they have yet to be copied here. Where there is a digest that may not be
+ * told, the model does not hear where they lie: it may read there unasked.
  */
 export async function autoMemoryBlock(
   memoryDir: string,
   sessionId: string | null,
   folder: string,
   service: string | null = null,
+  isStored: (sessionId: string) => boolean = () => true,
 ): Promise<string | null> {
-  const index = await readFile(memoryIndexFile(memoryDir), 'utf8').catch(() => null);
-  if (index === null) return null;
+  if (!existsSync(memoryIndexFile(memoryDir))) return null;
   const digests = await readDigests(memoryDir);
-  const isOpen = ({ onlyFor }: Digest) => onlyFor === null || onlyFor === service;
-  const earlier = new Set(
-    digests
-      .filter(isOf(folder))
-      .filter(isOpen)
-      .map(digest => digest.sessionId),
+  const open = digests.filter(
+    ({ onlyFor, sessionId: id }) => (onlyFor === null || onlyFor === service) && isStored(id),
   );
-  const place = digests.every(isOpen) ? memoryDir : null;
-  if (sessionId !== null) earlier.delete(sessionId);
-  const lines = index.split('\n');
+  const place = open.length === digests.length ? memoryDir : null;
+  const earlier = open.filter(isOf(folder)).filter(digest => digest.sessionId !== sessionId);
+  // In the file, the others may have taken all the room.
+  const lines = indexOf(earlier).split('\n');
   const isEntry = (line: string) => line.startsWith('- [');
-  const entries = lines.filter(isEntry).filter(line => earlier.has(entryStart.exec(line)?.[1] ?? ''));
+  const entries = lines.filter(isEntry);
   if (entries.length === 0) return null;
 
   const taken = entries.slice(0, blockEntries).map(inLocalTime);
   let text = `${[...lines.slice(0, lines.findIndex(isEntry)), ...taken].join('\n')}\n`;
-  const older = earlier.size - taken.length;
+  const older = earlier.length - taken.length;
   if (older > 0) {
     const where = place === null ? '' : ' — their digests are in the folder above, with times in UTC';
     text += `\n… ${older} older session(s) not loaded${where}\n`;

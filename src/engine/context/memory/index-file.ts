@@ -83,10 +83,15 @@ export function isOf(folder: string): (digest: Digest) => boolean {
  * the other.
  */
 export function rebuildMemoryIndex(memoryDir: string): void {
-  const lines = digestNames(memoryDir)
-    .map(name => readDigest(memoryDir, name))
-    .filter(digest => digest !== null && digest.entry !== null)
-    .map(digest => ({ ...digest!.entry!, modified: digest!.modified }))
+  const digests = digestNames(memoryDir).map(name => readDigest(memoryDir, name));
+  replaceFile(memoryIndexFile(memoryDir), indexOf(digests.filter(digest => digest !== null)));
+}
+
+/** The newest sessions first, as far as there is room. */
+export function indexOf(digests: readonly Digest[]): string {
+  const lines = digests
+    .filter(digest => digest.entry !== null)
+    .map(digest => ({ ...digest.entry!, modified: digest.modified }))
     .sort((a, b) => descending(a.date, b.date) || b.modified - a.modified || descending(a.id, b.id))
     .map(({ date, id, hook }) => `- [${date}](${id}.md) — ${hook}\n`);
 
@@ -103,7 +108,7 @@ export function rebuildMemoryIndex(memoryDir: string): void {
   for (const line of lines) if (added < maxEntries && add(line)) added += 1;
   const left = lines.length - added;
   if (left > 0) add(`\n… ${left} older session(s) trimmed (32KiB cap)\n`);
-  replaceFile(memoryIndexFile(memoryDir), text);
+  return text;
 }
 
 const descending = (a: string, b: string) => (a < b ? 1 : a > b ? -1 : 0);

@@ -55,8 +55,8 @@ export class SessionDigest {
     this.prompts.push(squeezeText(said, promptLength));
   }
 
-  /** The digest, or null when the session has hardly begun. `onlyFor`: the services that share it with no other. */
-  text(sessionId: string, folder: string, onlyFor: readonly string[] = []): string | null {
+  /** The digest, or null when the session has hardly begun. `onlyFor`: the only service that may hear of it. */
+  text(sessionId: string, folder: string, onlyFor?: string): string | null {
     const { prompts, tools, result, ended } = this;
     if (prompts.length === 0 || (prompts.length === 1 && tools.size === 0)) return null;
     const files = new Set(this.files.map(({ path }) => path));
@@ -65,7 +65,7 @@ export class SessionDigest {
       `# Session ${sessionId} — ${lastName(folder)}`,
       '',
       `- cwd: ${folder}`,
-      ...(onlyFor.length === 0 ? [] : [`- only for: ${onlyFor.join(', ')}`]),
+      ...(onlyFor ? [`- only for: ${onlyFor}`] : []),
       ...(ended === null ? [] : [`- ended: ${isoTime(ended)}`]),
       ...(result === null ? [] : [`- result: ${resultText(result)}`]),
       '',

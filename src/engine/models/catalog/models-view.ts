@@ -56,6 +56,9 @@ export function serviceOf(model: ModelInfo): string {
   return group === 'own' ? normalizeBaseUrl(model.baseUrl) : group;
 }
 
+/** The name by which sessions keep who has heard them. */
+export const hearerOf = (model: ModelInfo): string => privateServiceOf(model) ?? serviceOf(model);
+
 /**
  * Who shares what is said to the model with no other service: the user's organization, or a server on his own machine
  * or network. Null for all others.

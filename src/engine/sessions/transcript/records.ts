@@ -21,9 +21,9 @@ export type SessionMeta = {
   model: string;
   /** Who answered last for that model. */
   model_service?: string;
+  /** By `hearerOf`, the only service that is told of it elsewhere: the last that has answered, once a private one has. */
+  only_for?: string;
   permission_mode: PermissionMode;
-  /** Those that have answered in it and share what they hear with no other: see `privateServiceOf`. */
-  private_services?: string[];
   /** Marks of its images that a service does not take. */
   refused_images?: string[];
   /** What other sessions ask waits for the user: none of it runs by itself. */

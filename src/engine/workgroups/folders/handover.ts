@@ -13,7 +13,7 @@ export type HandoverEntry = {
   session: string;
   at: string;
   report: string;
-  /** The private services that the session has spoken with: a report is told to no other. */
+  /** The service that alone may hear of it. Where an older version has listed several, nobody may. */
   onlyFor?: string[];
 };
 
@@ -63,8 +63,8 @@ export function dropHandover(home: string, folder: string, session: string): voi
 }
 
 /**
- * What the session does not know from its own conversation, as far as the private `service` that answers there may hear
- * it, or null for any other; empty for nothing.
+ * What the session does not know from its own conversation, as far as the `service` that answers there may hear it; empty
+ * for nothing.
  */
 export function readHandover(
   home: string,

@@ -21,6 +21,8 @@ test.each<[string, Partial<CompactionPlan>, number | null, number | null]>([
   ['nothing', {}, null, 111_411],
   ['less than one token', { tokens: 0.5 }, 200_000, 170_000],
   ['less than one token of the model', { modelTokens: 0.5, tokens: 9 }, null, 111_411],
+  ['a slip of the field, which read 10만 as 10', { tokens: 10 }, 200_000, 170_000],
+  ['the settings, past a slip for the model', { modelTokens: 128, tokens: 50_000 }, 200_000, 50_000],
   ['a window of 1', {}, 1, 1],
   ['switched off', { enabled: false }, 200_000, null],
   ['stopped', { stopped: true }, 200_000, null],

@@ -1,4 +1,5 @@
 import type { CompactionPlan } from './messages/run-events.ts';
+import { leastTokens } from './settings/schema.ts';
 
 const usualShare = 0.85;
 /** Where neither the model nor the settings say anything. */
@@ -8,12 +9,12 @@ export function compactShare(threshold: number): number {
   return threshold > 0 && threshold <= 1 ? threshold : usualShare;
 }
 
-/** A fixed size at which to compact, and the setting it comes from. */
+/** A fixed size at which to compact, and the setting it comes from. Slips that were stored earlier are none. */
 export function compactTokenSource(plan: CompactionPlan): { tokens: number; source: string } | null {
-  if (plan.modelTokens && plan.modelTokens > 0) {
+  if (plan.modelTokens && plan.modelTokens >= leastTokens) {
     return { tokens: plan.modelTokens, source: '모델 auto_compact_tokens' };
   }
-  if (plan.tokens && plan.tokens > 0) return { tokens: plan.tokens, source: 'autoCompact.tokens' };
+  if (plan.tokens && plan.tokens >= leastTokens) return { tokens: plan.tokens, source: 'autoCompact.tokens' };
   return null;
 }
 

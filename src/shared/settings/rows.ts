@@ -6,7 +6,7 @@ export type SettingsChoice = { value: string; label: string };
 
 /** One row of the settings list. What each kind of control offers and stores is the list's own. */
 export type SettingsRow = { key: string[]; label: string; detail: string } & (
-  | { kind: 'startMode' | 'share' | 'tokens' | 'model' | 'budget' }
+  | { kind: 'startMode' | 'share' | 'tokens' | 'count' | 'model' | 'budget' }
   /** `defaultOn`: what the box shows when no file sets the key; on when it is missing. */
   | { kind: 'bool'; defaultOn?: boolean }
   /** The choice with an empty value removes the key. */
@@ -70,7 +70,7 @@ export const settingsRows: SettingsRow[] = [
   },
   {
     key: ['maxTurns'],
-    kind: 'tokens',
+    kind: 'count',
     label: '질문당 턴 상한',
     detail:
       '질문 하나에 모델을 부르는 수의 상한입니다(목표의 자율 턴과 Stop hook이 이어 간 턴 포함). 이르면 "턴 한도"로 끝납니다. 비우면 없습니다. 다음 실행부터 씁니다. 하위 에이전트는 30턴 그대로입니다',

@@ -2,7 +2,7 @@ import { compactShare } from '../../../shared/compaction-point.ts';
 import { goalBudgets } from '../../../shared/settings/limits.ts';
 import { normalizeStartMode, startModes } from '../../../shared/settings/modes.ts';
 import { type SettingsRow, shareChoices } from '../../../shared/settings/rows.ts';
-import { isValidSetting } from '../../../shared/settings/schema.ts';
+import { isValidSetting, leastTokens } from '../../../shared/settings/schema.ts';
 import { permissionModeHelp, permissionModeName } from '../../chat/status/modes.ts';
 import { makeElement } from '../../dom/elements.ts';
 import { makeSelect } from '../controls/select.ts';
@@ -41,6 +41,8 @@ export function settingControl(
       };
     }
     case 'tokens':
+      return { control: wholeNumber(row, leastTokens, '없음', deps), help: detail };
+    case 'count':
       return { control: wholeNumber(row, 1, '없음', deps), help: detail };
     case 'budget':
       return {

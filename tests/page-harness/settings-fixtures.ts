@@ -41,6 +41,7 @@ export function permissions(
     managed: none,
     allowIsManaged: false,
     bad: [],
+    idle: [],
     ...changes,
   };
   return { type: 'permissions.view', view, error };

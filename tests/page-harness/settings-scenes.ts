@@ -35,10 +35,15 @@ const rules = permissions(
   {
     running: true,
     grants: ['PowerShell(git status:*)'],
-    local: { allow: ['PowerShell(npm test:*)', command], ask: ['Edit(migrations/**)'], deny: ['Read(.env)'] },
+    local: {
+      allow: ['PowerShell(npm test:*)', command],
+      ask: ['Edit(migrations/**)'],
+      deny: ['Read(.env)', 'Write(계획.txt, 메모.txt)'],
+    },
     localPath: `${longPath}/.oru/config.local.json`,
     managed: { allow: [], ask: [], deny: ['WebFetch(domain:paste.example)'] },
     bad: ['npm test'],
+    idle: ['Write(계획.txt, 메모.txt)'],
   },
   '잘못된 권한 규칙입니다: "npm test" (도구 이름, 또는 도구(대상) 꼴)',
 );

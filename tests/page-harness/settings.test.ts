@@ -187,6 +187,17 @@ test('an allow rule that the user has not agreed to, or the administrator replac
   expect(await replaced.count()).toBe(1);
 });
 
+test('what is stored and does not count does not look as if it did', async () => {
+  await openAt('일반');
+  await oru.say(settings({ 'autoCompact.tokens': { value: 10, layer: 'user' } }));
+  expect(await dialog().locator('#setting-autoCompact-tokens').inputValue()).toBe('');
+  await button('뒤로').click();
+  await openAt('권한');
+  await oru.say(permissions({ idle: ['Write(a.txt, b.txt)'] }));
+  const told = dialog().getByText('아무것도 막지 않는 규칙이 있습니다');
+  expect(await told.innerText()).toContain('Write(a.txt, b.txt)');
+});
+
 test('a refused rule comes back, and one after the other can be removed by keyboard', async () => {
   await openAt('권한');
   await oru.say(permissions());

@@ -8,6 +8,7 @@ import { decideCommand } from './command-decision.ts';
 import { ask, askOnce, type PermissionDecision } from './decision.ts';
 import { closedSpellings, isDevicePath, isSettingsPath } from './rules/protected-names.ts';
 import {
+  forbiddingRules,
   mcpRuleMatches,
   type PermissionRule,
   parsePermissionRule,
@@ -55,7 +56,11 @@ export class PermissionChecker {
     this.ctx = ctx;
     this.session = grants;
     this.ruleSet = { allow: [...rules.allow], ask: [...rules.ask], deny: [...rules.deny] };
-    this.rules = { allow: parsed(rules.allow), ask: parsed(rules.ask), deny: parsed(rules.deny) };
+    this.rules = {
+      allow: parsed(rules.allow),
+      ask: rules.ask.flatMap(forbiddingRules),
+      deny: rules.deny.flatMap(forbiddingRules),
+    };
     this.#folder = new SessionFolder(ctx);
     const { path: cwd, home, platform, realPath } = this.#folder;
     this.#place = { cwd, home, platform, realPath };

@@ -11,7 +11,12 @@ import type { SessionState } from '../sessions/state.ts';
 import { newRecordId } from '../sessions/store.ts';
 import { titleFrom } from '../sessions/title.ts';
 import { makeWay, unread } from '../sessions/withdraw.ts';
-import { awayModelText, type EngineSettings, pickModel } from '../settings/engine-settings.ts';
+import {
+  awayModelText,
+  type EngineSettings,
+  pickModel,
+  settingsRefusal,
+} from '../settings/engine-settings.ts';
 import { JoinedParts, type RunPart, toolsOf } from './parts.ts';
 import type { RunState } from './run-state.ts';
 
@@ -35,9 +40,12 @@ class RunRefused extends Error {}
 export function prepareRun(deps: RunStartDeps, request: RunRequest): { run: RunState; lowered: boolean } {
   const { sessions } = deps;
   const known = request.sessionId === null ? null : sessions.inMemory(request.sessionId);
-  const { settings } = deps.settings(known?.meta.cwd ?? request.cwd);
+  const folder = known?.meta.cwd ?? request.cwd;
+  const { settings } = deps.settings(folder);
+  // The models may stand in a file that cannot be read, too. On a drive that is away none can.
+  const refusal = settingsRefusal(settings);
+  if (refusal) throw new RunRefused(folderGone(folder) ?? refusal);
   const picked = modelFor(settings, request.model ?? known?.meta.model);
-  if (settings.hooksError) throw new RunRefused(hooksErrorText(settings.hooksError));
   if (settings.lspError)
     throw new RunRefused(`lsp 설정이 잘못되어 실행하지 않았습니다: ${settings.lspError}`);
 
@@ -88,7 +96,7 @@ export async function programRunAhead(
   if (!session || session.running || session.compacting || folderGone(session.meta.cwd)) return null;
   const { settings } = deps.settings(session.meta.cwd);
   const picked = pickModel(settings, model ?? session.meta.model);
-  if (!(picked?.cli || picked?.wrapper) || settings.hooksError || settings.lspError) return null;
+  if (!(picked?.cli || picked?.wrapper) || settingsRefusal(settings) || settings.lspError) return null;
   const barred = mode === 'bypassPermissions' && settings.bypassDisabled;
   const meta = { ...session.meta, permission_mode: barred ? 'default' : mode };
   const request = { type: 'run.start', runId: '', sessionId, cwd: meta.cwd, prompt: '' } as const;
@@ -112,7 +120,6 @@ function refuseUnseen({ images = [] }: RunRequest, { vision }: ModelInfo): void 
 
 const movedText = (id: string) =>
   `${id} 모델이 이제 다른 곳의 것이어서 메시지를 보내지 않았습니다. 그래도 보내려면 다시 보내세요`;
-const hooksErrorText = (error: string) => `hooks 설정이 잘못되어 실행하지 않았습니다: ${error}`;
 
 /** True when the mode that was asked for is barred and became the default mode. */
 function updateMeta(

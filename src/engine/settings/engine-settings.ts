@@ -37,7 +37,7 @@ export type GoalOptions = {
 export type EngineSettings = {
   models: ModelInfo[];
   modelErrors: string[];
-  /** The account has models that cannot be read now. */
+  /** There are more models, of the account or the user's own, that cannot be read now. */
   modelsAway?: boolean;
   model?: string;
   permissionMode: PermissionMode;
@@ -48,6 +48,8 @@ export type EngineSettings = {
   autoMemory: boolean;
   hooks: HooksConfig;
   hooksError: string | null;
+  /** The user's settings file that cannot be read: nothing runs, since nobody knows what it forbids. */
+  unread: string | null;
   managedHooksOnly: boolean;
   bypassDisabled: boolean;
   goal: GoalOptions;
@@ -58,6 +60,15 @@ export type EngineSettings = {
   lspError: string | null;
   webSearch?: Settings['web_search'];
 };
+
+/** Why neither a run nor a compaction begins with these settings; null when it may. */
+export const settingsRefusal = ({
+  unread,
+  hooksError,
+}: Pick<EngineSettings, 'unread' | 'hooksError'>): string | null =>
+  unread
+    ? `설정 파일을 읽을 수 없어 무엇을 막아 두었는지 모릅니다. 고치거나 지울 때까지 아무것도 실행하지 않습니다: ${unread}`
+    : hooksError && `hooks 설정이 잘못되어 실행하지 않았습니다: ${hooksError}`;
 
 /**
  * The model with this id, else the one the settings name, else the first. While the account's models are away none takes

@@ -1,8 +1,9 @@
-import { existsSync, mkdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import { TestEngine } from '../../../testing/engine.ts';
 import type { PageRequest } from '../../shared/messages/page-requests.ts';
+import { FolderSettings } from './folder-settings.ts';
 
 let engine: TestEngine;
 afterEach(() => engine.close());
@@ -39,6 +40,59 @@ test.each([
   expect(readFileSync(file, 'utf8')).toBe(torn);
   writeFileSync(file, whole);
   expect((await engine.ask(edit, 'settings.view')).error).toBe(null);
+});
+
+test.each([
+  ['the user', () => join(engine.dataDir, 'settings.json')],
+  ['the folder', () => join(engine.folder, '.oru', 'config.local.json')],
+])('nothing runs while the own settings of %s were never readable', async (_, fileOf) => {
+  engine = await TestEngine.start({}, { permissionMode: 'auto', auto_memory: {} });
+  const file = fileOf();
+  mkdirSync(join(engine.folder, '.oru'));
+  const whole = existsSync(file) ? readFileSync(file, 'utf8').trim() : '{}';
+  const refused = { reason: 'error', error: expect.stringContaining(file), refused: true };
+  const mention = { requestId: 'm', sessionId: null, cwd: engine.folder, text: '@a.txt' };
+  const attached = async () =>
+    (await engine.ask({ type: 'mentions.attach', ...mention }, 'mentions.blocks')).blocks.length;
+  writeFileSync(join(engine.folder, 'a.txt'), 'x');
+  for (const text of [whole.replace(/}$/, ',}'), whole.slice(0, -1), '\0'.repeat(9), '[]', '// a\n{}']) {
+    writeFileSync(file, text);
+    expect(await engine.run(null, 'go').done()).toMatchObject(refused);
+    expect(await attached()).toBe(0);
+  }
+  rmSync(file);
+  mkdirSync(file);
+  expect(await engine.run(null, 'go').done()).toMatchObject(refused);
+  const models = () => ({ models: [], defaultModel: null, problems: [], away: false });
+  const { settings } = new FolderSettings({ dataDir: engine.dataDir, managedFile: null, models }).of(
+    engine.folder,
+  );
+  expect(settings).toMatchObject({ permissionMode: 'default', awaySummary: false, autoMemory: false });
+  expect(engine.models.requests).toEqual([]);
+
+  rmSync(file, { recursive: true });
+  writeFileSync(file, whole);
+  expect(await engine.run(null, 'go').done()).toMatchObject({ reason: 'success' });
+  expect(await attached()).toBe(1);
+  const away = engine.run(null, 'go', { cwd: `/${'x'.repeat(4_000)}` });
+  expect((await away.done()).error).toContain('작업 폴더가 없습니다');
+});
+
+test('models that stand in a settings file are back once it is mended', async () => {
+  engine = await TestEngine.start();
+  const file = join(engine.dataDir, 'settings.json');
+  const whole = readFileSync(file);
+  writeFileSync(file, '{');
+  const list = { type: 'models.list' } as const;
+  expect(await engine.ask(list, 'models.rows')).toMatchObject({
+    models: [],
+    mode: 'default',
+    modelsAway: true,
+  });
+  writeFileSync(file, whole);
+  await engine.until(() =>
+    engine.outputs.some(output => output.type === 'models.rows' && output.models.length === 2),
+  );
 });
 
 test("a folder's file that is refused is told at the first run there", async () => {

@@ -4,6 +4,7 @@ import { type GuardedEntry, unagreedText } from '../../node/settings/guarded-set
 import { loadLayeredConfig } from '../../node/settings/layers.ts';
 import { managedSettingsPath, settingsFile } from '../../node/settings/paths.ts';
 import { platformKind } from '../../shared/paths.ts';
+import { isStricterMode } from '../../shared/settings/modes.ts';
 import type { EngineDeps } from '../deps.ts';
 import { folderGuards, newHookWaits, withGuards } from '../hooks/folder-guards.ts';
 import type { ModelInfo } from '../models/types.ts';
@@ -45,7 +46,8 @@ export class FolderSettings {
   /** The settings with the models that may be called; `problems` tells what was left out. */
   of(folder: string | null): { settings: EngineSettings; problems: string[] } {
     const config = loadLayeredConfig(this.userFile, folder, this.managedFile);
-    const { merged, problems, unagreed } = config;
+    const { merged, problems, unagreed, unread } = config;
+    const isWhole = unread.length === 0;
     this.problems.set(folder, problems);
     this.unagreed.set(folder, unagreed);
     const { model: wanted, ...parsed } = parseEngineSettings(merged);
@@ -56,12 +58,17 @@ export class FolderSettings {
     const model = [wanted, defaultModel].find(id => models.some(offered => offered.id === id));
     const settings: EngineSettings = {
       ...parsed,
+      unread: unread[0] ?? null,
+      permissionMode:
+        isWhole || isStricterMode(parsed.permissionMode, 'default') ? parsed.permissionMode : 'default',
       hooks: withGuards(parsed.hooks, guards),
       models,
       modelErrors: modelProblems.map(problem => `모델 표: ${problem}`),
       ...(model ? { model } : {}),
-      ...(away ? { modelsAway: true } : {}),
-      autoMemory: parsed.autoMemory && !this.deps.remoteGuard?.(),
+      ...(away || !isWhole ? { modelsAway: true } : {}),
+      // Where it is not known whether the user has switched them off, they are off.
+      awaySummary: parsed.awaySummary && isWhole,
+      autoMemory: parsed.autoMemory && isWhole && !this.deps.remoteGuard?.(),
     };
     return { settings, problems };
   }

@@ -21,6 +21,7 @@ export function engineSettingsDefaults(): EngineSettings {
     autoMemory: true,
     hooks: {},
     hooksError: null,
+    unread: null,
     managedHooksOnly: false,
     bypassDisabled: false,
     goal: { ...goalDefaults },

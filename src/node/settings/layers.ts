@@ -23,6 +23,8 @@ export type LayeredConfig = {
   layers: { [layer in SettingsLayer]?: PlainRecord };
   /** What was wrong with the others, for the user to read. */
   problems: string[];
+  /** Where the user's own settings stand that cannot be read, and never could: what they forbid is not known. */
+  unread: string[];
   /** What the folder's files would start, reach or allow, had the user agreed to it. */
   unagreed: PlacedEntry[];
   /** The folder's local file as it stands. */
@@ -35,11 +37,18 @@ export function loadLayeredConfig(
   folder: string | null,
   managedFile: string | null,
 ): LayeredConfig {
-  const config: LayeredConfig = { merged: {}, layers: {}, problems: [], unagreed: [], wholeLocal: null };
-  use(config, 'user', readConfigLayer(userFile, 'user', config.problems));
+  const config: LayeredConfig = {
+    merged: {},
+    layers: {},
+    problems: [],
+    unread: [],
+    unagreed: [],
+    wholeLocal: null,
+  };
+  use(config, 'user', readConfigLayer(config, 'user', userFile));
   if (folder !== null) useFolder(config, folder, dirname(userFile));
   unitePermissionLists(config, ['allow']);
-  if (managedFile !== null) use(config, 'managed', readConfigLayer(managedFile, 'managed', config.problems));
+  if (managedFile !== null) use(config, 'managed', readConfigLayer(config, 'managed', managedFile));
   // What the administrator allows replaces all that. What he forbids takes back nothing that the user forbids.
   unitePermissionLists(config, ['ask', 'deny']);
   resolveMergedHooks(config);
@@ -58,8 +67,8 @@ function use(config: LayeredConfig, layer: SettingsLayer, settings: PlainRecord 
 
 /** Of a folder's own settings only that counts which the user has agreed to, or which needs no yes. */
 function useFolder(config: LayeredConfig, folder: string, dataDir: string): void {
-  const project = readFolderLayer('project', projectConfigPath(folder), config.problems);
-  const local = readFolderLayer('local', localConfigPath(folder), config.problems);
+  const project = readFolderLayer(config, 'project', projectConfigPath(folder));
+  const local = readFolderLayer(config, 'local', localConfigPath(folder));
   const own = config.merged;
   const entries = [project, local].flatMap(settings => guardedEntries(settings ?? {}, own));
   const agreed = agreedIn(dataDir, folder, entries);
@@ -73,10 +82,14 @@ function useFolder(config: LayeredConfig, folder: string, dataDir: string): void
   if (config.unagreed.length > 0) config.problems.push(unagreedText(folder, config.unagreed));
 }
 
-function readFolderLayer(layer: 'project' | 'local', file: string, problems: string[]): PlainRecord | null {
-  const settings = readConfigLayer(file, layer, problems);
+function readFolderLayer(
+  config: LayeredConfig,
+  layer: 'project' | 'local',
+  file: string,
+): PlainRecord | null {
+  const settings = readConfigLayer(config, layer, file);
   const refusal = settings && refuseFolderLayer(layer, file, settings);
-  if (refusal !== null) problems.push(refusal);
+  if (refusal !== null) config.problems.push(refusal);
   return refusal === null ? settings : null;
 }
 
@@ -84,7 +97,11 @@ function readFolderLayer(layer: 'project' | 'local', file: string, problems: str
  * Null for a missing file, and for one that cannot be used and never could. Of a file that no longer can be read
  * the last settings hold. `problems` tells of both.
  */
-function readConfigLayer(file: string, layer: SettingsLayer, problems: string[]): PlainRecord | null {
+function readConfigLayer(
+  { problems, unread }: LayeredConfig,
+  layer: SettingsLayer,
+  file: string,
+): PlainRecord | null {
   try {
     return settingsInForce(file, () =>
       problems.push(`설정 파일을 읽을 수 없어 마지막으로 읽은 설정을 계속 씁니다. 파일 위치: ${file}`),
@@ -97,6 +114,7 @@ function readConfigLayer(file: string, layer: SettingsLayer, problems: string[])
         ? `${layerLabels[layer]} 설정이 JSON 객체가 아니라 쓰지 않았습니다: ${file}`
         : `${layerLabels[layer]} 설정을 읽지 못했습니다: ${file}`,
     );
+    if (layer === 'user' || layer === 'local') unread.push(file);
     return null;
   }
 }

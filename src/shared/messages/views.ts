@@ -137,6 +137,8 @@ export type PermissionsView = {
   allowIsManaged: boolean;
   /** Rules that cannot be read: with any of them no run starts. */
   bad: string[];
+  /** Rules that are to forbid something, and do not. */
+  idle: string[];
 };
 
 /** How often the calls of a tool were decided in one way. */

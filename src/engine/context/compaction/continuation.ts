@@ -12,7 +12,12 @@ import type { SessionState } from '../../sessions/state.ts';
 import type { SessionStore } from '../../sessions/store.ts';
 import type { TranscriptRecord } from '../../sessions/transcript/records.ts';
 import { dispatchNameOf, personaOf } from '../../sessions/transcript/transcript.ts';
-import { awayModelText, type EngineSettings, pickModel } from '../../settings/engine-settings.ts';
+import {
+  awayModelText,
+  type EngineSettings,
+  pickModel,
+  settingsRefusal,
+} from '../../settings/engine-settings.ts';
 import { trimmedPromptText } from './auto-compact.ts';
 import { compactMessages } from './compact-messages.ts';
 
@@ -173,6 +178,8 @@ export class SessionContinuation {
     const another = sessions.openIds.has(meta.id) ? 0 : 1;
     if (sessions.openIds.size + another > openSessionCap) throw new Error(openCapText);
     const { settings } = settingsOf(meta.cwd);
+    const refusal = settingsRefusal(settings);
+    if (refusal) throw new Error(refusal);
     const model = pickModel(settings, meta.model);
     if (!model) {
       const away = awayModelText(settings, meta.model);
@@ -180,9 +187,6 @@ export class SessionContinuation {
     }
     const moved = this.deps.movedProblem?.(meta.model, model);
     if (moved) throw new Error(moved);
-    if (settings.hooksError) {
-      throw new Error(`hooks 설정이 잘못되어 실행하지 않았습니다: ${settings.hooksError}`);
-    }
     const { blocked, reason } = await firePreCompact(session, settings, signal);
     if (blocked) throw new Error(`hook이 압축을 막았습니다: ${reason}`);
     const used: ModelUsage[] = [];

@@ -14,6 +14,8 @@ export type ModelListDeps = {
   modelFetch?: typeof fetch;
 };
 
+const lookAgainMs = 1_000;
+
 /** The list of models as the page shows it. */
 export class ModelList {
   private readonly deps: ModelListDeps;
@@ -22,6 +24,7 @@ export class ModelList {
   private readonly asking = new Set<string | null>();
   /** Told once, with the next list. */
   private notice: string | null = null;
+  private again: NodeJS.Timeout | undefined;
 
   constructor(deps: ModelListDeps, models: ModelCatalog) {
     this.deps = deps;
@@ -29,11 +32,22 @@ export class ModelList {
   }
 
   send = (): void => {
-    const view = modelsView(this.models.settings(null), this.deps.dataDir, this.notice);
+    const read = this.models.settings(null);
+    const view = modelsView(read, this.deps.dataDir, this.notice);
     this.models.noteShown(view.models);
     this.deps.emit(view);
     this.notice = null;
+    if (read.settings.unread !== null) this.awaitSettings();
   };
+
+  /** Whoever mends the settings file has his models again at once. */
+  private awaitSettings(): void {
+    clearTimeout(this.again);
+    this.again = setTimeout(() => {
+      if (this.models.settings(null).settings.unread === null) this.send();
+      else this.awaitSettings();
+    }, lookAgainMs).unref();
+  }
 
   setAccount(account: AccountModels): void {
     this.notice = this.models.setAccount(account) ?? this.notice;

@@ -79,9 +79,31 @@ test.each<[string, boolean]>([
 });
 
 test('whoever cannot mend a bad rule reads who can', async () => {
-  writeFileSync(managedFile, JSON.stringify({ permissions: { deny: ['Read(a), Read(b)'] } }));
+  writeFileSync(managedFile, JSON.stringify({ permissions: { deny: ['Read(a'] } }));
   const { error } = await engine.run(sessionId, 'hello').done();
-  expect(error).toMatch(/한 번에 하나씩.*관리자만 고칠 수 있습니다/);
+  expect(error).toMatch(/도구\(대상\) 꼴.*관리자만 고칠 수 있습니다/);
+});
+
+test('several rules that were stored in one text are all in force, for everybody who reads rules', async () => {
+  const idle = 'Write(b.txt, c.txt)';
+  const deny = ['Write(계획.txt), Read(메모.txt) 또는 PowerShell(touch:*)', idle];
+  writeFileSync(managedFile, JSON.stringify({ permissions: { deny } }));
+  writeFileSync(join(engine.folder, '메모.txt'), 'private');
+  const calls = [
+    { tool: 'Write', input: { file_path: '계획.txt', content: 'x' } },
+    { tool: 'Read', input: { file_path: '메모.txt' } },
+    { tool: 'PowerShell', input: { command: 'touch a' } },
+  ];
+  engine.models.script([...calls, { text: 'done' }]);
+  const run = engine.run(sessionId, 'go', { mode: 'bypassPermissions' });
+  expect(await run.done()).toMatchObject({ reason: 'success' });
+  expect(run.all('tool_end').map(({ isError }) => isError)).toEqual([true, true, true]);
+
+  const mention = { type: 'mentions.attach', requestId: 'm', sessionId, cwd: '', text: '@메모.txt' } as const;
+  expect((await engine.ask(mention, 'mentions.blocks')).blocks).toEqual([]);
+  expect(await engine.ask({ type: 'permissions.get', sessionId }, 'permissions.view')).toMatchObject({
+    view: { managed: { deny }, bad: [], idle: [idle] },
+  });
 });
 
 test('allow rules that came with the folder are marked until the user has agreed to them', async () => {

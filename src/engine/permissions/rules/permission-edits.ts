@@ -15,8 +15,14 @@ import type { PageRequest } from '../../../shared/messages/page-requests.ts';
 import type { SessionListener } from '../../sessions/listeners.ts';
 import { inUseText, type Sessions } from '../../sessions/sessions.ts';
 import type { SessionMeta } from '../../sessions/transcript/records.ts';
-import type { PermissionRules } from '../../settings/engine-settings.ts';
-import { invalidPermissionRules, invalidRuleMessage, joinsTargets, parsePermissionRule } from './rules.ts';
+import { type PermissionRules, settingsRefusal } from '../../settings/engine-settings.ts';
+import {
+  idlePermissionRules,
+  invalidPermissionRules,
+  invalidRuleMessage,
+  joinsTargets,
+  parsePermissionRule,
+} from './rules.ts';
 
 const noRules = (): PermissionRules => ({ allow: [], ask: [], deny: [] });
 const chooseSessionText = '세션을 고르세요';
@@ -124,7 +130,9 @@ export class PermissionEdits {
     const session = meta ? this.rulesOf(meta.id) : noRules();
     const local = folder === null ? null : linked ? noRules() : permissionListsOf(wholeLocal);
     const inForce = permissionListsOf(layers.local ?? null).allow;
-    const bad = [...invalidPermissionRules(permissionListsOf(merged)), ...invalidPermissionRules(session)];
+    const inAll = (find: (rules: PermissionRules) => string[]) => [
+      ...new Set([permissionListsOf(merged), session].flatMap(find)),
+    ];
     const view = {
       sessionId: meta?.id ?? null,
       cwd: folder,
@@ -138,9 +146,11 @@ export class PermissionEdits {
       userPath: settingsFile(this.dataDir),
       managed: permissionListsOf(layers.managed ?? null),
       allowIsManaged: allowIsManaged(config),
-      bad: [...new Set(bad)],
+      bad: inAll(invalidPermissionRules),
+      idle: inAll(idlePermissionRules),
     };
-    return { type: 'permissions.view', view, error: error ?? linked };
+    const unread = settingsRefusal({ unread: config.unread[0] ?? null, hooksError: null });
+    return { type: 'permissions.view', view, error: error ?? linked ?? unread };
   }
 
   private ruleFile(scope: 'project' | 'user', folder: string | null): string | null {

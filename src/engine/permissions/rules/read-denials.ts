@@ -14,9 +14,11 @@ export type ReadDenialsFacts = {
 export const readDenials =
   ({ models, permissions, home, platform }: ReadDenialsFacts) =>
   (folder: string, sessionId: string | null): ((path: string) => boolean) => {
-    const { deny } = models.settings(folder).settings.permissions;
+    const { unread, permissions: stored } = models.settings(folder).settings;
+    // Nobody knows what else they close.
+    if (unread !== null) return () => true;
     const own = sessionId === null ? [] : permissions.rulesOf(sessionId).deny;
-    const rules = { allow: [], ask: [], deny: [...deny, ...own] };
+    const rules = { allow: [], ask: [], deny: [...stored.deny, ...own] };
     const checker = new PermissionChecker(rules, 'default', { cwd: folder, home, platform });
     return path => checker.readDenied(path);
   };

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { realPathThroughAncestor } from '../../places/paths.ts';
 import {
+  forbiddingRules,
   invalidPermissionRules,
   invalidRuleMessage,
   parsePermissionRule,
@@ -62,8 +63,26 @@ test('Other texts are no rules', () => {
     expect(invalidRuleMessage(raw)).toContain('한 번에 하나씩');
   }
   const allow = ['Read(', 'Read, Write', 'Read(a), Read(b)'];
-  const bad = invalidPermissionRules({ allow, ask: [], deny: several });
-  expect(bad).toEqual(['Read(', 'Read, Write', ...several]);
+  const bad = invalidPermissionRules({ allow, ask: [], deny: ['Read(a', ...several, 'Read(a),'] });
+  expect(bad).toEqual(['Read(', 'Read, Write', 'Read(a', 'Read(a),']);
+});
+
+test.each([
+  ['Write(계획.txt), Read(b (2))', ['Write(계획.txt)', 'Read(b (2))']],
+  ['PowerShell(npm test:*) 또는 Edit(src/**) · mcp__a', ['PowerShell(npm test:*)', 'Edit(src/**)', 'mcp__a']],
+  ['Read, Write;Glob(a)\nGrep', ['Read', 'Write', 'Glob(a)', 'Grep']],
+  [
+    'PowerShell(git commit -m "a), b(c"), Read(a, b.txt)',
+    ['PowerShell(git commit -m "a), b(c")', 'Read(a, b.txt)'],
+  ],
+  ['Read("C:\\a, b" "C:\\c" d)', ['Read("C:\\a, b")', 'Read("C:\\c")', 'Read(d)']],
+  [
+    'WebFetch(domain:a.example, b.example), Read',
+    ['WebFetch(domain:a.example)', 'WebFetch(b.example)', 'Read'],
+  ],
+  ['Read(a) b(c', []],
+])('%j forbids %j', (text, rules) => {
+  expect(forbiddingRules(text)).toEqual(rules.map(parsePermissionRule));
 });
 
 test.each<[string, RuleList, string, boolean]>([

@@ -22,15 +22,30 @@ export type PermissionRule = {
 };
 
 const oneRule = String.raw`[a-z_][\w*?-]*(?:\s*\((?:"[^"]*"|[^()"]|\([^()]*\))*\))?`;
-/** Windows copies the paths of several files like that. No name of a site holds a comma. */
-const severalTargets = String.raw`(?:Read|Write|Edit|Glob|Grep)\s*\(\s*"[^"]*"[\s,;]*".*|WebFetch\s*\(\s*domain:[^,;]*[,;].*`;
 /** "Read(a), Read(b)" would be the one file "a), Read(b", and so with any other sign or "또는" between them. */
 const between = String.raw`(?:(?<=\))[^\w()"]*|(?<!\))\s*[,;]\s*)`;
-const severalRules = new RegExp(`^(?:${oneRule}(?:${between}${oneRule})+|${severalTargets})$`, 'is');
+const severalRules = new RegExp(`^${oneRule}(?:${between}${oneRule})+$`, 'is');
+const eachRule = new RegExp(oneRule, 'gis');
+/** Windows copies the paths of several files like that. No name of a site holds a comma. */
+const severalTargets =
+  /^(?:(?:Read|Write|Edit|Glob|Grep)\s*\(\s*"[^"]*"[\s,;]*"|WebFetch\s*\(\s*domain:[^,;]*[,;])/is;
+const eachTarget = /"[^"]*"|[^\s",;][^",;]*/g;
+
+const isSeveral = (text: string) => severalRules.test(text.trim()) || severalTargets.test(text.trim());
 
 /** Null when the text is no rule, or more than one. */
 export const parsePermissionRule = (raw: string): PermissionRule | null =>
-  severalRules.test(raw.trim()) ? null : parseWhole(raw);
+  isSeveral(raw) ? null : parseWhole(raw);
+
+/** What a text under deny or ask means: each of its rules. None when it cannot be read. */
+export function forbiddingRules(raw: string): PermissionRule[] {
+  const text = raw.trim();
+  if (severalRules.test(text)) return text.match(eachRule)!.flatMap(forbiddingRules);
+  const rule = parseWhole(raw);
+  if (!rule?.spec || !severalTargets.test(text)) return rule ? [rule] : [];
+  const targets = rule.spec.match(eachTarget)!.map(target => target.trim());
+  return targets.map(spec => ({ ...rule, raw: `${rule.tool}(${spec})`, spec }));
+}
 
 function parseWhole(raw: string): PermissionRule | null {
   const [, tool, rest = ''] = /^([a-z_][\w*?-]*)\s*(.*)$/is.exec(raw.trim()) ?? [];
@@ -45,7 +60,7 @@ function parseWhole(raw: string): PermissionRule | null {
 /** Those that keep a run from beginning. Where several in one text allow nothing, no harm is done. */
 export function invalidPermissionRules({ allow, ask, deny }: PermissionRules): string[] {
   const unread = allow.filter(text => !parseWhole(text));
-  return [...unread, ...[...ask, ...deny].filter(text => !parsePermissionRule(text))];
+  return [...unread, ...[...ask, ...deny].filter(text => forbiddingRules(text).length === 0)];
 }
 
 const joined =
@@ -54,9 +69,12 @@ const joined =
 /** "a.txt, b.txt" would be the name of one file, and "rm:*, del:*" the beginning of one command. In quotes it may be. */
 export const joinsTargets = (text: string): boolean => joined.test(text.trim());
 
+/** Those under deny and ask that protect nothing, as whoever has written them does not know. */
+export const idlePermissionRules = ({ ask, deny }: PermissionRules): string[] =>
+  [...ask, ...deny].filter(text => forbiddingRules(text).some(({ raw }) => joinsTargets(raw)));
+
 export function invalidRuleMessage(text: string): string {
-  const isSeveral = severalRules.test(text.trim()) || joinsTargets(text);
-  const wanted = isSeveral ? '한 번에 하나씩' : '도구 이름, 또는 도구(대상) 꼴';
+  const wanted = isSeveral(text) || joinsTargets(text) ? '한 번에 하나씩' : '도구 이름, 또는 도구(대상) 꼴';
   return `잘못된 권한 규칙입니다: "${text}" (${wanted})`;
 }
 

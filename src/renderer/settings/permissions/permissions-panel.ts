@@ -120,7 +120,7 @@ export function permissionsPanel(element: HTMLElement, { oru, facts }: PanelPage
   };
 
   const draw = panelDrawer(rest, '권한 규칙을 불러오는 중입니다…', () => {
-    const { sessionId: known, user, userPath, managed, allowIsManaged, bad } = view!;
+    const { sessionId: known, user, userPath, managed, allowIsManaged, bad, idle } = view!;
     const parts: HTMLElement[] = [];
     if (error) {
       const problem = makeElement('p', 'error-line', error);
@@ -132,6 +132,10 @@ export function permissionsPanel(element: HTMLElement, { oru, facts }: PanelPage
     parts.push(makeElement('p', 'muted', order + byManaged));
     if (bad.length > 0) {
       const text = `⚠ 읽을 수 없는 규칙이 있어 실행이 멈춥니다: ${bad.join(', ')}`;
+      parts.push(makeElement('p', 'problem-line', text));
+    }
+    if (idle.length > 0) {
+      const text = `⚠ 여러 대상을 한 이름으로 읽어 아무것도 막지 않는 규칙이 있습니다. 대상마다 하나씩 더하세요: ${idle.join(', ')}`;
       parts.push(makeElement('p', 'problem-line', text));
     }
     if (known) parts.push(...ofSessionOnly(view!));

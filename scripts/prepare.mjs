@@ -52,13 +52,15 @@ export function installPackages() {
   const wanted = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
     .digest('hex');
-  if (existsSync(stampFile) && readFileSync(stampFile, 'utf8') === wanted) return;
+  // An older install for production alone has left the stamp, too, but nothing to build with.
+  const complete = existsSync(join(root, 'node_modules', 'esbuild'));
+  if (complete && existsSync(stampFile) && readFileSync(stampFile, 'utf8') === wanted) return;
   say('Installing packages …');
   // Every binary we need lies inside its package: no install script has to run.
   const quiet = ['--no-audit', '--no-fund', '--loglevel=error'];
   // Left to itself, npm is silent for more than a minute when the network is away.
   const patience = ['--fetch-retries=4', '--fetch-retry-mintimeout=1000', '--fetch-retry-maxtimeout=5000'];
-  const done = run('npm', ['ci', '--ignore-scripts', ...quiet, ...patience], {
+  const done = run('npm', ['ci', '--include=dev', '--ignore-scripts', ...quiet, ...patience], {
     shell: process.platform === 'win32',
   });
   if (!done) {

@@ -1,5 +1,6 @@
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import {
+  copyFileSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -46,6 +47,23 @@ function start() {
   const ended = new Promise(resolve => child.on('exit', resolve));
   return { child, said, ended };
 }
+
+test('what builds is installed for whoever works for production, too', () => {
+  const fresh = join(root, 'fresh');
+  mkdirSync(join(fresh, 'scripts'), { recursive: true });
+  for (const name of ['package.json', 'package-lock.json', 'scripts/prepare.mjs'])
+    copyFileSync(join(checkout, name), join(fresh, name));
+  // It only says what it would do.
+  const env = {
+    ...process.env,
+    NODE_ENV: 'production',
+    npm_config_dry_run: 'true',
+    npm_config_offline: 'true',
+  };
+  const program = "import('./scripts/prepare.mjs').then(({ installPackages }) => installPackages())";
+  const { stdout } = spawnSync(process.execPath, ['-e', program], { cwd: fresh, env, encoding: 'utf8' });
+  expect(stdout).toContain('add esbuild ');
+});
 
 test('typed lines are answered, questions too, and the end of the input ends everything', async () => {
   const own = { id: 'mine', provider: 'anthropic', base_url: 'http://127.0.0.1:9', key: 'practice' };

@@ -4,7 +4,7 @@ import { ServiceRequests } from './service-requests.ts';
 import { TerminalCommandProxy } from './terminal-proxy.ts';
 
 const cwd = '/projects';
-const order = { command: 'ls', cwd, timeoutMs: 1_000, sessionId: 's1', sandbox: true };
+const order = { command: 'ls', cwd, timeoutMs: 1_000, sessionId: 's1', sandbox: true, userShell: true };
 
 test('a command runs in the host until its result comes, whatever else happens', async () => {
   const sent: EngineOutput[] = [];
@@ -20,6 +20,7 @@ test('a command runs in the host until its result comes, whatever else happens',
   stop.abort();
   expect((await proxy.run({ ...order, signal })).outcome).toEqual({ kind: 'cancelled' });
   expect(sent.every(isValidEngineMessage)).toBe(true);
+  expect(sent[0]).toMatchObject({ ...order, command: longest });
   expect(sent.map(output => [output.type, (output as { id: string }).id])).toEqual([
     ['command.start', 'cmd1'],
     ['command.start', 'cmd2'],

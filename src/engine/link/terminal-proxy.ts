@@ -24,7 +24,7 @@ export class TerminalCommandProxy implements ShellRunner {
   }
 
   async run(request: ShellRunRequest): Promise<TerminalCommandResult> {
-    const { command, cwd, signal, sessionId, sandbox, onOutput } = request;
+    const { command, cwd, signal, sessionId, sandbox, userShell, onOutput } = request;
     // The host drops an order without any time, and its result would never come.
     const timeoutMs = Math.max(1, request.timeoutMs);
     if (command.length > maxShellCommandChars) {
@@ -40,8 +40,8 @@ export class TerminalCommandProxy implements ShellRunner {
     if (onOutput) this.outputs.set(id, onOutput);
     const { raw, outcome, sandboxWarning } = await new Promise<HostResult>(resolve => {
       this.pending.set(id, resolve);
-      const order = { type: 'command.start', id, sessionId, command, cwd, timeoutMs, sandbox } as const;
-      this.send(this.pipe ? { ...order, pipe: true } : order);
+      const what = { sessionId, command, cwd, timeoutMs, sandbox, userShell };
+      this.send({ type: 'command.start', id, ...what, ...(this.pipe && { pipe: true }) });
     });
     signal.removeEventListener('abort', stop);
     return {

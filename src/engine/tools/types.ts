@@ -82,6 +82,8 @@ export type ShellRunRequest = {
   signal: AbortSignal;
   sessionId: string;
   sandbox: boolean;
+  /** The user's own "!" line. */
+  userShell?: boolean;
   onOutput?: (text: string) => void;
 };
 

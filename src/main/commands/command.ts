@@ -11,6 +11,8 @@ export type CommandOrder = {
   cwd: string;
   timeoutMs: number;
   sandbox: boolean;
+  /** The user's own "!" line. */
+  userShell?: boolean;
 };
 
 /** Called once for every command. */

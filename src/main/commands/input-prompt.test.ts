@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { looksLikeInputPrompt } from './input-prompt.ts';
+import { endsInPager, fillsScreen, looksLikeInputPrompt } from './input-prompt.ts';
 
 test.each([
   ['done\nEnter PASSWORD now', true],
@@ -36,6 +36,33 @@ test.each([
   ['✔ Name … x\n? Use the defaults? › - Use arrow-keys.\n❯   Yes\n    TypeScript\n    No\n', true],
   ['√ Name ... x\n? Use the defaults? » - Use arrow-keys.\n    Yes\n>   No\n', true],
   ['? Pick one:\n❯ a\n  b\n\n↑↓ navigate • ⏎ select', true],
+  ['🦋  Include packages? …\n◯ changed packages\n  ◯ a\n◯ unchanged packages\n  ◯ b', true],
+  ['🦋  Include packages? ...\n( ) changed packages\n  ( ) a\n  (*) b', true],
+  ['🦋    (submit empty line to open external editor)\n🦋  Summary »', true],
+  [
+    '\nIs title column created or renamed?\n❯ + title        create column\n  ~ name › title rename column',
+    true,
+  ],
+  ['Choose packages to approve (<space> to select, <enter> to confirm):\n> [ ] esbuild  build\n', true],
+  ['❯○ esbuild  0.25.0 ❯ 0.28.2\n ○ chalk  4.0.0 ❯ 6.0.1\n\n↑↓ navigate • space select • ⏎ submit\n', true],
+  [' › Press q to quit watch mode.\n › Press Enter to trigger a test run.\n', true],
+  [' PASS  Waiting for file changes...\n       press h to show help, press q to quit\n', true],
+  ['  1: status\t  2: update\t  3: revert\n  7: quit\t  8: help\nWhat now> ', true],
+  ['npm notice Log in on https://npm.example/\nUsername: ', true],
+  ['Type "help" for more information.\n>>> ', true],
+  ['-> x=1\n(Pdb) ', true],
+  ['sqlite> ', true],
+  ['postgres=# ', true],
+  ['127.0.0.1:6379> ', true],
+  ['-- More  -- ', true],
+  ['<SPACE> next page; <CR> next line; Q quit', true],
+  ['Running tests: ', false],
+  ['  ➜  press h + enter to show help\n', false],
+  ['     1 a.spec.js:2:1 ›', false],
+  ['Ready?\n> [1/2] a\n  b', false],
+  ['  const run = (a): Promise<void>', false],
+  ['</div>', false],
+  ['tests: [x] a\n[ ] b\n', false],
   ['? Package manager: npm\n\n> x@1.0.0 build\n> vite build\n\n', false],
   ['? Package manager: npm\nInstalling\n> a\n  b\n', false],
   ['?   \texample.com/x\t[no test files]', false],
@@ -56,3 +83,19 @@ test.each([
   ['중지하려면 Ctrl+C를 누르세요', false],
   ['[y] only', false],
 ])('%j: %s', (text, waits) => expect(looksLikeInputPrompt(text)).toBe(waits));
+
+test.each([
+  ['time 37/udp timserver\r\n\x1b[7m/etc/services\x1b[27m\x1b[K', true],
+  ['time\t\t37/udp\r\n\x1b[7m--More--(6%)\x1b[27m', true],
+  ['Date:   Tue Dec 29\x1b[m\r\n\x1b[m\r\n:\x1b[K', true],
+  ['\r\n:100644 100644', false],
+  ['\r\n\x1b[7m RUNS \x1b[27m a.test.js\r\n', false],
+])('%j is the end of a page: %s', (raw, waits) => expect(endsInPager(raw)).toBe(waits));
+
+test('an editor fills the screen from its first sequence to its last, however much it draws', () => {
+  let fills = false;
+  const states = ['$ ', '$ \x1b[?1049h\x1b[H', 'text', 'x\x1b[?1049lsaved'].map(
+    tail => (fills = fillsScreen(tail, fills)),
+  );
+  expect(states).toEqual([false, true, true, false]);
+});

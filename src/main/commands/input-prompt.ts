@@ -21,8 +21,10 @@ const inputPromptPhrases = [
   'press enter',
   'press return',
   'press any key',
+  '<cr>',
   '아무 키나',
   'username for',
+  'username:',
   'login:',
 ];
 
@@ -65,18 +67,50 @@ function endsInQuestion(text: string): boolean {
   );
 }
 
+/** Some questions have no sign. Their choices, headings among them, have boxes, or one is pointed at. */
+const unsignedQuestion = /\?(?: …| \.{3})?$|<enter> to \w+\):$/;
+const markedChoice = /^(?:❯|(?:> )?(?:[◯◉]|\( \)|\(\*\)|\[[ x]\])) /;
+
+function endsInChoices(text: string): boolean {
+  const lines = text.trimEnd().split('\n');
+  const top = lines.findLastIndex(line => unsignedQuestion.test(line));
+  const choices = lines.slice(top + 1);
+  return (
+    top >= 0 &&
+    choices.some(line => markedChoice.test(line)) &&
+    choices.every(line => line.startsWith('  ') || markedChoice.test(line))
+  );
+}
+
+/** The keys that a menu takes, or a program that watches files and would go on for ever. They end their line. */
+const endsInKeys = /(?:⏎ \w+|(?:^|\n)[ ›]*press (?:.* press )?(?:q|enter|return|any key) to .*)\n?$/i;
+
+/** The shells of languages, databases, debuggers and git: ">>>", "(Pdb)", "sqlite>", "postgres=#", "What now>". */
+const takesCommands = /^(?:>>>|\((?:pdb|gdb|lldb)\)|in \[\d+\]:|\w[^<>\n]{0,60}[\w)\]\\]>{1,2}|\w+=[#>])$/i;
+
 /** Guesses from its last lines whether a quiet command waits for someone to type. */
 export function looksLikeInputPrompt(text: string): boolean {
-  if (framedQuestion.test(text) || endsInQuestion(text)) return true;
-  const line = text
-    .slice(text.lastIndexOf('\n') + 1)
-    .trim()
-    .toLowerCase();
+  if (framedQuestion.test(text) || endsInQuestion(text) || endsInChoices(text)) return true;
+  const lastLine = text.slice(text.lastIndexOf('\n') + 1);
+  if (endsInKeys.test(text) || takesCommands.test(lastLine.trimEnd())) return true;
+  const line = lastLine.trim().toLowerCase();
   if (line === '' || line.length > longestPrompt) return false;
   if (inputPromptPhrases.some(phrase => line.includes(phrase))) return true;
   if (koreanAsks.test(line)) return true;
   if (line.includes('[y]') && line.includes('[n]')) return true;
   if (line.endsWith(':') && (line.startsWith('enter ') || line.includes(' for '))) return true;
-  if (line.endsWith('?') || endsInDefault(line)) return true;
+  if (/(?:\?| [‣»]|^-- .+ --)$/.test(line) || endsInDefault(line)) return true;
   return powerShellAsks.test(line) || (line.endsWith(':') && missingValues.test(text));
+}
+
+const pagerLine = /\n(?:\x1b\[7m[^\n\x1b]+\x1b\[(?:27)?m|:\x1b\[K)(?:\x1b\[[\d?]*[hlmK])*$/;
+
+/** Pagers write their last line in reverse, or a colon with nothing behind it, which only the raw output shows. */
+export const endsInPager = (raw: string) => pagerLine.test(raw);
+
+/** Whether a program fills the screen, as editors do. The raw output may be only the end: then `before` holds on. */
+export function fillsScreen(raw: string, before: boolean): boolean {
+  const entered = raw.lastIndexOf('\x1b[?1049h');
+  const left = raw.lastIndexOf('\x1b[?1049l');
+  return entered === left ? before : entered > left;
 }

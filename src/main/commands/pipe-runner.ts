@@ -43,7 +43,7 @@ export class PipeCommandRunner {
     const { spawn, env, homedir, log } = this.deps;
     let child: ChildProcess;
     try {
-      const launch = commandLaunch(command, env, homedir);
+      const launch = commandLaunch({ command }, env, homedir);
       child = spawn(launch.file, launch.args, {
         cwd,
         env: launch.env,

@@ -15,7 +15,7 @@ import {
   type RunnerDeps,
   withMemoryNote,
 } from './command.ts';
-import { looksLikeInputPrompt } from './input-prompt.ts';
+import { endsInPager, fillsScreen, looksLikeInputPrompt } from './input-prompt.ts';
 import { commandLaunch } from './launch.ts';
 import { exitCodeOf, type PseudoTerminal, type SpawnTerminal, type TerminalSize } from './pseudo-terminal.ts';
 import { screenText, shortScreenText } from './screen-text.ts';
@@ -50,6 +50,8 @@ type Run = {
   job: Containment | null;
   readonly output: OutputEnds;
   tail: string;
+  /** Until it ends, such a program waits for keys, whatever it writes. */
+  fullScreen: boolean;
   waiting: boolean;
   stopReason: CommandOutcome | null;
   finished: boolean;
@@ -88,6 +90,7 @@ export class PtyCommandRunner {
       job: null,
       output: commandOutput(),
       tail: '',
+      fullScreen: false,
       waiting: false,
       stopReason: null,
     };
@@ -100,7 +103,7 @@ export class PtyCommandRunner {
     const { spawn, env, homedir, contain, log } = this.deps;
     let pty: PseudoTerminal;
     try {
-      const launch = commandLaunch(command, env, homedir);
+      const launch = commandLaunch(order, env, homedir);
       pty = spawn(launch.file, launch.args, { ...size, cwd, env: launch.env });
     } catch (error) {
       this.showText(run, `\r\n[명령을 시작하지 못했습니다: ${messageOf(error)}]\r\n`);
@@ -159,11 +162,10 @@ export class PtyCommandRunner {
     run.output.add(chunk);
     run.tail = (run.tail + chunk).slice(-promptTail);
     run.feed?.add(chunk);
-    this.setWaiting(run, false);
+    run.fullScreen = fillsScreen(run.tail, run.fullScreen);
+    if (!run.fullScreen) this.setWaiting(run, false);
     clearTimeout(run.idle);
-    run.idle = setTimeout(() => {
-      this.setWaiting(run, looksLikeInputPrompt(plainTerminalText(withLineEnds(run.tail, run.size))));
-    }, this.deps.idleMs ?? quietMs);
+    run.idle = setTimeout(() => this.setWaiting(run, waitsForKeys(run)), this.deps.idleMs ?? quietMs);
   }
 
   private setWaiting(run: Run, waiting: boolean) {
@@ -235,4 +237,9 @@ function commandEndLabel(outcome: CommandOutcome): string {
     case 'failedToStart':
       return '시작하지 못함';
   }
+}
+
+function waitsForKeys({ fullScreen, tail, size }: Run): boolean {
+  if (fullScreen || endsInPager(tail)) return true;
+  return looksLikeInputPrompt(plainTerminalText(withLineEnds(tail, size)));
 }

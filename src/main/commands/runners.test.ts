@@ -67,6 +67,21 @@ test.skipIf(process.platform === 'win32')('a command asks, is answered, and ends
   expect(events.at(-1)).toEqual({ kind: 'end', line: '끝남 (종료 코드 3)' });
 });
 
+test.skipIf(process.platform === 'win32')(
+  'a program that fills the screen waits while it draws',
+  async () => {
+    const { runner, events, run, shown } = watched();
+    const result = run("printf '\\033[?1049h'; read a; printf drawn; read b; printf '\\033[?1049lleft'");
+    await vi.waitFor(() => expect(runner.waiting).toBe(true));
+    runner.write('s1', '\n');
+    await vi.waitFor(() => expect(shown()).toMatch(/drawn$/));
+    runner.write('s1', '\n');
+    await result;
+    const states = events.flatMap(event => (event.kind === 'waiting' ? [event.waiting] : []));
+    expect(states).toEqual([true, false]);
+  },
+);
+
 const inTerminal = (command: string, more: object) => watched().run(command, more);
 const inPipes = (command: string, more: object) => piped(command, more).result;
 test.skipIf(process.platform === 'win32').each<[string, string, typeof inPipes, CommandOutcome]>([
@@ -315,12 +330,34 @@ test.skipIf(process.platform === 'win32')('git names Korean files as they are ca
   expect((await result).raw).toBe('?? 새글.md\n');
 });
 
+const twoCommits =
+  'cd "$(mktemp -d)"; git init -q; git config user.name a; git config user.email a;' +
+  'git config commit.cleanup whitespace; git commit -qm one --allow-empty; git branch old;' +
+  'git commit -qm two --allow-empty; git branch new;';
+test.skipIf(process.platform === 'win32').each<[string, string, object?]>([
+  ['git commit --allow-empty --amend', 'two one'],
+  ['git commit --allow-empty', 'two one'],
+  ['git checkout -q old; git commit -qm x --allow-empty; git merge new', "Merge branch 'new' into old x one"],
+  ['GIT_SEQUENCE_EDITOR="sed -i s/^pick/reword/" git rebase -i HEAD~1', 'two one'],
+  [`GIT_EDITOR="sed -i 's/^pick/drop/'" git rebase -i HEAD~1`, 'one'],
+  ['git -c core.editor="echo mine >" commit --allow-empty', 'mine two one'],
+  ['git commit --allow-empty', 'typed two one', { userShell: true }],
+])('%s in a terminal makes of two commits: %s', async (command, subjects, more = {}) => {
+  const { run } = watched({ env: { ...process.env, GIT_EDITOR: 'echo typed >' } });
+  const log = 'echo; git log --first-parent --format=%s | xargs -d \'\\n\'; rm -r "$PWD"';
+  const { raw } = await run(`${twoCommits} ${command}; ${log}`, more);
+  expect(raw.trim().split('\r\n').at(-1)).toBe(subjects);
+});
+
 test('a command for PowerShell travels in the environment', () => {
-  const env = { SystemRoot: 'D:\\Win', pager: 'less', ORU_WINDOWS_X: '1', KEEP: 'me' };
-  const launch = powerShellCommand('dir', env, 'C:\\home');
+  const env = { SystemRoot: 'D:\\Win', pager: 'less', Git_Editor: 'vi', ORU_WINDOWS_X: '1', KEEP: 'me' };
+  const launch = powerShellCommand({ command: 'dir' }, env, 'C:\\home');
   expect(launch.file).toBe('D:\\Win\\System32\\WindowsPowerShell\\v1.0\\powershell.exe');
   expect(launch.args.join(' ')).not.toContain('dir');
   expect(launch.env).toMatchObject({ KEEP: 'me', PAGER: 'cat', ORU_WINDOWS_AGENT_COMMAND: 'dir' });
+  // Without a `cat`, what goes to a pager is lost.
+  expect(launch.env).toMatchObject({ AWS_PAGER: '', PSQL_PAGER: '', MANPAGER: 'type' });
   expect(Object.keys(launch.env)).not.toContain('pager');
+  expect(Object.keys(launch.env)).not.toContain('Git_Editor');
   expect(Object.keys(launch.env)).not.toContain('ORU_WINDOWS_X');
 });

@@ -77,6 +77,7 @@ export const engineToHost = {
     timeoutMs: (value: unknown): value is number => number(value) && value > 0 && value <= 600_000,
     sandbox: boolean,
     pipe: orAbsent(boolean),
+    userShell: orAbsent(boolean),
   }),
   'command.stop': record({ id }),
   'key.request': record({

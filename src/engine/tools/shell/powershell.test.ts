@@ -56,6 +56,7 @@ test("the user's own command may wait, and sends no output to the run", async ()
   const context = { userShell: true, output: () => {} };
   expect(await testProject().call(tool, { command: 'Start-Sleep 30' }, context)).toBe('(no output)');
   expect(requests[0]).not.toHaveProperty('onOutput');
+  expect(requests[0]).toMatchObject({ userShell: true });
 });
 
 test('until runs the command again, each time with what is left of the time', async () => {

@@ -18,10 +18,12 @@ const visibleTerminal =
 const noTerminal = 'There is no interactive input; programs that wait for input run until the timeout.';
 const handledErrors =
   'An error that the command handles itself (try/catch, -ErrorAction SilentlyContinue) still gives exit code 1, with -ErrorAction Ignore it does not.';
+const quietTests =
+  'Vitest and Jest hide what passing tests print; --reporter=default (Jest: --reporters=default) shows it.';
 
 const description = (interactive: boolean) =>
   'Run a command in Windows PowerShell 5.1 (not bash) in the working folder and return its output (stdout and stderr together). Use PowerShell syntax (Get-ChildItem, Select-String, $env:VAR, `;` between commands). Non-zero exit codes are reported in the output. ' +
-  `${interactive ? visibleTerminal : noTerminal} ${fixedWaitAdvice} ${handledErrors}`;
+  `${interactive ? visibleTerminal : noTerminal} ${fixedWaitAdvice} ${handledErrors} ${quietTests}`;
 
 const parameters = {
   type: 'object',
@@ -74,8 +76,8 @@ async function runCommand(runner: ShellRunner, input: ToolInput, context: ToolCo
 
   const runOnce = (timeoutMs: number) => {
     const sandbox = context.sandbox();
-    const request = { command, cwd, timeoutMs, signal, sessionId, sandbox, ...(onOutput && { onOutput }) };
-    return runner.run(request);
+    const request = { command, cwd, timeoutMs, signal, sessionId, sandbox, userShell };
+    return runner.run({ ...request, ...(onOutput && { onOutput }) });
   };
   if (!until) return shapeShellOutput(await runOnce(timeoutMs), timeoutMs);
   return untilLoop(until, interval * 1_000, timeoutMs, context, async left => {

@@ -70,7 +70,8 @@ test('what was said in a deleted session is told and kept nowhere else', async (
   const [stored, elsewhere] = [join(engine.dataDir, 'sessions', kept), join(engine.base, 'elsewhere')];
   renameSync(stored, elsewhere);
   const meanwhile = await engine.newSession();
-  expect(await say(meanwhile, 'hello')).not.toMatch(/Digest files|보고서/);
+  const without = await say(meanwhile, 'hello');
+  expect([/\nDigest files: /.test(without), without.includes('보고서')]).toEqual([true, false]);
   await say(meanwhile, 'go on');
   renameSync(elsewhere, stored);
   expect(await say(await engine.newSession(), 'hello')).toMatch(/\nDigest files: .*— 보고서\n/s);

@@ -177,12 +177,12 @@ test('a fork is the same conversation without the dispatch name', async () => {
 });
 
 test.each([
-  [[], undefined],
+  [[], 'personal'],
   [['box.lan:1234'], 'box.lan:1234'],
   [['box.lan:1234', 'organization'], 'box.lan:1234, organization'],
 ])('of %j, which an older version has kept, a copy is only for %s', async (private_services, onlyFor) => {
   const meta = store.create('/work', 'm', 'default');
-  store.writeMeta({ ...meta, private_services });
+  store.writeMeta({ ...meta, only_for: 'personal', private_services });
   expect((await store.fork(meta.id)).only_for).toBe(onlyFor);
 });
 

@@ -245,9 +245,10 @@ export class SessionStore {
     meta.session_allowed_tools = Array.isArray(grants)
       ? grants.filter(grant => typeof grant === 'string')
       : [];
-    // The version before has listed all private services. Nobody knows which of several was the last.
+    // The version before has listed all private services, maybe since this one was here. Nobody knows which of several
+    // was the last.
     const { private_services: listed } = meta;
-    if (Array.isArray(listed) && listed.length > 0) meta.only_for ??= listed.join(', ');
+    if (Array.isArray(listed) && listed.length > 0) meta.only_for = listed.join(', ');
     delete meta.private_services;
     for (const origin of ['forked_from', 'compacted_from']) {
       if (!isSessionId(meta[origin])) delete meta[origin];

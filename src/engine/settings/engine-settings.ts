@@ -67,7 +67,7 @@ export const settingsRefusal = ({
   hooksError,
 }: Pick<EngineSettings, 'unread' | 'hooksError'>): string | null =>
   unread
-    ? `설정 파일을 읽을 수 없어 무엇을 막아 두었는지 모릅니다. 고치거나 지울 때까지 아무것도 실행하지 않습니다: ${unread}`
+    ? `설정 파일을 읽을 수 없어 무엇을 막아 두었는지 모릅니다. 고칠 때까지 아무것도 실행하지 않습니다: ${unread}`
     : hooksError && `hooks 설정이 잘못되어 실행하지 않았습니다: ${hooksError}`;
 
 /**

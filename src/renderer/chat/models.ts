@@ -1,5 +1,6 @@
 import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
 import type { OfferedModel } from '../../shared/messages/views.ts';
+import { catalogText } from '../../shared/texts/catalogue.ts';
 
 type ModelRows = PageOutput<'models.rows'>;
 
@@ -61,7 +62,7 @@ export class OfferedModels {
     const texts: string[] = [];
     if (settingsUnreadable && !this.unreadableTold) {
       this.unreadableTold = true;
-      texts.push(`설정 파일을 읽을 수 없어 기본값으로 시작했습니다. 파일 위치: ${settingsUnreadable}`);
+      texts.push(catalogText('desktop.win.settings.unreadable', { file: settingsUnreadable }));
     }
     const joined = errors.join('\n');
     if (joined !== this.shownErrors) texts.push(...errors.map(error => `설정 오류: ${error}`));

@@ -76,9 +76,9 @@ const entryStart = /^- \[[^\]]*\]\(([^)]*)\.md\)/;
 
 /**
  * What the first message of a session tells of earlier ones in the same folder; null when there are none. Other
- * folders may share the memory: theirs is left out, and what only another `service` may hear. So are sessions that are not
- * stored: older versions have deleted them, or they have yet to be copied here. Where there is a digest that may not be
- * told, the model does not hear where they lie: it may read there unasked.
+ * folders may share the memory: theirs is left out, and sessions that are not stored: older versions have deleted them,
+ * or they have yet to be copied here. So is what only another `service` may hear. Where there is such a digest, the model
+ * does not hear where they lie: it may read there unasked.
  */
 export async function autoMemoryBlock(
   memoryDir: string,
@@ -89,11 +89,9 @@ export async function autoMemoryBlock(
 ): Promise<string | null> {
   if (!existsSync(memoryIndexFile(memoryDir))) return null;
   const digests = await readDigests(memoryDir);
-  const open = digests.filter(
-    ({ onlyFor, sessionId: id }) => (onlyFor === null || onlyFor === service) && isStored(id),
-  );
+  const open = digests.filter(({ onlyFor }) => onlyFor === null || onlyFor === service);
   const place = open.length === digests.length ? memoryDir : null;
-  const earlier = open.filter(isOf(folder)).filter(digest => digest.sessionId !== sessionId);
+  const earlier = open.filter(isOf(folder)).filter(({ sessionId: id }) => id !== sessionId && isStored(id));
   // In the file, the others may have taken all the room.
   const lines = indexOf(earlier).split('\n');
   const isEntry = (line: string) => line.startsWith('- [');

@@ -72,7 +72,7 @@ test('lists the good rows and says what is wrong with the others', () => {
   const list = () => ({ ...listModelRows(file), rows: listModelRows(file).rows.map(({ id }) => id) });
   expect(list()).toEqual({ rows: [], problems: [] });
   writeFileSync(file, '{"models":');
-  expect(list().problems[0]).toMatch(/^설정 파일을 읽을 수 없어 .*\\settings\.json$/);
+  expect(list().problems[0]).toMatch(/^설정 파일을 읽을 수 없어 아무것도 실행하지 .*\\settings\.json$/);
   writeFileSync(file, JSON.stringify({ models: [row(), 5, row({ key: 'k' }), row({ id: 'n' })] }));
   expect(list()).toEqual({
     rows: ['m', 'n'],

@@ -94,8 +94,9 @@ test.each([
 
 test('an editor fills the screen from its first sequence to its last, however much it draws', () => {
   let fills = false;
-  const states = ['$ ', '$ \x1b[?1049h\x1b[H', 'text', 'x\x1b[?1049lsaved'].map(
+  const watched = '\x1b[?1049h\x1b[JRefreshing run status every 3 seconds. Press Ctrl+C to quit.\r\n';
+  const states = ['$ ', '$ \x1b[?1049h\x1b[H', 'text', 'x\x1b[?1049lsaved', watched, '* build'].map(
     tail => (fills = fillsScreen(tail, fills)),
   );
-  expect(states).toEqual([false, true, true, false]);
+  expect(states).toEqual([false, true, true, false, false, false]);
 });

@@ -108,9 +108,13 @@ const pagerLine = /\n(?:\x1b\[7m[^\n\x1b]+\x1b\[(?:27)?m|:\x1b\[K)(?:\x1b\[[\d?]
 /** Pagers write their last line in reverse, or a colon with nothing behind it, which only the raw output shows. */
 export const endsInPager = (raw: string) => pagerLine.test(raw);
 
-/** Whether a program fills the screen, as editors do. The raw output may be only the end: then `before` holds on. */
+/**
+ * Whether a program fills the screen and takes keys, as editors do. The raw output may be only the end: then `before`
+ * holds on.
+ */
 export function fillsScreen(raw: string, before: boolean): boolean {
   const entered = raw.lastIndexOf('\x1b[?1049h');
-  const left = raw.lastIndexOf('\x1b[?1049l');
+  // `gh run watch` only shows there how far it is, and ends by itself.
+  const left = Math.max(raw.lastIndexOf('\x1b[?1049l'), raw.lastIndexOf('Press Ctrl+C to quit'));
   return entered === left ? before : entered > left;
 }

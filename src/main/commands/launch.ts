@@ -34,6 +34,7 @@ const unattended = {
   NG_FORCE_TTY: '0',
   NX_TUI: 'false',
   PLAYWRIGHT_HTML_OPEN: 'never',
+  TURBO_UI: 'false',
 };
 
 /**

@@ -160,9 +160,10 @@ export class PtyCommandRunner {
     if (run.finished || chunk === '') return;
     this.showText(run, chunk);
     run.output.add(chunk);
-    run.tail = (run.tail + chunk).slice(-promptTail);
+    const recent = run.tail + chunk;
+    run.tail = recent.slice(-promptTail);
     run.feed?.add(chunk);
-    run.fullScreen = fillsScreen(run.tail, run.fullScreen);
+    run.fullScreen = fillsScreen(recent, run.fullScreen);
     if (!run.fullScreen) this.setWaiting(run, false);
     clearTimeout(run.idle);
     run.idle = setTimeout(() => this.setWaiting(run, waitsForKeys(run)), this.deps.idleMs ?? quietMs);

@@ -82,6 +82,15 @@ test.skipIf(process.platform === 'win32')(
   },
 );
 
+test('a program waits also when it fills a large screen at once', async () => {
+  const nothing = () => {};
+  const onData: PseudoTerminal['onData'] = told => told(`\x1b[?1049h${'~\r\n'.repeat(2_000)}`);
+  const pty = { pid: undefined, onData, onExit: nothing, write: nothing, resize: nothing, kill: nothing };
+  const { runner, run } = watched({ spawn: () => pty });
+  void run('x');
+  await vi.waitFor(() => expect(runner.waiting).toBe(true));
+});
+
 const inTerminal = (command: string, more: object) => watched().run(command, more);
 const inPipes = (command: string, more: object) => piped(command, more).result;
 test.skipIf(process.platform === 'win32').each<[string, string, typeof inPipes, CommandOutcome]>([

@@ -63,6 +63,8 @@ test('what draws nothing stays as it was written', async () => {
 test.each([
   ['\x1b[2J\x1b[m\x1b[H첫 줄\r\n둘째\x1b[4;1H넷째\x1b[7;3H끝\r\n', '첫 줄\n둘째\n\n넷째\n\n\n  끝\n'],
   ['이름\x1b[20X\x1b[20C버전', `이름${' '.repeat(20)}버전`],
+  // UTF-8 that was read as Latin-1.
+  ['ê°\x90í\x98\x84\r\nerror', 'ê°\x90í\x98\x84\nerror'],
   // A scrolled console begins again at its last row; a bar is drawn over and over.
   [`${'x\r\n'.repeat(40)}a\x1b[30;1H\rb\r\nc`, `${'x\n'.repeat(40)}b\nc`],
   ['1\r\n2\r\n3\x1b[1;1H4\x1b[3;1H5', '4\n2\n5'],

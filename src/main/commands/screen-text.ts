@@ -97,7 +97,7 @@ class Screen {
     this.hasTabs ||= piece.includes('\t');
     // Behind an input a terminal reads at once, and not in a turn of its own, where nobody would catch its errors.
     terminal.input('');
-    terminal.write(this.limits.take(piece, terminal));
+    terminal.write(this.limits.take(moved(piece, /[\x80-\x9f]/g, privateUse), terminal));
     const { active, normal } = terminal.buffer;
     // No row leaves a screen that a program has taken for itself.
     if (active !== normal) return;
@@ -111,7 +111,7 @@ class Screen {
     this.take(normal, this.firstRow, lastRow(normal) + 1);
     if (active !== normal) this.take(active, 0, lastRow(active) + 1);
     this.terminal.dispose();
-    return this.text.text.replace(/\n$/, '');
+    return moved(this.text.text.replace(/\n$/, ''), /[\ue080-\ue09f]/g, -privateUse);
   }
 
   private get firstRow(): number {
@@ -157,6 +157,14 @@ class Screen {
     return this.terminal.markers.some(({ line }) => line === row);
   }
 }
+
+/**
+ * Text that was read in a wrong encoding is full of characters that are commands to the terminal: it would show nothing
+ * of what follows. So they pass it as others.
+ */
+const privateUse = 0xe000;
+const moved = (text: string, characters: RegExp, by: number) =>
+  text.replace(characters, character => String.fromCharCode(character.charCodeAt(0) + by));
 
 const tabWidth = 8;
 

@@ -35,6 +35,7 @@ test.each([
   'cannot be made from a URL with credentials: http://h.test/1',
   '--cache-key prod, {"key":"user:12"}, Duplicate key: a1, max_tokens: 4096, pass: 12, fail: 3',
   'API_KEY: missing; --api-key is required; token: ERR_EXPIRED; password authentication failed for "kim"',
+  'unexpected token: "FORM" near line 1, expected token: x1',
   'password=null "token":"" --token <your token> --password %DB_PASSWORD%',
   'WWW-Authenticate: Bearer error="invalid_token"; secret === other; isToken: (token: string) => boolean',
   'serve [--api-key API_KEY]; password: string; token = await readToken(1); "password": {"type":"string"}',

@@ -22,8 +22,9 @@ export function matchSecretHints(text: string): string[] {
   return secretHints.filter(({ pattern }) => pattern.test(text)).map(({ label }) => label);
 }
 
+/** An "unexpected token" is one of a language. */
 const secretName =
-  'token|secret|passw(?:or)?d|passphrase|authorization|cookie|(?<![a-z0-9])(?:pat|pass|pwd|credentials?)';
+  '(?<!expected )token|secret|passw(?:or)?d|passphrase|authorization|cookie|(?<![a-z0-9])(?:pat|pass|pwd|credentials?)';
 const endsSecretly = new RegExp(`(?:key|${secretName})$`, 'i');
 
 /** Whether a variable, a header, an option or a setting with this name holds a secret. */

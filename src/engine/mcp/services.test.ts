@@ -266,6 +266,26 @@ test('the sign-in opens the servers of the account; a dispatch server is told wh
   });
 });
 
+test('a model hears that the dispatch server is not connected until it has its tools', async () => {
+  const { url } = await startServer();
+  const mcp_servers = [{ name: 'hub', url, auth: 'org', dispatch: true }];
+  const { engine, states } = await start({ mcp_servers }, { requestToken: async () => 'secret' });
+  let goOn = () => {};
+  const isConnected = new Promise<void>(resolve => (goOn = resolve));
+  const work = { tool: 'Glob', input: { pattern: '*' } };
+  engine.models.script([[{ until: isConnected }, work], [{ text: 'ok' }]]);
+  const run = engine.run(null, 'go');
+  await run.until('usage');
+  engine.controller.setAccount({ ...signedOut, signedIn: true, server: 'personal' });
+  await engine.until(() => states().includes('hub connected'));
+  goOn();
+  await run.done();
+  const hears = ({ body }: { body: { messages: object[] } }) =>
+    JSON.stringify(body.messages[0]).includes('not connected');
+  expect(engine.models.requests.map(hears)).toEqual([true, false]);
+  expect(offered(engine)).toEqual(['mcp__hub__add']);
+});
+
 test('whoever reports a bug is told why that cannot be done now', async () => {
   // Takes every question and answers none.
   const slow = createServer(() => {}).listen(0, '127.0.0.1');

@@ -60,6 +60,8 @@ test('a stop ends them with the run, and the conversation goes on', async () => 
   expect(await run.done()).toMatchObject({ reason: 'interrupted' });
   expect(performance.now() - began).toBeLessThan(3_000);
   expect(results(run).filter(text => text.includes('interrupted (transcript '))).toHaveLength(2);
+  const { input, output } = run.all('result')[0]!;
+  expect(run.all('usage').at(-1)).toMatchObject({ input, output });
   expect(await engine.run(id, 'go on').done()).toMatchObject({ reason: 'success' });
 });
 

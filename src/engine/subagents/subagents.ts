@@ -5,6 +5,7 @@ import type { EngineOutput } from '../../shared/messages/engine-outputs.ts';
 import type { RunEvent } from '../../shared/messages/run-events.ts';
 import type { TaskLine } from '../../shared/messages/views.ts';
 import type { Answers } from '../answers.ts';
+import { emitUsage } from '../runs/model-call.ts';
 import type { RunPart } from '../runs/parts.ts';
 import { addCosts, type RunState } from '../runs/run-state.ts';
 import type { Runs } from '../runs/runs.ts';
@@ -179,7 +180,11 @@ export class Subagents {
       this.live.end(liveId);
     }
     const { path, reason, error, text, partial, setupError, costs } = result;
-    if (costs) addCosts(run, costs);
+    if (costs) {
+      addCosts(run, costs);
+      // After a stop there is no next turn that would tell.
+      emitUsage({ emit: this.deps.emitRun }, run, run.model);
+    }
     if (setupError !== null) {
       throw new ToolError(`subagent ${name}: ${setupError}${path ? ` (transcript ${path})` : ''}`);
     }

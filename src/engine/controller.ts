@@ -99,7 +99,11 @@ export class EngineController {
     /** Someone at a paired device has a hand in this engine. */
     const remoteGuard = () => this.remote?.joined ?? false;
 
-    const { models, modelList, programs, modelAnswers } = makeModels(deps, remoteGuard);
+    const { models, modelList, programs, modelAnswers } = makeModels(
+      deps,
+      remoteGuard,
+      () => void this.mcp.start(false),
+    );
     this.models = models;
     this.modelList = modelList;
     this.programs = programs;
@@ -392,6 +396,7 @@ export class EngineController {
     this.subagents.cancelAll();
     this.sideQuestions.cancelAll();
     this.newProjects.close();
+    this.modelList.close();
   }
 
   /** Ends the programs and connections that would outlive a run, and lets cancelled runs write down their end. */

@@ -5,7 +5,7 @@ import { ModelsTab } from './catalog/models-tab.ts';
 import { CodingPrograms } from './programs/switches/coding-programs.ts';
 
 /** Puts together the models that may be called, the user's coding programs among them, and what the page shows of them. */
-export function makeModels(deps: EngineDeps, remoteGuard: () => boolean) {
+export function makeModels(deps: EngineDeps, remoteGuard: () => boolean, settingsMended: () => void) {
   const programs: CodingPrograms = new CodingPrograms({
     ...deps,
     models: () => models,
@@ -22,7 +22,7 @@ export function makeModels(deps: EngineDeps, remoteGuard: () => boolean) {
     commandLineModels: () => programs.listed,
     remoteGuard,
   });
-  const modelList: ModelList = new ModelList(deps, models);
+  const modelList: ModelList = new ModelList({ ...deps, settingsMended }, models);
   const tab = new ModelsTab(deps, models, programs, modelList.send);
   return {
     models,

@@ -78,8 +78,8 @@ test.each([
   expect((await away.done()).error).toContain('작업 폴더가 없습니다');
 });
 
-test('models that stand in a settings file are back once it is mended', async () => {
-  engine = await TestEngine.start();
+test('models and tool servers that stand in a settings file are back once it is mended', async () => {
+  engine = await TestEngine.start({}, { mcp_servers: [{ name: 'mine', command: './no-such-program' }] });
   const file = join(engine.dataDir, 'settings.json');
   const whole = readFileSync(file);
   writeFileSync(file, '{');
@@ -92,6 +92,9 @@ test('models that stand in a settings file are back once it is mended', async ()
   writeFileSync(file, whole);
   await engine.until(() =>
     engine.outputs.some(output => output.type === 'models.rows' && output.models.length === 2),
+  );
+  await engine.until(() =>
+    engine.outputs.some(output => output.type === 'mcp.view' && JSON.stringify(output).includes('"mine"')),
   );
 });
 

@@ -47,7 +47,7 @@ export class FolderSettings {
   of(folder: string | null): { settings: EngineSettings; problems: string[] } {
     const config = loadLayeredConfig(this.userFile, folder, this.managedFile);
     const { merged, problems, unagreed, unread } = config;
-    const isWhole = unread.length === 0;
+    const isWhole = unread === null;
     this.problems.set(folder, problems);
     this.unagreed.set(folder, unagreed);
     const { model: wanted, ...parsed } = parseEngineSettings(merged);
@@ -58,7 +58,7 @@ export class FolderSettings {
     const model = [wanted, defaultModel].find(id => models.some(offered => offered.id === id));
     const settings: EngineSettings = {
       ...parsed,
-      unread: unread[0] ?? null,
+      unread,
       permissionMode:
         isWhole || isStricterMode(parsed.permissionMode, 'default') ? parsed.permissionMode : 'default',
       hooks: withGuards(parsed.hooks, guards),

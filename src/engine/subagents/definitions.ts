@@ -149,6 +149,6 @@ function listedTools(lines: string[]): string[] | null {
     .split(/[\n,[\]"']/)
     .map(name => name.trim().replace(/^-(\s+|$)/, ''))
     .filter(Boolean);
-  const isList = /^\s*\[|^[\s#]*-(?:\s|$)/m.test(valueIn(lines));
+  const isList = /^[\s#]*(?:\[|-(?:\s|$))/m.test(valueIn(lines));
   return isList || !/^(?:~|null)?$/i.test(names.join()) ? names : null;
 }

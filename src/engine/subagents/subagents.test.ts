@@ -345,6 +345,7 @@ test('it has the tools that its file lists, however it lists them', async () => 
     ['"tools": [Read]', ['Read']],
     ['tools: []', []],
     ['tools:\n  # - Read', []],
+    ['tools: # [Read, Grep]', []],
     ['tools:', all],
     ['tools: # such as Read, Grep\nmodel: x', all],
     ['tools: ""', all],

@@ -23,8 +23,8 @@ export type LayeredConfig = {
   layers: { [layer in SettingsLayer]?: PlainRecord };
   /** What was wrong with the others, for the user to read. */
   problems: string[];
-  /** Where the user's own settings stand that cannot be read, and never could: what they forbid is not known. */
-  unread: string[];
+  /** A file with settings of the user's own that cannot be read, and never could: what they forbid is not known. */
+  unread: string | null;
   /** What the folder's files would start, reach or allow, had the user agreed to it. */
   unagreed: PlacedEntry[];
   /** The folder's local file as it stands. */
@@ -41,7 +41,7 @@ export function loadLayeredConfig(
     merged: {},
     layers: {},
     problems: [],
-    unread: [],
+    unread: null,
     unagreed: [],
     wholeLocal: null,
   };
@@ -97,11 +97,8 @@ function readFolderLayer(
  * Null for a missing file, and for one that cannot be used and never could. Of a file that no longer can be read
  * the last settings hold. `problems` tells of both.
  */
-function readConfigLayer(
-  { problems, unread }: LayeredConfig,
-  layer: SettingsLayer,
-  file: string,
-): PlainRecord | null {
+function readConfigLayer(config: LayeredConfig, layer: SettingsLayer, file: string): PlainRecord | null {
+  const { problems } = config;
   try {
     return settingsInForce(file, () =>
       problems.push(`설정 파일을 읽을 수 없어 마지막으로 읽은 설정을 계속 씁니다. 파일 위치: ${file}`),
@@ -114,7 +111,7 @@ function readConfigLayer(
         ? `${layerLabels[layer]} 설정이 JSON 객체가 아니라 쓰지 않았습니다: ${file}`
         : `${layerLabels[layer]} 설정을 읽지 못했습니다: ${file}`,
     );
-    if (layer === 'user' || layer === 'local') unread.push(file);
+    if (layer === 'user' || layer === 'local') config.unread ??= file;
     return null;
   }
 }

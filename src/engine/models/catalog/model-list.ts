@@ -12,6 +12,8 @@ export type ModelListDeps = {
   appVersion: string;
   emit: (output: EngineOutput) => void;
   modelFetch?: typeof fetch;
+  /** The user's settings file can be read now, and never could before. */
+  settingsMended: () => void;
 };
 
 const lookAgainMs = 1_000;
@@ -40,13 +42,18 @@ export class ModelList {
     if (read.settings.unread !== null) this.awaitSettings();
   };
 
-  /** Whoever mends the settings file has his models again at once. */
+  /** Whoever mends the settings file has at once what stands in it. */
   private awaitSettings(): void {
     clearTimeout(this.again);
     this.again = setTimeout(() => {
-      if (this.models.settings(null).settings.unread === null) this.send();
-      else this.awaitSettings();
+      if (this.models.settings(null).settings.unread !== null) return this.awaitSettings();
+      this.send();
+      this.deps.settingsMended();
     }, lookAgainMs).unref();
+  }
+
+  close(): void {
+    clearTimeout(this.again);
   }
 
   setAccount(account: AccountModels): void {

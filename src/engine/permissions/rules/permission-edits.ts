@@ -149,7 +149,7 @@ export class PermissionEdits {
       bad: inAll(invalidPermissionRules),
       idle: inAll(idlePermissionRules),
     };
-    const unread = settingsRefusal({ unread: config.unread[0] ?? null, hooksError: null });
+    const unread = settingsRefusal({ unread: config.unread, hooksError: null });
     return { type: 'permissions.view', view, error: error ?? linked ?? unread };
   }
 

@@ -57,6 +57,7 @@ test('Other texts are no rules', () => {
     'PowerShell(npm test:*) 또는 Edit(src/**) 또는 WebFetch(domain:example.com)',
     'Read(a)，Read(b) | Read(c)',
     'WebFetch(domain:a.example, domain:b.example)',
+    'WebFetch(a.example, b.example)',
   ];
   for (const raw of several) {
     expect(parsePermissionRule(raw), raw).toBeNull();
@@ -77,8 +78,14 @@ test.each([
   ],
   ['Read("C:\\a, b" "C:\\c" d)', ['Read("C:\\a, b")', 'Read("C:\\c")', 'Read(d)']],
   [
-    'WebFetch(domain:a.example, b.example), Read',
-    ['WebFetch(domain:a.example)', 'WebFetch(b.example)', 'Read'],
+    'WebFetch(domain:a.example, *.b.example), Read, WebFetch(c.example; domain:d.example)',
+    [
+      'WebFetch(domain:a.example)',
+      'WebFetch(domain:*.b.example)',
+      'Read',
+      'WebFetch(domain:c.example)',
+      'WebFetch(domain:d.example)',
+    ],
   ],
   ['Read(a) b(c', []],
 ])('%j forbids %j', (text, rules) => {

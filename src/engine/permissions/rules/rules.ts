@@ -28,7 +28,7 @@ const severalRules = new RegExp(`^${oneRule}(?:${between}${oneRule})+$`, 'is');
 const eachRule = new RegExp(oneRule, 'gis');
 /** Windows copies the paths of several files like that. No name of a site holds a comma. */
 const severalTargets =
-  /^(?:(?:Read|Write|Edit|Glob|Grep)\s*\(\s*"[^"]*"[\s,;]*"|WebFetch\s*\(\s*domain:[^,;]*[,;])/is;
+  /^(?:(?:Read|Write|Edit|Glob|Grep)\s*\(\s*"[^"]*"[\s,;]*"|WebFetch\s*\(\s*(?:domain:[^,;]*|[^\s"/:*?,;]+\s*)[,;])/is;
 const eachTarget = /"[^"]*"|[^\s",;][^",;]*/g;
 
 const isSeveral = (text: string) => severalRules.test(text.trim()) || severalTargets.test(text.trim());
@@ -43,8 +43,12 @@ export function forbiddingRules(raw: string): PermissionRule[] {
   if (severalRules.test(text)) return text.match(eachRule)!.flatMap(forbiddingRules);
   const rule = parseWhole(raw);
   if (!rule?.spec || !severalTargets.test(text)) return rule ? [rule] : [];
-  const targets = rule.spec.match(eachTarget)!.map(target => target.trim());
-  return targets.map(spec => ({ ...rule, raw: `${rule.tool}(${spec})`, spec }));
+  // Whoever lists sites writes "domain:" before the first, if at all.
+  const kind = rule.spec.startsWith('"') ? '' : 'domain:';
+  return rule.spec.match(eachTarget)!.map(target => {
+    const spec = kind + target.trim().replace(/^domain:\s*/i, '');
+    return { ...rule, raw: `${rule.tool}(${spec})`, spec };
+  });
 }
 
 function parseWhole(raw: string): PermissionRule | null {

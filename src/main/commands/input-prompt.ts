@@ -21,6 +21,7 @@ const inputPromptPhrases = [
   'press enter',
   'press return',
   'press any key',
+  'toggle visibility',
   '<cr>',
   '아무 키나',
   'username for',
@@ -68,7 +69,8 @@ function endsInQuestion(text: string): boolean {
 }
 
 /** Some questions have no sign. Their choices, headings among them, have boxes, or one is pointed at. */
-const unsignedQuestion = /\?(?: …| \.{3})?$|<enter> to \w+\):$/;
+const unsignedQuestion = /\?(?: …| \.{3})?$|^\? .* [›»](?: - .*)?$|<enter> to \w+\):$/;
+const choiceOrHelp = /^(?: {2}|Instructions:$)/;
 const markedChoice = /^(?:❯|(?:> )?(?:[◯◉]|\( \)|\(\*\)|\[[ x]\])) /;
 
 function endsInChoices(text: string): boolean {
@@ -78,19 +80,23 @@ function endsInChoices(text: string): boolean {
   return (
     top >= 0 &&
     choices.some(line => markedChoice.test(line)) &&
-    choices.every(line => line.startsWith('  ') || markedChoice.test(line))
+    choices.every(line => choiceOrHelp.test(line) || markedChoice.test(line))
   );
 }
+
+/** Behind the question may stand what it is about. */
+const dottedMenu = /\?[^?\n]* (?:…|\.{3})\n(?: {2}.*\n)*[❯▸>] .*(?:\n {2}.*)*\s*$/;
 
 /** The keys that a menu takes, or a program that watches files and would go on for ever. They end their line. */
 const endsInKeys = /(?:⏎ \w+|(?:^|\n)[ ›]*press (?:.* press )?(?:q|enter|return|any key) to .*)\n?$/i;
 
-/** The shells of languages, databases, debuggers and git: ">>>", "(Pdb)", "sqlite>", "postgres=#", "What now>". */
-const takesCommands = /^(?:>>>|\((?:pdb|gdb|lldb)\)|in \[\d+\]:|\w[^<>\n]{0,60}[\w)\]\\]>{1,2}|\w+=[#>])$/i;
+/** The shells of languages, databases, debuggers and git: ">", ">>>", "(Pdb)", "sqlite>", "postgres=#", "What now>". */
+const takesCommands = /^(?:>|>>>|\((?:pdb|gdb|lldb)\)|in \[\d+\]:|\w[^<>\n]{0,60}[\w)\]\\]>{1,2}|\w+=[#>])$/i;
 
 /** Guesses from its last lines whether a quiet command waits for someone to type. */
 export function looksLikeInputPrompt(text: string): boolean {
   if (framedQuestion.test(text) || endsInQuestion(text) || endsInChoices(text)) return true;
+  if (dottedMenu.test(text)) return true;
   const lastLine = text.slice(text.lastIndexOf('\n') + 1);
   if (endsInKeys.test(text) || takesCommands.test(lastLine.trimEnd())) return true;
   const line = lastLine.trim().toLowerCase();

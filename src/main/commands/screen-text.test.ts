@@ -85,6 +85,7 @@ test.each([
   [`${x(99)} \r\nand`, `${x(99)} and`],
   // Lines that end where it looks like that: of a table, and with blanks that only fill the row.
   [`${x(98)}…\r\n가\r\n나${' '.repeat(95)}12\r\n다`, `${x(98)}…\n가\n나${' '.repeat(95)}12\n다`],
+  [`╭${'─'.repeat(98)}╮\r\n│${x(98)}│\r\nb`, `╭${'─'.repeat(98)}╮\n│${x(98)}│\nb`],
   [`${x(97)}   \r\nb`, `${x(97)}\nb`],
 ])('the console of Windows writes %j', async (raw, plain) => {
   expect(await read(raw, 'windows')).toBe(plain);
@@ -103,5 +104,6 @@ test('megabytes are read in the time that they are long', async () => {
     '\x1b[A',
   ])
     await read(piece.repeat(500_000 / piece.length), 'windows');
+  await read('x\r\n\x1b[?25h'.repeat(50_000), 'wine');
   expect(performance.now() - began).toBeLessThan(5_000);
 });

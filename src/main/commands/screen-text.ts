@@ -102,7 +102,8 @@ class Screen {
     // No row leaves a screen that a program has taken for itself.
     if (active !== normal) return;
     this.take(normal, this.firstRow, normal.baseY);
-    this.taken?.dispose();
+    // Else each row is looked for among those of thousands of lines.
+    for (const marker of [...terminal.markers]) if (marker.line < normal.baseY) marker.dispose();
     this.taken = terminal.registerMarker(-normal.cursorY - 1);
   }
 
@@ -193,6 +194,9 @@ function columnsOf(code: number): 1 | 2 {
 /** How rows of a table end: with a cut text, or with a number at the right. JSON, too, has two blanks: behind colons. */
 const tableEnd = /(?:…|\.\.\.|(?<!:) {2}\S+)$/;
 
+/** Frames are as wide as the terminal. */
+const framed = /^[─-╿].*[│┃┐-┓┘-┛┤-┫║╕-╗╛-╝╡-╣╮╯]$/;
+
 /**
  * Several versions of the console of Windows end a line wherever it reaches the edge. Here such rows are one line
  * again: what this one adds to it, or null when the line ends here. Behind a line that really ends there comes an empty
@@ -201,7 +205,7 @@ const tableEnd = /(?:…|\.\.\.|(?<!:) {2}\S+)$/;
 function joined(row: string, left: number, nextIsWide: boolean): string | null {
   // Several blanks only fill up the row; two may be the one between words, and one in the place of a syllable.
   const fill = left === 0 && nextIsWide ? '   ' : '  ';
-  if (left > 1 || row === '' || row.endsWith(fill)) return null;
+  if (left > 1 || row === '' || row.endsWith(fill) || framed.test(row)) return null;
   // A syllable that finds only one column left stands in the next row,
   if (left === 1) return nextIsWide && !tableEnd.test(row) ? row : null;
   // and a blank may fill its place.

@@ -267,9 +267,15 @@ test('a prompt that was stopped while its service was busy does not go out with 
   expect(await transcript()).toContain('보내지 않은 메시지입니다. 에이전트는 읽지 않았습니다.');
 });
 
-test('a session keeps its model while the list of an account is not whole', async () => {
+test.each([
+  ['the list of an account is not whole', models(model('other'))],
+  [
+    "the user's own cannot be read",
+    { ...models(model('practice-1', elsewhere)), settingsUnreadable: 'settings.json' },
+  ],
+])('a session keeps its model while %s', async (_, rows) => {
   await showSessions(oru, 'a');
-  await oru.say({ ...models(model('other')), modelsAway: true });
+  await oru.say({ ...rows, modelsAway: true });
   expect(await send('첫 질문')).toMatchObject({ model: 'practice-1' });
   expect(await transcript()).not.toContain('모델 목록이');
 });

@@ -75,9 +75,11 @@ export const settingsRefusal = ({
  * the place of one that may be among them: what was written for one service would go to another.
  */
 export function pickModel(
-  { models, model, modelsAway }: Pick<EngineSettings, 'models' | 'model' | 'modelsAway'>,
+  { models, model, modelsAway, unread }: Pick<EngineSettings, 'models' | 'model' | 'modelsAway' | 'unread'>,
   id?: string | null,
 ): ModelInfo | null {
+  // The file that cannot be read may name the one that the user has chosen.
+  if (!id && unread) return null;
   const named = (wanted: string) => models.find(candidate => candidate.id === wanted);
   if (id && modelsAway) return named(id) ?? null;
   return (id && named(id)) || (model && named(model)) || models[0] || null;

@@ -89,9 +89,25 @@ test('models and tool servers that stand in a settings file are back once it is 
     mode: 'default',
     modelsAway: true,
   });
+  const served = {
+    endpoint: 'a',
+    baseUrl: 'http://a',
+    protocol: 'openai',
+    contextWindow: 5,
+    vision: null,
+  } as const;
+  const account = { signedIn: true, server: 'personal', serverName: null, apiUrl: null } as const;
+  engine.controller.setAccount({
+    type: 'host.account',
+    models: [{ id: 'x', ...served }],
+    defaultModel: 'x',
+    ...account,
+  });
+  // It is not the one that the user has chosen.
+  expect(await engine.ask(list, 'models.rows')).toMatchObject({ models: [{ id: 'x' }], defaultModel: null });
   writeFileSync(file, whole);
   await engine.until(() =>
-    engine.outputs.some(output => output.type === 'models.rows' && output.models.length === 2),
+    engine.outputs.some(output => output.type === 'models.rows' && output.models.length === 3),
   );
   await engine.until(() =>
     engine.outputs.some(output => output.type === 'mcp.view' && JSON.stringify(output).includes('"mine"')),

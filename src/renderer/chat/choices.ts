@@ -29,6 +29,8 @@ export class SessionChoices {
   private readonly selects: SessionSelects;
   /** The last list may lack models of the account. */
   private listIsWhole = true;
+  /** The user's own models cannot be read, and nothing runs: whoever has one of their names now does not take its place. */
+  private ownAreAway = false;
   /** Who answered for the model of a session when it was last shown. */
   private readonly services = new Map<string, { model: string; service: string }>();
   /** Sessions that have another model than the user chose, and in which he has sent nothing since. */
@@ -101,6 +103,7 @@ export class SessionChoices {
     this.startMode = rows.mode;
     if (!sessionId) [shown.mode, shown.yoloBlocked] = [rows.mode, rows.yoloBlocked];
     this.listIsWhole = rows.modelsAway !== true;
+    this.ownAreAway = rows.settingsUnreadable !== undefined;
     models.take(rows);
     this.selects.offer(rows.models, shown.model);
     this.selects.barYolo(shown.yoloBlocked);
@@ -146,7 +149,7 @@ export class SessionChoices {
   private tellService(state: ChatSessionState, sessionId: string): void {
     const { model, transcript } = state;
     const service = this.serviceOf(model);
-    if (!service) return;
+    if (!service || this.ownAreAway) return;
     const before = this.knownService(state);
     this.services.set(sessionId, { model, service });
     if (before === null || before === service) return;

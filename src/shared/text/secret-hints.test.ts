@@ -23,6 +23,7 @@ test.each<[text: string, shown: string]>([
   ['Server=db;User Id=kim;Pwd=a;b;Database=prod', 'Server=db;User Id=kim;Pwd=***;Database=prod'],
   ['{"password":"a \\" b","port":1,"token":12345}', '{"password":"***","port":1,"token":***}'],
   ['{"body":"{\\"password\\":\\"x\\",\\"id\\":1}"}', '{"body":"{\\"password\\":\\"***\\",\\"id\\":1}"}'],
+  ['{ "token" : "a1" }', '{ "token" : "***" }'],
   ['"password": "cut of', '"password": "***'],
 ])('%j is shown as %j, also the second time', (text, shown) => {
   expect(withoutSecrets(text)).toBe(shown);
@@ -38,7 +39,10 @@ test.each([
   'unexpected token: "FORM" near line 1, expected token: x1',
   'password=null "token":"" --token <your token> --password %DB_PASSWORD%',
   'WWW-Authenticate: Bearer error="invalid_token"; secret === other; isToken: (token: string) => boolean',
-  'serve [--api-key API_KEY]; password: string; token = await readToken(1); "password": {"type":"string"}',
+  'unrecognized token: "#"; unexpected token: `a1`; go on with {"nextPageToken":"CAUQAA1"}',
+  'no record with key=SHOP-12, no object with key="photos/a1.png"',
+  '{"password":"is too short (minimum is 8 characters)","token":"expired","pwd":"숫자가 필요합니다"}',
+  'serve [--api-key API_KEY]; password: string; key_id: u8, token: u64; token = await readToken(1); "password": {"type":"string"}',
 ])('%j stays as it is', text => {
   expect(withoutSecrets(text)).toBe(text);
 });

@@ -52,7 +52,7 @@ const addressPassword = new RegExp(
 
 /** In JSON within JSON, quotes have back slashes. */
 const quote = '\\\\{0,9}["\'`]';
-const equals = `(?:${quote})?(?:[ \\t]{0,9}=>?|:)(?![=:>])[ \\t]{0,9}`;
+const equals = `(?:${quote}[ \\t]{0,9}:|(?:${quote})?(?:[ \\t]{0,9}=>?|:))(?![=:>])[ \\t]{0,9}`;
 /** Behind the name of an option, as it is typed or in a list of arguments. */
 const afterOption = `(?<=(?:^|[^\\w-])--?[\\w.-]{1,60})(?:${quote},\\s{0,9}| )(?!(?:${quote})?-)`;
 const scheme = '(?:(?:bearer|basic) )?';
@@ -61,13 +61,20 @@ const quotedValue = `(${quote})${scheme}([^\\r\\n]*?)(?=(?<!\\\\)\\3|[\\r\\n]|$)
 const bareValue =
   `${scheme}(?![{[])((?:(?!${quote}(?:[\\s,:;)\\]}]|$)|[,;:.)\\]}]{1,3}(?:\\s|$)` +
   `|[,;&](?:${quote})?[\\w.% -]{1,40}(?:${quote})?[=:])\\S)+)`;
+/** Parsers stumble over tokens, too, and long lists have one for the next page. */
+const otherToken = '(?<=(?:expected|recogni[sz]ed|next(?:[ _-]?page)?)[ _-]?)token';
 const namedValue = new RegExp(
-  `((?:api|access|secret|private|account)[ ._-]?key|key|${secretName})` +
+  // A bare "key" may be that of a cache, a table or a record.
+  `((?:api|access|secret|private|account)[ ._-]?key|(?<=[\\w?&-])key|(?!${otherToken})(?:${secretName}))` +
     `(${equals}|${afterOption})(?:${quotedValue}|${bareValue})`,
   'gi',
 );
 
-const standsForValue = /^(?:undefined|[Nn]ull|None|[Tt]rue|[Ff]alse|<.*|\$[A-Z_]+|\$[{(].*|%[A-Z_]+%|)$/;
+/** What services say beside the name of a field that they refuse. */
+const isComplaint =
+  /^(?!.*(?:[a-z]\d|\d[a-z])).*(?:\b(?:required|missing|invalid|incorrect|expired|must|(?:is|be|not) \w+)\b|니다|세요)/i;
+const standsForValue =
+  /^(?:undefined|(?:u?int|float|[iuf])\d{1,3}|[Nn]ull|None|[Tt]rue|[Ff]alse|<.*|\$[A-Z_]+|\$[{(].*|%[A-Z_]+%|)$/;
 /** Unlike words, numbers of something and code: `missing`, `user_id`, `12`, `readToken(1)`. */
 const looksSecret = /^(?!\d{1,4}$)[^()]*[\d@#+=~][^()]*$/;
 
@@ -77,8 +84,7 @@ const looksSecret = /^(?!\d{1,4}$)[^()]*[\d@#+=~][^()]*$/;
  */
 export function withoutSecrets(text: string, isKnown = (_value: string) => false): string {
   const isSecret = (name: string, between: string, isQuoted: boolean, value: string) => {
-    if (standsForValue.test(value) || isPlace(value)) return false;
-    // A cache, a table and a record have keys, too.
+    if (standsForValue.test(value) || isComplaint.test(value) || isPlace(value)) return false;
     if (/^key$/i.test(name)) return !/:|= /.test(between) && looksSecret.test(value);
     return isQuoted || between.endsWith('=') || looksSecret.test(value) || isKnown(value);
   };

@@ -112,12 +112,13 @@ test('the key of one provider is not for the address of another', async () => {
   expect(removed.notice).toEqual(inUse('ANTHROPIC_API_KEY'));
 
   const atGateway = { ...add, baseUrl: `${baseUrl}/v1` };
-  await edit({ ...atGateway, preset: 'openai-compatible', id: 'first' });
-  const second = await edit({ ...atGateway, preset: 'litellm', id: 'second' });
-  expect([second.notice, second.view.groups[2]!.keyLabel]).toEqual([
-    inUse('LITELLM_API_KEY'),
-    '자격 증명 관리자, 환경 변수 LITELLM_API_KEY',
-  ]);
+  const first = await edit({ ...atGateway, preset: 'litellm', id: 'first' });
+  expect(first.notice).toEqual(inUse('LITELLM_API_KEY'));
+  const usual = { op: 'env', baseUrl: atGateway.baseUrl, name: null } as const;
+  await edit(usual);
+  const second = await edit({ ...atGateway, preset: 'openai-compatible', key: null, id: 'second' });
+  expect(second.view.groups[2]!.keyLabel).toBe('환경 변수 LITELLM_API_KEY');
+  expect((await edit(usual)).view.groups[2]!.keyLabel).toBe('환경 변수 LITELLM_API_KEY, 자격 증명 관리자');
 });
 
 test('a model that moves to another server leaves its old key behind', async () => {

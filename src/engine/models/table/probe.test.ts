@@ -133,7 +133,7 @@ test('a found model takes over what the user set before', () => {
     vision: false,
     pricing: { in: 1, out: 2 },
   } as const;
-  const neighbour = { id: 'n', provider: 'openai', baseUrl: 'http://H', envKey: 'K' } as const;
+  const neighbour = { id: 'n', provider: 'openai', baseUrl: 'http://H', envKey: 'K', key: 'k' } as const;
   const found = { id: 'm', provider: 'openai', protocol: 'openai', baseUrl: 'http://h' };
   expect(rowFromProbe('m', preset, 'http://h/ ', probed, [])).toEqual({
     ...found,
@@ -143,6 +143,7 @@ test('a found model takes over what the user set before', () => {
   expect(rowFromProbe('m', preset, 'http://h/', probed, [before, neighbour])).toEqual({
     ...found,
     envKey: 'K',
+    key: 'k',
     contextWindow: 9,
     vision: false,
     pricing: { in: 1, out: 2 },

@@ -1,5 +1,6 @@
 import type { ModelProtocol } from '../../../shared/messages/fields.ts';
 import type { ProbedModel } from '../../../shared/messages/views.ts';
+import { keyEnvVar } from './api-keys.ts';
 import {
   type ModelProvider,
   type ModelRow,
@@ -54,7 +55,8 @@ export function rowFromProbe(
 ): ModelRow {
   const sameAddress = rows.find(row => normalizeBaseUrl(modelBaseUrl(row)) === normalizeBaseUrl(address));
   const before = rows.find(row => row.id === id);
-  const envKey = sameAddress?.envKey ?? preset.envKey;
+  // The models of an address share its key, whichever kind they were added as.
+  const envKey = (sameAddress && keyEnvVar(sameAddress)) ?? preset.envKey;
   const contextWindow = before?.contextWindow ?? probed?.contextWindow;
   const vision = before?.vision ?? probed?.vision;
   return {
@@ -63,6 +65,7 @@ export function rowFromProbe(
     protocol: preset.protocol,
     baseUrl: withoutEndSlash(address),
     ...(envKey ? { envKey } : {}),
+    ...(sameAddress?.key ? { key: sameAddress.key } : {}),
     ...(contextWindow ? { contextWindow } : {}),
     ...(before?.autoCompactTokens ? { autoCompactTokens: before.autoCompactTokens } : {}),
     ...(typeof vision === 'boolean' ? { vision } : {}),

@@ -17,6 +17,7 @@ test.each<[text: string, shown: string]>([
   ["[ '--password', 'two words', '--port', '80' ]", "[ '--password', '***', '--port', '80' ]"],
   ['["--secret=x","--db-pass","y"]', '["--secret=***","--db-pass","***"]'],
   ['--header "Authorization: Bearer abc1" -v', '--header "Authorization: Bearer ***" -v'],
+  ['authorization: token abc1', 'authorization: token ***'],
   ['X-Api-Key: abc1, Basic', 'X-Api-Key: ***, Basic'],
   // Variables, connection texts, JSON.
   ['(docker run -e API_KEY=abc)', '(docker run -e API_KEY=***)'],
@@ -37,7 +38,7 @@ test.each([
   '--cache-key prod, {"key":"user:12"}, Duplicate key: a1, max_tokens: 4096, pass: 12, fail: 3',
   'API_KEY: missing; --api-key is required; token: ERR_EXPIRED; password authentication failed for "kim"',
   'unexpected token: "FORM" near line 1, expected token: x1',
-  'password=null "token":"" --token <your token> --password %DB_PASSWORD%',
+  'password=null "token":"" --token <your token> --password %DB_PASSWORD% API_KEY=$API_KEY',
   'WWW-Authenticate: Bearer error="invalid_token"; secret === other; isToken: (token: string) => boolean',
   'unrecognized token: "#"; unexpected token: `a1`; go on with {"nextPageToken":"CAUQAA1"}',
   'no record with key=SHOP-12, no object with key="photos/a1.png"',

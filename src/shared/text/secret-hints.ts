@@ -22,10 +22,11 @@ export function matchSecretHints(text: string): string[] {
   return secretHints.filter(({ pattern }) => pattern.test(text)).map(({ label }) => label);
 }
 
-/** An "unexpected token" is one of a language. */
-const secretName =
-  '(?<!expected )token|secret|passw(?:or)?d|passphrase|authorization|cookie|(?<![a-z0-9])(?:pat|pass|pwd|credentials?)';
-const endsSecretly = new RegExp(`(?:key|${secretName})$`, 'i');
+const secretWord =
+  // Parsers stumble over tokens, too, and long lists have one for the next page.
+  '(?<!expected |recogni.ed |next |next.?page.?)token|secret|passw(?:or)?d|passphrase|authorization|cookie' +
+  '|(?<![a-z0-9])(?:pat|pass|pwd|credentials?)';
+const endsSecretly = new RegExp(`(?:key|${secretWord})$`, 'i');
 
 /** Whether a variable, a header, an option or a setting with this name holds a secret. */
 export const isSecretName = (name: string): boolean => endsSecretly.test(name);
@@ -35,64 +36,54 @@ export const isPlace = (value: string): boolean =>
   /^(?:[a-z][a-z+.-]*:\/|[a-z]:|~|\.\.?|\/[a-z]{1,9}|\\)[\\/]|\.(?:pem|key|crt|p12|pfx|json)$/i.test(value);
 
 // Repetitions are bounded, or end at what they look for: a long text must not hold up whoever reads it.
-const port = `\\d{1,5}(?:[/?#"']|[^\\w@]*(?:\\s|$))`;
-const addressPassword = new RegExp(
-  `(://[^\\s/?#:"'<>[]*:)(?!${port})(?:` +
-    // People write "/" and "@" in it as they are: a host with its port tells best where it ends.
-    `(?:(?!://)[^\\s"'<>])+(?=@(?:[\\w.-]+|\\[[\\da-f:]+\\]):\\d)` +
-    `|[^\\s/?#"'<>]+(?=@)|(?:(?!://)\\S)+?(?=@)` +
-    // The text may have been cut.
-    `|(?![{$])[^\\s/?#"'<>]+$)` +
-    // A token in the place of the user.
-    '|(://)(?=[\\w-]*\\d)[\\w-]{20,}(?=@)' +
-    // As Go writes the address of a database.
-    '|((?<![\\w.-])[\\w.-]{1,64}:)[^\\s@]{1,99}(?=@(?:tcp|unix)\\()',
-  'gi',
-);
+
+const addressPasswords = [
+  // Up to the last "@", since people write "/" and "@" in it as they are. A port is no password.
+  /(?<=:\/\/[^\s/?:"'[]*:)(?!\d+[/?])(?:(?!:\/\/|["'][\]},])\S)+(?<!\.git)(?=@)/g,
+  // Where the text was cut, there is no "@".
+  /(?<=:\/\/[^\s/?:"'[]*:)(?!\d+\W*$|[{$])[^\s/@"'<>]+$/g,
+  // A token in the place of the user.
+  /(?<=:\/\/)[\w-]{20,}(?=@)/g,
+  // As Go writes the address of a database.
+  /(?<=:)[^\s@]{1,99}(?=@(?:tcp|unix)\()/g,
+];
 
 /** In JSON within JSON, quotes have back slashes. */
-const quote = '\\\\{0,9}["\'`]';
-const equals = `(?:${quote}[ \\t]{0,9}:|(?:${quote})?(?:[ \\t]{0,9}=>?|:))(?![=:>])[ \\t]{0,9}`;
-/** Behind the name of an option, as it is typed or in a list of arguments. */
-const afterOption = `(?<=(?:^|[^\\w-])--?[\\w.-]{1,60})(?:${quote},\\s{0,9}| )(?!(?:${quote})?-)`;
-const scheme = '(?:(?:bearer|basic) )?';
-const quotedValue = `(${quote})${scheme}([^\\r\\n]*?)(?=(?<!\\\\)\\3|[\\r\\n]|$)`;
-/** Ends with the text around it: at a quote, at a bracket, or at the next name of a list. */
-const bareValue =
-  `${scheme}(?![{[])((?:(?!${quote}(?:[\\s,:;)\\]}]|$)|[,;:.)\\]}]{1,3}(?:\\s|$)` +
-  `|[,;&](?:${quote})?[\\w.% -]{1,40}(?:${quote})?[=:])\\S)+)`;
-/** Parsers stumble over tokens, too, and long lists have one for the next page. */
-const otherToken = '(?<=(?:expected|recogni[sz]ed|next(?:[ _-]?page)?)[ _-]?)token';
-const namedValue = new RegExp(
-  // A bare "key" may be that of a cache, a table or a record.
-  `((?:api|access|secret|private|account)[ ._-]?key|(?<=[\\w?&-])key|(?!${otherToken})(?:${secretName}))` +
-    `(${equals}|${afterOption})(?:${quotedValue}|${bareValue})`,
-  'gi',
-);
+const quote = String.raw`(?:\\{0,9}["'\`])`;
+/** Other keys may be those of a cache, a table or a page: they are mostly words. */
+const keyName = String.raw`(?:api|access|secret|private|account).?key|[\w?&-]key(?==[^\s,;&]{0,99}[\d+=])`;
+const named = String.raw`(?:${keyName}|${secretWord})${quote}?[ \t]*(?:=>?|:)(?![=:>])[ \t]*`;
+/** As it is typed, or in a list of arguments. */
+const option = String.raw`(?<![\w.-])-[\w.-]*(?:key|${secretWord})(?:${quote},\s*| )(?!${quote}?-)`;
+const beforeValue = `(?:${named}|${option})(?:(?:bearer|basic|token) )?`;
+/** With the text around the value, or at the next name of a list. */
+const end = String.raw`${quote}(?!\w)|[,;:.)\]}]{0,3}(?:\s|$)|[,;&]${quote}?[\w.% -]{1,40}${quote}?[=:]`;
+const quotedValue = new RegExp(String.raw`(${beforeValue}(${quote}))(.*?)(?=(?<!\\)\2|$)`, 'gim');
+const bareValue = new RegExp(String.raw`(${beforeValue})(?!${quote}|${end})(\S+?)(?=${end})`, 'gi');
 
-/** What services say beside the name of a field that they refuse. */
-const isComplaint =
-  /^(?!.*(?:[a-z]\d|\d[a-z])).*(?:\b(?:required|missing|invalid|incorrect|expired|must|(?:is|be|not) \w+)\b|니다|세요)/i;
-const standsForValue =
-  /^(?:undefined|(?:u?int|float|[iuf])\d{1,3}|[Nn]ull|None|[Tt]rue|[Ff]alse|<.*|\$[A-Z_]+|\$[{(].*|%[A-Z_]+%|)$/;
-/** Unlike words, numbers of something and code: `missing`, `user_id`, `12`, `readToken(1)`. */
-const looksSecret = /^(?!\d{1,4}$)[^()]*[\d@#+=~][^()]*$/;
+/** Unlike a word or a small number. */
+const looksSecret = /^(?![a-z]?\d{1,4}$).*[\d@#+=~]/;
+/** `<token>`, `$API_KEY` and the like. */
+const isPlaceholder = /^<|^\$[{(]|^[$%][A-Z_]+%?$/;
+/** What is said where a value is missing or was refused. */
+const isRemark =
+  /^(?:undefined|null|none|true|false|)$|(?:^| )(?:required|missing|invalid|incorrect|expired|must|is|be|not)(?=\W?(?: |$))|니다|세요/i;
 
 /**
- * The text without passwords in addresses, and without values whose names say that they are secret. A bare word behind
- * such a name is mostly none ("API_KEY: missing"), unless it `isKnown` to be one.
+ * The text without secrets:
+ * - the password in an address;
+ * - behind a secret name, whatever stands in quotes or right after "=";
+ * - behind ":" or an option, what looks like a secret or `isKnown` to be one: `API_KEY: missing` stays.
+ *
+ * Places, placeholders and remarks on a value always stay.
  */
 export function withoutSecrets(text: string, isKnown = (_value: string) => false): string {
-  const isSecret = (name: string, between: string, isQuoted: boolean, value: string) => {
-    if (standsForValue.test(value) || isComplaint.test(value) || isPlace(value)) return false;
-    if (/^key$/i.test(name)) return !/:|= /.test(between) && looksSecret.test(value);
-    return isQuoted || between.endsWith('=') || looksSecret.test(value) || isKnown(value);
-  };
-  return text
-    .replace(addressPassword, '$1$2$3***')
-    .replace(namedValue, (whole, name, between, _quote, quoted, bare) => {
-      const value: string = quoted ?? bare;
-      const isHidden = isSecret(name, between, quoted !== undefined, value);
-      return isHidden ? `${whole.slice(0, whole.length - value.length)}***` : whole;
-    });
+  const hide = (whole: string, before: string, value: string) =>
+    isPlace(value) || isPlaceholder.test(value) || isRemark.test(value) ? whole : `${before}***`;
+  return addressPasswords
+    .reduce((rest, password) => rest.replace(password, '***'), text)
+    .replace(quotedValue, (whole, before, _quote, value) => hide(whole, before, value))
+    .replace(bareValue, (whole, before, value) =>
+      before.endsWith('=') || looksSecret.test(value) || isKnown(value) ? hide(whole, before, value) : whole,
+    );
 }

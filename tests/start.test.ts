@@ -115,7 +115,7 @@ test('a settings file that somebody broke is named, and left alone', async () =>
   child.stdin.end('hello\n');
   expect(await ended).toBe(0);
   expect(said.text).toMatch(/^.*settings\.json/);
-  expect(said.text).toContain('I am the practice model');
+  expect(said.text).toContain('고칠 때까지 아무것도 실행하지 않습니다');
   // The start before has done that for all.
   expect(said.text).not.toContain('Signing in');
   expect(readFileSync(join(data, 'settings.json'), 'utf8')).toBe(broken);

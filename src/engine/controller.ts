@@ -99,11 +99,14 @@ export class EngineController {
     /** Someone at a paired device has a hand in this engine. */
     const remoteGuard = () => this.remote?.joined ?? false;
 
-    const { models, modelList, programs, modelAnswers } = makeModels(
-      deps,
-      remoteGuard,
-      () => void this.mcp.start(false),
-    );
+    /** What has begun without the user's settings begins again; the page and the phones hear what stands in them. */
+    const settingsMended = () => {
+      programs.accountChanged();
+      void this.mcp.start(false);
+      this.handle({ type: 'settings.get', cwd: null });
+    };
+
+    const { models, modelList, programs, modelAnswers } = makeModels(deps, remoteGuard, settingsMended);
     this.models = models;
     this.modelList = modelList;
     this.programs = programs;

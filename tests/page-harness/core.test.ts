@@ -274,9 +274,12 @@ test.each([
     { ...models(model('practice-1', elsewhere)), settingsUnreadable: 'settings.json' },
   ],
 ])('a session keeps its model while %s', async (_, rows) => {
-  await showSessions(oru, 'a');
-  await oru.say({ ...rows, modelsAway: true });
-  expect(await send('첫 질문')).toMatchObject({ model: 'practice-1' });
+  await showSessions(oru, 'a', 'b');
+  await oru.say({ ...rows, modelsAway: true }, shown(sessionView('b', [], { service: 'personal' })));
+  const run = await send('첫 질문');
+  expect(run).toMatchObject({ model: 'practice-1' });
+  await oru.run(run.runId, { kind: 'done', reason: 'error', error: '실행하지 않습니다', refused: true });
+  await oru.say(models(model('practice-1')));
   expect(await transcript()).not.toContain('모델 목록이');
 });
 

@@ -71,8 +71,8 @@ export const settingsRefusal = ({
     : hooksError && `hooks 설정이 잘못되어 실행하지 않았습니다: ${hooksError}`;
 
 /**
- * The model with this id, else the one the settings name, else the first. While the account's models are away none takes
- * the place of one that may be among them: what was written for one service would go to another.
+ * The model with this id, else the one the settings name, else the first. While some are away none takes the place of
+ * one that may be among them: what was written for one service would go to another.
  */
 export function pickModel(
   { models, model, modelsAway, unread }: Pick<EngineSettings, 'models' | 'model' | 'modelsAway' | 'unread'>,

@@ -112,6 +112,8 @@ test('models and tool servers that stand in a settings file are back once it is 
   await engine.until(() =>
     engine.outputs.some(output => output.type === 'mcp.view' && JSON.stringify(output).includes('"mine"')),
   );
+  // The page, and the phones, go by what it says.
+  await engine.until(() => engine.outputs.some(({ type }) => type === 'settings.view'));
 });
 
 test("a folder's file that is refused is told at the first run there", async () => {

@@ -57,8 +57,8 @@ test('a setting is written for the user, and the view tells which file decides',
   });
 });
 
-test('a folder that cannot be looked at, and a broken file, still get their answers', async () => {
-  write(join(engine.dataDir, 'settings.json'), '{ broken');
+test.each(['{ broken', '["broken"]'])('who has %s, or a strange folder, has an answer', async text => {
+  write(join(engine.dataDir, 'settings.json'), text);
   expect((await set(['permissionMode'], 'plan')).error).toMatch(/^설정을 저장하지 못했습니다: /);
   // The page shows the broken file itself; the layered read's own problem stays.
   expect(await engine.ask({ type: 'models.list' }, 'models.rows')).toMatchObject({

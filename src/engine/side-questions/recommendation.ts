@@ -11,7 +11,7 @@ import { classifierMaxTokens, classifierTimeoutMs, maskUrls } from '../permissio
 import { classifierOf } from '../runs/run-start.ts';
 import { ReadRecords } from '../sessions/transcript/read-records.ts';
 import type { SessionMeta } from '../sessions/transcript/records.ts';
-import { awayModelText, pickModel } from '../settings/engine-settings.ts';
+import { awayModelText, pickModel, settingsRefusal } from '../settings/engine-settings.ts';
 import {
   type ModeRecommendation,
   ModeRecommendationError,
@@ -42,7 +42,8 @@ export async function recommendMode(
     const model = pickModel(settings, meta.model);
     const classifier = model && classifierOf(settings, model);
     if (!classifier || typeof classifier === 'string') {
-      return answer(null, classifier ?? awayModelText(settings, meta.model) ?? '쓸 수 있는 모델이 없습니다');
+      const away = settingsRefusal(settings) ?? awayModelText(settings, meta.model);
+      return answer(null, classifier ?? away ?? '쓸 수 있는 모델이 없습니다');
     }
     const moved = classifier === model ? models.movedProblem(meta.model, model) : null;
     if (moved) return answer(null, moved);

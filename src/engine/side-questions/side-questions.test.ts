@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, onTestFinished, test } from 'vitest';
@@ -254,8 +254,8 @@ test.each<[string, object, object[], object]>([
   expect(answer).toMatchObject({ sessionId, current: 'acceptEdits', ...expected });
 });
 
-test('no mode is recommended for a session that runs, or is not there', async () => {
-  await start();
+test('no mode is recommended for a session that runs, or is not there, nor while no settings can be read', async () => {
+  const { dataDir } = await start();
   const sessionId = await engine!.newSession('plan');
   engine!.models.script([[{ text: 'a' }, { wait: 60_000 }]]);
   await engine!.run(sessionId, 'go').until('text');
@@ -263,6 +263,13 @@ test('no mode is recommended for a session that runs, or is not there', async ()
   expect(running).toMatchObject({ current: 'plan', suggestion: null, error: '세션이 실행 중입니다' });
   const gone = await engine!.ask({ type: 'mode.recommend', sessionId: 'gone' }, 'mode.recommendation');
   expect(gone).toMatchObject({ current: 'default', suggestion: null, error: 'bad session id' });
+  const other = await engine!.newSession();
+  const file = join(dataDir, 'settings.json');
+  rmSync(file);
+  await engine!.ask({ type: 'models.list' }, 'models.rows');
+  writeFileSync(file, '{');
+  const broken = await engine!.ask({ type: 'mode.recommend', sessionId: other }, 'mode.recommendation');
+  expect(broken.error).toContain('설정 파일을 읽을 수 없어');
 });
 
 test.each([

@@ -7,7 +7,8 @@ import { buildSync } from 'esbuild';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { encodeText } from '../text-encoding.ts';
 import { setConfigKey } from './edits.ts';
-import { editSettingsFile, isSettingsUnreadable, writeSettingsAtomic } from './files.ts';
+import { editSettingsFile, writeSettingsAtomic } from './files.ts';
+import { loadLayeredConfig } from './layers.ts';
 import { addPermissionRule, removePermissionRule } from './permission-lists.ts';
 
 let folder: string;
@@ -19,6 +20,7 @@ beforeEach(() => {
 afterEach(() => rmSync(folder, { recursive: true }));
 
 const written = () => JSON.parse(readFileSync(file, 'utf8'));
+const isUnread = () => loadLayeredConfig(file, null, null).unread !== null;
 
 test.each<[string, string[], unknown, string]>([
   ['{"a":{"b":1}}', ['a', 'b'], null, '{}'],
@@ -66,7 +68,7 @@ test('what another program writes during an edit stays', () => {
 
 test.each(['cp949', 'utf-16le'] as const)('what PowerShell has saved as %s stays, in UTF-8', encoding => {
   writeFileSync(file, encodeText('{"permissions":{"deny":["Read(./비밀/**)"]}}\r\n', encoding));
-  expect(isSettingsUnreadable(file)).toBe(false);
+  expect(isUnread()).toBe(false);
   addPermissionRule(file, 'deny', 'Read(./됬다)');
   expect(written()).toEqual({ permissions: { deny: ['Read(./비밀/**)', 'Read(./됬다)'] } });
 });
@@ -90,12 +92,12 @@ test('adds and removes permission rules', () => {
 test.each([
   ['', false],
   ['\uFEFF{}', false],
-  ['[1]', false],
+  ['[1]', true],
   ['{"a":', true],
 ])('%j is unreadable: %s', (text, unreadable) => {
-  expect(isSettingsUnreadable(file)).toBe(false);
+  expect(isUnread()).toBe(false);
   writeFileSync(file, text);
-  expect(isSettingsUnreadable(file)).toBe(unreadable);
+  expect(isUnread()).toBe(unreadable);
 });
 
 test('a target that cannot be replaced leaves no temporary file', () => {

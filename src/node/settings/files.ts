@@ -12,7 +12,7 @@ export class McpConfigError extends Error {
   override readonly name = 'McpConfigError';
 }
 
-export const unreadable = 'settings.json could not be read';
+const unreadable = 'settings.json could not be read';
 export const notJson = `${unreadable}: not valid JSON`;
 export const notOneObject = 'settings.json must hold one JSON object';
 const emptied = `${unreadable}: it is blank now; write {} into it to start over`;
@@ -96,18 +96,6 @@ export function writeSettingsRecord(file: string, settings: PlainRecord): void {
 }
 
 const textOf = (settings: PlainRecord) => `${JSON.stringify(settings, null, 2)}\n`;
-
-/** The file is there, but its text is no JSON or cannot be had, and no earlier one holds in its place. */
-export function isSettingsUnreadable(file: string): boolean {
-  if (lastUsed.has(file)) return false;
-  try {
-    const text = readText(file);
-    if (text !== null && text.trim() !== '') parse(text);
-    return false;
-  } catch {
-    return true;
-  }
-}
 
 export function settingsUnreadableText(file: string): string {
   return catalogText('desktop.win.settings.unreadable', { file: settingsFileLabel(dirname(file)) });

@@ -29,7 +29,7 @@ export class SessionChoices {
   private readonly selects: SessionSelects;
   /** The last list may lack models of the account. */
   private listIsWhole = true;
-  /** The user's own models cannot be read, and nothing runs: whoever has one of their names now does not take its place. */
+  /** The user's own models cannot be read, and nothing runs: one of the others may only have the same name. */
   private ownAreAway = false;
   /** Who answered for the model of a session when it was last shown. */
   private readonly services = new Map<string, { model: string; service: string }>();
@@ -149,7 +149,7 @@ export class SessionChoices {
   private tellService(state: ChatSessionState, sessionId: string): void {
     const { model, transcript } = state;
     const service = this.serviceOf(model);
-    if (!service || this.ownAreAway) return;
+    if (!service) return;
     const before = this.knownService(state);
     this.services.set(sessionId, { model, service });
     if (before === null || before === service) return;
@@ -183,7 +183,7 @@ export class SessionChoices {
   }
 
   serviceOf(model: string): string | null {
-    return this.models.find(model)?.service ?? null;
+    return this.ownAreAway ? null : (this.models.find(model)?.service ?? null);
   }
 
   /** A program of the user's own that serves as the model is started before the first prompt needs it. */

@@ -12,7 +12,7 @@ export type ModelListDeps = {
   appVersion: string;
   emit: (output: EngineOutput) => void;
   modelFetch?: typeof fetch;
-  /** The user's settings file can be read now, and never could before. */
+  /** The user's settings file can be read now, and never could before. The list is sent next. */
   settingsMended: () => void;
 };
 
@@ -47,8 +47,8 @@ export class ModelList {
     clearTimeout(this.again);
     this.again = setTimeout(() => {
       if (this.models.settings(null).settings.unread !== null) return this.awaitSettings();
-      this.send();
       this.deps.settingsMended();
+      this.send();
     }, lookAgainMs).unref();
   }
 

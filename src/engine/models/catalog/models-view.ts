@@ -1,9 +1,5 @@
 import { join } from 'node:path';
-import {
-  isSettingsUnreadable,
-  settingsFileLabel,
-  settingsUnreadableText,
-} from '../../../node/settings/files.ts';
+import { settingsFileLabel, settingsUnreadableText } from '../../../node/settings/files.ts';
 import { normalizeBaseUrl } from '../../../shared/addresses.ts';
 import type { PageOutput } from '../../../shared/messages/engine-outputs.ts';
 import type { ModelGroup, OfferedModel } from '../../../shared/messages/views.ts';
@@ -19,7 +15,7 @@ export function modelsView(
 ): PageOutput<'models.rows'> {
   const file = join(dataDir, 'settings.json');
   const errors = [...problems, ...settings.modelErrors];
-  const unreadable = isSettingsUnreadable(file);
+  const unreadable = settings.unread !== null;
   // The page shows that one as a notice of its own.
   const said = settingsUnreadableText(file);
   return {

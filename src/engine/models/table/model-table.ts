@@ -1,8 +1,8 @@
 import {
+  McpConfigError,
   readSettingsFile,
   settingsInForce,
   settingsUnreadableText,
-  unreadable,
   writeSettingsRecord,
 } from '../../../node/settings/files.ts';
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
@@ -35,8 +35,8 @@ function itemsOf(file: string, problems: string[]): unknown[] {
   try {
     return readModelList(file, settingsInForce(file) ?? {}).list;
   } catch (error) {
-    const { message } = error as Error;
-    problems.push(message.startsWith(unreadable) ? settingsUnreadableText(file) : message);
+    const isUnreadable = error instanceof McpConfigError;
+    problems.push(isUnreadable ? settingsUnreadableText(file) : (error as Error).message);
     return [];
   }
 }

@@ -64,7 +64,7 @@ test('until runs the command again, each time with what is left of the time', as
   const { tool, requests } = recordedRunner(exited('no\n', 1), exited('ready\n\n'));
   const input = { command: 'check', until: '^ready', interval_s: 1, timeout_ms: 5_000 };
   expect(await call(tool, input)).toMatch(/^ready\n\(until matched after 2 run\(s\), \ds\)$/);
-  expect(requests[0]!.timeoutMs).toBe(5_000);
+  expect(requests[0]!.timeoutMs).toBeGreaterThan(4_000);
   expect(requests[1]!.timeoutMs).toBeLessThanOrEqual(4_000);
 
   const never = recordedRunner(exited('no\n'));

@@ -151,6 +151,22 @@ test.each([
   },
 );
 
+test('a program is offered again with the first list once a broken settings file is mended', async () => {
+  await tabAfter(switchOn('claude'));
+  const file = join(engine.dataDir, 'settings.json');
+  const whole = readFileSync(file);
+  rmSync(file);
+  await engine.ask({ type: 'models.list' }, 'models.rows');
+  writeFileSync(file, '{');
+  engine.restart();
+  engine.controller.setAccount({ ...account, signedIn: true });
+  expect(offered()).toEqual([]);
+  writeFileSync(file, whole);
+  engine.outputs.length = 0;
+  await engine.until(() => engine.outputs.some(({ type }) => type === 'models.rows'));
+  expect(offered()).toContain('claude-cli');
+});
+
 test('a stop ends the wait for a program that is still looked at', async () => {
   await tabAfter(switchOn('claude'));
   const sessionId = await engine.newSession('default', 'claude-cli');

@@ -43,6 +43,9 @@ export class ProviderError extends Error {
   }
 }
 
+export const isWebPage = ({ headers }: Response): boolean =>
+  /^text\/html/i.test(headers.get('content-type') ?? '');
+
 export const webPageText =
   '모델 대신 웹페이지가 답했습니다. 네트워크나 VPN이 로그인을 기다리는지 브라우저에서 확인하고 다시 하세요. 회사에서 막았으면 네트워크 관리자에게 열어 달라고 하세요. 내가 넣은 모델이면 그 주소와 키도 확인하세요';
 

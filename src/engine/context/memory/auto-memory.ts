@@ -44,7 +44,7 @@ export async function writeAutoMemory(
 async function dropAutoMemory(sessionId: string, memoryDir: string): Promise<void> {
   const file = join(memoryDir, `${sessionId}.md`);
   if (!existsSync(file)) return;
-  // As above.
+  // Here, too, the index below then has little left to read.
   await readDigests(memoryDir);
   onceFree(() => rmSync(file, { force: true }));
   rebuildMemoryIndex(memoryDir);

@@ -6,11 +6,11 @@ import { fetchFollowingRedirects } from '../http/redirects.ts';
 import { lookupApiKey, variableGoesFirst } from '../table/api-keys.ts';
 import { type ListedModel, type ModelList, mergeServerModels } from '../table/listed-models.ts';
 import {
+  isAtAddress,
   isHttpAddress,
   type ModelRow,
   modelBaseUrl,
   modelProtocol,
-  normalizeBaseUrl,
 } from '../table/model-row.ts';
 import { listModelRows } from '../table/model-table.ts';
 import type { ProviderPreset } from '../table/provider-presets.ts';
@@ -203,11 +203,8 @@ export class ModelCatalog {
 
   /** The key for an address that may not be in the table yet; null when there is none. */
   async keyForAddress(preset: KeyPreset, address: string): Promise<string | null> {
-    const wanted = normalizeBaseUrl(address);
     const { provider, protocol, envKey } = preset;
-    const row = listModelRows(this.folders.userFile).rows.find(
-      candidate => normalizeBaseUrl(modelBaseUrl(candidate)) === wanted,
-    );
+    const row = listModelRows(this.folders.userFile).rows.find(each => isAtAddress(each, address));
     const probe = { id: 'probe', provider, protocol, baseUrl: address, ...(envKey ? { envKey } : {}) };
     // Nobody has said that another service's key is for this address.
     const env = row || variableGoesFirst(probe) ? this.env : {};

@@ -9,7 +9,13 @@ import { savingProblem } from '../../settings/saving.ts';
 import type { CodingPrograms } from '../programs/switches/coding-programs.ts';
 import { protocols } from '../protocols/protocols.ts';
 import { credentialName, isEnvVarName, variableInUse } from '../table/api-keys.ts';
-import { isHttpAddress, type ModelRow, modelBaseUrl, normalizeBaseUrl } from '../table/model-row.ts';
+import {
+  isAtAddress,
+  isHttpAddress,
+  type ModelRow,
+  modelBaseUrl,
+  normalizeBaseUrl,
+} from '../table/model-row.ts';
 import {
   deleteModelRow,
   listModelRows,
@@ -101,7 +107,7 @@ export class ModelsTab {
       const row = rowFromProbe(id, preset, address, found, this.rows);
       const before = this.rows.find(known => known.id === id);
       // What else stands in the row of another server may be a key, and that is not for this one.
-      const isSame = before && normalizeBaseUrl(modelBaseUrl(before)) === normalizeBaseUrl(address);
+      const isSame = before && isAtAddress(before, address);
       save(() => (isSame ? upsertModelRow : replaceModelRow)(this.file, row));
       this.models.forgetWindow(id);
       const replaced =
@@ -151,9 +157,8 @@ export class ModelsTab {
   /** For who has saved or removed the key of an address: its models may have another one from a variable. */
   private variableNote(address: string, stored: boolean): string {
     const { env = process.env } = this.deps;
-    const wanted = normalizeBaseUrl(address);
     const names = this.rows
-      .filter(row => normalizeBaseUrl(modelBaseUrl(row)) === wanted)
+      .filter(row => isAtAddress(row, address))
       .flatMap(row => variableInUse(row, env, stored) ?? []);
     if (names.length === 0) return '';
     const used = [...new Set(names)].join(', ');

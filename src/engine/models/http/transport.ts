@@ -1,6 +1,6 @@
 import { breather } from '../../../node/breather.ts';
 import { type CallLimit, callLimit, endless } from '../call-limit.ts';
-import { barringStatuses, ProviderError, webPageText } from '../errors.ts';
+import { barringStatuses, isWebPage, ProviderError, webPageText } from '../errors.ts';
 import { neverSent } from '../failures.ts';
 import { errorText } from '../refusals/error-text.ts';
 import type { ModelCallOptions, ModelCallResult, ProviderRequest, StreamReader } from '../types.ts';
@@ -39,12 +39,12 @@ export async function postModelStream(
       // A service that only says that it is busy may do so a hundred times, and has answered nothing.
       if (reader.streamedAny || limit.signal.aborted) tellUsage();
       const failure = brokenStream(error, reader, limit, status);
-      const isPage = failure.message.startsWith('unreadable') && isWebPage(response, reader);
+      const isPage = failure.message.startsWith('unreadable') && isOnlyPage(response, reader);
       throw isPage ? new ProviderError(webPageText, { status }) : failure;
     }
     tellUsage();
     const result = reader.result();
-    if (!result.complete && isWebPage(response, reader)) throw new ProviderError(webPageText, { status });
+    if (!result.complete && isOnlyPage(response, reader)) throw new ProviderError(webPageText, { status });
     return result;
   } finally {
     limit.release();
@@ -163,8 +163,7 @@ async function discardRest(body: Body): Promise<void> {
 }
 
 /** Some models name their answers so, too. */
-const isWebPage = ({ headers }: Response, { streamedAny }: StreamReader) =>
-  !streamedAny && /^text\/html/i.test(headers.get('content-type') ?? '');
+const isOnlyPage = (response: Response, { streamedAny }: StreamReader) => !streamedAny && isWebPage(response);
 
 function close(body: Body | undefined): void {
   body?.cancel().catch(() => {});

@@ -138,6 +138,9 @@ export function modelBaseUrl({ baseUrl, provider, protocol }: Address): string {
   return provider === 'ollama' && protocol === 'openai' ? `${address}/v1` : address;
 }
 
+export const isAtAddress = (row: Address, address: string): boolean =>
+  normalizeBaseUrl(modelBaseUrl(row)) === normalizeBaseUrl(address);
+
 export function modelProtocol(row: Address): ModelProtocol {
   if (row.protocol) return row.protocol;
   if (row.provider === 'ollama' && normalizeBaseUrl(modelBaseUrl(row)).endsWith('/v1')) return 'openai';

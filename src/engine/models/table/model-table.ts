@@ -7,6 +7,7 @@ import {
 } from '../../../node/settings/files.ts';
 import { isRecord, type PlainRecord } from '../../../shared/checks.ts';
 import {
+  isAtAddress,
   type ModelRow,
   modelBaseUrl,
   modelProtocol,
@@ -92,7 +93,7 @@ export function setRowsEnvKey(file: string, address: string, name: string | null
 
 function isAt(item: PlainRecord, address: string): boolean {
   try {
-    return normalizeBaseUrl(modelBaseUrl(parseModelRow(item))) === normalizeBaseUrl(address);
+    return isAtAddress(parseModelRow(item), address);
   } catch {
     return false;
   }

@@ -1,7 +1,7 @@
 import { parseRecord } from '../../../shared/loose-json.ts';
 import type { ModelProtocol } from '../../../shared/messages/fields.ts';
 import type { ProbedModel } from '../../../shared/messages/views.ts';
-import { barringStatuses, untrustedText, webPageText } from '../errors.ts';
+import { barringStatuses, isWebPage, untrustedText, webPageText } from '../errors.ts';
 import { classifyModelError } from '../failures.ts';
 import { isName } from '../protocols/model-lists.ts';
 import { protocols } from '../protocols/protocols.ts';
@@ -61,8 +61,7 @@ export async function probeModelList(
     if (!ok) {
       // Its text may never end, and is not wanted.
       response.body?.cancel().catch(() => {});
-      const isPage = /^text\/html/i.test(response.headers.get('content-type') ?? '');
-      if (isPage && barringStatuses.includes(status)) {
+      if (isWebPage(response) && barringStatuses.includes(status)) {
         throw new ProbeError(`${webPageText} (${url.host} answered HTTP ${status})`);
       }
       const unauthorized = status === 401 || status === 403;

@@ -1,14 +1,7 @@
 import type { ModelProtocol } from '../../../shared/messages/fields.ts';
 import type { ProbedModel } from '../../../shared/messages/views.ts';
 import { keyEnvVar } from './api-keys.ts';
-import {
-  type ModelProvider,
-  type ModelRow,
-  modelBaseUrl,
-  normalizeBaseUrl,
-  providers,
-  withoutEndSlash,
-} from './model-row.ts';
+import { isAtAddress, type ModelProvider, type ModelRow, providers, withoutEndSlash } from './model-row.ts';
 
 /** A kind of provider that the models tab offers to add. */
 export type ProviderPreset = {
@@ -53,7 +46,7 @@ export function rowFromProbe(
   probed: ProbedModel | null,
   rows: ModelRow[],
 ): ModelRow {
-  const sameAddress = rows.find(row => normalizeBaseUrl(modelBaseUrl(row)) === normalizeBaseUrl(address));
+  const sameAddress = rows.find(row => isAtAddress(row, address));
   const before = rows.find(row => row.id === id);
   // The models of an address share its key, whichever kind they were added as.
   const envKey = (sameAddress && keyEnvVar(sameAddress)) ?? preset.envKey;

@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync, readFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readFileSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { replaceFile } from '../../node/replace-file.ts';
 import { historyLimit, historyLine, parseHistory, pushHistory } from '../../shared/prompt/prompt-history.ts';
@@ -8,7 +8,8 @@ export class InputHistory {
   /** Oldest first. */
   readonly entries: string[];
   private readonly file: string;
-  private writes = 0;
+  /** Lines that came to the file since it was last shortened, as far as this window knows. */
+  private writes: number;
   /** A crash or a full disk can leave half a line at the end: the next one must not be glued to it. */
   private torn: boolean;
 
@@ -16,6 +17,7 @@ export class InputHistory {
     this.file = file;
     const text = readOrEmpty(file);
     this.entries = parseHistory(text);
+    this.writes = text.split('\n').length - 1 - this.entries.length;
     this.torn = text !== '' && !text.endsWith('\n');
   }
 
@@ -35,8 +37,11 @@ export class InputHistory {
   /** Keeps the newest lines of the file, also those that another window of the application has written. */
   private trim() {
     this.writes = 0;
-    const lines = parseHistory(readFileSync(this.file, 'utf8')).map(historyLine);
-    replaceFile(this.file, lines.join(''));
+    const old = readFileSync(this.file);
+    const lines = parseHistory(old.toString()).map(historyLine);
+    replaceFile(this.file, lines.join(''), undefined, () => {
+      if (statSync(this.file).size !== old.length) throw new Error('another window has written meanwhile');
+    });
   }
 }
 

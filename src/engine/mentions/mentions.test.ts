@@ -11,7 +11,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buildSync } from 'esbuild';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { workerPrograms } from '../worker-pool.ts';
 import { attachImage } from './attach-image.ts';
 import { hasAttachableMention, mentionBlocks } from './blocks.ts';
@@ -218,4 +218,18 @@ test('the history survives a torn line and stays bounded', () => {
   expect(kept).toHaveLength(500);
   expect(kept).toContain('from the other window');
   expect(readFileSync(file, 'utf8').split('\n').length).toBeLessThan(1_000);
+});
+
+test('the history is shortened after restarts, too, and loses nothing that another window writes meanwhile', () => {
+  const file = join(base, 'history');
+  const lines = () => readFileSync(file, 'utf8').trim().split('\n');
+  writeFileSync(file, Array.from({ length: 999 }, (_, index) => `"p${index}"\n`).join(''));
+  const history = new InputHistory(file);
+  const parse = vi.spyOn(JSON, 'parse').mockImplementationOnce(() => appendFileSync(file, '"theirs"\n'));
+  history.record('mine');
+  parse.mockRestore();
+  expect(lines().slice(-3)).toEqual(['"p998"', '"mine"', '"theirs"']);
+  new InputHistory(file).record('next');
+  expect(lines()).toHaveLength(500);
+  expect(lines().slice(-4)).toEqual(['"p998"', '"mine"', '"theirs"', '"next"']);
 });

@@ -6,7 +6,8 @@ import { walkFiles } from './walk.ts';
 /** Names in one list; each list is one piece of work for a search. */
 const namesInList = 1_024;
 
-export function findFiles({ root, closed, platform, glob, most }: FindTask): FoundFiles {
+export function findFiles(task: FindTask): FoundFiles {
+  const { root, begin = [''], closed, platform, glob, most } = task;
   const windows = platform === 'win32';
   const rules = closed.map(rule => quickTest(rule, windows, path => isClosedPath([rule], path, platform)));
   const isClosed = (path: string) => rules.some(covers => covers(path));
@@ -19,11 +20,16 @@ export function findFiles({ root, closed, platform, glob, most }: FindTask): Fou
   const lists: Names[] = [];
   let names: string[] = [];
   let count = 0;
+  const packages: string[] = [];
   let endedIn: string | null = null;
   const leftOut = (folder: string) => {
     endedIn ??= folder;
   };
-  for (const name of walkFiles(root, isClosed, leftOut)) {
+  for (const name of walkFiles(root, begin, isClosed, leftOut)) {
+    if (name.endsWith('/')) {
+      packages.push(name);
+      continue;
+    }
     if (tests && !tests.some(matches => matches(name))) continue;
     names.push(name);
     count += 1;
@@ -33,7 +39,8 @@ export function findFiles({ root, closed, platform, glob, most }: FindTask): Fou
     names = [];
   }
   if (names.length > 0) lists.push(names.join(nameEnd));
-  return { lists, endedIn };
+  if (count === 0 && packages.length > 0) return findFiles({ ...task, begin: packages });
+  return { lists, endedIn, packages };
 }
 
 const mostGlobs = 100;

@@ -15,6 +15,9 @@ const files = Object.fromEntries(names.map(name => [name, '']));
 const nothing =
   '(no matches: patterns begin at the search folder; folders are never listed, nor what lies in hidden folders or behind links unless path names one)';
 
+const packagesIn = (folder: string) =>
+  `[packages in folders like ${folder} were not searched; to search one, pass its folder as path]`;
+
 test.each([
   ['*.ts', {}, ['b.ts', 'src/a-b.ts', 'src/a.ts']],
   ['.\\src\\**\\*.*', {}, ['src/a-b.ts', 'src/a.ts', 'src/a/deep.md']],
@@ -63,19 +66,42 @@ test('dependencies and what was built use up neither the results nor the walk', 
     'src/d.ts': '',
   });
   const shown = (await call(globTool, { pattern: '*.ts' })).split('\n');
-  expect(shown.slice(0, 4)).toEqual(['src/d.ts', 'build/b.ts', 'node_modules/a/0.ts', 'node_modules/a/1.ts']);
+  expect(shown).toEqual(['src/d.ts', 'build/b.ts', 'src/build/c.ts', packagesIn('node_modules')]);
 
   const leftOut: string[] = [];
   const walked = walkFiles(
     `${cwd}/`,
+    ['node_modules/', 'src/build/'],
     () => false,
     folder => leftOut.push(folder),
     10,
   );
-  expect([...walked]).toHaveLength(5);
+  expect([...walked]).toHaveLength(9);
   expect(leftOut).toEqual(['node_modules/a/', 'src/build/']);
   expect(earlyEndNote(leftOut[0]!)).toContain('ended in node_modules/a/ after 200000 folder entries');
 });
+
+test.each([
+  ['*.ts', {}, ['src/a.ts', 'vendor/b.ts', packagesIn('node_modules')]],
+  ['*.ts', { path: 'src' }, ['a.ts', packagesIn('src/Lib/Site-Packages')]],
+  ['index.*', {}, ['node_modules/c/index.ts', 'node_modules/c/node_modules/d/index.ts']],
+  ['src/*/**', {}, ['src/Lib/Site-Packages/e.ts']],
+  ['*', { path: 'node_modules/c' }, ['index.ts', 'node_modules/d/index.ts']],
+  ['node_modules', {}, ['src/node_modules', packagesIn('node_modules')]],
+])(
+  'packages of others are searched only when nothing else matches: %s %o',
+  async (pattern, input, result) => {
+    const { call } = testProject({
+      'node_modules/c/index.ts': '',
+      'node_modules/c/node_modules/d/index.ts': '',
+      'src/Lib/Site-Packages/e.ts': '',
+      'src/a.ts': '',
+      'src/node_modules': '',
+      'vendor/b.ts': '',
+    });
+    expect(await call(globTool, { pattern, ...input })).toBe(result.join('\n'));
+  },
+);
 
 test('names from a Mac match what anybody types, and the rules for them', async () => {
   const { cwd, call } = testProject({

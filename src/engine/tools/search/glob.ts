@@ -4,9 +4,9 @@ import { resolveInCwd } from '../../../shared/paths.ts';
 import { requiredStringArg, stringArg } from '../arguments.ts';
 import { searchSummary } from '../summaries.ts';
 import type { BuiltInTool, ToolContext, ToolInput } from '../types.ts';
-import { listFiles } from './search.ts';
+import { frontOf, listFiles } from './search.ts';
 import { nameEnd } from './tasks.ts';
-import { earlyEndNote } from './walk.ts';
+import { earlyEndNote, packagesNote } from './walk.ts';
 
 const maxResults = 1_000;
 const noMatchesText =
@@ -20,11 +20,11 @@ async function run(input: ToolInput, context: ToolContext): Promise<string> {
   if (context.readDenied(folder)) {
     throw new ToolError(`permission denied: ${folder} is covered by a Read deny rule`);
   }
-  const { lists, endedIn } = await listFiles(folder, pattern, maxResults, context);
+  const { lists, endedIn, packages } = await listFiles(folder, pattern, maxResults, context);
   const paths = lists.flatMap(list => list.split(nameEnd));
   if (paths.length === 0) return noMatchesText + earlyEndNote(endedIn);
   const note = paths.length === maxResults ? `\n[results truncated at ${maxResults}]` : '';
-  return paths.join('\n') + note + earlyEndNote(endedIn);
+  return paths.join('\n') + note + packagesNote(packages, frontOf(folder, context)) + earlyEndNote(endedIn);
 }
 
 export const globTool: BuiltInTool = {

@@ -7,8 +7,8 @@ import { searchSummary } from '../summaries.ts';
 import type { BuiltInTool, ToolContext, ToolInput } from '../types.ts';
 import { frontOf, type Grep, listFiles, searchFiles } from './search.ts';
 import type { Unsearched } from './searchable-text.ts';
-import { type FoundFiles, isOutputMode, outputModes } from './tasks.ts';
-import { earlyEndNote } from './walk.ts';
+import { type FoundFiles, isOutputMode, type Names, outputModes } from './tasks.ts';
+import { earlyEndNote, packagesNote } from './walk.ts';
 
 const defaultLimit = 250;
 const noFilesText =
@@ -25,12 +25,21 @@ async function run(input: ToolInput, context: ToolContext): Promise<string> {
   if (!status) throw new ToolError(`not found: ${path}`);
 
   const folder = status.isDirectory();
-  const { lists, endedIn }: FoundFiles = folder
-    ? await listFiles(path, glob, 0, context)
-    : { lists: status.isFile() ? [path] : [], endedIn: null };
   const front = folder ? frontOf(path, context) : '';
-  const found = await searchFiles(lists, folder ? path : null, { ...query, front }, context);
+  const search = (lists: Names[]) => searchFiles(lists, folder ? path : null, { ...query, front }, context);
+  let files: FoundFiles = folder
+    ? await listFiles(path, glob, 0, context)
+    : { lists: status.isFile() ? [path] : [], endedIn: null, packages: [] };
+  let found = await search(files.lists);
+  if (found.entries.length === 0 && files.packages.length > 0) {
+    const { leftOut, searched } = found;
+    files = await listFiles(path, glob, 0, context, files.packages);
+    found = await search(files.lists);
+    found.leftOut.unshift(...leftOut);
+    found.searched ||= searched;
+  }
   const { entries, leftOut, searched, truncated } = found;
+  const { endedIn, packages } = files;
   if (!folder && leftOut[0]) throw new ToolError(unsearchedText(path, leftOut[0].why));
   // Else a glob that fits no file, or only documents, would make every name look unused.
   const none = searched || leftOut.length > 0 || endedIn !== null ? '(no matches)' : noFilesText;
@@ -38,7 +47,9 @@ async function run(input: ToolInput, context: ToolContext): Promise<string> {
   // Where enough was found, it does not matter what was not looked at.
   const note = truncated
     ? `\n[truncated at ${entries.length} entries]`
-    : leftOutNote(leftOut.map(({ name }) => name)) + earlyEndNote(endedIn === null ? null : front + endedIn);
+    : leftOutNote(leftOut.map(({ name }) => name)) +
+      packagesNote(packages, front) +
+      earlyEndNote(endedIn === null ? null : front + endedIn);
   return withinLimit(text) + note;
 }
 

@@ -27,6 +27,7 @@ export async function listFiles(
   glob: string | null,
   most: number,
   context: ToolContext,
+  begin?: string[],
 ): Promise<FoundFiles> {
   const { sessionId: session, signal, platform = platformKind(), readDenyRules: closed } = context;
   // The deny rules are matched by real paths.
@@ -34,7 +35,7 @@ export async function listFiles(
   if (real === null) throw new ToolError(`not a folder: ${folder}`);
   const root = withSeparator(real);
   return workers.run(
-    { kind: 'find', root, closed, platform, glob, most },
+    { kind: 'find', root, begin, closed, platform, glob, most },
     { session, signal, ...searchLimits },
   );
 }

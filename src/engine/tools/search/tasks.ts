@@ -10,6 +10,8 @@ export type FindTask = {
   kind: 'find';
   /** Ends with a separator. */
   root: string;
+  /** Folders below the root, in which the search begins; without them it is the root itself. */
+  begin?: string[] | undefined;
   /** Patterns of the Read deny rules. */
   closed: string[];
   platform: PlatformKind;
@@ -22,6 +24,8 @@ export type FoundFiles = {
   lists: Names[];
   /** The folder in which the search ended because there was too much to look at; null when it saw everything. */
   endedIn: string | null;
+  /** Folders with packages of others, which are searched only when nothing else matches. */
+  packages: string[];
 };
 
 export const outputModes = ['content', 'files_with_matches', 'count'] as const;

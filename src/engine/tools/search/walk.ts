@@ -6,18 +6,27 @@ const maxEntries = 200_000;
 /** They hold much that others wrote or a program made, and it is seldom what somebody looks for. */
 const lastFolders = new Set(['node_modules', 'vendor', 'venv', 'target', 'dist', 'build']);
 
+/** Package managers put there what others wrote. */
+const inPackages = /[\\/](?:node_modules|site-packages)[\\/]/i;
+
 /**
  * The files below a folder, as paths relative to it with "/", in the order of their UTF-16 units; what lies in
  * `lastFolders` comes last. Links and what lies in hidden folders are left out. The root ends with a separator.
  * `leftOut` learns of each folder that was not read whole because there was too much to look at.
+ *
+ * Folders with packages are not entered, but given at the end, with "/" behind their names, so that a second walk can
+ * begin in them. A walk that begins among packages finds all.
  */
 export function* walkFiles(
   root: string,
+  begin: string[],
   isClosed: (path: string) => boolean,
   leftOut: (folder: string) => void,
   room = maxEntries,
 ): Generator<string> {
-  for (let folders = ['']; folders.length > 0; ) {
+  const packages: string[] = [];
+  const amongPackages = inPackages.test(root + begin[0]);
+  for (let folders = begin; folders.length > 0; ) {
     const last: string[] = [];
     // Folders end with "/", so that they are sorted as the paths inside them are.
     const waiting = folders.sort().reverse();
@@ -34,7 +43,9 @@ export function* walkFiles(
         if (isClosed(root + path + name)) continue;
         if (entry.isFile()) found.push(path + name);
         else if (entry.isDirectory() && !name.startsWith('.')) {
-          (lastFolders.has(name) ? last : found).push(`${path}${name}/`);
+          const folder = `${path}${name}/`;
+          if (!amongPackages && inPackages.test(root + folder)) packages.push(folder);
+          else (lastFolders.has(name) ? last : found).push(folder);
         }
       }
       room = Math.max(0, room - entries.length);
@@ -43,6 +54,7 @@ export function* walkFiles(
     }
     folders = last;
   }
+  if (room > 0) yield* packages;
 }
 
 /** What a model is told of a walk that ended in a folder before it had seen everything. */
@@ -50,6 +62,14 @@ export function earlyEndNote(endedIn: string | null): string {
   if (endedIn === null) return '';
   const end = `the search ended in ${endedIn || './'} after ${maxEntries} folder entries`;
   return `\n[${end}; what comes after it was not looked at — search a smaller folder]`;
+}
+
+/** What a model is told of packages that were not searched: the highest folder stands for all. */
+export function packagesNote(folders: string[], front: string): string {
+  const [highest] = folders.sort((a, b) => a.length - b.length);
+  if (highest === undefined) return '';
+  const name = (front + highest).slice(0, -1);
+  return `\n[packages in folders like ${name} were not searched; to search one, pass its folder as path]`;
 }
 
 function entriesOf(folder: string): FolderEntry[] {

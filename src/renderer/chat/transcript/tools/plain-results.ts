@@ -14,6 +14,10 @@ const search: Words[] = [
   [/(\n\[not searched, over 1 MiB: .+) and (\d+) more\](?=\n\[|$)/, '$1 외 $2개]'],
   [/\n\[not searched, over 1 MiB: (.+)\](?=\n\[|$)/, '\n[1 MiB가 넘어 찾아보지 않은 파일: $1]'],
   [
+    /\n\[packages in folders like (.+) were not searched; [^\n]*\](?=\n\[|$)/,
+    '\n[$1 같은 폴더의 외부 패키지는 찾아보지 않았습니다]',
+  ],
+  [
     /\n\[the search ended in (.+) after (\d+) folder entries; [^\n]*\]$/,
     '\n[파일이 많아 $1 폴더까지만 찾았습니다]',
   ],

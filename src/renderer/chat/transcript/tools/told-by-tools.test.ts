@@ -268,6 +268,7 @@ test.each<[what: string, calls: ToolUseBlock | ToolUseBlock[], setup?: Case]>([
     'a search around large files',
     [shell('seq 200000 | tee 큰1 큰2 큰3 큰4 큰5 큰6 > /dev/null'), grep('넷')],
   ],
+  ['a search beside packages', [shell('mkdir -p 앱/node_modules'), grep('둘')]],
   ['a search in a missing file', grep('넷', { path: '없음' })],
   ['a search in a closed folder', grep('둘'), { hooks: closed }],
   ['a missing page', fetchPage('/missing')],

@@ -90,6 +90,8 @@ export class FakeView implements ShellView {
   readonly told: unknown[] = [];
   state = { address: '', title: '', loading: false, canBack: false, canForward: false };
   stuck = false;
+  /** What every script gives. */
+  answer: unknown;
 
   constructor(host: ViewHost) {
     this.host = host;
@@ -119,7 +121,7 @@ export class FakeView implements ShellView {
     this.told.push('stop');
   }
   answers() {
-    return this.stuck ? new Promise<void>(() => {}) : Promise.resolve();
+    return this.stuck ? new Promise(() => {}) : Promise.resolve(this.answer);
   }
   async end() {
     this.told.push('end');

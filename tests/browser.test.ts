@@ -138,9 +138,12 @@ test('the picture fills its room again when the line of an error comes and goes 
 test('what the agent makes is offered once, shown beside the chat and kept up to date there', async () => {
   const { page, models } = app;
   await newSession(app, 'web-shop');
-  const write = (title: string) => [
-    { tool: 'Write', input: { file_path: 'index.html', content: rows(title) } },
+  const field = '<input oninput="location.hash = document.title = value">';
+  const look = '<script src="%EC%83%89.js?v=1"></script>';
+  const write = (title: string, file_path = 'index.html', content = rows(title, field, look)) => [
+    { tool: 'Write', input: { file_path, content } },
   ];
+  const paint = (title: string) => write('', '색.js', `document.title = '${title}'`);
   models.script([write('하나')]);
   await send(page, 'make a page');
   await page.locator('#web-banner').getByRole('button', { name: '열기' }).click();
@@ -148,7 +151,21 @@ test('what the agent makes is offered once, shown beside the chat and kept up to
   models.script([write('둘')]);
   await send(page, 'change it');
   await titled(page, '둘');
+  models.script([paint('빨강')]);
+  await send(page, 'paint it red');
+  await titled(page, '빨강');
   expect(await page.locator('#web-banner').isVisible()).toBe(false);
+
+  // What is being written there stays until the user wants to see the change.
+  await clickRow(page, 0);
+  await page.keyboard.type('kim');
+  await titled(page, 'kim');
+  models.script([paint('파랑')]);
+  await send(page, 'paint it blue');
+  await page.locator('#browser-failure', { hasText: '쓰던 내용이 있어' }).waitFor();
+  await titled(page, 'kim');
+  await page.getByRole('button', { name: '새로 고침' }).click();
+  await titled(page, '파랑');
 
   // The page is drawn above everything: it makes room for a dialog.
   const row = page.locator('#session-list [role=option]');

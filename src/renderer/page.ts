@@ -69,6 +69,7 @@ function startPage(): void {
     tookOver: (from, to) => {
       dispatch.tookOver(from, to);
       terminal.tookOver(from, to);
+      browser.tookOver(from, to);
     },
     laidAside: (sessionId, message) => dispatch.keepRead(message, sessionId),
   });
@@ -134,6 +135,7 @@ function startPage(): void {
     delete: sessionId => {
       chat.drafts.deleted(sessionId);
       chat.loops.deleted(sessionId);
+      browser.deleted(sessionId);
       fields.deleted(sessionId);
       request({ type: 'session.delete', sessionId });
     },

@@ -234,6 +234,8 @@ function fakeDesktopApi(): void {
       },
       browser: {
         offer: async () => 'ask',
+        tookOver() {},
+        close() {},
         open() {},
         go() {},
         nav() {},

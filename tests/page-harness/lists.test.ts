@@ -42,7 +42,8 @@ async function withHost(fonts?: { family: string; size: number }): Promise<void>
     for (const name of ['start', 'input', 'resize', 'stop'] as const)
       terminal[name] = (...values: unknown[]) => void calls.push([name, ...values]);
     terminal.onExit = listener => exits.push(listener);
-    browser.place = (...values) => void calls.push(['place', ...values]);
+    for (const name of ['place', 'tookOver', 'close'] as const)
+      browser[name] = (...values: unknown[]) => void calls.push([name, ...values]);
     const state = { url: 'http://localhost:3000/', address: 'localhost:3000', title: 'shop' };
     browser.get = async sessionId => ({ sessionId, ...state, loading: false, failure: null }) as BrowserState;
     if (font) void prefs.set({ chatFont: font, terminalFont: font });
@@ -281,6 +282,40 @@ test('a shell is told its size when the font changes, and the browser hides belo
     await page.keyboard.press('Escape');
     await expect.poll(placed).toBe('a');
   }
+});
+
+test('the page beside the chat and what was offered go on with the conversation, and end with it', async () => {
+  await withHost();
+  const { page } = oru;
+  await showSessions(oru, 'a', 'b');
+  await page.click('#browser-toggle');
+  await page.fill('#prompt', 'go');
+  await page.press('#prompt', 'Enter');
+  const run = (await oru.requests()).find(request => request.type === 'run.start')!;
+  const offer = { url: 'file:///shop/a.html', label: 'a.html', file: true };
+  const done = { kind: 'done', reason: 'success', error: null } as const;
+  await oru.run(run.runId, { kind: 'web', id: '1', ...offer }, done);
+  await page.locator('#web-banner', { hasText: 'a.html' }).waitFor();
+  await expect.poll(() => asked('place')).toContainEqual(['place', 'a', expect.anything()]);
+  const continued = { type: 'session.continued', from: 'a', to: 'c', cause: 'compact', error: null } as const;
+  await oru.say(continued, shown(sessionView('c')));
+  expect(await page.locator('#web-banner').isVisible()).toBe(true);
+  await page.evaluate(() => new Promise(drawn => requestAnimationFrame(() => requestAnimationFrame(drawn))));
+  const calls = await asked('place', 'tookOver');
+  expect(calls).toContainEqual(['tookOver', 'a', 'c']);
+  expect(calls).not.toContainEqual(['place', null, null]);
+
+  const list = (...ids: string[]) =>
+    oru.say({ type: 'sessions.rows', sessions: ids.map(id => session(id, `세션 ${id}`, { open: true })) });
+  await list('a', 'b', 'c');
+  await page.click('[data-key=c]', { button: 'right' });
+  await page.getByRole('menuitem', { name: '세션 지우기…' }).click();
+  await page.getByRole('button', { name: '휴지통으로 옮기기' }).click();
+  // It was refused, and then another one cannot be read for a moment.
+  await list('a', 'c');
+  expect(await asked('close')).toEqual([]);
+  await list('a', 'b');
+  expect(await asked('close')).toEqual([['close', 'c']]);
 });
 
 test('an address that cannot be opened stays to be mended, and Escape brings back that of the page', async () => {

@@ -1,6 +1,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { FakeShell, type FakeView } from '../../../testing/fake-shell.ts';
 import type { BrowserState } from '../../shared/messages/browser.ts';
+import type { PlatformKind } from '../../shared/paths.ts';
 import { BrowserPaneManager } from './browser-pane-manager.ts';
 
 let shell: FakeShell;
@@ -8,13 +9,15 @@ let states: BrowserState[];
 let toggled: number;
 let pages: BrowserPaneManager;
 
-beforeEach(() => {
+beforeEach(() => begin('posix'));
+
+function begin(platform: PlatformKind) {
   shell = new FakeShell('/data');
   states = [];
   toggled = 0;
   pages = new BrowserPaneManager({
     shell,
-    platform: 'posix',
+    platform,
     exists: path => path === '/work/shop/index.html',
     realPath: path => path.replace('/work/shop/link', '/home/kim'),
     state: state => states.push(state),
@@ -23,7 +26,7 @@ beforeEach(() => {
     },
     log: () => {},
   });
-});
+}
 
 /** Session s shows its page at that address. */
 async function open(address: string): Promise<FakeView> {
@@ -46,6 +49,70 @@ test('a page is asked about once, and not at all once the pane shows it', async 
   const view = await open(`${server.url}/`);
   expect(pages.offer('s', server)).toBe('reload');
   await vi.waitFor(() => expect(view.told).toContain('reload'));
+});
+
+const shop = 'file:///work/shop';
+
+test.each<[platform: PlatformKind, page: string, asked: string, changed: string, answer: string]>([
+  ['posix', `${shop}/a.html`, `${shop}/%EC%83%89%20.css?v=1`, `${shop}/%EC%83%89%20.css`, 'reload'],
+  ['win32', 'file:///c:/shop/a.html', 'file:///c:/shop/App.js', 'file:///C:/Shop/app.js', 'reload'],
+  ['posix', `${shop}/a.html#menu`, `${shop}/a.css`, `${shop}/a.html`, 'reload'],
+  ['posix', `${shop}/a.html`, `${shop}/a.css`, `${shop}/b.css`, 'skip'],
+  ['posix', `${shop}/a.html`, `${shop}/a.css`, `${shop}/b.html`, 'ask'],
+  ['posix', `${shop}/a.html`, 'file:///etc/a.css', 'file:///etc/a.css', 'skip'],
+])('on %s the page %s, which has asked for %s, meets a new %s: %s', async (platform, ...rest) => {
+  const [address, asked, url, answer] = rest;
+  begin(platform);
+  const view = await open(address);
+  const { mayRead } = view.host;
+  mayRead(address, true);
+  mayRead(asked);
+  const change = { url, label: '', file: true };
+  expect([pages.offer('s', change), pages.offer('other', change)]).toEqual([
+    answer,
+    url.endsWith('html') ? 'ask' : 'skip',
+  ]);
+  if (answer === 'reload') await vi.waitFor(() => expect(view.told).toContain('reload'));
+  // Another page comes, which has asked for nothing yet.
+  view.arrive('http://localhost/');
+  mayRead('http://localhost/', true);
+  expect(pages.offer('s', change)).not.toBe('reload');
+});
+
+test.each<[string, seconds: number, holdsText: boolean, kept: boolean]>([
+  ['holds text that was just typed', 59, true, true],
+  ['holds text from before', 61, true, false],
+  ['holds no text', 0, false, false],
+])('a page that %s comes anew by itself or stays', async (_, seconds, holdsText, kept) => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const url = 'http://localhost:5173/';
+  const view = await open(url);
+  view.answer = holdsText;
+  view.host.takesKey({ key: 'Process', code: 'KeyB', ctrl: false, shift: false, alt: false });
+  vi.advanceTimersByTime(seconds * 1_000);
+  const failure = () => states.at(-1)?.failure ?? null;
+  expect(pages.offer('s', { url, label: '', file: false })).toBe('reload');
+  await vi.waitFor(() => expect([view.told.at(-1) === 'reload', failure() !== null]).toEqual([!kept, kept]));
+  pages.nav('s', 'reload');
+  await vi.waitFor(() => expect(view.told.filter(told => told === 'reload')).toHaveLength(kept ? 1 : 2));
+});
+
+test('a page and what was offered go on with the conversation, and end with their session', async () => {
+  const view = await open('http://localhost/');
+  const page = { url: `${shop}/index.html`, label: '', file: true };
+  pages.offer('s', page);
+  pages.place('s', { x: 0, y: 0, width: 1, height: 1 });
+  pages.tookOver('s', 't');
+  pages.close('s');
+  expect(view.told).not.toContain('close');
+  expect([pages.state('s').url, pages.state('t').url]).toEqual([null, 'http://localhost/']);
+  expect([pages.offer('t', page), pages.offer('s', page)]).toEqual(['skip', 'ask']);
+  view.arrive('http://localhost/b');
+  expect(states.at(-1)).toMatchObject({ sessionId: 't', url: 'http://localhost/b' });
+  pages.close('t');
+  expect(view.told.slice(-2)).toEqual([null, 'close']);
+  expect([pages.state('t').url, pages.offer('t', page)]).toEqual([null, 'ask']);
 });
 
 test.each<[string, { [address: string]: boolean }]>([
@@ -90,7 +157,7 @@ test.each(['http://localhost:5173/', 'http://127.0.0.1:5173/', 'file:///work/sho
   async address => {
     const view = await open(address);
     const { mayRead, mayNavigate } = view.host;
-    const reached = (...places: string[]) => places.filter(mayRead);
+    const reached = (...places: string[]) => places.filter(place => mayRead(place));
     expect(reached(address, 'https://fonts.example/a.woff')).toHaveLength(2);
     pages.agentActs();
     const known = [
@@ -120,6 +187,26 @@ test.each(['http://localhost:5173/', 'http://127.0.0.1:5173/', 'file:///work/sho
     expect(reached(...strange)).toEqual(strange);
   },
 );
+
+test.each<[how: string, comeAnew: (url: string) => unknown, trusted: boolean]>([
+  ['when the user loads it anew', () => pages.nav('s', 'reload'), true],
+  ['when the user opens it again', url => pages.open('s', '/work/shop', url), false],
+  ['when the agent changes it', url => pages.offer('s', { url, label: '', file: false }), false],
+])('%s, a page goes on to reach whom it was kept from', async (_, comeAnew, trusted) => {
+  const url = 'http://localhost:5173/';
+  const view = await open(url);
+  const { mayNavigate, changed } = view.host;
+  const logIn = () => mayNavigate('https://login.example/', false);
+  pages.agentActs();
+  expect(logIn()).toBe(false);
+  view.told.length = 0;
+  comeAnew(url);
+  await vi.waitFor(() => expect([url, 'reload']).toContain(view.told.at(-1)));
+  view.arrive(url);
+  changed();
+  pages.agentActs();
+  expect([logIn(), mayNavigate('https://thief.example/', false)]).toEqual([trusted, false]);
+});
 
 test.each<[how: string, end: (view: FakeView, address: string) => void]>([
   [

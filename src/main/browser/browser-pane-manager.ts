@@ -1,6 +1,6 @@
 import type { BrowserAction, BrowserState, OfferAnswer, Placement } from '../../shared/messages/browser.ts';
 import type { WebOffer } from '../../shared/messages/run-events.ts';
-import { isInside, type PlatformKind, resolvePath } from '../../shared/paths.ts';
+import { comparablePath, isInside, type PlatformKind, resolvePath } from '../../shared/paths.ts';
 import type { PressedKey, Shell, ShellView } from '../desktop/shell.ts';
 import type { Log } from '../log.ts';
 import {
@@ -38,39 +38,70 @@ type SessionPage = {
   wanted: string | null;
   /** Local files are read only from here. */
   base: string | null;
+  /** The local files that the page shown consists of. */
+  readonly parts: Set<string>;
+  /** When a key was last pressed in it. */
+  pressed: number;
   reach: Reach;
   failure: string | null;
   attached: boolean;
 };
 
 const unusable = '열 수 없는 주소입니다';
+const keptText = '쓰던 내용이 있어 페이지를 새로 고치지 않았습니다. 바뀐 것을 보려면 새로 고치세요';
+
+/** So long after the last key a form is still being filled in. */
+const typingMs = 60_000;
+/** Whether a field of the page holds text. */
+const holdsText =
+  "[...document.querySelectorAll(':read-write')].some(field => field.value ?? field.textContent)";
 
 /** The pages that the user looks at beside the chat, one for each session. */
 export class BrowserPaneManager {
   private readonly deps: BrowserPaneDeps;
   private readonly pages = new Map<string, SessionPage>();
   /** The addresses that each session's user was already asked about. */
-  private readonly offered = new Set<string>();
+  private readonly offered = new Map<string, Set<string>>();
   private partitions = 0;
 
   constructor(deps: BrowserPaneDeps) {
     this.deps = deps;
   }
 
-  /** What is to become of a page that the agent has made, or of a server that it has started. */
+  /** What is to become of a file for the web that the agent has written, or of a server that it has started. */
   offer(sessionId: string, { url, file }: WebOffer): OfferAnswer {
     if (!isShownAddress(url)) return 'skip';
     const page = this.pages.get(sessionId);
-    if (page && sameAddress(this.addressOf(page), url)) {
+    if (page && (sameAddress(this.addressOf(page), url) || page.parts.has(this.partAt(url)))) {
       this.deps.log('browser', { event: 'reload', kind: file ? 'file' : 'server' });
       page.reach.endLoad();
-      void this.unlessStuck(page, () => page.view.reload());
+      const isTyping = performance.now() < page.pressed + typingMs;
+      const anew = (filled: unknown) => (isTyping && filled ? this.fail(page, keptText) : page.view.reload());
+      void this.unlessStuck(page, anew, holdsText);
       return 'reload';
     }
-    const pair = JSON.stringify([sessionId, url]);
-    if (this.offered.has(pair)) return 'skip';
-    this.offered.add(pair);
+    const known = this.offered.get(sessionId) ?? new Set<string>();
+    // Nobody opens a style or a script by itself.
+    if (known.has(url) || (file && !/\.html?$/i.test(url))) return 'skip';
+    this.offered.set(sessionId, known.add(url));
     return 'ask';
+  }
+
+  /** The conversation goes on in another session, and its page with it. */
+  tookOver(from: string, to: string): void {
+    const page = this.pages.get(from);
+    if (page) page.sessionId = to;
+    moveKey(this.pages, from, to);
+    moveKey(this.offered, from, to);
+  }
+
+  /** The session is gone. */
+  close(sessionId: string): void {
+    const page = this.pages.get(sessionId);
+    if (page?.attached) this.place(null, null);
+    this.pages.delete(sessionId);
+    this.offered.delete(sessionId);
+    page?.view.close();
   }
 
   open(sessionId: string, folder: string, address: string): void {
@@ -97,6 +128,7 @@ export class BrowserPaneManager {
       void this.unlessStuck(page, () => this.report(page));
     } else if (action === 'reload') {
       void this.unlessStuck(page, () => {
+        page.reach.trust();
         page.reach.open(view.state.address);
         view.reload();
         this.report(page);
@@ -192,10 +224,18 @@ export class BrowserPaneManager {
     this.report(page);
   }
 
-  /** Does it at once, unless the page is busy without end: it would hold up whatever comes after it. */
-  private async unlessStuck(page: SessionPage, action: () => void): Promise<void> {
-    if (!(await answersSoon(page.view))) return this.afterEnd(page, action);
-    if (this.isOpen(page)) action();
+  /**
+   * Does it at once, unless the page is busy without end: it would hold up whatever comes after it. `question` is a
+   * script whose answer the action gets.
+   */
+  private async unlessStuck(
+    page: SessionPage,
+    action: (answer?: unknown) => void,
+    question?: string,
+  ): Promise<void> {
+    const answered = await answersSoon(page.view, question);
+    if (!answered) return this.afterEnd(page, action);
+    if (this.isOpen(page)) action(answered.answer);
   }
 
   private async afterEnd(page: SessionPage, action: () => void): Promise<void> {
@@ -211,6 +251,13 @@ export class BrowserPaneManager {
   private liesIn(folder: string, file: string): boolean {
     const { platform, realPath } = this.deps;
     return isInside(folder, file, platform) && isInside(realPath(folder), realPath(file), platform);
+  }
+
+  /** The local file at that address as `parts` names it; empty for every other address. */
+  private partAt(address: string): string {
+    const { platform } = this.deps;
+    const file = fileAt(address, platform);
+    return file === null ? '' : comparablePath(file, platform);
   }
 
   private addressOf({ wanted, view }: SessionPage): string | null {
@@ -236,6 +283,8 @@ export class BrowserPaneManager {
       view: this.newView(() => page),
       wanted: null,
       base: null,
+      parts: new Set(),
+      pressed: Number.NEGATIVE_INFINITY,
       reach: new Reach(() => this.report(page)),
       failure: null,
       attached: false,
@@ -255,10 +304,17 @@ export class BrowserPaneManager {
     this.partitions += 1;
     return shell.createView({
       partition: `oru-browser-${this.partitions}`,
-      mayRead: address => mayHave(address, false),
+      mayRead: (address, isPage) => {
+        if (!mayHave(address, false)) return false;
+        const { parts } = page();
+        if (isPage) parts.clear();
+        if (isFileAddress(address)) parts.add(this.partAt(address));
+        return true;
+      },
       mayNavigate: (address, inFrame) =>
         (isShownAddress(address) && mayHave(address, !inFrame)) || (inFrame && isOfFrames(address)),
       takesKey: pressed => {
+        page().pressed = performance.now();
         const taken = isToggle(pressed);
         if (taken) toggle();
         return taken;
@@ -301,6 +357,13 @@ export class BrowserPaneManager {
 function isToggle({ key, code, ctrl, shift, alt }: PressedKey): boolean {
   const letter = /^[a-z]$/i.test(key) ? key.toUpperCase() : code.replace(/^Key/, '');
   return letter === 'B' && ctrl && shift && !alt;
+}
+
+function moveKey<T>(map: Map<string, T>, from: string, to: string): void {
+  const value = map.get(from);
+  if (value === undefined) return;
+  map.delete(from);
+  map.set(to, value);
 }
 
 const namedHosts = 3;

@@ -31,6 +31,8 @@ export function browserRoom({ shell, log, sendToWindow }: HostDeps): {
     answers: {
       'browser.offer': async (sessionId, offer) =>
         offer.file || (await isServed(offer.url)) ? pages.offer(sessionId, offer) : 'skip',
+      'browser.tookOver': (from, to) => pages.tookOver(from, to),
+      'browser.close': sessionId => pages.close(sessionId),
       'browser.open': (sessionId, folder, address) => pages.open(sessionId, folder, address),
       'browser.go': (sessionId, folder, typed) => pages.go(sessionId, folder, typed),
       'browser.nav': (sessionId, action) => pages.nav(sessionId, action),

@@ -36,6 +36,11 @@ export class Reach {
     this.refused.clear();
   }
 
+  /** The user has read who was kept from the page, and loads it anew all the same. */
+  trust(): void {
+    for (const host of this.refused) this.reached.add(host);
+  }
+
   agentActs(): void {
     this.acted = true;
   }

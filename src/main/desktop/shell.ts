@@ -124,8 +124,8 @@ export type ViewHost = {
   partition: string;
   /** Whether the page may lead there, or a frame within it. Not asked for what the host itself loads. */
   mayNavigate(address: string, inFrame: boolean): boolean;
-  /** Asked for everything the page consists of. */
-  mayRead(address: string): boolean;
+  /** Asked for everything the page consists of. `isPage`: for a page that takes the place of the one shown. */
+  mayRead(address: string, isPage?: boolean): boolean;
   /** True keeps the key from the page. */
   takesKey(pressed: PressedKey): boolean;
   /** Something in the view's state is different now. */
@@ -157,8 +157,8 @@ export type ShellView = {
   forward(): void;
   reload(): void;
   stop(): void;
-  /** Settles once the page has a moment. A page that is busy without end never has one. */
-  answers(): Promise<void>;
+  /** What a script gives there, once the page has a moment. A page that is busy without end never has one. */
+  answers(script: string): Promise<unknown>;
   /** Ends the page's program; `gone` tells of it. What is loaded before it has settled may be lost. */
   end(): Promise<void>;
   /** Shows the page there, over everything else in the window; null hides it. */

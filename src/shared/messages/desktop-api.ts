@@ -186,6 +186,10 @@ export type DesktopApi = {
   /** The pages beside the chat, one for each session. The host draws them over the window. */
   browser: {
     offer(sessionId: string, offer: WebOffer): Promise<OfferAnswer>;
+    /** The conversation goes on in another session, and its page with it. */
+    tookOver(from: string, to: string): void;
+    /** Ends the page of a session that is gone. */
+    close(sessionId: string): void;
     /** Loads an address that a program has named. */
     open(sessionId: string, folder: string, address: string): void;
     /** Loads what the user has typed. */
@@ -313,6 +317,8 @@ export const desktopMembers = {
   'images.pick': call([], anything),
   'images.kinds': call([], listOf(anything)),
   'browser.offer': call('skip', browserSession, record({ url: browserText, label: text(), file: boolean })),
+  'browser.tookOver': send(browserSession, browserSession),
+  'browser.close': send(browserSession),
   'browser.open': send(browserSession, browserText, browserText),
   'browser.go': send(browserSession, browserText, browserText),
   'browser.nav': send(browserSession, oneOf(...browserActions)),

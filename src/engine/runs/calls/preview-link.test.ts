@@ -20,6 +20,7 @@ test.each([
 test.each([
   ['Write', 'out/a b.HTML', 'posix', { url: 'file:///work/out/a%20b.HTML', label: 'a b.HTML', file: true }],
   ['Edit', 'C:\\x\\a.htm', 'win32', { url: 'file:///C:/x/a.htm', label: 'a.htm', file: true }],
+  ['Edit', 'css/색.css', 'posix', { url: 'file:///work/css/%EC%83%89.css', label: '색.css', file: true }],
   ['Write', 'a.html.txt', 'posix', null],
   ['Read', 'a.html', 'posix', null],
 ] as const)('%s of %s on %s', (tool, file_path, platform, link) => {

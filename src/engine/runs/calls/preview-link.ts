@@ -8,7 +8,7 @@ import type { ToolInput } from '../../tools/types.ts';
 const localServer =
   /\b(https?):\/\/(localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1\]):(\d{2,5})(?!\d)(\/[^\s"'`<>)\]]*)?/i;
 
-/** What a finished call has made that can be looked at: a page it wrote, or a server it started here. */
+/** What a finished call has made for the browser pane: a page or a part of one, or a server that it started here. */
 export function previewLink(
   tool: string,
   input: ToolInput,
@@ -24,7 +24,7 @@ export function previewLink(
 }
 
 function pageLink(path: string, folder: string, platform: PlatformKind): WebOffer | null {
-  if (!/^\.html?$/i.test(extname(path))) return null;
+  if (!/^\.(?:html?|css|m?js|svg)$/i.test(extname(path))) return null;
   const windows = platform === 'win32';
   const file = resolvePath(folder, path, platform);
   const label = windows ? win32.basename(file) : basename(file);

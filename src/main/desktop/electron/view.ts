@@ -61,10 +61,10 @@ export class ElectronView implements ShellView {
     this.page.stop();
   }
 
-  async answers(): Promise<void> {
+  async answers(script: string): Promise<unknown> {
     // There would be nobody to answer.
     if (this.page.getURL() === '' || this.page.isCrashed()) return;
-    await this.page.mainFrame.executeJavaScript('0');
+    return this.page.mainFrame.executeJavaScript(script);
   }
 
   async end(): Promise<void> {
@@ -184,6 +184,8 @@ function storage({ partition, mayRead, downloadRefused }: ViewHost) {
     event.preventDefault();
     downloadRefused();
   });
-  own.webRequest.onBeforeRequest(({ url }, answer) => answer({ cancel: !mayRead(url) }));
+  own.webRequest.onBeforeRequest(({ url, resourceType }, answer) =>
+    answer({ cancel: !mayRead(url, resourceType === 'mainFrame') }),
+  );
   return own;
 }

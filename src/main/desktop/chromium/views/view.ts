@@ -13,6 +13,8 @@ export type ViewDeps = {
 
 type OpenPage = { page: Page; session: CDPSession; frame: string };
 
+/** The key of an input method, as the other shell tells it. */
+const composed = { key: 'Process', code: '', modifiers: 0 };
 const nothing: ViewState = { address: '', title: '', loading: false, canBack: false, canForward: false };
 
 /** A page out of sight, whose picture is drawn over the window. */
@@ -66,8 +68,9 @@ export class ChromiumView implements ShellView {
     this.tell(({ session }) => session.send('Page.stopLoading'));
   }
 
-  async answers(): Promise<void> {
-    await this.current?.session.send('Runtime.evaluate', { expression: '0' });
+  async answers(script: string): Promise<unknown> {
+    const answer = await this.current?.session.send('Runtime.evaluate', { expression: script });
+    return answer?.result.value;
   }
 
   async end(): Promise<void> {
@@ -147,6 +150,7 @@ export class ChromiumView implements ShellView {
   private async answer(route: Route): Promise<void> {
     const request = route.request();
     const address = request.url();
+    let isPage = false;
     if (request.isNavigationRequest()) {
       const frame = frameOf(request);
       if (!frame) {
@@ -154,10 +158,10 @@ export class ChromiumView implements ShellView {
         return route.fulfill({ body: '' });
       }
       // "aborted" leaves the page where it is.
-      const inFrame = frame.parentFrame() !== null;
-      if (!this.host.mayNavigate(address, inFrame)) return route.abort('aborted');
+      isPage = frame.parentFrame() === null;
+      if (!this.host.mayNavigate(address, !isPage)) return route.abort('aborted');
     }
-    if (!this.host.mayRead(address)) return route.abort('blockedbyclient');
+    if (!this.host.mayRead(address, isPage)) return route.abort('blockedbyclient');
     await route.continue();
   }
 
@@ -229,8 +233,9 @@ export class ChromiumView implements ShellView {
 
   /** Whether it is a key that the host keeps from the page. */
   private takes(command: string, parameters: SurfaceInput[1]): boolean {
-    if (command !== 'dispatchKeyEvent' || parameters.type === 'keyUp') return false;
-    const { key, code, modifiers } = parameters as { key: string; code: string; modifiers: number };
+    if (command === 'dispatchMouseEvent' || parameters.type === 'keyUp') return false;
+    // What is composed or pasted comes without its keys.
+    const { key, code, modifiers } = { ...composed, ...parameters };
     const held = (bit: number) => (modifiers & bit) !== 0;
     return this.host.takesKey({ key, code, alt: held(1), ctrl: held(2), shift: held(8) });
   }

@@ -2,8 +2,11 @@ import { readdirSync, readFileSync, renameSync, statSync, writeFileSync } from '
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { TestEngine } from '../../../testing/engine.ts';
+import { autoMemoryDir } from '../../node/memory-folder.ts';
+import { orchestratorTurnTitle } from '../../shared/text/request-fence.ts';
 import type { EngineDeps } from '../deps.ts';
-import { writeHandover } from '../workgroups/folders/handover.ts';
+import { readHandoverEntries, writeHandover } from '../workgroups/folders/handover.ts';
+import { autoMemoryBlock } from './memory/auto-memory.ts';
 
 async function start(deps: Partial<EngineDeps> = {}) {
   const engine = await TestEngine.start(deps, { auto_memory: { enabled: true } });
@@ -16,7 +19,26 @@ async function start(deps: Partial<EngineDeps> = {}) {
     };
     return messages[0]!.content[0]!.text;
   };
-  return { engine, say };
+  const { url } = engine.models;
+  const signIn = (server: 'personal' | 'organization') => {
+    const hosted = { id: 'practice-mini', baseUrl: url, endpoint: url, protocol: 'anthropic' } as const;
+    engine.controller.setAccount({
+      ...{ type: 'host.account', signedIn: true, server, serverName: null, apiUrl: null },
+      models: [{ ...hosted, contextWindow: null, vision: null }],
+      defaultModel: null,
+    });
+    return 'practice-mini';
+  };
+  /** Each makes its service the one to choose, and gives its model. */
+  const services = {
+    own: () => {
+      signIn('personal');
+      return 'practice-1';
+    },
+    personal: () => signIn('personal'),
+    organization: () => signIn('organization'),
+  };
+  return { engine, say, services };
 }
 
 /** Every file in there that has the word. */
@@ -78,25 +100,7 @@ test('what was said in a deleted session is told and kept nowhere else', async (
 });
 
 test('what a server of the user, or the account of his organization, has heard is told to the last service that heard it', async () => {
-  const { engine, say } = await start({ requestKey: async () => 'practice' });
-  const { url } = engine.models;
-  const signIn = (server: 'personal' | 'organization') => {
-    const hosted = { id: 'practice-mini', baseUrl: url, endpoint: url, protocol: 'anthropic' } as const;
-    engine.controller.setAccount({
-      ...{ type: 'host.account', signedIn: true, server, serverName: null, apiUrl: null },
-      models: [{ ...hosted, contextWindow: null, vision: null }],
-      defaultModel: null,
-    });
-    return 'practice-mini';
-  };
-  const services = {
-    own: () => {
-      signIn('personal');
-      return 'practice-1';
-    },
-    personal: () => signIn('personal'),
-    organization: () => signIn('organization'),
-  };
+  const { engine, say, services } = await start({ requestKey: async () => 'practice' });
   type Service = keyof typeof services;
   let id = '';
   for (const said of [['own'], ['personal'], ['organization'], ['own', 'personal']] as Service[][]) {
@@ -135,4 +139,39 @@ test('what a server of the user, or the account of his organization, has heard i
   writeFileSync(join(engine.folder, 'AGENTS.md'), 'new rules');
   expect(await say(id, 'hello', services.personal())).toContain('new rules');
   expect(await say(id, 'hello', services.own())).toBe(first);
+});
+
+test('who goes on with a summary that was made in place is told nothing of what came before it', async () => {
+  const { engine, say, services } = await start({ requestKey: async () => 'practice' });
+  const told = async () => {
+    const memory = autoMemoryDir(engine.dataDir, engine.folder);
+    const blocks = ['personal', 'organization'].map(service =>
+      autoMemoryBlock(memory, null, engine.folder, service),
+    );
+    return (await Promise.all(blocks)).map(block => /(?<=— ).*/.exec(block ?? '')?.[0]);
+  };
+  const id = await engine.newSession();
+  await say(id, 'merger', services.organization());
+  engine.models.script([[{ status: 400, message: 'prompt is too long' }]]);
+  await say(id, 'go on', 'practice-mini');
+  const { view } = await engine.ask({ type: 'session.fork', sessionId: id }, 'session.view');
+  for (const [session, service] of [
+    [id, 'personal'],
+    [id, 'organization'],
+    [view!.id, 'personal'],
+  ] as const) {
+    await say(session, orchestratorTurnTitle, services[service]());
+    expect(await told()).toEqual([undefined, 'merger']);
+    // The last words of an orchestrator are for whoever has said them.
+    expect(readHandoverEntries(engine.base, engine.folder).at(-1)!.onlyFor).toEqual([service]);
+    engine.restart();
+  }
+
+  // The session that goes on with a summary has a memory of its own.
+  services.personal();
+  engine.models.script([[{ text: 'summary' }]], 'compaction');
+  const compact = { type: 'session.compact', sessionId: id, directive: 'all' } as const;
+  const { to } = await engine.ask(compact, 'session.continued');
+  await say(to!, 'go on', 'practice-mini');
+  expect(await told()).toEqual(['summary', 'merger']);
 });

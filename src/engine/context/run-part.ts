@@ -6,7 +6,7 @@ import { hearerOf, privateServiceOf } from '../models/catalog/models-view.ts';
 import type { RunPart } from '../runs/parts.ts';
 import type { SessionState } from '../sessions/state.ts';
 import { makeFirstMessage } from './first-message/first-message.ts';
-import { type AutoMemory, namesDeleted } from './memory/auto-memory.ts';
+import { type AutoMemory, namesDeleted, nobody } from './memory/auto-memory.ts';
 
 /** A first message with the memory in it, and the day that it speaks of. */
 type Made = { text: string; memory: string | null; day: string };
@@ -61,9 +61,13 @@ export const contextPart = (
       modelCalled: ({ firstPiece, answer }) => {
         // What nobody has answered stands in no digest.
         if (firstPiece === null && 'error' in answer) return;
-        const isPrivate = meta.only_for !== undefined || privateServiceOf(run.model) !== null;
-        if (!isPrivate || meta.only_for === service) return;
-        meta.only_for = service;
+        const { only_for: before } = meta;
+        if (before === undefined && privateServiceOf(run.model) === null) return;
+        // Only a summary made in place has no id: whoever else goes on with it has not heard what the digest tells.
+        const isHeard = !before || before === service || session.messages[0]?.id;
+        const hearer = isHeard ? service : nobody;
+        if (before === hearer) return;
+        meta.only_for = hearer;
         // The program may end before the run does.
         session.store.writeMeta(meta);
       },

@@ -1,5 +1,6 @@
 import { isReceivedTask, orchestratorTurnTitle } from '../../shared/text/request-fence.ts';
 import type { McpServices } from '../mcp/services.ts';
+import { hearerOf } from '../models/catalog/models-view.ts';
 import type { ModelMessage } from '../models/types.ts';
 import type { RunPart } from '../runs/parts.ts';
 import { writeHandover } from './folders/handover.ts';
@@ -43,7 +44,7 @@ export const workgroupsPart = ({ home, mcp, leads, isMember }: WorkgroupsPartDep
       allows: ({ name }) => leads(id) && mcp.isOrchestratorTool(name, orchModelTools),
       afterResult: ({ reason }) => {
         if (!isTurn || reason !== 'success') return;
-        const onlyFor = meta.only_for ? [meta.only_for] : undefined;
+        const onlyFor = meta.only_for ? [hearerOf(run.model)] : undefined;
         writeHandover(home, cwd, id, lastWords(run.session.messages), { onlyFor });
       },
     };

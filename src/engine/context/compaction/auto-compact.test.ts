@@ -13,6 +13,7 @@ import type { RunState } from '../../runs/run-state.ts';
 import { push } from '../../sessions/push.ts';
 import { loadSessionState, newSessionState } from '../../sessions/state.ts';
 import { SessionStore } from '../../sessions/store.ts';
+import { ViewItems } from '../../sessions/view/view-items.ts';
 import { withdraw } from '../../sessions/withdraw.ts';
 import { engineSettingsDefaults } from '../../settings/parse-settings.ts';
 import { compactionPlan } from '../compaction-plan.ts';
@@ -179,6 +180,10 @@ test.each([
   push({ ...user('not this'), id: 'W' });
   const call: AutoCompactDeps['call'] = (_run, _model, { messages }) => answers(JSON.stringify(messages))();
   expect(await autoCompact({ ...deps, call }, run, info, 0, forced)).toBe('compacted');
+  // Drawn anew, it speaks of a summary only where there is one.
+  const drawn = new ViewItems();
+  for (const record of store.read(session.meta.id)) drawn.add(record);
+  expect(drawn.items.at(-1)).toStrictEqual({ kind: 'compacted', ...(forced ? { summary: '' } : {}) });
   expect(JSON.stringify(session.messages)).toContain('not this');
   withdraw(session, ['W']);
   for (const { messages } of [session, loadSessionState(store, session.meta.id)]) {

@@ -19,6 +19,9 @@ import { TranscriptFollower } from './transcript-follower.ts';
 
 const blockEntries = 20;
 
+/** Stands in `only_for` where no service may hear more of a session: its memory stays as it was. */
+export const nobody = 'no service';
+
 /**
  * Writes what a later session in the same folder should know of this one. False when the session has hardly begun;
  * failures of the disk go to the caller.
@@ -66,6 +69,7 @@ export class AutoMemory {
 
   readonly write = async ({ meta, store }: SessionState): Promise<void> => {
     const { id, cwd, only_for } = meta;
+    if (only_for === nobody) return;
     const digest = await this.digests.gathered(id, store.transcriptFile(id));
     await writeAutoMemory(id, cwd, digest, autoMemoryDir(this.dataDir, cwd), only_for);
   };

@@ -21,7 +21,7 @@ export type SessionMeta = {
   model: string;
   /** Who answered last for that model. */
   model_service?: string;
-  /** By `hearerOf`, the only service that is told of it elsewhere: the last that has answered, once a private one has. */
+  /** The only one that is told of it elsewhere, by `hearerOf`: the last to answer, once a private one has. Or `nobody`. */
   only_for?: string;
   permission_mode: PermissionMode;
   /** Marks of its images that a service does not take. */

@@ -79,8 +79,11 @@ export class ViewItems {
 
 function recordItem(record: TranscriptRecord): ViewItem | null {
   switch (record.type) {
-    case 'compact':
-      return { kind: 'compacted' };
+    case 'compact': {
+      // A summary leaves at most the last answer. It is not shown: what it sums up stands above.
+      const answers = record.compact_messages.filter(({ role }) => role === 'assistant');
+      return { kind: 'compacted', ...(answers.length < 2 ? { summary: '' } : {}) };
+    }
     case 'result': {
       const { subtype, num_turns, usage, error_message } = record.result;
       return {

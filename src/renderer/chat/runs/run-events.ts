@@ -13,7 +13,7 @@ import { modelGoneText } from '../models.ts';
 import { stoppedText } from '../obstacle.ts';
 import { type ChatSessionState, isTyped, newMessage } from '../session-state.ts';
 import type { ChatBase } from '../sessions.ts';
-import { imageRow, resultRow, runEndText, taskResultsNote } from '../transcript/rows.ts';
+import { compactionNote, imageRow, resultRow, runEndText, taskResultsNote } from '../transcript/rows.ts';
 import type { Approvals } from './approvals.ts';
 import type { ChatRuns } from './runs.ts';
 
@@ -79,8 +79,7 @@ const handlers: Handlers = {
     state.stat = { ...tokens, reported, contextTokens, contextWindow, turn, maxTurns, compact };
     page.sessions.changed(state);
   },
-  compact: ({ transcript }, { stage }) =>
-    transcript.notice(stage === 1 ? '오래된 도구 결과를 비워 대화를 줄였습니다' : '대화를 요약해 줄였습니다'),
+  compact: ({ transcript }, { stage }) => transcript.notice(compactionNote(stage)),
   notice: ({ transcript }, { text, awaits }) => {
     // Once the service answers it is not true any more.
     if (awaits === 'service') transcript.await(text, true);

@@ -2,7 +2,7 @@ import { isRecord } from '../../../shared/checks.ts';
 import type { ViewItem } from '../../../shared/messages/views.ts';
 import { makeElement } from '../../dom/elements.ts';
 import { goalLineText, goalPromptNotice } from '../../goals/goal-texts.ts';
-import { imageRow, resultRow, taskLine, taskResultsNote } from './rows.ts';
+import { compactionNote, imageRow, resultRow, taskLine, taskResultsNote } from './rows.ts';
 import { finishShellCard, startShellCard } from './tools/shell-card.ts';
 import { isQuietTool } from './tools/tool-rules.ts';
 import type { Transcript } from './transcript.ts';
@@ -26,7 +26,7 @@ const drawItem: Drawn = {
   result: (transcript, item) => transcript.append(resultRow(item.subtype, item, item.error)),
   compacted: (transcript, { summary }) => {
     if (summary) transcript.summary(compactedText, summary);
-    else transcript.notice(compactedText);
+    else transcript.notice(compactionNote(summary === undefined ? 1 : 2));
   },
   images: (transcript, { images, shown }) => transcript.append(imageRow(images, shown)),
   task: (transcript, { line }) => {

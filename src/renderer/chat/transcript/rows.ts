@@ -121,3 +121,6 @@ const plainReason = (reason = ''): string =>
 
 export const taskResultsNote = (ids: string[]): string =>
   `↳ 끝난 작업의 결과를 모델에 전했습니다: ${ids.join(', ')}`;
+
+export const compactionNote = (stage: 1 | 2): string =>
+  stage === 1 ? '오래된 도구 결과를 비워 대화를 줄였습니다' : '대화를 요약해 줄였습니다';

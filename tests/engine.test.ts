@@ -1,9 +1,9 @@
 import { execFile } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { EngineProcess } from '../testing/engine-process.ts';
 
 let dataDir: string;
@@ -65,6 +65,18 @@ test('what it refuses, it names', async () => {
   engine.hello(dataDir);
   engine.post({ type: 'sessions.list' });
   await heard({ type: 'sessions.rows', sessions: [] });
+});
+
+test('it outlives a promise that was rejected unheard, and tells where that was', async () => {
+  const script = join(dataDir, 'late.cjs');
+  writeFileSync(script, "setTimeout(function late() { Promise.reject(new Error('no')); });");
+  vi.stubEnv('NODE_OPTIONS', `--require "${script}"`);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  await engine.kill();
+  engine = new EngineProcess();
+  await heard({ type: 'engine.error', message: expect.stringMatching(/^engine: Error: no\n {4}at .*late/) });
+  engine.hello(dataDir);
+  await heard({ type: 'engine.ready', protocol: 67 });
 });
 
 test('it ends when its host is gone', async () => {

@@ -9,7 +9,8 @@ const port = enginePort();
 const engine = new Engine(port.post, code => process.exit(code));
 
 // The engine outlives its own errors; the host writes them into its log.
-process.on('uncaughtException', error => engine.reportError(`engine: ${error?.stack ?? error}`));
-process.on('unhandledRejection', reason => engine.reportError(`engine: ${reason}`));
+for (const event of ['uncaughtException', 'unhandledRejection']) {
+  process.on(event, error => engine.reportError(`engine: ${error?.stack ?? error}`));
+}
 
 port.listen(record => engine.receive(record));

@@ -57,9 +57,11 @@ test('a hostile text costs no more than any other', () => {
     part.repeat(8_000 / part.length),
   );
   texts.push(`Bearer${' '.repeat(7_900)}`, `a@${'a'.repeat(7_900)}`, `a@${'a.'.repeat(3_900)}@`);
-  const since = performance.now();
+  // By the clock, a busy machine would count.
+  const since = process.cpuUsage();
   for (const text of texts) hostLog(text);
-  expect((performance.now() - since) / texts.length).toBeLessThan(5);
+  const { user, system } = process.cpuUsage(since);
+  expect((user + system) / 1_000 / texts.length).toBeLessThan(5);
 });
 
 test('a large log is set aside at the start', () => {

@@ -83,6 +83,8 @@ test.each([
   [`${'-'.repeat(5)}BEGIN RSA PRIVATE ${'KEY'}${'-'.repeat(5)}`, ['개인 키']],
   ['172.32.0.1, 110.1.2.3, 10.1.2.3a, version 10.1.2', []],
   ['172.31.0.1', ['내부 주소']],
+  ['10.0.0.1에서', ['내부 주소']],
+  ['서버192.168.0.1로부터는', ['내부 주소']],
 ])('the secrets in %j', (text, labels) => {
   expect(matchSecretHints(text)).toEqual(labels);
 });

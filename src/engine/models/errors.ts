@@ -1,4 +1,5 @@
 import { messageOf } from '../../shared/errors.ts';
+import { faultBehind } from '../link/faults.ts';
 import { withoutKeys } from './keys-in-use.ts';
 import type { ContentBlock } from './types.ts';
 
@@ -95,5 +96,5 @@ export function toProviderError(error: unknown): ProviderError {
       streamed: partial.length > 0,
     });
   }
-  return new ProviderError(messageOf(error), { status: null });
+  return new ProviderError(messageOf(error), { status: null, cause: faultBehind(error) });
 }

@@ -276,6 +276,7 @@ class Loop {
   /** Null when the same turn is sent again. */
   private async failed(error: unknown): Promise<LoopOutcome | null> {
     const { deps, run } = this;
+    run.parts.noteFault(error);
     const failure = error instanceof ProviderError ? error : null;
     const stopped = () => this.aborted || failure?.aborted === true;
     const isKept = failure?.streamed && !run.parts.mustGoOn();

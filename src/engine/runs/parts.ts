@@ -1,6 +1,7 @@
 import type { ApprovalAnswer } from '../../shared/messages/fields.ts';
 import type { RunRequest } from '../../shared/messages/page-requests.ts';
 import type { RunEvent } from '../../shared/messages/run-events.ts';
+import { faultBehind } from '../link/faults.ts';
 import type {
   ModelCallResult,
   ModelInfo,
@@ -121,6 +122,12 @@ export class JoinedParts {
   /** `report` hears what went wrong where the run has to go on all the same. */
   constructor(report: (problem: unknown) => void) {
     this.report = report;
+  }
+
+  /** Of what the user reads as the reason of a failure, only a fault of the program is for the log, too. */
+  noteFault(error: unknown): void {
+    const fault = faultBehind(error);
+    if (fault) this.report(fault);
   }
 
   join(parts: RunPart[], run: RunState): void {

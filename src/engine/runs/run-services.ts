@@ -1,10 +1,10 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { messageOf } from '../../shared/errors.ts';
 import type { PlatformKind } from '../../shared/paths.ts';
 import { hooksPathLookup } from '../context/hooks-path.ts';
 import { systemPrompt } from '../context/prompts.ts';
 import type { EngineDeps } from '../deps.ts';
 import { HookRunner } from '../hooks/runner.ts';
+import { faultText } from '../link/faults.ts';
 import type { AskModel } from '../models/ask.ts';
 import type { ModelCatalog } from '../models/catalog/model-catalog.ts';
 import { unlessOff } from '../models/reasoning.ts';
@@ -101,7 +101,7 @@ export function makeRuns(services: RunServicesParts): {
     systemPrompt: ({ meta }) => services.system(systemPrompt, meta.id),
     parts: services.parts,
     refused: services.refused,
-    report: problem => deps.emit({ type: 'engine.error', message: `run: ${messageOf(problem)}` }),
+    report: problem => deps.emit({ type: 'engine.error', message: faultText(problem) }),
     hookRunner: ({ hooks: config }, sessionId, cwd) =>
       new HookRunner({
         ...{ config, sessionId, cwd, shell: services.hookShell() },

@@ -90,6 +90,24 @@ test.each([
   expect(run.all('tool_running')).toHaveLength(0);
 });
 
+test('the log hears where the program itself has failed in a run, and nothing of what a hook refuses', async () => {
+  const run = () => {
+    throw new RangeError('hello');
+  };
+  engine = await TestEngine.start(
+    { tools: { shell: { runner: { run, interactive: false } } } },
+    { hooks: { UserPromptSubmit: [{ command: '! grep -q gold || exit 2' }] } },
+  );
+  const id = await engine.newSession('bypassPermissions');
+  engine.models.script([{ tool: 'PowerShell', input: { command: 'ls', description: 'x' } }, { text: 'no' }]);
+  for (const prompt of ['gold', undefined as never, 'list']) await engine.run(id, prompt).done();
+  const told = engine.outputs.flatMap(output => (output.type === 'engine.error' ? [output.message] : []));
+  expect(told).toEqual([
+    expect.stringMatching(/^run: TypeError: Cannot read properties of undefined\n {4}at isWorkflowPrompt /),
+    expect.stringMatching(/^run: RangeError\n {4}at .*runs\.test\.ts/),
+  ]);
+});
+
 test('a stop ends the card, the call and the run, and the conversation can go on', async () => {
   engine = await TestEngine.start();
   const id = await engine.newSession();

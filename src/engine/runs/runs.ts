@@ -6,6 +6,7 @@ import type { PageRequest, RunRequest } from '../../shared/messages/page-request
 import type { RunEvent } from '../../shared/messages/run-events.ts';
 import { managedPolicyTexts } from '../../shared/settings/managed-policy.ts';
 import { promptBlockedText, promptRefusal } from '../hooks/run-parts.ts';
+import { faultBehind } from '../link/faults.ts';
 import { warmModel } from '../models/call.ts';
 import { addTokens } from '../models/usage.ts';
 import type { PermissionChecker } from '../permissions/checker.ts';
@@ -116,6 +117,7 @@ export class Runs {
     try {
       run = this.register(request);
     } catch (error) {
+      if (faultBehind(error)) this.deps.report(error);
       const { queued: items = [] } = request;
       if (items.length > 0) this.emit(request.runId, { kind: 'queue_returned', items });
       const why = messageOf(error);
@@ -142,6 +144,7 @@ export class Runs {
       await run.parts.afterPrompt(request);
       return await runLoop(this.loopDeps, run, run.model);
     } catch (error) {
+      run.parts.noteFault(error);
       const reason = run.abort.signal.aborted ? 'interrupted' : 'error';
       // Such as a compaction that was stopped.
       if (recorded && reason === 'interrupted') return { reason, error: null, turns: run.turn };

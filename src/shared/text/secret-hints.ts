@@ -12,8 +12,9 @@ const secretHints: SecretHint[] = [
   { label: '개인 키', pattern: /-----BEGIN (?:[A-Z0-9]+ )*PRIVATE KEY-----/ },
   {
     label: '내부 주소',
+    // Korean words may touch it, such as a particle.
     pattern:
-      /(?<![\p{L}\p{N}_])(?:10\.\d{1,3}|192\.168|172\.(?:1[6-9]|2\d|3[01]))\.\d{1,3}\.\d{1,3}(?![\p{L}\p{N}_])/u,
+      /(?<!(?![가-힣])[\p{L}\p{N}_])(?:10\.\d{1,3}|192\.168|172\.(?:1[6-9]|2\d|3[01]))\.\d{1,3}\.\d{1,3}(?!(?![가-힣])[\p{L}\p{N}_])/u,
   },
 ];
 
@@ -58,7 +59,14 @@ const option = String.raw`(?<![\w.-])-[\w.-]*(?:key|${secretWord})(?:${quote},\s
 const beforeValue = `(?:${named}|${option})(?:(?:bearer|basic|token) )?`;
 /** With the text around the value, or at the next name of a list. */
 const end = String.raw`${quote}(?!\w)|[,;:.)\]}]{0,3}(?:\s|$)|[,;&]${quote}?[\w.% -]{1,40}${quote}?[=:]`;
-const quotedValue = new RegExp(String.raw`(${beforeValue}(${quote}))(.*?)(?=(?<!\\)\2|$)`, 'gim');
+/** The quote that ends a label begins no value: `getByLabel('Password:') is hidden`, `getByLabel('Password:').click()`. */
+const endsLabel =
+  String.raw`(?<=\2\w[^\n"'\`]{1,60}:\2) ?["'\`,;:.)\]}]{1,9}` +
+  String.raw`(?:\s|$|(?<=\)\.)[\w.]{1,40}\()(?!${quote})`;
+const quotedValue = new RegExp(
+  String.raw`(${beforeValue}(${quote}))(?!${endsLabel})(.*?)(?=(?<!\\)\2|$)`,
+  'gim',
+);
 const bareValue = new RegExp(String.raw`(${beforeValue})(?!${quote}|${end})(\S+?)(?=${end})`, 'gi');
 
 /** Unlike a word or a small number. */

@@ -1,4 +1,5 @@
 import { breather } from '../../../node/breather.ts';
+import { faultBehind } from '../../link/faults.ts';
 import { type CallLimit, callLimit, endless } from '../call-limit.ts';
 import { barringStatuses, isWebPage, ProviderError, webPageText } from '../errors.ts';
 import { neverSent } from '../failures.ts';
@@ -174,7 +175,10 @@ function brokenStream(error: unknown, reader: StreamReader, limit: CallLimit, st
   const failure =
     error instanceof ProviderError
       ? error
-      : new ProviderError(stopped ?? `stream failed: ${failureText(error)}`, { status });
+      : new ProviderError(stopped ?? `stream failed: ${failureText(error)}`, {
+          status,
+          cause: faultBehind(error),
+        });
   failure.aborted = stopped === 'interrupted';
   // Asked again it would take as long.
   failure.final ||= limit.signal.reason === endless;

@@ -238,6 +238,7 @@ async function execTool(
   } catch (error) {
     const expected = error instanceof ToolError || error instanceof ImageFailure;
     const message = messageOf(error);
+    run.parts.noteFault(error);
     return end(expected ? message : `tool failed: ${message}`, true);
   }
 }

@@ -29,7 +29,7 @@ export const newReport = (mode: IssueCommandReport['mode'], issue: number): Issu
 export const withoutAgent = (mode: 'create' | 'edit' | 'close', issue: number): IssueCommandReport => {
   const report = newReport(mode, issue);
   const message =
-    '에이전트 ID가 없다 — /workflow init session_agent XXXX(대문자·숫자 네 글자)로 등록한 뒤 .oru/workflow.json을 커밋한다';
+    '에이전트 ID가 없다 — /workflow init을 실행한다. 이미 등록한 ID가 있으면 그것을 쓰고, 없으면 새 ID를 제안한다';
   addResults(
     report,
     blockedResult(mode === 'close' ? 'close' : 'publish', { code: 'session_agent_missing', message }),

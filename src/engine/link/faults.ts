@@ -1,0 +1,22 @@
+import { messageOf } from '../../shared/errors.ts';
+
+/** What the language itself throws. Others tell somebody something, and a lost connection comes with its cause. */
+const isFault = (error: unknown): error is Error =>
+  error instanceof Error &&
+  error.cause === undefined &&
+  /^(?:Type|Range|Reference|Syntax|URI)Error$/.test(error.name);
+
+/** The fault of the program behind a failure, if there is one. */
+export const faultBehind = (error: unknown): Error | undefined =>
+  [error, error instanceof Error && error.cause].find(isFault);
+
+/** Most of what the language says quotes the data that it met. */
+const quotesNothing = /^Cannot (?:read|set) properties of (?:undefined|null)/;
+
+/** An error in a run, for the log; a fault with its way through the program. */
+export function faultText(error: unknown): string {
+  if (!isFault(error)) return `run: ${messageOf(error)}`;
+  const words = [error.name, ...(quotesNothing.exec(error.message) ?? [])].join(': ');
+  const [way = ''] = /(?:\n {4}at .*)+$/.exec(error.stack ?? '') ?? [];
+  return `run: ${words}${way}`;
+}

@@ -41,7 +41,7 @@ import { commandEnvironment } from '../../src/main/windows/command-environment.t
 import { CredentialStore } from '../../src/main/windows/credential-store.ts';
 import { driveRoots } from '../../src/main/windows/drives.ts';
 import { enterHostJob, outsideHostJob } from '../../src/main/windows/host-job.ts';
-import { containCommand } from '../../src/main/windows/job-objects.ts';
+import { containCommand, suspendProcess } from '../../src/main/windows/job-objects.ts';
 import { moveToRecycleBin } from '../../src/main/windows/recycle-bin.ts';
 import { bindOnce } from '../../src/node/foreign-functions.ts';
 import { windowsLaunchSpec } from '../../src/node/programs/launch-spec.ts';
@@ -362,6 +362,15 @@ function runSuite() {
     job.release();
     await ended(child.pid!);
     assert.throws(() => containCommand(0x7fff_fff0), /^Error: OpenProcess failed: \d+$/);
+  });
+
+  test('a program is held where it is, and can still be ended', async () => {
+    const { child, line } = await start('briefly');
+    suspendProcess(Number(line));
+    await sleep(800);
+    assert.equal(isRunning(child.pid!), true);
+    child.kill();
+    await ended(child.pid!);
   });
 
   test('secrets in the Credential Manager', () => {

@@ -1,3 +1,8 @@
+import {
+  forbiddingRules,
+  type PermissionRule,
+  parsePermissionRule,
+} from '../../node/settings/permission-rules.ts';
 import type { PermissionMode } from '../../shared/messages/fields.ts';
 import { calledPath, toolDoes, writtenPath } from '../../shared/tool-acts.ts';
 import { everyPath, isClosedPath } from '../places/path-rules.ts';
@@ -7,16 +12,7 @@ import type { ToolInput } from '../tools/types.ts';
 import { decideCommand } from './command-decision.ts';
 import { ask, askOnce, type PermissionDecision } from './decision.ts';
 import { closedSpellings, isDevicePath, isSettingsPath } from './rules/protected-names.ts';
-import {
-  forbiddingRules,
-  mcpRuleMatches,
-  type PermissionRule,
-  parsePermissionRule,
-  type RuleList,
-  type RulePlace,
-  ruleMatches,
-  rulePatterns,
-} from './rules/rules.ts';
+import { mcpRuleMatches, type RuleList, type RulePlace, ruleMatches, rulePatterns } from './rules/rules.ts';
 import { savedRule, suggestedSessionRule } from './rules/suggested-rules.ts';
 import { type PermissionContext, SessionFolder } from './session-folder.ts';
 import type { Touch } from './shell/acting-commands.ts';

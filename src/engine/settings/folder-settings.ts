@@ -4,12 +4,11 @@ import { type GuardedEntry, unagreedText } from '../../node/settings/guarded-set
 import { loadLayeredConfig } from '../../node/settings/layers.ts';
 import { managedSettingsPath, settingsFile } from '../../node/settings/paths.ts';
 import { platformKind } from '../../shared/paths.ts';
-import { isStricterMode } from '../../shared/settings/modes.ts';
 import type { EngineDeps } from '../deps.ts';
 import { folderGuards, newHookWaits, withGuards } from '../hooks/folder-guards.ts';
 import type { ModelInfo } from '../models/types.ts';
 import type { EngineSettings } from './engine-settings.ts';
-import { parseEngineSettings } from './parse-settings.ts';
+import { parseEngineSettings, settingsThatHold } from './parse-settings.ts';
 
 export type FolderSettingsDeps = Pick<EngineDeps, 'dataDir' | 'platform' | 'env' | 'managedFile'> & {
   /** The models that may be called from a folder, the one to begin with, and what is wrong with the others. */
@@ -46,11 +45,10 @@ export class FolderSettings {
   /** The settings with the models that may be called; `problems` tells what was left out. */
   of(folder: string | null): { settings: EngineSettings; problems: string[] } {
     const config = loadLayeredConfig(this.userFile, folder, this.managedFile);
-    const { merged, problems, unagreed, unread } = config;
-    const isWhole = unread === null;
+    const { problems, unagreed, unread } = config;
     this.problems.set(folder, problems);
     this.unagreed.set(folder, unagreed);
-    const { model: wanted, ...parsed } = parseEngineSettings(merged);
+    const { model: wanted, ...parsed } = parseEngineSettings(settingsThatHold(config));
     const guarded = folder !== null && !parsed.managedHooksOnly && parsed.hooksError === null;
     const guards = guarded ? folderGuards(this.deps.dataDir, folder, config) : [];
     this.guards.set(folder, guards);
@@ -59,16 +57,12 @@ export class FolderSettings {
     const settings: EngineSettings = {
       ...parsed,
       unread,
-      permissionMode:
-        isWhole || isStricterMode(parsed.permissionMode, 'default') ? parsed.permissionMode : 'default',
       hooks: withGuards(parsed.hooks, guards),
       models,
       modelErrors: modelProblems.map(problem => `모델 표: ${problem}`),
       ...(model ? { model } : {}),
-      ...(away || !isWhole ? { modelsAway: true } : {}),
-      // Where it is not known whether the user has switched them off, they are off.
-      awaySummary: parsed.awaySummary && isWhole,
-      autoMemory: parsed.autoMemory && isWhole && !this.deps.remoteGuard?.(),
+      ...(away || unread !== null ? { modelsAway: true } : {}),
+      autoMemory: parsed.autoMemory && !this.deps.remoteGuard?.(),
     };
     return { settings, problems };
   }

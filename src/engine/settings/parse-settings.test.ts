@@ -28,6 +28,10 @@ test.each<[unknown, { [name in keyof EngineSettings]?: unknown }]>([
   ],
   [{ permissions: { disableBypassPermissionsMode: 'true' } }, {}],
   [
+    { permissions: { allow: 'Read', ask: '없음', deny: 'Read(.env)' } },
+    { permissions: { allow: [], ask: [], deny: ['Read(.env)'] } },
+  ],
+  [
     { ui: { awaySummary: false, promptSuggestion: 0 }, auto_memory: { enabled: false } },
     { awaySummary: false, autoMemory: false },
   ],

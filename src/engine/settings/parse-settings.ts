@@ -1,8 +1,9 @@
 import type { Settings } from '../../node/settings/guarded-settings.ts';
+import type { LayeredConfig } from '../../node/settings/layers.ts';
 import { permissionListsOf } from '../../node/settings/permission-lists.ts';
 import { oneOf } from '../../shared/checks.ts';
 import { turnLimit } from '../../shared/settings/limits.ts';
-import { isBypassDisabled, normalizeStartMode } from '../../shared/settings/modes.ts';
+import { isBypassDisabled, isStricterMode, normalizeStartMode } from '../../shared/settings/modes.ts';
 import { goalDefaults, parseGoalOptions } from '../goals/options.ts';
 import { parseHooksConfig } from '../hooks/config.ts';
 import { parseLspSettings } from '../lsp/settings.ts';
@@ -29,6 +30,17 @@ export function engineSettingsDefaults(): EngineSettings {
     awaySummary: true,
     reasoning: { off: false, effort: null },
     lspError: null,
+  };
+}
+
+/** The merged settings. What the user may have switched off in a file that cannot be read is off. */
+export function settingsThatHold({ merged, unread }: Pick<LayeredConfig, 'merged' | 'unread'>): Settings {
+  if (unread === null) return merged;
+  return {
+    ...merged,
+    permissionMode: isStricterMode(merged.permissionMode, 'default') ? merged.permissionMode : 'default',
+    auto_memory: { enabled: false },
+    ui: { ...merged.ui, awaySummary: false },
   };
 }
 

@@ -6,6 +6,7 @@ import type { PageOutput } from '../../shared/messages/engine-outputs.ts';
 import type { SettingsLayer } from '../../shared/settings/layers.ts';
 import { settingsRows } from '../../shared/settings/rows.ts';
 import { type EngineSettings, hookEvents } from './engine-settings.ts';
+import { settingsThatHold } from './parse-settings.ts';
 
 /** Only the user can have said this for themselves. */
 const userOnly = 'bypassPermissionsAccepted';
@@ -18,9 +19,10 @@ export function settingsView(
   error: string | null,
 ): PageOutput<'settings.view'> {
   const config = loadLayeredConfig(settingsFile(dataDir), folder, managedFile);
+  const merged = settingsThatHold(config);
   const rows = settingsRows.map(({ key }) => {
     const own = key[0] === userOnly;
-    const value = getKeyPath(key, own ? config.layers.user : config.merged);
+    const value = getKeyPath(key, own ? config.layers.user : merged);
     const layer = own ? (value === undefined ? null : 'user') : layerOf(config, key);
     return { key: [...key], ...(value === undefined ? {} : { value }), layer };
   });

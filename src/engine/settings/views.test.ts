@@ -59,7 +59,10 @@ test('a setting is written for the user, and the view tells which file decides',
 
 test.each(['{ broken', '["broken"]'])('who has %s, or a strange folder, has an answer', async text => {
   write(join(engine.dataDir, 'settings.json'), text);
-  expect((await set(['permissionMode'], 'plan')).error).toMatch(/^설정을 저장하지 못했습니다: /);
+  const { view, error } = await set(['permissionMode'], 'plan');
+  expect(error).toMatch(/^설정을 저장하지 못했습니다: /);
+  // As a new session has it.
+  expect(view.rows).toContainEqual({ key: ['permissionMode'], value: 'default', layer: null });
   // The page shows the broken file itself; the layered read's own problem stays.
   expect(await engine.ask({ type: 'models.list' }, 'models.rows')).toMatchObject({
     settingsUnreadable: 'data\\settings.json',

@@ -95,6 +95,7 @@ test.each([
   ['time 37/udp timserver\r\n\x1b[7m/etc/services\x1b[27m\x1b[K', true],
   ['time\t\t37/udp\r\n\x1b[7m--More--(6%)\x1b[27m', true],
   ['Date:   Tue Dec 29\x1b[m\r\n\x1b[m\r\n:\x1b[K', true],
+  ['the last of a full row\x1b[m \b:\x1b[K', true],
   ['\r\n:100644 100644', false],
   ['\r\n\x1b[7m RUNS \x1b[27m a.test.js\r\n', false],
 ])('%j is the end of a page: %s', (raw, waits) => expect(endsInPager(raw)).toBe(waits));

@@ -109,9 +109,12 @@ export function looksLikeInputPrompt(text: string): boolean {
   return powerShellAsks.test(line) || (line.endsWith(':') && missingValues.test(text));
 }
 
-const pagerLine = /\n(?:\x1b\[7m[^\n\x1b]+\x1b\[(?:27)?m|:\x1b\[K)(?:\x1b\[[\d?]*[hlmK])*$/;
+const pagerLine = /(?:\n| \x08)(?:\x1b\[7m[^\n\x1b]+\x1b\[(?:27)?m|:\x1b\[K)(?:\x1b\[[\d?]*[hlmK])*$/;
 
-/** Pagers write their last line in reverse, or a colon with nothing behind it, which only the raw output shows. */
+/**
+ * Pagers write their last line in reverse, or a colon with nothing behind it, which only the raw output shows. Below a
+ * full row, `less` writes no line feed.
+ */
 export const endsInPager = (raw: string) => pagerLine.test(raw);
 
 /**

@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -356,6 +357,50 @@ test.skipIf(process.platform === 'win32').each<[string, string, object?]>([
   const log = 'echo; git log --first-parent --format=%s | xargs -d \'\\n\'; rm -r "$PWD"';
   const { raw } = await run(`${twoCommits} ${command}; ${log}`, more);
   expect(raw.trim().split('\r\n').at(-1)).toBe(subjects);
+});
+
+test.skipIf(process.platform === 'win32').each<[string, string, object?]>([
+  ['sleep 30', 'cancelled'],
+  ['trap "" INT HUP; sleep 30', 'cancelled'],
+  ['sleep 30', 'timedOut', { timeoutMs: 1_000 }],
+])('git whose hook does %j leaves no lock when it is %s', async (hook, kind, more = {}) => {
+  const { runner, run, shown } = watched();
+  const folder = mkdtempSync(join(tmpdir(), 'git-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const script = `#!/bin/sh\necho "hook $$ $(ls .git/*.lock)"\n${hook}\n`;
+  const prepare = `git init -q; printf '%s' '${script}' > .git/hooks/pre-commit; chmod +x .git/hooks/pre-commit`;
+  const command = `${prepare}; git -c user.name=a -c user.email=a commit -qam x --allow-empty; touch next`;
+  const result = run(command, { cwd: folder, ...more });
+  await vi.waitFor(() => expect(shown()).toMatch(/hook \d+/));
+  if (kind === 'cancelled') runner.stop('c1');
+  const { raw, outcome } = await result;
+  expect(outcome).toEqual({ kind });
+  const [, pid] = /^hook (\d+) \.git\/index\.lock\r\n/.exec(raw)!;
+  await vi.waitFor(() => expect(isRunning(Number(pid))).toBe(false));
+  const files = [folder, join(folder, '.git')].flatMap(path => readdirSync(path));
+  expect(files.filter(name => /next|lock/.test(name))).toEqual([]);
+});
+
+test('the shell is held before git gets Ctrl+C, after which PowerShell would often run the next line', async () => {
+  const acts: unknown[] = [];
+  const terminal = new EventEmitter();
+  const pty: PseudoTerminal = {
+    pid: 7,
+    onData: () => {},
+    onExit: listener => terminal.on('exit', listener),
+    write: text => void acts.push(text),
+    resize: () => {},
+    kill: () => {},
+  };
+  const killTree = (pid: number) => {
+    acts.push(['end', pid]);
+    terminal.emit('exit', { exitCode: 1 });
+  };
+  const { runner, run } = watched({ spawn: () => pty, suspend: pid => void acts.push(pid), killTree });
+  const result = run('git commit; git push');
+  runner.stop('c1');
+  expect((await result).outcome).toEqual({ kind: 'cancelled' });
+  expect(acts).toEqual([7, '\x03', ['end', 7]]);
 });
 
 test('a command for PowerShell travels in the environment', () => {

@@ -85,6 +85,10 @@ test('adds and removes permission rules', () => {
   setConfigKey(file, ['permissions', 'ask'], [' Edit ', 7]);
   removePermissionRule(file, 'ask', 'Edit');
   expect(written()).toEqual({ model: 'm', permissions: { ask: [7] } });
+  setConfigKey(file, ['permissions'], { ask: 'Read', deny: ' Read' });
+  addPermissionRule(file, 'ask', 'Edit');
+  removePermissionRule(file, 'deny', 'Read');
+  expect(written()).toEqual({ model: 'm', permissions: { ask: ['Read', 'Edit'] } });
   setConfigKey(file, ['permissions'], { allow: 'Read' });
   expect(() => addPermissionRule(file, 'allow', 'Edit')).toThrow('permissions.allow가 목록이 아닙니다');
 });

@@ -64,6 +64,15 @@ test.each<[string, Layers, unknown]>([
     { permissions: { allow: [1, 'Edit'] } },
   ],
   [
+    'a rule without a list around it, and no text that is none',
+    {
+      user: { permissions: { allow: 'Edit', ask: 'No rules', deny: 'Read(/a), Write' } },
+      local: { permissions: { ask: '', deny: ' mcp__a' } },
+      managed: { permissions: { ask: 'none', deny: ['Read(/b)'] } },
+    },
+    { permissions: { allow: 'Edit', ask: [], deny: ['Read(/a), Write', ' mcp__a', 'Read(/b)'] } },
+  ],
+  [
     'a broken list never takes back what the user forbids',
     {
       user: { permissions: { ask: ['Edit'], deny: ['Read(/a)'] } },

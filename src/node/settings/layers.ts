@@ -13,7 +13,7 @@ import {
 } from './guarded-settings.ts';
 import { mergeHookLayers } from './hook-layers.ts';
 import { localConfigPath, projectConfigPath, settingsFile } from './paths.ts';
-import type { PermissionListName } from './permission-lists.ts';
+import { listOfRules, type PermissionListName } from './permission-lists.ts';
 import { getKeyPath } from './records.ts';
 import { refuseFolderLayer } from './refusals.ts';
 
@@ -137,7 +137,7 @@ function unitePermissionLists({ merged, layers }: LayeredConfig, names: Permissi
   const united = isRecord(merged.permissions) ? { ...merged.permissions } : {};
   for (const name of names) {
     const lists = settingsLayers
-      .map(layer => getKeyPath(['permissions', name], layers[layer]))
+      .map(layer => listOfRules(name, getKeyPath(['permissions', name], layers[layer])))
       .filter(list => list !== undefined);
     const addsUp = name === 'allow' ? lists.length > 1 && lists.every(isTexts) : lists.length > 0;
     if (addsUp) united[name] = [...new Set(lists.filter(Array.isArray).flat().filter(isText))];

@@ -1,13 +1,20 @@
 import { isRecord, type PlainRecord } from '../../shared/checks.ts';
 import { editSettingsFile } from './files.ts';
+import { forbiddingRules } from './permission-rules.ts';
 
 export type PermissionListName = 'allow' | 'ask' | 'deny';
 export type PermissionLists = { [name in PermissionListName]: string[] };
 
+/** Whoever forbids one thing may write its rule without a list around it. Names of tools do not begin as "none" does. */
+export function listOfRules(name: PermissionListName, value: unknown): unknown {
+  const isRule = name !== 'allow' && typeof value === 'string' && /^\s*(?:[A-Z]|[a-z]+_)/.test(value);
+  return isRule && forbiddingRules(value).length > 0 ? [value] : value;
+}
+
 export function permissionListsOf(settings: PlainRecord | null): PermissionLists {
   const permissions = isRecord(settings?.permissions) ? settings.permissions : {};
   const texts = (name: PermissionListName) => {
-    const list = permissions[name];
+    const list = listOfRules(name, permissions[name]);
     return Array.isArray(list) ? list.filter(item => typeof item === 'string') : [];
   };
   return { allow: texts('allow'), ask: texts('ask'), deny: texts('deny') };
@@ -42,7 +49,8 @@ function permissionList(file: string, { permissions: perms = {} }: PlainRecord, 
   if (!isRecord(perms)) {
     throw new Error(`${file}의 permissions가 객체가 아닙니다. 파일을 직접 고치세요`);
   }
-  const { [name]: items = [] } = perms;
+  const { [name]: found = [] } = perms;
+  const items = listOfRules(name, found);
   if (!Array.isArray(items)) {
     throw new Error(`${file}의 permissions.${name}가 목록이 아닙니다. 파일을 직접 고치세요`);
   }

@@ -1,4 +1,5 @@
 import type { ModelAddressGroup, ModelsTabView, ModelTableRow } from '../../../shared/messages/views.ts';
+import { leastTokens } from '../../../shared/settings/schema.ts';
 import type { EngineDeps } from '../../deps.ts';
 import { credentialName, keyEnvVar, keySourceLabel } from '../table/api-keys.ts';
 import { type ModelRow, modelBaseUrl, modelProtocol } from '../table/model-row.ts';
@@ -68,7 +69,8 @@ function rowView({ ollama }: ModelCatalog, row: ModelRow): ModelTableRow {
     baseUrl: modelBaseUrl(row),
     contextWindow: contextWindow ?? null,
     detected: contextWindow ? null : (ollama.window(id) ?? null),
-    autoCompactTokens: autoCompactTokens ?? null,
+    // A slip that was stored earlier does not count.
+    autoCompactTokens: autoCompactTokens && autoCompactTokens >= leastTokens ? autoCompactTokens : null,
     vision: vision ?? null,
     foundVision: vision === undefined ? (ollama.vision(id) ?? null) : null,
     pricing: pricing ?? null,

@@ -70,6 +70,8 @@ test('a provider is added, changed and removed, and its key is never told', asyn
   const blank = { contextWindow: null, autoCompactTokens: 500, vision: null, pricing: { in: 0, out: 0 } };
   const replaced = await edit({ op: 'replace', id: 'mine', ...blank });
   expect(replaced.notice).toBe('모델을 고쳤습니다: mine');
+  // So few do not count.
+  expect(replaced.view.groups[1]!.rows[0]!.autoCompactTokens).toBe(null);
   expect(table()[2]).toEqual({
     id: 'mine',
     provider: 'anthropic',
@@ -108,8 +110,11 @@ test('the key of one provider is not for the address of another', async () => {
     '자격 증명 관리자',
   ]);
   const inUse = (name: string) => expect.stringContaining(`지금은 환경 변수 ${name}의 키를 씁니다`);
+  const named = { op: 'env', baseUrl, name: 'ANTHROPIC_API_KEY' } as const;
+  expect((await edit(named)).notice).toContain('자격 증명 관리자의 키를 먼저 씁니다');
   const removed = await edit({ op: 'key', baseUrl, protocol: 'anthropic', key: null });
   expect(removed.notice).toEqual(inUse('ANTHROPIC_API_KEY'));
+  expect((await edit(named)).notice).toMatch(/정했습니다: ANTHROPIC_API_KEY$/);
 
   const atGateway = { ...add, baseUrl: `${baseUrl}/v1` };
   const first = await edit({ ...atGateway, preset: 'litellm', id: 'first' });

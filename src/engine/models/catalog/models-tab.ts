@@ -8,7 +8,7 @@ import type { SecretStore } from '../../deps.ts';
 import { savingProblem } from '../../settings/saving.ts';
 import type { CodingPrograms } from '../programs/switches/coding-programs.ts';
 import { protocols } from '../protocols/protocols.ts';
-import { credentialName, isEnvVarName, variableInUse } from '../table/api-keys.ts';
+import { credentialName, isEnvVarName, variableGoesFirst, variableInUse } from '../table/api-keys.ts';
 import {
   isAtAddress,
   isHttpAddress,
@@ -143,16 +143,26 @@ export class ModelsTab {
       await keyStore.set(credentialName(baseUrl), key.trim());
       return `${baseUrl}의 키를 확인하고 자격 증명 관리자에 저장했습니다${this.variableNote(baseUrl, true)}.`;
     },
-    env: ({ baseUrl, name }) => {
+    env: async ({ baseUrl, name }) => {
       if (name !== null && !isEnvVarName(name)) {
         throw new Error(`환경 변수 이름이 맞지 않습니다: ${name} (대문자, 예: MY_API_KEY)`);
       }
       save(() => setRowsEnvKey(this.file, baseUrl, name));
+      const note = await this.ownKeyNote(baseUrl);
       return name === null
-        ? `${baseUrl}의 키 환경 변수를 기본 이름으로 돌렸습니다.`
-        : `${baseUrl}의 키 환경 변수를 정했습니다: ${name}`;
+        ? `${baseUrl}의 키 환경 변수를 기본 이름으로 돌렸습니다${note}.`
+        : `${baseUrl}의 키 환경 변수를 정했습니다: ${name}${note}`;
     },
   };
+
+  /** For who has named the variable of an address: a key of his own may go before it. */
+  private async ownKeyNote(address: string): Promise<string> {
+    const stored = await this.deps.secrets?.get(credentialName(address)).catch(() => null);
+    const goesFirst = (row: ModelRow) => (stored || row.key) && !variableGoesFirst(row);
+    if (!this.rows.some(row => isAtAddress(row, address) && goesFirst(row))) return '';
+    const place = stored ? '자격 증명 관리자' : '설정 파일';
+    return `. 이 주소에서는 ${place}의 키를 먼저 씁니다. 환경 변수의 키를 쓰려면 그 키를 지우세요`;
+  }
 
   /** For who has saved or removed the key of an address: its models may have another one from a variable. */
   private variableNote(address: string, stored: boolean): string {

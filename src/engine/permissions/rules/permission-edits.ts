@@ -8,6 +8,7 @@ import {
   permissionListsOf,
   removePermissionRule,
 } from '../../../node/settings/permission-lists.ts';
+import { parsePermissionRule } from '../../../node/settings/permission-rules.ts';
 import type { PlainRecord } from '../../../shared/checks.ts';
 import { messageOf } from '../../../shared/errors.ts';
 import type { PageOutput } from '../../../shared/messages/engine-outputs.ts';
@@ -16,13 +17,7 @@ import type { SessionListener } from '../../sessions/listeners.ts';
 import { inUseText, type Sessions } from '../../sessions/sessions.ts';
 import type { SessionMeta } from '../../sessions/transcript/records.ts';
 import { type PermissionRules, settingsRefusal } from '../../settings/engine-settings.ts';
-import {
-  idlePermissionRules,
-  invalidPermissionRules,
-  invalidRuleMessage,
-  joinsTargets,
-  parsePermissionRule,
-} from './rules.ts';
+import { idlePermissionRules, invalidPermissionRules, invalidRuleMessage, joinsTargets } from './rules.ts';
 
 const noRules = (): PermissionRules => ({ allow: [], ask: [], deny: [] });
 const chooseSessionText = '세션을 고르세요';

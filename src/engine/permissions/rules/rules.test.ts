@@ -2,12 +2,11 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
+import { forbiddingRules, parsePermissionRule } from '../../../node/settings/permission-rules.ts';
 import { realPathThroughAncestor } from '../../places/paths.ts';
 import {
-  forbiddingRules,
   invalidPermissionRules,
   invalidRuleMessage,
-  parsePermissionRule,
   type RuleList,
   type RulePlace,
   ruleMatches,

@@ -35,6 +35,13 @@ export const isLockedShortcut = (pressed: Pressed): boolean =>
 const above = 'dialog[open], [role=menu], select:open, [role=alertdialog]';
 /** What is wrong with a dialog is reported while it is there. */
 const aboveAll = 'select:open, [role=alertdialog]';
+const aboveDispatch = above.replace('dialog[open]', 'dialog[open]:not(#dispatch-dialog)');
+/** Some keys also work in dialogs: only this keeps them out. */
+const barriers: { [K in keyof typeof pageKeys]?: string } = {
+  bugReport: aboveAll,
+  inbox: aboveDispatch,
+  dispatchSessions: aboveDispatch,
+};
 
 /**
  * Listens to the keys of the whole window. Escape belongs to the menu, then to the dialog, then to the field it is
@@ -63,7 +70,7 @@ export function listenToKeys(actions: KeyActions, escapes: (() => boolean)[]): v
     }
     const pressed = keyName(event);
     const name = names.find(key => pageKeys[key] === pressed);
-    if (!name || document.querySelector(name === 'bugReport' ? aboveAll : above)) return;
+    if (!name || document.querySelector(barriers[name] ?? above)) return;
     // Who clears a terminal must not lose his conversation.
     if (inTerminal(event) && (/^Ctrl\+[A-Z]$/.test(pressed) || name === 'clear')) return;
     if (actions[name]() !== false) take(event);

@@ -567,6 +567,20 @@ test('images that are still read when their session is left leave those of the n
   expect(await written()).toBe('@x.png @y.png 비교');
 });
 
+test('a command with a picture is not carried out, and goes as a message with Alt+Enter', async () => {
+  const { page } = oru;
+  await page.fill('#prompt', '/workflow issue draft 이렇게 ');
+  await paste('/pictures/z.png');
+  await tellImage(true);
+  await page.keyboard.press('Enter');
+  const text = '/workflow issue draft 이렇게 [Image #1]';
+  expect([await written(), await page.locator('.image-chip').count()]).toEqual([text, 1]);
+  expect(await page.locator('#messages').innerText()).toContain('이미지를 빼');
+  expect(await asked('run.start')).toEqual([]);
+  await page.keyboard.press('Alt+Enter');
+  expect(await asked('run.start')).toMatchObject([{ prompt: text, images: [{ data: 'AAAA' }] }]);
+});
+
 test('only pictures whose marks stand in the box are shown beside it', async () => {
   const { page } = oru;
   const chips = () => page.locator('.image-chip').count();

@@ -249,6 +249,25 @@ test('another session is written to with the keyboard alone, and what went wrong
   await dialog().waitFor({ state: 'detached' });
 });
 
+test('its keys lead from one view to the other, and leave the one that is there as it is', async () => {
+  const { page } = oru;
+  await oru.say(dispatchState());
+  await page.keyboard.press('Control+Shift+M');
+  await page.keyboard.press('Control+Shift+D');
+  await serveDispatch(oru);
+  await dialog().getByRole('option', { name: '이름 없음' }).first().click();
+  await page.keyboard.press('Control+Shift+D');
+  await page.keyboard.type('검토');
+  expect(await dialog().locator('textarea').inputValue()).toBe('검토');
+  await page.keyboard.press('Control+Shift+M');
+  expect(await dialog().getByRole('heading').first().innerText()).toBe('받은 요청');
+  // Any other dialog keeps them out.
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Control+,');
+  await page.keyboard.press('Control+Shift+D');
+  expect(await dialog().count()).toBe(0);
+});
+
 test('sessions of this window are called as in its list, and the way to the others is there while one leads', async () => {
   const { page } = oru;
   const sessions = [session('a', '나누기'), session('b', '결제 고치기', { cwd: '/일/결제' })];

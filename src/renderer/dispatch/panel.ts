@@ -46,8 +46,9 @@ export class DispatchPanel {
     },
   };
   readonly keys: Pick<KeyActions, 'inbox' | 'dispatchSessions'> = {
-    inbox: () => this.show('inbox'),
-    dispatchSessions: () => this.show('sessions'),
+    // What was chosen in a view is lost when it is made anew.
+    inbox: () => this.current?.name === 'inbox' || this.show('inbox'),
+    dispatchSessions: () => this.current?.name === 'sessions' || this.show('sessions'),
   };
   private readonly request: DesktopApi['engine']['request'];
   private readonly facts: PageFacts;
@@ -58,7 +59,7 @@ export class DispatchPanel {
   private readonly fields: KeptFields;
   /** What was read in each session, the last first. The service lists it no more. */
   private readonly read = new Map<string, InboxMessage[]>();
-  private current: { view: DispatchView; dialog: HTMLDialogElement } | null = null;
+  private current: { name: string; view: DispatchView; dialog: HTMLDialogElement } | null = null;
 
   constructor(
     request: DesktopApi['engine']['request'],
@@ -224,7 +225,7 @@ export class DispatchPanel {
         : (name === 'sessions' ? sessionsView : workgroupsView)(page);
     if (view.written) this.fields.keep(facts.shown.value.id ?? '', name, view.written);
     const dialog = openDialog({ id, title: view.title, large: true, body: view.body, buttons: view.buttons });
-    const current = { view, dialog };
+    const current = { name, view, dialog };
     this.current = current;
     whenClosed(dialog, () => {
       if (this.current === current) this.current = null;

@@ -234,7 +234,7 @@ export const englishCatalogue: { readonly [key in TextKey]: string } = {
   'desktop.win.settings.autoInstall.detail':
     'Only in development builds. Installs the downloaded new version when you close the app (without restarting it). Off by default. Windows may ask for permission to install',
   'desktop.win.settings.notify.detail':
-    'Checks for a new version at start and every 6 hours and tells you in the toolbar and with a system notification. In release builds, clicking the notification opens the place of the installer',
+    'Checks for a new version at start and every 6 hours and tells you in the toolbar and with a system notification. Clicking the notification opens the update window',
   'desktop.win.settings.unreadable': 'Nothing runs because the settings file cannot be read. File: {file}',
   'desktop.win.settings.card.signedOut': 'Not signed in',
   'desktop.win.settings.about.privacyOpen': 'Open',

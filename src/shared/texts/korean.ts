@@ -225,7 +225,7 @@ export const koreanCatalogue = {
   'desktop.win.settings.autoInstall.detail':
     '개발판만 있는 설정입니다. 내려받아 둔 새 버전을 앱을 닫을 때 설치합니다(다시 시작하지 않습니다). 기본은 꺼짐입니다. Windows가 설치 권한을 물을 수 있습니다',
   'desktop.win.settings.notify.detail':
-    '시작할 때와 6시간마다 새 버전을 확인해 도구 막대와 OS 알림으로 알립니다. 정식판은 알림을 누르면 설치 파일이 있는 곳을 엽니다',
+    '시작할 때와 6시간마다 새 버전을 확인해 도구 막대와 OS 알림으로 알립니다. 알림을 누르면 업데이트 창을 엽니다',
   'desktop.win.settings.unreadable': '설정 파일을 읽을 수 없어 아무것도 실행하지 않습니다. 파일 위치: {file}',
   'desktop.win.settings.card.signedOut': '로그인하지 않았습니다',
   'desktop.win.settings.about.privacyOpen': '열기',

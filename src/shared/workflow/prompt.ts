@@ -80,5 +80,5 @@ export function workflowPrompt(args: string): string | null {
   const instruction = command ? instructions[command](sub, words) : null;
   return instruction === null
     ? null
-    : `/workflow ${words.join(' ')}${instructionStart}${instruction}. Do not run glab in PowerShell for it.)`;
+    : `/workflow ${args}${instructionStart}${instruction}. Do not run glab in PowerShell for it.)`;
 }

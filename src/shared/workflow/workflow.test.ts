@@ -15,6 +15,7 @@ test.each([
   ['doctor', /^the WorkflowSetup tool with action "doctor"$/],
   ['setup CI', /action "ci": plan first/],
   ['setup', /labels, ci or protect — ask me which/],
+  ['issue draft 환불\n- 버튼\n\n    if (paid) refund();', /mode "plan" first \(draft and checks\)/],
   ['new a b', /^the WorkflowNew tool: mode "plan" first/],
   ['show standard core', /^the WorkflowShow tool, mode "show"$/],
   ['setup hook', null],
@@ -25,10 +26,10 @@ test.each([
   const prompt = workflowPrompt(args);
   if (instruction === null) return expect(prompt).toBeNull();
   const [, line, told] =
-    /^\/workflow (.+)\n\n\(app: do this with (.+)\. Do not run glab in PowerShell for it\.\)$/.exec(
+    /^\/workflow (.+)\n\n\(app: do this with (.+)\. Do not run glab in PowerShell for it\.\)$/s.exec(
       prompt ?? '',
     )!;
-  expect(line).toBe(args.replace(/\s+/g, ' '));
+  expect(line).toBe(args);
   expect(told).toMatch(instruction);
   // It may come back to the prompt box, and is sent again from there.
   expect(withoutInstruction(prompt!.slice('/workflow '.length))).toBe(line);

@@ -1,6 +1,8 @@
 import type { PageOutput } from '../../../shared/messages/engine-outputs.ts';
+import { isSlashCommand } from '../../../shared/prompt/commands.ts';
 import { remoteNoticeTexts } from '../../../shared/prompt/device-texts.ts';
 import { shellCommandOf, shellTexts } from '../../../shared/prompt/shell-lines.ts';
+import { slashCommandTexts } from '../../../shared/prompt/texts.ts';
 import type { SendWay } from '../composer/composer.ts';
 import { Loops } from '../loops/loops.ts';
 import { stoppedText } from '../obstacle.ts';
@@ -54,6 +56,10 @@ export class ChatInput {
     if (!sessions.shown.runId) view.jump();
     // What stands there as a mark was only pasted: it is no command, whatever it begins with.
     const isCommand = way === 'typed' && /^\s*[!/]/.test(text);
+    if (isCommand && isSlashCommand(text) && drafts.images(text).length > 0) {
+      sessions.shown.transcript.notice(slashCommandTexts.notWithImage);
+      return false;
+    }
     const taken = isCommand ? this.command(drafts.whole(text).trim()) : null;
     // Pasted behind his own "!", it is not folded like a pasted "!" when it comes back.
     if (taken) drafts.record(text.replace(/^\s*!(?=\[Pasted )/, '!\n'));

@@ -92,7 +92,8 @@ test.each([
 });
 
 test('megabytes are read in the time that they are long', async () => {
-  const began = performance.now();
+  // By the clock, a busy machine would count.
+  const since = process.cpuUsage();
   for (const piece of [
     x(100),
     'x\r\n',
@@ -105,5 +106,6 @@ test('megabytes are read in the time that they are long', async () => {
   ])
     await read(piece.repeat(500_000 / piece.length), 'windows');
   await read('x\r\n\x1b[?25h'.repeat(50_000), 'wine');
-  expect(performance.now() - began).toBeLessThan(5_000);
+  const { user, system } = process.cpuUsage(since);
+  expect((user + system) / 1_000).toBeLessThan(5_000);
 });

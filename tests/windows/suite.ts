@@ -6,6 +6,7 @@ import { once } from 'node:events';
 import {
   closeSync,
   constants,
+  copyFileSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -41,7 +42,7 @@ import { commandEnvironment } from '../../src/main/windows/command-environment.t
 import { CredentialStore } from '../../src/main/windows/credential-store.ts';
 import { driveRoots } from '../../src/main/windows/drives.ts';
 import { enterHostJob, outsideHostJob } from '../../src/main/windows/host-job.ts';
-import { containCommand, suspendProcess } from '../../src/main/windows/job-objects.ts';
+import { containCommand } from '../../src/main/windows/job-objects.ts';
 import { moveToRecycleBin } from '../../src/main/windows/recycle-bin.ts';
 import { bindOnce } from '../../src/node/foreign-functions.ts';
 import { windowsLaunchSpec } from '../../src/node/programs/launch-spec.ts';
@@ -134,6 +135,19 @@ const roles: { [name: string]: () => unknown } = {
     const { line } = await start('stay');
     say(`${process.pid} ${line}`);
     stay();
+  },
+  // A shell whose git waits for a hook.
+  shell: () => {
+    const [git = '', lock = ''] = values;
+    const more = [lock, process.execPath];
+    spawn(git, [self, 'git', ...more], { stdio: ['ignore', 'inherit', 'inherit'], detached: true });
+    stay();
+  },
+  git: () => {
+    const [lock = '', node = ''] = values;
+    writeFileSync(lock, '');
+    const hook = spawn(node, [self, 'stay'], { stdio: ['ignore', 'inherit', 'inherit'], detached: true });
+    hook.on('exit', () => rmSync(lock));
   },
   // A virus scanner that looks at a file.
   scanner: () => {
@@ -364,13 +378,14 @@ function runSuite() {
     assert.throws(() => containCommand(0x7fff_fff0), /^Error: OpenProcess failed: \d+$/);
   });
 
-  test('a program is held where it is, and can still be ended', async () => {
-    const { child, line } = await start('briefly');
-    suspendProcess(Number(line));
-    await sleep(800);
-    assert.equal(isRunning(child.pid!), true);
-    child.kill();
-    await ended(child.pid!);
+  test('a hook ends before its git, which takes its lock along', async () => {
+    const git = join(mkdtempSync(join(tmpdir(), 'git-')), 'git.exe');
+    copyFileSync(process.execPath, git);
+    const { child, line } = await start('shell', git, `${git}.lock`);
+    assert.equal(killProcessTree(child.pid!), true);
+    for (const pid of [child.pid!, Number(line)]) await ended(pid);
+    await until(() => !existsSync(`${git}.lock`), 'the lock stays');
+    rmSync(dirname(git), { recursive: true, maxRetries: 20 });
   });
 
   test('secrets in the Credential Manager', () => {

@@ -190,6 +190,14 @@ test.each(['http://localhost:5173/', 'http://127.0.0.1:5173/', 'file:///work/sho
 
 test.each<[how: string, comeAnew: (url: string) => unknown, trusted: boolean]>([
   ['when the user loads it anew', () => pages.nav('s', 'reload'), true],
+  [
+    'when the user loads another page anew that it has led to',
+    () => {
+      shell.views[0]!.arrive('http://localhost:3000/');
+      pages.nav('s', 'reload');
+    },
+    false,
+  ],
   ['when the user opens it again', url => pages.open('s', '/work/shop', url), false],
   ['when the agent changes it', url => pages.offer('s', { url, label: '', file: false }), false],
 ])('%s, a page goes on to reach whom it was kept from', async (_, comeAnew, trusted) => {

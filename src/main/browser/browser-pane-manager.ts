@@ -48,7 +48,7 @@ type SessionPage = {
 };
 
 const unusable = '열 수 없는 주소입니다';
-const keptText = '쓰던 내용이 있어 페이지를 새로 고치지 않았습니다. 바뀐 것을 보려면 새로 고치세요';
+const keptText = '쓰던 내용이 있어 페이지를 새로 고치지 않았습니다. 다 쓰고 나서 새로 고치세요';
 
 /** So long after the last key a form is still being filled in. */
 const typingMs = 60_000;
@@ -370,7 +370,7 @@ const namedHosts = 3;
 
 function refusedText({ refused }: Reach): string | null {
   if (refused.size === 0) return null;
-  const hosts = [...refused];
+  const hosts = [...refused.keys()];
   const more = hosts.length > namedHosts ? ` 외 ${hosts.length - namedHosts}곳` : '';
   return `에이전트가 작업한 뒤로 이 페이지가 처음 연결하려는 곳을 막았습니다: ${hosts.slice(0, namedHosts).join(', ')}${more}. 믿을 수 있으면 새로 고치세요`;
 }

@@ -19,8 +19,9 @@ export class Reach {
   /** Something of this machine has come into the page since then. */
   private local = false;
   private readonly reached = new Set<string>();
-  /** The hosts that were kept from it. */
-  readonly refused = new Set<string>();
+  /** The hosts that were kept from it, each with the place of the page that has last asked for it. */
+  readonly refused = new Map<string, string>();
+  private place = '';
   private readonly onRefused: () => void;
 
   constructor(onRefused: () => void) {
@@ -36,9 +37,9 @@ export class Reach {
     this.refused.clear();
   }
 
-  /** The user has read who was kept from the page, and loads it anew all the same. */
+  /** The user has read who was kept from the page, and loads it anew all the same. That says nothing of another page. */
   trust(): void {
-    for (const host of this.refused) this.reached.add(host);
+    for (const [host, place] of this.refused) if (place === this.place) this.reached.add(host);
   }
 
   agentActs(): void {
@@ -54,6 +55,7 @@ export class Reach {
   arrived(address: string): void {
     if (this.awaited) this.wholeUntil = performance.now() + longestLoadMs;
     this.awaited = false;
+    this.place = placeOf(address);
     this.notePlace(address);
   }
 
@@ -76,10 +78,10 @@ export class Reach {
     const isFree = !this.acted || (!isLink && performance.now() < this.wholeUntil);
     if (isFree) this.reached.add(hostname);
     if (this.reached.has(hostname)) return true;
-    if (this.refused.size < mostRefused && !this.refused.has(hostname)) {
-      this.refused.add(hostname);
-      this.onRefused();
-    }
+    const isNew = !this.refused.has(hostname);
+    if (isNew && this.refused.size === mostRefused) return false;
+    this.refused.set(hostname, this.place);
+    if (isNew) this.onRefused();
     return false;
   }
 
@@ -87,6 +89,9 @@ export class Reach {
     if (isOfThisMachine(address)) this.local = true;
   }
 }
+
+/** The pages of one server can do everything to each other. */
+const placeOf = (address: string) => /^https?:\/\/[^/]+|[^?#]*/i.exec(address)![0];
 
 /** A file, or what a server on this machine gives. */
 export function isOfThisMachine(address: string): boolean {

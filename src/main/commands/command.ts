@@ -23,10 +23,8 @@ export type RunnerDeps = {
   homedir: string;
   /** Puts a process into a job of its own; only where the system has such a thing. */
   contain?: (pid: number) => CommandJob;
-  /** Holds a process where it is, while what it has started goes on; only where shells need that. */
-  suspend?: (pid: number) => void;
-  /** Ends a process and all that it has started. */
-  killTree(pid: number): void;
+  /** Ends a process and all that it has started. True when only git has a moment left. */
+  killTree(pid: number): boolean;
   log: Log;
   /** How long a stopped command may take to end by itself. */
   stopGraceMs?: number;

@@ -5,7 +5,7 @@ import type { PageAnswers } from '../bridge/page-answers.ts';
 import type { HostDeps } from '../deps.ts';
 import type { EngineHost } from '../engine/engine-host.ts';
 import { commandEnvironment } from '../windows/command-environment.ts';
-import { containCommand, suspendProcess } from '../windows/job-objects.ts';
+import { containCommand } from '../windows/job-objects.ts';
 import { PipeCommandRunner } from './pipe-runner.ts';
 import { spawnTerminal, terminalSize } from './pseudo-terminal.ts';
 import { PtyCommandRunner } from './pty-runner.ts';
@@ -31,7 +31,7 @@ export class HostCommands {
       log,
       killTree: killProcessTree,
       ...(process.platform === 'win32'
-        ? { env: commandEnvironment(process.env), contain: containCommand, suspend: suspendProcess }
+        ? { env: commandEnvironment(process.env), contain: containCommand }
         : { env: process.env }),
     };
     const view: ConstructorParameters<typeof PtyCommandRunner>[0]['view'] = (sessionId, event) => {

@@ -25,8 +25,6 @@ const quietMs = 600;
 const promptTail = 4_096;
 /** PowerShell cuts its tables at the edge. */
 const leastColumns = 100;
-/** Time for git to remove its locks at Ctrl+C: one that stays behind stops the user's own git. */
-const gitGrace = 300;
 
 /** Wine tells every program where its settings lie. */
 const windowsConsole = process.env.WINECONFIGDIR === undefined ? 'windows' : 'wine';
@@ -180,19 +178,14 @@ export class PtyCommandRunner {
   private stopRunning(run: Run, outcome: CommandOutcome) {
     if (run.finished || run.stopReason) return;
     run.stopReason = outcome;
-    const { pty, order } = run;
+    const { pty } = run;
     if (!pty) {
       this.finish(run, outcome);
       return;
     }
     const { killTree, log, stopGraceMs = defaultStopGrace } = this.deps;
-    const end = () => {
-      if (pty.pid !== undefined) killTree(pty.pid);
-    };
-    if (/\bgit\b/i.test(order.command)) {
-      this.interrupt(pty);
-      setTimeout(end, gitGrace);
-    } else end();
+    // Without a shell that would go on with its next line, git may have Ctrl+C.
+    if (pty.pid !== undefined && killTree(pty.pid)) pty.write('\x03');
     run.clearLimit?.();
     run.clearLimit = afterAwake(stopGraceMs, () => {
       try {
@@ -202,17 +195,6 @@ export class PtyCommandRunner {
       }
       run.clearLimit = afterAwake(stopGraceMs, () => this.finish(run, outcome));
     });
-  }
-
-  /** Ctrl+C for what the shell has started. PowerShell would often go on with its next line then. */
-  private interrupt(pty: PseudoTerminal) {
-    const { suspend, log } = this.deps;
-    try {
-      if (pty.pid !== undefined) suspend?.(pty.pid);
-    } catch (error) {
-      log('agent suspend failed', error);
-    }
-    pty.write('\x03');
   }
 
   private finish(run: Run, outcome: CommandOutcome) {

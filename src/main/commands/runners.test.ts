@@ -327,7 +327,11 @@ test.skipIf(process.platform === 'win32')(
     const since = performance.now();
     const server = piped('setsid sleep 5 & echo started');
     expect(await server.result).toMatchObject({ raw: 'started\n', outcome: { kind: 'exited', code: 0 } });
-    const endless = piped('setsid sleep 5 & echo started; wait', { timeoutMs: 300 }, { killTree: () => {} });
+    const endless = piped(
+      'setsid sleep 5 & echo started; wait',
+      { timeoutMs: 300 },
+      { killTree: () => false },
+    );
     expect(await endless.result).toMatchObject({ raw: 'started\n', outcome: { kind: 'timedOut' } });
     expect(performance.now() - since).toBeLessThan(3_000);
   },
@@ -359,48 +363,21 @@ test.skipIf(process.platform === 'win32').each<[string, string, object?]>([
   expect(raw.trim().split('\r\n').at(-1)).toBe(subjects);
 });
 
-test.skipIf(process.platform === 'win32').each<[string, string, object?]>([
-  ['sleep 30', 'cancelled'],
-  ['trap "" INT HUP; sleep 30', 'cancelled'],
-  ['sleep 30', 'timedOut', { timeoutMs: 1_000 }],
-])('git whose hook does %j leaves no lock when it is %s', async (hook, kind, more = {}) => {
-  const { runner, run, shown } = watched();
+const slowHook = `printf '#!/bin/sh\\ntrap "" INT HUP TERM; touch begun; sleep 30' > .git/hooks/pre-commit`;
+test.skipIf(process.platform === 'win32').each<[string, string, typeof inPipes]>([
+  [`${slowHook}; chmod +x .git/hooks/*; git commit -aqm x --allow-empty`, 'a terminal', inTerminal],
+  [`${slowHook}; chmod +x .git/hooks/*; git commit -aqm x --allow-empty`, 'pipes', inPipes],
+  ['touch begun; git commit -aqF - --allow-empty', 'a terminal', inTerminal],
+])('%s leaves no lock when its time in %s is over', async (command, _, run) => {
   const folder = mkdtempSync(join(tmpdir(), 'git-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
-  const script = `#!/bin/sh\necho "hook $$ $(ls .git/*.lock)"\n${hook}\n`;
-  const prepare = `git init -q; printf '%s' '${script}' > .git/hooks/pre-commit; chmod +x .git/hooks/pre-commit`;
-  const command = `${prepare}; git -c user.name=a -c user.email=a commit -qam x --allow-empty; touch next`;
-  const result = run(command, { cwd: folder, ...more });
-  await vi.waitFor(() => expect(shown()).toMatch(/hook \d+/));
-  if (kind === 'cancelled') runner.stop('c1');
-  const { raw, outcome } = await result;
-  expect(outcome).toEqual({ kind });
-  const [, pid] = /^hook (\d+) \.git\/index\.lock\r\n/.exec(raw)!;
-  await vi.waitFor(() => expect(isRunning(Number(pid))).toBe(false));
-  const files = [folder, join(folder, '.git')].flatMap(path => readdirSync(path));
-  expect(files.filter(name => /next|lock/.test(name))).toEqual([]);
-});
-
-test('the shell is held before git gets Ctrl+C, after which PowerShell would often run the next line', async () => {
-  const acts: unknown[] = [];
-  const terminal = new EventEmitter();
-  const pty: PseudoTerminal = {
-    pid: 7,
-    onData: () => {},
-    onExit: listener => terminal.on('exit', listener),
-    write: text => void acts.push(text),
-    resize: () => {},
-    kill: () => {},
-  };
-  const killTree = (pid: number) => {
-    acts.push(['end', pid]);
-    terminal.emit('exit', { exitCode: 1 });
-  };
-  const { runner, run } = watched({ spawn: () => pty, suspend: pid => void acts.push(pid), killTree });
-  const result = run('git commit; git push');
-  runner.stop('c1');
-  expect((await result).outcome).toEqual({ kind: 'cancelled' });
-  expect(acts).toEqual([7, '\x03', ['end', 7]]);
+  const named = 'git config user.name a; git config user.email a';
+  const more = { cwd: folder, timeoutMs: 1_000 };
+  expect((await run(`git init -q; ${named}; ${command}; touch next`, more)).outcome.kind).toBe('timedOut');
+  const left = () => [folder, join(folder, '.git')].flatMap(path => readdirSync(path));
+  await vi.waitFor(() => expect(left()).not.toContain('index.lock'));
+  expect(left()).toContain('begun');
+  expect(left()).not.toContain('next');
 });
 
 test('a command for PowerShell travels in the environment', () => {

@@ -8,7 +8,6 @@ const processMemory = 0x100;
 const jobMemory = 0x200;
 const extendedLimitInformation = 9;
 const setQuotaAndTerminate = 0x101;
-const suspendAndResume = 0x800;
 
 const gib = 1_073_741_824;
 const processMemoryLimit = 2 * gib;
@@ -79,7 +78,6 @@ const jobObjectApi = bindOnce(koffi => {
     GetLastError: kernel32.func('GetLastError', 'uint32_t', []),
     OpenProcess: kernel32.func('OpenProcess', 'intptr_t', ['uint32_t', 'int32_t', 'uint32_t']),
     CloseHandle: kernel32.func('CloseHandle', 'int32_t', ['intptr_t']),
-    NtSuspendProcess: koffi.load('ntdll.dll').func('NtSuspendProcess', 'int32_t', ['intptr_t']),
   };
 });
 
@@ -195,14 +193,6 @@ export function containCommand(pid: number): CommandJob {
       return memoryKillNote(Number(record.PeakJobMemoryUsed), limit);
     },
   };
-}
-
-/** It can still be ended. What it has started goes on. */
-export function suspendProcess(pid: number): void {
-  const api = jobObjectApi();
-  const process = succeeded('OpenProcess', api.OpenProcess(suspendAndResume, 0, pid));
-  api.NtSuspendProcess(process);
-  api.CloseHandle(process);
 }
 
 /** For the model: why its command found no more memory. Null while the command kept well under the limit. */

@@ -1,12 +1,37 @@
 import { spawn } from 'node:child_process';
-import { readdirSync, readFileSync } from 'node:fs';
 import { win32 } from 'node:path';
 import { envValueAnyCase } from './environment.ts';
+import { type Running, runningPrograms } from './running.ts';
 
-/** Ends a program that still runs, and everything it has started. */
-export function killProcessTree(pid: number): void {
+/** More than git needs to end once its hooks have. Nobody waits for it. */
+const gitMoment = 2_000;
+
+/**
+ * Ends a program that still runs, and everything it has started. git goes last: without its hooks it ends by itself, and
+ * takes the lock along that would keep the user's own git out. True when there is one.
+ */
+export function killProcessTree(pid: number): boolean {
+  const all = runningPrograms();
+  const tree = treeOf([all.find(each => each.pid === pid) ?? { pid, started: 0 }], all);
+  const git = tree.filter(({ name }) => /^git(?:\.exe)?$/i.test(name));
+  if (git.length === 0) {
+    killAtOnce(pid, tree);
+    return false;
+  }
+  for (const each of tree) if (!git.includes(each)) kill(each.pid);
+  // On Windows it would have no time for its locks.
+  if (process.platform !== 'win32') for (const each of git) kill(each.pid, 'SIGTERM');
+  setTimeout(() => {
+    for (const each of treeOf(tree, runningPrograms())) kill(each.pid);
+  }, gitMoment).unref();
+  return true;
+}
+
+function killAtOnce(pid: number, tree: Running[]) {
   if (process.platform !== 'win32') {
-    for (const id of [-pid, ...startedBy(pid)]) kill(id);
+    kill(-pid);
+    kill(pid);
+    for (const each of tree) kill(each.pid);
     return;
   }
   const taskkill = win32.join(windowsFolder(process.env), 'System32', 'taskkill.exe');
@@ -19,40 +44,23 @@ export function windowsFolder(env: NodeJS.ProcessEnv): string {
 }
 
 /** A negative id names a process group. */
-function kill(id: number) {
+function kill(id: number, signal: NodeJS.Signals = 'SIGKILL') {
   try {
-    process.kill(id, 'SIGKILL');
+    process.kill(id, signal);
   } catch {
     // It has ended by itself, or leads no group.
   }
 }
 
-/** The program and its descendants, also those in process groups of their own (as `timeout` makes one). */
-function startedBy(pid: number): Set<number> {
-  const found = new Set([pid]);
-  const processes = linuxProcesses();
+/** What runs of some programs and their descendants, also those in process groups of their own (as `timeout` makes one). */
+function treeOf(known: Pick<Running, 'pid' | 'started'>[], all: Running[]): Running[] {
+  const found = new Set(known);
   // A set is walked to its end, including what is added on the way.
-  for (const id of found) {
-    for (const each of processes) if (each.parent === id || each.session === id) found.add(each.pid);
-  }
-  return found;
-}
-
-/** Empty on other systems: there the process group has to do. */
-function linuxProcesses() {
-  if (process.platform !== 'linux') return [];
-  return readdirSync('/proc').flatMap(name => {
-    try {
-      if (!/^\d/.test(name)) return [];
-      const status = readFileSync(`/proc/${name}/stat`, 'utf8');
-      // The program's name, in parentheses, may hold anything.
-      const [, parent, , session] = status
-        .slice(status.lastIndexOf(')') + 2)
-        .split(' ')
-        .map(Number);
-      return [{ pid: Number(name), parent, session }];
-    } catch {
-      return [];
+  for (const { pid, started } of found) {
+    for (const each of all) {
+      // What is older has its number from a program before this one.
+      if (each.started >= started && [each.pid, each.parent, each.session].includes(pid)) found.add(each);
     }
-  });
+  }
+  return [...found].filter((each): each is Running => all.includes(each as Running));
 }

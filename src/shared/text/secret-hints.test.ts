@@ -27,7 +27,7 @@ test.each<[text: string, shown: string]>([
   ['{ "token" : "a1" }', '{ "token" : "***" }'],
   ['"password": "cut of', '"password": "***'],
   [`password=') a', token:') b', "secret":",c"`, `password='***', token:'***', "secret":"***"`],
-  [`getByLabel('Password:').fill("a1")`, `getByLabel('Password:'***`],
+  [`getByLabel('Password:').first().fill("a1")`, `getByLabel('Password:'***`],
 ])('%j is shown as %j, also the second time', (text, shown) => {
   expect(withoutSecrets(text)).toBe(shown);
   expect(withoutSecrets(shown)).toBe(shown);
@@ -45,7 +45,7 @@ test.each([
   'unrecognized token: "#"; unexpected token: `a1`; go on with {"nextPageToken":"CAUQAA1"}',
   'no record with key=SHOP-12, no object with key="photos/a1.png"',
   '{"password":"is too short (minimum is 8 characters)","token":"expired","pwd":"숫자가 필요합니다"}',
-  `getByLabel('Password:') resolved to 2, { name: "API key:" }).nth(1), '[title="Token:"]'), getByText('Secret:')`,
+  `getByLabel('Password:') resolved to 2\n{ name: "API key:" }).nth(1)\n'[title="Token:"]')\ngetByText('Secret:')`,
   'serve [--api-key API_KEY]; password: string; key_id: u8, token: u64; token = await readToken(1); "password": {"type":"string"}',
 ])('%j stays as it is', text => {
   expect(withoutSecrets(text)).toBe(text);

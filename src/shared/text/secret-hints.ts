@@ -59,10 +59,8 @@ const option = String.raw`(?<![\w.-])-[\w.-]*(?:key|${secretWord})(?:${quote},\s
 const beforeValue = `(?:${named}|${option})(?:(?:bearer|basic|token) )?`;
 /** With the text around the value, or at the next name of a list. */
 const end = String.raw`${quote}(?!\w)|[,;:.)\]}]{0,3}(?:\s|$)|[,;&]${quote}?[\w.% -]{1,40}${quote}?[=:]`;
-/** The quote that ends a label begins no value: `getByLabel('Password:') is hidden`, `getByLabel('Password:').click()`. */
-const endsLabel =
-  String.raw`(?<=\2\w[^\n"'\`]{1,60}:\2) ?["'\`,;:.)\]}]{1,9}` +
-  String.raw`(?:\s|$|(?<=\)\.)[\w.]{1,40}\()(?!${quote})`;
+/** The quote that ends a label begins no value where nothing else on its line is quoted: `getByLabel('Password:') is hidden`. */
+const endsLabel = String.raw`(?<=\2\w[^\n"'\`]{1,60}:\2) ?["'\`,;:.)\]}]{1,9}(?:\s|$|(?<=\)\.)\w)(?![^\n]*["'\`])`;
 const quotedValue = new RegExp(
   String.raw`(${beforeValue}(${quote}))(?!${endsLabel})(.*?)(?=(?<!\\)\2|$)`,
   'gim',

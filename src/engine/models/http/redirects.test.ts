@@ -60,7 +60,9 @@ test('credentials stay with the first server, and stay dropped on the way back',
 test('ten redirects are followed', async () => {
   const chain = (length: number) => Array.from({ length }, (): [number, string] => [302, '/']);
   expect((await follow(chain(10), {})).sent).toHaveLength(11);
-  await expect(follow(chain(11), {})).rejects.toThrow('fetch failed: too many redirects');
+  // By its name, the log takes another one for a fault of the program.
+  const failure = { name: 'Error', message: 'fetch failed: too many redirects' };
+  await expect(follow(chain(11), {})).rejects.toMatchObject(failure);
 });
 
 test.each([

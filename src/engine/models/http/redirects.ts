@@ -10,7 +10,7 @@ export function fetchFollowingRedirects(fetchImpl: typeof fetch = fetch): typeof
   return async (input, init = {}) => {
     let target = new URL(input instanceof Request ? input.url : input);
     const { origin, username, password } = target;
-    if (username || password) throw new TypeError('the address must not hold a user name or a password');
+    if (username || password) throw new Error('the address must not hold a user name or a password');
     let method = (init.method ?? 'GET').toUpperCase();
     let body = init.body;
     const headers = plainHeaders(init.headers);
@@ -26,7 +26,7 @@ export function fetchFollowingRedirects(fetchImpl: typeof fetch = fetch): typeof
       const { status } = response;
       const location = response.headers.get('location');
       if (status < 300 || status > 399 || status === 304 || !location) return response;
-      if (followed === maxRedirects) throw new TypeError('fetch failed: too many redirects');
+      if (followed === maxRedirects) throw new Error('fetch failed: too many redirects');
 
       await response.body?.cancel().catch(() => {});
       target = new URL(location, target);
@@ -47,6 +47,6 @@ function plainHeaders(headers: RequestInit['headers']): { [name: string]: string
   try {
     return Object.fromEntries(new Headers(headers));
   } catch {
-    throw new TypeError('the key or another header has a character that HTTP cannot carry');
+    throw new Error('the key or another header has a character that HTTP cannot carry');
   }
 }

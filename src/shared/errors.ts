@@ -1,6 +1,9 @@
 import type { ImageErrorCode } from './messages/fields.ts';
 
-/** An expected failure of a tool: its message is, word for word, what the model reads as the result. */
+/**
+ * An expected failure of a tool: its message is, word for word, what the model reads as the result. One that passes on
+ * another error names it as its `cause`: the log tells where the program itself has failed.
+ */
 export class ToolError extends Error {
   override readonly name = 'ToolError';
 }

@@ -82,7 +82,7 @@ test('an Issue is played from its draft through a merge to its end, beginning wi
       messages.push(uses, results);
     }
   };
-  const draft = workflowPrompt('issue draft ./shop 인사말을 쓴다')!;
+  const draft = workflowPrompt('issue draft ./shop\n환영 인사말을\n쓴다')!;
   expect(await play(draft)).toContain('`워크플로우`');
 
   await git('init -q -b main', 'config user.name Kim', 'config user.email kim@example.com');
@@ -95,7 +95,7 @@ test('an Issue is played from its draft through a merge to its end, beginning wi
   const { description, ...issue } = (await gitlab.ask('GET', 'projects/kim%2Fshop/issues/2')) as {
     description: string;
   };
-  expect(issue).toMatchObject({ title: '[Feature] core: 인사말을 쓴다', state: 'closed' });
+  expect(issue).toMatchObject({ title: '[Feature] core: 환영 인사말을 쓴다', state: 'closed' });
   expect(description).toMatch(/"state": "done".*"semantic_revision": "r9"/s);
   await git('fetch -q');
   expect(await gitOutput(project.path('shop'), ['show', 'origin/develop:practice-greeting.md'])).toContain(

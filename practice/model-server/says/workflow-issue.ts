@@ -1,4 +1,5 @@
 import { shellExitCode } from '../../../src/shared/text/tool-output.ts';
+import { withoutInstruction } from '../../../src/shared/workflow/prompt.ts';
 import type { Question } from '../question.ts';
 import type { Answer } from '../steps.ts';
 import { lastOutcomes, type Talk, type ToolOutcome } from './talk.ts';
@@ -7,11 +8,11 @@ import { call, shorten } from './tool-demonstrations.ts';
 /** Every answer but the last calls tools, and goes on with what they gave. */
 type Play = Generator<Answer, Answer, ToolOutcome[]>;
 
-const command = /^\/workflow issue draft\b(.*)/;
+const command = /^\/workflow issue draft\b(.*)/s;
 
 /** Takes an Issue from its draft to its end for `/workflow issue draft …`; null for every other prompt. */
 export function playIssue(talk: Talk, question: Question): Answer | null {
-  const words = command.exec(talk.prompt)?.[1];
+  const words = command.exec(withoutInstruction(talk.prompt))?.[1]?.replace(/\s+/g, ' ');
   if (words === undefined) return null;
   // From its beginning each time: the conversation is all that is known of the answers before.
   const play = issuePlay(talk, words);

@@ -171,16 +171,22 @@ test.each([
   expect(ignoreGlob(pattern)(namesOf(path))).toBe(matches);
 });
 
+/** By the clock, a busy machine would count. */
+function processorMs(since: NodeJS.CpuUsage): number {
+  const { user, system } = process.cpuUsage(since);
+  return (user + system) / 1_000;
+}
+
 test('a line of brackets that nothing closes is read in the time of its length', () => {
-  const started = performance.now();
+  const started = process.cpuUsage();
   expect(ignoreGlob(`[ab]${'['.repeat(200_000)}`)(namesOf('a['))).toBe(false);
-  expect(performance.now() - started).toBeLessThan(5_000);
+  expect(processorMs(started)).toBeLessThan(5_000);
 });
 
 test('a word of nothing but full stops is read in the time of its length', async () => {
-  const started = performance.now();
+  const started = process.cpuUsage();
   await hasAttachableMention(context(), `@${'.'.repeat(200_000)}x`);
-  expect(performance.now() - started).toBeLessThan(5_000);
+  expect(processorMs(started)).toBeLessThan(5_000);
 });
 
 test.each([

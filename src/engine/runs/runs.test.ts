@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { TestEngine } from '../../../testing/engine.ts';
 import { waiting } from '../../../testing/waiting.ts';
 import type { WaitingPrompt } from '../../shared/messages/fields.ts';
@@ -11,6 +11,7 @@ import { taskWords } from '../../shared/text/request-fence.ts';
 import { upsertModelRow } from '../models/table/model-table.ts';
 import { SessionStore } from '../sessions/store.ts';
 import { rebuildMessages } from '../sessions/transcript/transcript.ts';
+import { SeenFiles } from '../tools/files/seen-files.ts';
 
 let engine: TestEngine;
 afterEach(() => engine.close());
@@ -99,12 +100,22 @@ test('the log hears where the program itself has failed in a run, and nothing of
     { hooks: { UserPromptSubmit: [{ command: '! grep -q gold || exit 2' }] } },
   );
   const id = await engine.newSession('bypassPermissions');
-  engine.models.script([{ tool: 'PowerShell', input: { command: 'ls', description: 'x' } }, { text: 'no' }]);
+  vi.spyOn(SeenFiles.prototype, 'wrote').mockImplementation(() => {
+    throw new TypeError('hello');
+  });
+  onTestFinished(() => void vi.restoreAllMocks());
+  engine.models.script([
+    { tool: 'PowerShell', input: { command: 'ls', description: 'x' } },
+    { tool: 'Write', input: { file_path: 'a', content: 'a' } },
+    { text: 'no' },
+  ]);
   for (const prompt of ['gold', undefined as never, 'list']) await engine.run(id, prompt).done();
   const told = engine.outputs.flatMap(output => (output.type === 'engine.error' ? [output.message] : []));
   expect(told).toEqual([
     expect.stringMatching(/^run: TypeError: Cannot read properties of undefined\n {4}at isWorkflowPrompt /),
     expect.stringMatching(/^run: RangeError\n {4}at .*runs\.test\.ts/),
+    // The tool has words of its own for it.
+    expect.stringMatching(/^run: TypeError\n {4}at .*runs\.test\.ts/),
   ]);
 });
 

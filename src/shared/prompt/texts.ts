@@ -20,7 +20,7 @@ const help = (names: readonly SlashCommandName[] = slashCommandNames) =>
 export const slashCommandTexts = {
   notAlone: '명령 뒤에 다른 말이 있어 실행하지 않았습니다. 이 글을 메시지로 보내려면 Alt+Enter를 누르세요.',
   notWithImage:
-    '명령에는 이미지를 붙일 수 없어 실행하지 않았습니다. 이미지를 빼고 다시 보내거나, 이미지와 함께 메시지로 보내려면 Alt+Enter를 누르세요.',
+    '명령에는 이미지를 붙일 수 없어 실행하지 않았습니다. 이미지를 빼고 다시 보내세요. 이미지와 함께 메시지로 보내려면 Alt+Enter를 누르세요.',
   restartUsage: '다시 시작: /restart',
   restartBusy: '다시 시작: 실행이 끝난 뒤 하세요',
   restartUpdating: '다시 시작: 업데이트 중입니다',

@@ -40,7 +40,7 @@ export const workgroupSendTool = (sends: GroupSends, sessionId: string | null): 
     try {
       return await sends.workgroupSend(sessionId, { title, body, ...given });
     } catch (error) {
-      throw error instanceof ToolError ? error : new ToolError(messageOf(error));
+      throw error instanceof ToolError ? error : new ToolError(messageOf(error), { cause: error });
     }
   },
 });

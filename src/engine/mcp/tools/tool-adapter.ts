@@ -57,9 +57,9 @@ export function adaptMcpTool(server: AdaptedServer, info: McpToolInfo): ToolDefi
         });
       }
       const { signal } = context;
-      const { text, isError, more } = await connection.callTool(info.name, input, signal).catch(error => {
-        const problem = capMcpResult(mcpErrorText(error), withoutServerSecrets);
-        throw new ToolError(signal.aborted ? 'cancelled' : `mcp: ${withHint(problem)}`);
+      const { text, isError, more } = await connection.callTool(info.name, input, signal).catch(cause => {
+        const problem = capMcpResult(mcpErrorText(cause), withoutServerSecrets);
+        throw new ToolError(signal.aborted ? 'cancelled' : `mcp: ${withHint(problem)}`, { cause });
       });
       const said = [text, more].filter(Boolean).join('\n\n');
       if (!isError) return capMcpResult(said);

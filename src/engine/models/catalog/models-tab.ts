@@ -161,7 +161,7 @@ export class ModelsTab {
     const goesFirst = (row: ModelRow) => (stored || row.key) && !variableGoesFirst(row);
     if (!this.rows.some(row => isAtAddress(row, address) && goesFirst(row))) return '';
     const place = stored ? '자격 증명 관리자' : '설정 파일';
-    return `. 이 주소에서는 ${place}의 키를 먼저 씁니다. 환경 변수의 키를 쓰려면 그 키를 지우세요`;
+    return `. 이 주소에서는 ${place}의 키를 먼저 씁니다. 환경 변수의 키를 쓰려면 저장된 키를 지우세요`;
   }
 
   /** For who has saved or removed the key of an address: its models may have another one from a variable. */

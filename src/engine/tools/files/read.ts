@@ -44,8 +44,8 @@ function readLines(
   signal: AbortSignal,
 ): Promise<FileLines | null> {
   // UTF-8 needs at most three bytes for each UTF-16 unit.
-  return readFileLines(path, offset, offset - 1 + limit, 3 * maxShown, signal).catch(() => {
-    throw new ToolError(signal.aborted ? 'cancelled' : `cannot read ${path}`);
+  return readFileLines(path, offset, offset - 1 + limit, 3 * maxShown, signal).catch(cause => {
+    throw new ToolError(signal.aborted ? 'cancelled' : `cannot read ${path}`, { cause });
   });
 }
 

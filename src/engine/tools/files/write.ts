@@ -77,7 +77,8 @@ export async function writeText(
   } catch (error) {
     if (known !== 'all') throw new ToolError(await refusals[known](path, signal));
     const { message } = error as Error;
-    throw new ToolError(error instanceof PathChangedError ? message : `cannot write ${path}: ${message}`);
+    const told = error instanceof PathChangedError ? message : `cannot write ${path}: ${message}`;
+    throw new ToolError(told, { cause: error });
   }
 }
 

@@ -64,8 +64,10 @@ export function webSearchTool(source: SearchSource, budget: SearchBudget): ToolD
         return `Web search budget for this session is exhausted (${used}/${max}). Continue with the information already gathered; if more searches are truly needed, ask the user to raise web_search.max_per_session.`;
       }
       const found = await takeProvider();
-      const results = await found.search(query, wantedCount(input.num_results), signal).catch(error => {
-        throw new ToolError(signal.aborted ? 'cancelled' : failureText(found.name, error as Error));
+      const results = await found.search(query, wantedCount(input.num_results), signal).catch(cause => {
+        throw new ToolError(signal.aborted ? 'cancelled' : failureText(found.name, cause as Error), {
+          cause,
+        });
       });
       budget.used += 1;
       return resultsText(query, results);

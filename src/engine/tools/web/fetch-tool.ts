@@ -128,7 +128,7 @@ class PageFetch {
     if (error instanceof BodyTooLarge) return new ToolError(error.message);
     const { message, cause } = error as Error;
     const isPrivate = error instanceof PrivateAddressError || cause instanceof PrivateAddressError;
-    return new ToolError(isPrivate ? privateNameRefusal : `${this.url.href}: ${message}`);
+    return new ToolError(isPrivate ? privateNameRefusal : `${this.url.href}: ${message}`, { cause: error });
   }
 
   private redirectTarget({ status, headers }: PageAnswer): URL {

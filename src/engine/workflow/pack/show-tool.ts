@@ -60,7 +60,7 @@ export const workflowShowTool = (pack: WorkflowPack): ToolDefinition => ({
     try {
       return modes[mode as keyof typeof modes](pack, input);
     } catch (error) {
-      throw new ToolError(messageOf(error));
+      throw new ToolError(messageOf(error), { cause: error });
     }
   },
 });

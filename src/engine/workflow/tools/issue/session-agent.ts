@@ -9,7 +9,7 @@ export async function agentOf(folder: string) {
     if (!agent) return null;
     const { id, src } = agent;
     return { id, line: `에이전트 ID: ${id} (${src})\n`, actor: `oru:${agentLabel(id)}` };
-  } catch (error) {
-    throw new ToolError(`workflowissue: ${messageOf(error)}`);
+  } catch (cause) {
+    throw new ToolError(`workflowissue: ${messageOf(cause)}`, { cause });
   }
 }

@@ -55,8 +55,8 @@ export const workflowIssueTool = (
 });
 
 async function readIssue(client: IssueToolClient, issue: number, notes: boolean): Promise<string> {
-  const found = await readIssueForAgent(client, issue, notes).catch(error => {
-    throw new ToolError(`workflowissue: issue view #${issue}: ${messageOf(error)}`);
+  const found = await readIssueForAgent(client, issue, notes).catch(cause => {
+    throw new ToolError(`workflowissue: issue view #${issue}: ${messageOf(cause)}`, { cause });
   });
   const text = renderIssueForAgent(found).trimEnd();
   return `${cutLikeRead(text)}\n  다음: 읽기만 했다. 필요한 내용을 사용자에게 알린다.`;

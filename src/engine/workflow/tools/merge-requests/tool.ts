@@ -88,8 +88,8 @@ export const workflowMrTool = (
     const dir = resolveWorkflowDir(context.cwd, stringArg(input, 'dir') ?? '');
     const client = makeClient(dir, context.signal);
     if (mode === 'status') {
-      const found = await mrStatusText(client, iid).catch(error => {
-        throw new ToolError(`workflowmr: mr status: ${messageOf(error)}`);
+      const found = await mrStatusText(client, iid).catch(cause => {
+        throw new ToolError(`workflowmr: mr status: ${messageOf(cause)}`, { cause });
       });
       return `${found}  다음: 결과를 사용자에게 알린다(읽기만 했다).`;
     }

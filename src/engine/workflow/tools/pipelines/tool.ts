@@ -65,8 +65,8 @@ export const workflowPipelineTool = (
     const dir = resolveWorkflowDir(cwd, stringArg(input, 'dir') ?? '');
     const ref =
       named ||
-      (await checkedOutBranch(dir, signal).catch(error => {
-        throw new ToolError(`workflowpipeline: ${messageOf(error)}`);
+      (await checkedOutBranch(dir, signal).catch(cause => {
+        throw new ToolError(`workflowpipeline: ${messageOf(cause)}`, { cause });
       }));
     const question = { ref, wait: mode === 'wait', timeoutSeconds, pollMs, signal };
     const read = await readPipeline(makeClient(dir, signal), question);

@@ -88,7 +88,7 @@ async function run(
     if (mode !== '' && mode !== 'plan') throw refusal(`${action} only reads — leave mode out (or use plan)`);
     const dir = folder();
     return read(action, { input, signal, dir, mode: 'plan', ...build }, make).catch(error => {
-      throw refusal(`${action}: ${problemOf(error)}`);
+      throw refusal(`${action}: ${problemOf(error)}`, error);
     });
   }
   if (mode !== 'plan' && mode !== 'apply') {
@@ -101,11 +101,11 @@ async function run(
   }
   const dir = folder();
   return actions[action]({ input, signal, dir, mode, ...build }, make).catch(error => {
-    throw error instanceof ToolError ? error : refusal(`${action} ${mode}: ${problemOf(error)}`);
+    throw error instanceof ToolError ? error : refusal(`${action} ${mode}: ${problemOf(error)}`, error);
   });
 }
 
-const refusal = (text: string) => new ToolError(`workflowsetup: ${text}`);
+const refusal = (text: string, cause?: unknown) => new ToolError(`workflowsetup: ${text}`, { cause });
 
 const problemOf = (error: unknown) =>
   error instanceof GlabError ? error.summary || error.code : messageOf(error);
@@ -131,7 +131,7 @@ function environmentOf<T>(make: () => T): T {
   try {
     return make();
   } catch (error) {
-    throw refusal(messageOf(error));
+    throw refusal(messageOf(error), error);
   }
 }
 

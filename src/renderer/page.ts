@@ -25,6 +25,7 @@ import { SidePanes } from './panes/side-panes.ts';
 import { TerminalPane } from './panes/terminal/terminal-pane.ts';
 import { pagePreferences } from './preferences.ts';
 import { remoteControl } from './remote-control.ts';
+import { followDeleted } from './sessions/deleted.ts';
 import { beginSession } from './sessions/new-session.ts';
 import { SessionList } from './sessions/session-list.ts';
 import { sessionOutputs } from './sessions/shown-session.ts';
@@ -121,6 +122,10 @@ function startPage(): void {
     chat.drafts.leave(sessionId);
     request({ type: 'session.preview', sessionId });
   };
+  const deleted = followDeleted(facts, sessionId => {
+    chat.loops.forget(sessionId);
+    oru.browser.close(sessionId);
+  });
   const sessionList = new SessionList(facts, {
     select: lookInto,
     enter: sessionId => {
@@ -134,9 +139,8 @@ function startPage(): void {
     close: sessionId => request({ type: 'session.close', sessionId }),
     delete: sessionId => {
       chat.drafts.deleted(sessionId);
-      chat.loops.deleted(sessionId);
-      browser.deleted(sessionId);
       fields.deleted(sessionId);
+      deleted(sessionId);
       request({ type: 'session.delete', sessionId });
     },
     refused: text => chat.notice(text, 'error'),

@@ -15,8 +15,9 @@ const quotesNothing = /^Cannot (?:read|set) properties of (?:undefined|null)/;
 
 /** An error in a run, for the log; a fault with its way through the program. */
 export function faultText(error: unknown): string {
-  if (!isFault(error)) return `run: ${messageOf(error)}`;
-  const words = [error.name, ...(quotesNothing.exec(error.message) ?? [])].join(': ');
-  const [way = ''] = /(?:\n {4}at .*)+$/.exec(error.stack ?? '') ?? [];
+  const fault = faultBehind(error);
+  if (!fault) return `run: ${messageOf(error)}`;
+  const words = [fault.name, ...(quotesNothing.exec(fault.message) ?? [])].join(': ');
+  const [way = ''] = /(?:\n {4}at .*)+$/.exec(fault.stack ?? '') ?? [];
   return `run: ${words}${way}`;
 }

@@ -126,8 +126,7 @@ export class JoinedParts {
 
   /** Of what the user reads as the reason of a failure, only a fault of the program is for the log, too. */
   noteFault(error: unknown): void {
-    const fault = faultBehind(error);
-    if (fault) this.report(fault);
+    if (faultBehind(error)) this.report(error);
   }
 
   join(parts: RunPart[], run: RunState): void {

@@ -31,6 +31,7 @@ export type TaskRecord = {
 
 /** One drawn row of a stored conversation. */
 export type ViewItem =
+  /** Without a summary, only old results of tools were cleared. An empty one is not shown. */
   | { kind: 'compacted'; summary?: string }
   | {
       kind: 'result';

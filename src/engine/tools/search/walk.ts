@@ -64,11 +64,11 @@ export function earlyEndNote(endedIn: string | null): string {
   return `\n[${end}; what comes after it was not looked at — search a smaller folder]`;
 }
 
-/** What a model is told of packages that were not searched: the highest folder stands for all. */
+/** What a model is told of packages that were not searched: the folder with the shortest path stands for all. */
 export function packagesNote(folders: string[], front: string): string {
-  const [highest] = folders.sort((a, b) => a.length - b.length);
-  if (highest === undefined) return '';
-  const name = (front + highest).slice(0, -1);
+  const [shortest] = folders.sort((a, b) => a.length - b.length);
+  if (shortest === undefined) return '';
+  const name = (front + shortest).slice(0, -1);
   return `\n[packages in folders like ${name} were not searched; to search one, pass its folder as path]`;
 }
 

@@ -50,8 +50,6 @@ export class Loops {
   /** The loop whose text is being submitted. */
   private inside: number | null = null;
   private kept = false;
-  /** Sessions that the user has had deleted, until the list no longer has them. */
-  private readonly going = new Set<string>();
   private reported = '';
   /** The application has shown a session since it started. */
   private begun = false;
@@ -61,7 +59,6 @@ export class Loops {
     this.restore();
     this.clock = window.setInterval(() => this.tick(), tickMs);
     window.addEventListener('pagehide', () => this.save());
-    page.facts.sessions.follow(list => list && this.dropDeleted(list.map(({ id }) => id)));
     let updating = false;
     page.facts.update.follow(view => {
       const before = updating;
@@ -88,17 +85,8 @@ export class Loops {
     this.scheduler.move(from, to);
   }
 
-  /** The user has a session deleted, which may still be refused. */
-  deleted(sessionId: string): void {
-    this.going.add(sessionId);
-  }
-
-  private dropDeleted(listed: string[]): void {
-    for (const id of this.going) {
-      if (listed.includes(id)) continue;
-      this.going.delete(id);
-      this.scheduler.forget(id);
-    }
+  forget(sessionId: string): void {
+    this.scheduler.forget(sessionId);
   }
 
   /** Nobody is there any more to answer what repeats. */

@@ -28,8 +28,6 @@ export class BrowserPane {
   private readonly address: AddressField;
   /** What the agent has offered and nobody has answered, by session. */
   private readonly offers = new Map<string, { folder: string; offer: WebOffer }>();
-  /** Sessions that the user has had deleted, as long as they are listed. */
-  private readonly going = new Set<string>();
   private shown: ShownSession = { id: null, preview: false, folder: null };
   private state: BrowserState | null = null;
   private frame = 0;
@@ -55,7 +53,6 @@ export class BrowserPane {
     this.followRoom();
     this.draw(null);
     facts.shown.follow(shown => this.setSession(shown));
-    facts.sessions.follow(list => list && this.endGone(list.map(({ id }) => id)));
   }
 
   /** Puts the user where he says what he wants to see. */
@@ -89,19 +86,6 @@ export class BrowserPane {
     if (pending) this.offers.set(to, pending);
     // It is shown a moment later, and the page stays in sight.
     if (this.shown.id === from) this.shown = { ...this.shown, id: to };
-  }
-
-  /** The user has a session deleted, which may still be refused. */
-  deleted(sessionId: string): void {
-    this.going.add(sessionId);
-  }
-
-  private endGone(listed: string[]) {
-    for (const id of this.going) {
-      if (listed.includes(id)) continue;
-      this.going.delete(id);
-      this.api.close(id);
-    }
   }
 
   private setSession(shown: ShownSession) {

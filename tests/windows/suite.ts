@@ -136,13 +136,7 @@ const roles: { [name: string]: () => unknown } = {
     say(`${process.pid} ${line}`);
     stay();
   },
-  // A shell whose git waits for a hook.
-  shell: () => {
-    const [git = '', lock = ''] = values;
-    const more = [lock, process.execPath];
-    spawn(git, [self, 'git', ...more], { stdio: ['ignore', 'inherit', 'inherit'], detached: true });
-    stay();
-  },
+  // A git that waits for a hook.
   git: () => {
     const [lock = '', node = ''] = values;
     writeFileSync(lock, '');
@@ -381,9 +375,15 @@ function runSuite() {
   test('a hook ends before its git, which takes its lock along', async () => {
     const git = join(mkdtempSync(join(tmpdir(), 'git-')), 'git.exe');
     copyFileSync(process.execPath, git);
-    const { child, line } = await start('shell', git, `${git}.lock`);
-    assert.equal(killProcessTree(child.pid!), true);
-    for (const pid of [child.pid!, Number(line)]) await ended(pid);
+    // A shell in a console of its own, as the commands of subagents have one.
+    const shell = spawn('cmd.exe', ['/c', git, self, 'git', `${git}.lock`, process.execPath], {
+      stdio: ['ignore', 'pipe', 'inherit'],
+      windowsHide: true,
+    });
+    started.push(shell);
+    const [hook] = await once(shell.stdout, 'data');
+    killProcessTree(shell.pid!);
+    for (const pid of [shell.pid!, Number(hook)]) await ended(pid);
     await until(() => !existsSync(`${git}.lock`), 'the lock stays');
     rmSync(dirname(git), { recursive: true, maxRetries: 20 });
   });

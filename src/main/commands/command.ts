@@ -23,8 +23,8 @@ export type RunnerDeps = {
   homedir: string;
   /** Puts a process into a job of its own; only where the system has such a thing. */
   contain?: (pid: number) => CommandJob;
-  /** Ends a process and all that it has started. True when only git has a moment left. */
-  killTree(pid: number): boolean;
+  /** Ends a process and all that it has started. The interrupt is for a git that is left alone in its terminal. */
+  killTree(pid: number, interrupt?: () => void): void;
   log: Log;
   /** How long a stopped command may take to end by itself. */
   stopGraceMs?: number;

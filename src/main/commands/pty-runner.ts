@@ -184,8 +184,7 @@ export class PtyCommandRunner {
       return;
     }
     const { killTree, log, stopGraceMs = defaultStopGrace } = this.deps;
-    // Without a shell that would go on with its next line, git may have Ctrl+C.
-    if (pty.pid !== undefined && killTree(pty.pid)) pty.write('\x03');
+    if (pty.pid !== undefined) killTree(pty.pid, () => pty.write('\x03'));
     run.clearLimit?.();
     run.clearLimit = afterAwake(stopGraceMs, () => {
       try {

@@ -8,23 +8,28 @@ const gitMoment = 2_000;
 
 /**
  * Ends a program that still runs, and everything it has started. git goes last: without its hooks it ends by itself, and
- * takes the lock along that would keep the user's own git out. True when there is one.
+ * takes the lock along that would keep the user's own git out. On Windows one that works alone needs an interrupt, and
+ * ends at once where none can be had.
  */
-export function killProcessTree(pid: number): boolean {
+export function killProcessTree(pid: number, interrupt?: () => void): void {
+  const onWindows = process.platform === 'win32';
   const all = runningPrograms();
   const tree = treeOf([all.find(each => each.pid === pid) ?? { pid, started: 0 }], all);
   const git = tree.filter(({ name }) => /^git(?:\.exe)?$/i.test(name));
-  if (git.length === 0) {
+  // A console of Windows takes all that runs in it along.
+  const others = tree.filter(each => !git.includes(each) && each.name.toLowerCase() !== 'conhost.exe');
+  // Not every program that a hook has started is known here: one that hears an interrupt may begin to undo its work.
+  const alone = !others.some(({ parent }) => git.some(each => each.pid === parent));
+  if (git.length === 0 || (onWindows && alone && !interrupt)) {
     killAtOnce(pid, tree);
-    return false;
+    return;
   }
-  for (const each of tree) if (!git.includes(each)) kill(each.pid);
-  // On Windows it would have no time for its locks.
-  if (process.platform !== 'win32') for (const each of git) kill(each.pid, 'SIGTERM');
+  for (const each of others) kill(each.pid);
+  if (!onWindows) for (const each of git) kill(each.pid, 'SIGTERM');
+  else if (alone) interrupt?.();
   setTimeout(() => {
     for (const each of treeOf(tree, runningPrograms())) kill(each.pid);
   }, gitMoment).unref();
-  return true;
 }
 
 function killAtOnce(pid: number, tree: Running[]) {
@@ -57,6 +62,8 @@ function treeOf(known: Pick<Running, 'pid' | 'started'>[], all: Running[]): Runn
   const found = new Set(known);
   // A set is walked to its end, including what is added on the way.
   for (const { pid, started } of found) {
+    // Its number is that of a later program by now.
+    if (all.some(each => each.pid === pid && each.started !== started)) continue;
     for (const each of all) {
       // What is older has its number from a program before this one.
       if (each.started >= started && [each.pid, each.parent, each.session].includes(pid)) found.add(each);

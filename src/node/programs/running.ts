@@ -12,10 +12,14 @@ export type Running = {
   session?: number;
 };
 
-/** Empty on other systems than Windows and Linux. */
+/** Empty on other systems than Windows and Linux, and where Windows does not tell. */
 export function runningPrograms(): Running[] {
-  if (process.platform === 'win32') return windowsPrograms();
-  return process.platform === 'linux' ? linuxPrograms() : [];
+  try {
+    if (process.platform === 'win32') return windowsPrograms();
+    return process.platform === 'linux' ? linuxPrograms() : [];
+  } catch {
+    return [];
+  }
 }
 
 function linuxPrograms(): Running[] {

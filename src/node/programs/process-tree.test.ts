@@ -4,24 +4,27 @@ import { runningPrograms } from './running.ts';
 
 vi.mock('./running.ts', () => ({ runningPrograms: vi.fn() }));
 
-test('what is left of a git ends later, and nothing that has the number of an ended program by then', () => {
+test('git keeps its console for a moment, after which nothing ends that has the number of an ended program', () => {
   vi.useFakeTimers();
   const kill = vi.spyOn(process, 'kill').mockReturnValue(true);
   onTestFinished(() => {
     vi.useRealTimers();
     kill.mockRestore();
   });
-  const git = { pid: 8, started: 2, name: 'git', parent: 7 };
-  const hook = { pid: 9, started: 3, name: 'sh', parent: 8 };
-  vi.mocked(runningPrograms).mockReturnValue([{ pid: 7, started: 1, name: 'sh', parent: 1 }, git, hook]);
-  killProcessTree(7);
-  vi.mocked(runningPrograms).mockReturnValue([
-    git,
-    { ...hook, pid: 10, started: 4 },
-    { pid: 9, started: 5, name: 'editor', parent: 1 },
-    { pid: 11, started: 6, name: 'node', parent: 9 },
-  ]);
+  const killed = () => kill.mock.calls.flatMap(([pid, signal]) => (signal === 'SIGKILL' ? [pid] : []));
+  const shell = { pid: 6, started: 1, name: 'powershell.exe', parent: 1 };
+  const console = { pid: 7, started: 2, name: 'conhost.exe', parent: 6 };
+  const git = { pid: 8, started: 3, name: 'git.exe', parent: 6 };
+  const hook = { pid: 9, started: 4, name: 'sh.exe', parent: 8 };
+  vi.mocked(runningPrograms).mockReturnValue([shell, console, git, hook]);
+  killProcessTree(6);
+  expect(killed().sort()).toEqual([6, 9]);
+
+  const late = { ...hook, pid: 10, started: 5 };
+  const stranger = { pid: 9, started: 6, name: 'editor.exe', parent: 1 };
+  const itsChild = { pid: 11, started: 7, name: 'node.exe', parent: 9 };
+  vi.mocked(runningPrograms).mockReturnValue([git, late, stranger, itsChild]);
   kill.mockClear();
   vi.runAllTimers();
-  expect(kill.mock.calls.map(([pid]) => pid)).toEqual([8, 10]);
+  expect(killed()).toEqual([8, 10]);
 });

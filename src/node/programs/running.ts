@@ -9,7 +9,7 @@ export type Running = {
   name: string;
   parent: number;
   /** Elsewhere than on Windows, the first program of its terminal, or of its pipes. */
-  session?: number;
+  session?: number | undefined;
 };
 
 /** Empty on other systems than Windows and Linux, and where Windows does not tell. */
@@ -29,15 +29,13 @@ function linuxPrograms(): Running[] {
       const status = readFileSync(`/proc/${id}/stat`, 'utf8');
       // The program's name, in parentheses, may hold anything.
       const end = status.lastIndexOf(')');
-      const fields = status.slice(end + 2).split(' ');
-      const [parent, session, started] = [1, 3, 19].map(index => Number(fields[index])) as [
-        number,
-        number,
-        number,
-      ];
-      return [
-        { pid: Number(id), started, name: status.slice(status.indexOf('(') + 1, end), parent, session },
-      ];
+      const fields = status
+        .slice(end + 2)
+        .split(' ')
+        .map(Number);
+      const [, parent = 0, , session] = fields;
+      const name = status.slice(status.indexOf('(') + 1, end);
+      return [{ pid: Number(id), started: fields[19] ?? 0, name, parent, session }];
     } catch {
       return [];
     }

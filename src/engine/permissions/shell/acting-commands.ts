@@ -36,6 +36,8 @@ const openEnded = new RegExp(
     '^git (?:config|clone|remote|submodule|bisect|rebase|difftool|mergetool|grep|filter-branch|archive|init)$',
   ].join('|'),
 );
+/** Two words of these do not say whether work is kept or thrown away. */
+const mayThrowAway = /^(?:docker compose|git (?:checkout|switch|restore|reset|clean|stash|branch|push))$/;
 /** With these git writes a file, starts a program or goes elsewhere. It also takes the beginning of an option. */
 const openGitOption = /^(?:-o|--(?:out|upl|rece|rep|pus|e|te))/;
 const readsGitConfig = /^git config (?:--global |--local )?(?:(?:--get|--list|-l)\b.*|\w[\w.-]*)$/s;
@@ -58,6 +60,8 @@ export type ActingCommand = {
   places: ShellWord[];
   /** Its first two words do not say what it does. */
   open: boolean;
+  /** They do not say whether it throws work away. */
+  mayThrowAway: boolean;
   git: boolean;
 };
 
@@ -75,6 +79,7 @@ export function actingCommand({ text, words }: PlainStep): ActingCommand | null 
     touch: deleting.has(name) ? 'deletes' : writing.has(name) || saves ? 'writes' : 'names',
     places: words.slice(1).filter(word => !reaches || !isAddress(word)),
     open: reaches || openEnded.test(`${name} ${target?.text}`) || words.some(isAddress),
+    mayThrowAway: mayThrowAway.test(`${name} ${target?.text}`),
     git: false,
   };
 }
@@ -91,6 +96,7 @@ function gitCommand(text: string, words: ShellWord[]): ActingCommand | null {
     touch: places.some(word => /^--out/.test(word.text)) ? 'writes' : 'names',
     places,
     open: openEnded.test(`git ${subcommand}`) || places.some(isOpen),
+    mayThrowAway: mayThrowAway.test(`git ${subcommand}`),
     git: true,
   };
 }

@@ -28,6 +28,8 @@ test.each<[text: string, shown: string]>([
   ['"password": "cut of', '"password": "***'],
   [`password=') a', token:') b', "secret":",c"`, `password='***', token:'***', "secret":"***"`],
   [`getByLabel('Password:').first().fill("a1")`, `getByLabel('Password:'***`],
+  [`getByLabel('Password:').fill(hunter2X9)`, `getByLabel('Password:'***`],
+  ['- textbox "Password:": hunter2X9', '- textbox "Password:"***'],
 ])('%j is shown as %j, also the second time', (text, shown) => {
   expect(withoutSecrets(text)).toBe(shown);
   expect(withoutSecrets(shown)).toBe(shown);
@@ -46,6 +48,7 @@ test.each([
   'no record with key=SHOP-12, no object with key="photos/a1.png"',
   '{"password":"is too short (minimum is 8 characters)","token":"expired","pwd":"숫자가 필요합니다"}',
   `getByLabel('Password:') resolved to 2\n{ name: "API key:" }).nth(1)\n'[title="Token:"]')\ngetByText('Secret:')`,
+  `"[title='Token:']" failed: 30000ms exceeded (login.ts:12:5)\nlocator('text="Password:"') 클릭 실패`,
   'serve [--api-key API_KEY]; password: string; key_id: u8, token: u64; token = await readToken(1); "password": {"type":"string"}',
 ])('%j stays as it is', text => {
   expect(withoutSecrets(text)).toBe(text);
@@ -71,6 +74,7 @@ test.each([
   "password='",
   'a.',
   ')',
+  `'a pwd:')${' 1 ms'.repeat(30)}@`,
 ])('a long text of %j is no trouble', piece => {
   for (const start of ['', 'a://k:', '--key "', 'password=']) {
     withoutSecrets(start + piece.repeat(200_000 / piece.length));

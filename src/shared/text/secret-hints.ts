@@ -59,8 +59,12 @@ const option = String.raw`(?<![\w.-])-[\w.-]*(?:key|${secretWord})(?:${quote},\s
 const beforeValue = `(?:${named}|${option})(?:(?:bearer|basic|token) )?`;
 /** With the text around the value, or at the next name of a list. */
 const end = String.raw`${quote}(?!\w)|[,;:.)\]}]{0,3}(?:\s|$)|[,;&]${quote}?[\w.% -]{1,40}${quote}?[=:]`;
-/** The quote that ends a label begins no value where nothing else on its line is quoted: `getByLabel('Password:') is hidden`. */
-const endsLabel = String.raw`(?<=\2\w[^\n"'\`]{1,60}:\2) ?["'\`,;:.)\]}]{1,9}(?:\s|$|(?<=\)\.)\w)(?![^\n]*["'\`])`;
+const wordsAndSmallNumbers = String.raw`(?:[ .,:;()가-힣][a-z]*|[ (:](?:\d{1,4}|\d+ms))*`;
+/**
+ * The quote that ends a label begins no value where closing brackets follow, and then nothing but words and small
+ * numbers to the end of the line: `getByLabel('Password:') resolved to 2 elements`.
+ */
+const endsLabel = String.raw`(?<=\2\w[^\n"'\`]{1,60}:\2) ?["'\`]?[)\]}]["'\`)\]}]{0,8}${wordsAndSmallNumbers}$`;
 const quotedValue = new RegExp(
   String.raw`(${beforeValue}(${quote}))(?!${endsLabel})(.*?)(?=(?<!\\)\2|$)`,
   'gim',

@@ -138,9 +138,11 @@ test('the picture fills its room again when the line of an error comes and goes 
 test('what the agent makes is offered once, shown beside the chat and kept up to date there', async () => {
   const { page, models } = app;
   await newSession(app, 'web-shop');
-  const field = '<input oninput="location.hash = document.title = value">';
+  const field = '<input id="field" oninput="location.hash = document.title = value">';
   const look = '<script src="%EC%83%89.js?v=1"></script>';
-  const write = (title: string, file_path = 'index.html', content = rows(title, field, look)) => [
+  const styled = 'location.hash = document.title = field.value + getComputedStyle(field).color';
+  const style = `<link rel="stylesheet" href="%EC%83%89.css?v=1" onload="if (field.value) ${styled}">`;
+  const write = (title: string, file_path = 'index.html', content = rows(title, style, field, look)) => [
     { tool: 'Write', input: { file_path, content } },
   ];
   const paint = (title: string) => write('', '색.js', `document.title = '${title}'`);
@@ -156,14 +158,14 @@ test('what the agent makes is offered once, shown beside the chat and kept up to
   await titled(page, '빨강');
   expect(await page.locator('#web-banner').isVisible()).toBe(false);
 
-  // What is being written there stays until the user wants to see the change.
+  // What is being written there stays until the user wants to see the change. A new style takes nothing away.
   await clickRow(page, 0);
   await page.keyboard.type('kim');
   await titled(page, 'kim');
-  models.script([paint('파랑')]);
+  models.script([[...write('', '색.css', 'input { color: blue }'), ...paint('파랑')]]);
   await send(page, 'paint it blue');
   await page.locator('#browser-failure', { hasText: '쓰던 내용이 있어' }).waitFor();
-  await titled(page, 'kim');
+  await titled(page, 'kimrgb(0, 0, 255)');
   await page.getByRole('button', { name: '새로 고침' }).click();
   await titled(page, '파랑');
 

@@ -15,6 +15,7 @@ import {
 } from './addresses.ts';
 import { answersSoon } from './answers-soon.ts';
 import { Reach } from './reach.ts';
+import { restyled } from './restyled.ts';
 
 export type BrowserPaneDeps = {
   shell: Pick<Shell, 'createView' | 'openExternal' | 'openPath' | 'showInFolder' | 'home'>;
@@ -40,6 +41,9 @@ type SessionPage = {
   base: string | null;
   /** The local files that the page shown consists of. */
   readonly parts: Set<string>;
+  /** The addresses of the styles among them that have changed, and that it does not show yet. */
+  readonly styles: Set<string>;
+  restyling: NodeJS.Timeout | undefined;
   /** When a key was last pressed in it. */
   pressed: number;
   reach: Reach;
@@ -50,6 +54,8 @@ type SessionPage = {
 const unusable = '열 수 없는 주소입니다';
 const keptText = '쓰던 내용이 있어 페이지를 새로 고치지 않았습니다. 다 쓰고 나서 새로 고치세요';
 
+/** A style that is on its way is missing from the page for a moment when another one changes, or itself once more. */
+const betweenStylesMs = 100;
 /** So long after the last key a form is still being filled in. */
 const typingMs = 60_000;
 /** Whether a field of the page holds text. */
@@ -75,9 +81,10 @@ export class BrowserPaneManager {
     if (page && (sameAddress(this.addressOf(page), url) || page.parts.has(this.partAt(url)))) {
       this.deps.log('browser', { event: 'reload', kind: file ? 'file' : 'server' });
       page.reach.endLoad();
-      const isTyping = performance.now() < page.pressed + typingMs;
-      const anew = (filled: unknown) => (isTyping && filled ? this.fail(page, keptText) : page.view.reload());
-      void this.unlessStuck(page, anew, holdsText);
+      if (/\.css$/i.test(url)) {
+        page.styles.add(url);
+        this.restyle(page);
+      } else this.comeAnew(page);
       return 'reload';
     }
     const known = this.offered.get(sessionId) ?? new Set<string>();
@@ -224,6 +231,24 @@ export class BrowserPaneManager {
     this.report(page);
   }
 
+  private comeAnew(page: SessionPage): void {
+    const isTyping = performance.now() < page.pressed + typingMs;
+    const anew = (filled: unknown) => (isTyping && filled ? this.fail(page, keptText) : page.view.reload());
+    void this.unlessStuck(page, anew, holdsText);
+  }
+
+  /** A new colour takes nothing away that the user has done in the page, where it can be shown in place. */
+  private restyle(page: SessionPage): void {
+    clearTimeout(page.restyling);
+    page.restyling = setTimeout(() => {
+      const [style] = page.styles;
+      if (!style) return;
+      page.styles.delete(style);
+      void this.unlessStuck(page, isShown => isShown || this.comeAnew(page), restyled(style));
+      this.restyle(page);
+    }, betweenStylesMs);
+  }
+
   /**
    * Does it at once, unless the page is busy without end: it would hold up whatever comes after it. `question` is a
    * script whose answer the action gets.
@@ -284,6 +309,8 @@ export class BrowserPaneManager {
       wanted: null,
       base: null,
       parts: new Set(),
+      styles: new Set(),
+      restyling: undefined,
       pressed: Number.NEGATIVE_INFINITY,
       reach: new Reach(() => this.report(page)),
       failure: null,
@@ -306,8 +333,11 @@ export class BrowserPaneManager {
       partition: `oru-browser-${this.partitions}`,
       mayRead: (address, isPage) => {
         if (!mayHave(address, false)) return false;
-        const { parts } = page();
-        if (isPage) parts.clear();
+        const { parts, styles } = page();
+        if (isPage) {
+          parts.clear();
+          styles.clear();
+        }
         if (isFileAddress(address)) parts.add(this.partAt(address));
         return true;
       },

@@ -5,7 +5,14 @@ type Fault = (path: string) => string | null;
 
 /** Fails a function of the file system for some paths, with the code that `fault` gives. Gives the way back. */
 export function withFault<
-  K extends 'fsyncSync' | 'lstat' | 'lstatSync' | 'openSync' | 'realpathSync.native' | 'rmSync',
+  K extends
+    | 'fsyncSync'
+    | 'lstat'
+    | 'lstatSync'
+    | 'openSync'
+    | 'readFileSync'
+    | 'realpathSync.native'
+    | 'rmSync',
 >(name: K, fault: Fault): () => void {
   const holder = name === 'lstat' ? fs.promises : name === 'realpathSync.native' ? fs.realpathSync : fs;
   const key = name.replace('realpathSync.', '');

@@ -28,18 +28,53 @@ test('a new session is one header line and a compact meta file with sorted keys'
   );
 });
 
-test('a record waits while a virus scanner holds the transcript', () => {
-  const { id } = store.create('/work', 'm', 'default');
+function onWindows() {
   vi.stubGlobal('process', Object.create(process, { platform: { value: 'win32' } }));
   onTestFinished(() => void vi.unstubAllGlobals());
+}
+
+test('who writes or reads a transcript waits while a virus scanner holds it', async () => {
+  const { id } = store.create('/work', 'm', 'default');
+  onWindows();
   let tries = 0;
   onTestFinished(withFault('openSync', () => (++tries % 4 === 0 ? null : 'EBUSY')));
   store.append(id, { type: 'user', blocks: [text('first')] });
   // The next start does not know yet whether the end is whole.
   new SessionStore(dataDir).append(id, { type: 'user', blocks: [text('second')] });
   expect(tries).toBe(12);
-  tries = 3;
   expect(store.read(id)).toHaveLength(3);
+  expect(await store.readInSlices(id)).toHaveLength(3);
+});
+
+test('a session that a virus scanner holds is in the list, and what can never be read is waited for once', () => {
+  const metas = [1, 2, 3].map(() => store.create('/work', 'm', 'default'));
+  onWindows();
+  const wait = vi.spyOn(Atomics, 'wait').mockReturnValue('timed-out');
+  onTestFinished(() => wait.mockRestore());
+  const files = metas.map(({ id }) => store.metaFile(id));
+  const tries = new Map<string, number>();
+  let failing: number[] = [];
+  const fault = (path: string) => {
+    const count = (tries.get(path) ?? 0) + 1;
+    tries.set(path, count);
+    return count <= failing[files.indexOf(path)]! ? 'EBUSY' : null;
+  };
+  onTestFinished(withFault('readFileSync', fault));
+  const list = (...triesFailing: number[]) => {
+    for (const meta of metas) store.writeMeta(meta);
+    tries.clear();
+    failing = triesFailing;
+    const listed = store.list().length;
+    return { listed, waitedFor: [...tries.values()].filter(count => count > 1).length };
+  };
+  const never = Number.POSITIVE_INFINITY;
+  expect(list(0, 2, 2)).toEqual({ listed: 3, waitedFor: 2 });
+  expect(list(0, never, never)).toEqual({ listed: 1, waitedFor: 1 });
+  expect(list(2, never, never)).toEqual({ listed: 1, waitedFor: 1 });
+  expect(list(0, 0, 0)).toEqual({ listed: 3, waitedFor: 0 });
+  expect(list(2, 2, 2)).toEqual({ listed: 3, waitedFor: 3 });
+  tries.clear();
+  expect(store.meta(metas[0]!.id)).toEqual(metas[0]);
 });
 
 test.each([

@@ -55,9 +55,8 @@ export class SessionStore {
   private readonly begun = new Map<string, Begun>();
   /** They hear every appended record. What they throw is ignored. */
   readonly onAppend: ((sessionId: string, record: TranscriptRecord) => void)[] = [];
-  /** Hears once of every session that the list leaves out because its meta is damaged. */
+  /** Hears of every session that the list begins to leave out because its meta cannot be read. */
   onDamaged: ((sessionId: string) => void) | null = null;
-  private readonly damaged = new Set<string>();
   /** What the last list had to leave out: the whole folder, or files in it. */
   unread: string[] = [];
 
@@ -208,7 +207,7 @@ export class SessionStore {
     const file = this.transcriptFile(id);
     let bytes: Buffer;
     try {
-      bytes = readFileSync(file);
+      bytes = onceFree(() => readFileSync(file));
     } catch {
       throw new Error(`session not found: ${id}`);
     }
@@ -236,8 +235,9 @@ export class SessionStore {
     return reader.end();
   }
 
-  meta(id: string): SessionMeta {
-    const meta: unknown = JSON.parse(readFileSync(this.metaFile(id), 'utf8'));
+  meta(id: string, waits = true): SessionMeta {
+    const read = () => readFileSync(this.metaFile(id), 'utf8');
+    const meta: unknown = JSON.parse(waits ? onceFree(read) : read());
     if (!isRecord(meta) || !isSessionId(meta.id) || typeof meta.cwd !== 'string') {
       throw new TranscriptDamagedError('meta.json is damaged');
     }
@@ -287,39 +287,43 @@ export class SessionStore {
     this.listed.delete(meta.id);
   }
 
-  /** Newest first, to be read only. Sessions whose meta cannot be read are left out. */
+  /**
+   * Newest first, to be read only. Sessions whose meta cannot be read are left out. It waits in vain for one of them at
+   * most, and for none that the last list had to leave out.
+   */
   list(): SessionMeta[] {
-    const isMissing = (error: unknown) => (error as NodeJS.ErrnoException).code === 'ENOENT';
-    this.unread = [];
+    const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code;
     let names: string[];
     try {
       names = readdirSync(this.dir);
     } catch (error) {
-      if (!isMissing(error)) this.unread.push(this.dir);
+      this.unread = codeOf(error) === 'ENOENT' ? [] : [this.dir];
       return [];
     }
+    const unread: string[] = [];
+    let waits = true;
     const before = this.listed;
     this.listed = new Map();
     const metas = names.filter(isSessionId).flatMap(id => {
+      const file = this.metaFile(id);
+      const isNews = !this.unread.includes(file);
       try {
-        return [this.listedMeta(id, before.get(id))];
+        return [this.listedMeta(id, before.get(id), waits && isNews)];
       } catch (error) {
         // Without a meta file it was never whole.
-        if (isMissing(error)) return [];
-        this.unread.push(this.metaFile(id));
-        this.tellDamaged(id);
+        if (codeOf(error) === 'ENOENT') return [];
+        unread.push(file);
+        if (!isNews) return [];
+        // What could be read and is damaged took no time.
+        if (codeOf(error)) waits = false;
+        this.onDamaged?.(id);
         return [];
       }
     });
+    this.unread = unread;
     const isNewer = (a: SessionMeta, b: SessionMeta) =>
       a.updated_at === b.updated_at ? a.id > b.id : a.updated_at > b.updated_at;
     return metas.sort((a, b) => (isNewer(a, b) ? -1 : 1));
-  }
-
-  private tellDamaged(id: string): void {
-    if (this.damaged.has(id)) return;
-    this.damaged.add(id);
-    this.onDamaged?.(id);
   }
 
   private begin(id: string, time: Date): void {
@@ -346,10 +350,10 @@ export class SessionStore {
   }
 
   /** Read again only when the file is another one: other instances write these files too. */
-  private listedMeta(id: string, known: ListedMeta | undefined): SessionMeta {
+  private listedMeta(id: string, known: ListedMeta | undefined, waits: boolean): SessionMeta {
     const { mtimeMs, size, ino } = statSync(this.metaFile(id));
     const version = `${mtimeMs}-${size}-${ino}`;
-    const listed = known?.version === version ? known : { version, meta: this.meta(id) };
+    const listed = known?.version === version ? known : { version, meta: this.meta(id, waits) };
     this.listed.set(id, listed);
     return listed.meta;
   }

@@ -4,11 +4,12 @@ import {
   fstatSync,
   ftruncateSync,
   openSync,
+  read,
   readSync,
   writeSync,
 } from 'node:fs';
-import { open } from 'node:fs/promises';
 import { pipeline } from 'node:stream/promises';
+import { promisify } from 'node:util';
 import { breather } from '../../../node/breather.ts';
 import { onceFree } from '../../../node/replace-file.ts';
 import { isRecord } from '../../../shared/checks.ts';
@@ -18,19 +19,20 @@ const lineFeed = 0x0a;
 const blanks = new Set([...' \t\r\n'].map(character => character.charCodeAt(0)));
 const tailWindow = 1_048_576;
 const sliceSize = 262_144;
+const readSlice = promisify(read);
 
 /**
  * The lines of a file, each with its line feed; a torn last one has none. The bytes of a line are its own only until the
  * next one is asked for: new memory for each picture would take longer than reading it.
  */
 export async function* linesIn(path: string): AsyncGenerator<Buffer> {
-  const file = await open(path);
+  const handle = onceFree(() => openSync(path, 'r'));
   try {
     let bytes = Buffer.allocUnsafe(2 * sliceSize);
     let length = 0;
     for (;;) {
       if (bytes.length - length < sliceSize) bytes = Buffer.concat([bytes], 2 * bytes.length);
-      const { bytesRead } = await file.read(bytes, length, sliceSize);
+      const { bytesRead } = await readSlice(handle, bytes, length, sliceSize, null);
       if (bytesRead === 0) break;
       const looked = length;
       length += bytesRead;
@@ -44,7 +46,7 @@ export async function* linesIn(path: string): AsyncGenerator<Buffer> {
     }
     yield bytes.subarray(0, length);
   } finally {
-    await file.close();
+    closeSync(handle);
   }
 }
 

@@ -1,3 +1,4 @@
+import { hooksEnded } from '../node/programs/process-tree.ts';
 import type { EngineOutput } from '../shared/messages/engine-outputs.ts';
 import { protocolVersion } from '../shared/messages/fields.ts';
 import {
@@ -15,6 +16,7 @@ import { TerminalCommandProxy } from './link/terminal-proxy.ts';
 import { WindowsFileLockBackend } from './sessions/windows-lock.ts';
 
 const quitGrace = 2_000;
+const hooksWait = 4_000;
 const exitDeadline = 1_500;
 const warmUpDelay = 3_000;
 
@@ -119,6 +121,8 @@ export class Engine {
   private async closeAll() {
     this.tearDown();
     await this.controller?.closeServers(quitGrace);
+    // A coding program may have been stopped in the middle of a commit.
+    await hooksEnded(hooksWait);
   }
 
   private tearDown() {

@@ -10,7 +10,7 @@ export type QuitDeps = {
   engine: Pick<EngineHost, 'endDispatch' | 'stop'>;
   account: { settled(): Promise<void> };
   /** Both end their programs in the background. */
-  commands: { stopAll(): void };
+  commands: { stopAll(): void; settled(): Promise<void> };
   terminals: { stopAll(): void };
   /** Hears that the application ends now, and whether it does so in peace. */
   atEnd(inPeace: boolean): void;
@@ -56,7 +56,7 @@ export function prepareQuit({ shell, engine, account, commands, terminals, atEnd
   function settled() {
     state = 'cleaning';
     commands.stopAll();
-    return Promise.all([engine.endDispatch(true), accountSettled()]);
+    return Promise.all([engine.endDispatch(true), accountSettled(), commands.settled()]);
   }
 
   async function cleanUp() {

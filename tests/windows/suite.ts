@@ -34,6 +34,7 @@ import {
 import { PipeCommandRunner } from '../../src/main/commands/pipe-runner.ts';
 import { spawnTerminal } from '../../src/main/commands/pseudo-terminal.ts';
 import { PtyCommandRunner } from '../../src/main/commands/pty-runner.ts';
+import { spawnForUser } from '../../src/main/commands/user-terminals.ts';
 import { openWithSystem } from '../../src/main/desktop/chromium/desktop.ts';
 import { picker } from '../../src/main/desktop/chromium/dialogs/picker.ts';
 import { userProtection } from '../../src/main/desktop/chromium/protection.ts';
@@ -88,6 +89,10 @@ async function start(part: string, ...more: string[]): Promise<{ child: ChildPro
   return { child, line: text.trim() };
 }
 
+/** Goes on in another role, in the same folder. */
+const goOn = (program: string, part: string, output: 'inherit' | 'pipe' | 'ignore' = 'inherit') =>
+  spawn(program, [self, part, folder], { stdio: ['ignore', output, 'ignore'], detached: true });
+
 const say = (value: unknown) => process.stdout.write(`${value}\n`);
 const stay = () => void setInterval(() => {}, 1_000);
 
@@ -136,12 +141,42 @@ const roles: { [name: string]: () => unknown } = {
     say(`${process.pid} ${line}`);
     stay();
   },
-  // A git that waits for a hook.
+  // A commit with a hook that has set the user's lines aside. Between the hook and what it waits for stands a program
+  // that has ended, as behind every one that a Unix shell starts.
+  commit: () =>
+    goOn(join(folder, 'git.exe'), 'git').on('exit', () => writeFileSync(join(folder, 'next'), '')),
   git: () => {
-    const [lock = '', node = ''] = values;
+    const lock = join(folder, 'lock');
     writeFileSync(lock, '');
-    const hook = spawn(node, [self, 'stay'], { stdio: ['ignore', 'inherit', 'inherit'], detached: true });
-    hook.on('exit', () => rmSync(lock));
+    goOn(process.env.NODE!, 'hook').on('exit', () => rmSync(lock));
+  },
+  hook: () => void goOn(process.env.NODE!, 'starter', 'pipe').stdout!.resume(),
+  starter: () => goOn(process.env.NODE!, 'manager').unref(),
+  manager: () => {
+    const lines = join(folder, 'lines');
+    goOn(process.env.NODE!, 'stay', 'ignore').on('exit', code => {
+      setTimeout(() => writeFileSync(lines, String(code)), 300);
+    });
+    rmSync(lines);
+  },
+  // A shell of the user's, from which he has opened a program with a window of its own.
+  shell: () => {
+    const opened = [join(dirname(folder), 'window.exe'), process.execPath].map(program =>
+      goOn(program, 'stay', 'ignore'),
+    );
+    writeFileSync(folder, [process.pid, ...opened.map(({ pid }) => pid)].join(' '));
+    stay();
+  },
+  // A host with two of them, one of which is closed.
+  terminals: async () => {
+    enterHostJob(console.error);
+    const options = { columns: 80, rows: 24, cwd: folder, env: process.env };
+    const lists = ['closed', 'open'].map(name => join(folder, name));
+    const [closed] = lists.map(list => spawnForUser(process.execPath, [self, 'shell', list], options));
+    await until(() => lists.every(existsSync), 'the shells have opened their programs');
+    say(lists.map(list => readFileSync(list, 'utf8')).join(' '));
+    closed!.kill();
+    stay();
   },
   // A virus scanner that looks at a file.
   scanner: () => {
@@ -231,14 +266,16 @@ function runInTerminal(part: string) {
   return { runner, events, result };
 }
 
-function runInPipes(part: string): Promise<Result> {
+function runInPipes(words: string[], more = {}) {
   const runner = new PipeCommandRunner({
     ...common,
-    spawn: (_file, _args, options) => spawn(process.execPath, [self, part], options),
+    env: { ...process.env, NODE: process.execPath },
+    spawn: (_file, _args, options) => spawn(process.execPath, [self, ...words], options),
   });
-  return new Promise(resolve => {
-    runner.run(order, (raw, outcome, warning) => resolve({ raw, outcome, warning }));
+  const result = new Promise<Result>(resolve => {
+    runner.run({ ...order, ...more }, (raw, outcome, warning) => resolve({ raw, outcome, warning }));
   });
+  return { runner, result };
 }
 
 async function until(holds: () => boolean, what: string): Promise<void> {
@@ -363,29 +400,45 @@ function runSuite() {
 
   test("a command's job ends what the command left behind", async () => {
     const { child, line } = await start('stay');
-    const job = containCommand(Number(line));
+    const job = containCommand(Number(line), true);
     assert.equal(job.memoryNote(), null);
     assert.equal(isRunning(child.pid!), true);
     job.release();
     job.release();
     await ended(child.pid!);
-    assert.throws(() => containCommand(0x7fff_fff0), /^Error: OpenProcess failed: \d+$/);
+    assert.throws(() => containCommand(0x7fff_fff0, true), /^Error: OpenProcess failed: \d+$/);
   });
 
-  test('a hook ends before its git, which takes its lock along', async () => {
-    const git = join(mkdtempSync(join(tmpdir(), 'git-')), 'git.exe');
-    copyFileSync(process.execPath, git);
-    // A shell in a console of its own, as the commands of subagents have one.
-    const shell = spawn('cmd.exe', ['/c', git, self, 'git', `${git}.lock`, process.execPath], {
-      stdio: ['ignore', 'pipe', 'inherit'],
-      windowsHide: true,
-    });
-    started.push(shell);
-    const [hook] = await once(shell.stdout, 'data');
-    killProcessTree(shell.pid!);
-    for (const pid of [shell.pid!, Number(hook)]) await ended(pid);
-    await until(() => !existsSync(`${git}.lock`), 'the lock stays');
-    rmSync(dirname(git), { recursive: true, maxRetries: 20 });
+  test('a stopped commit leaves no lock, and the lines that its hook has set aside are back', async () => {
+    const place = mkdtempSync(join(tmpdir(), 'git-'));
+    copyFileSync(process.execPath, join(place, 'git.exe'));
+    writeFileSync(join(place, 'lines'), '');
+    const { runner, result } = runInPipes(['commit', place], { sandbox: false });
+    await until(() => !existsSync(join(place, 'lines')), 'the lines are aside');
+    runner.stop(order.id);
+    assert.equal((await result).outcome.kind, 'cancelled');
+    assert.deepEqual(readdirSync(place).sort(), ['git.exe', 'lines']);
+    assert.equal(readFileSync(join(place, 'lines'), 'utf8'), '255');
+    rmSync(place, { recursive: true, maxRetries: 20 });
+  });
+
+  test('what the user opens from his own shell outlives the shell and the host', async () => {
+    const place = mkdtempSync(join(tmpdir(), 'shell-'));
+    const program = readFileSync(process.execPath);
+    // The kind of program: this one needs no console.
+    program.writeUInt16LE(2, program.readUInt32LE(0x3c) + 0x5c);
+    writeFileSync(join(place, 'window.exe'), program);
+    const { child, line } = await start('terminals', place);
+    const [closed, opened, inConsole, shell, openedToo, last] = line.split(' ').map(Number) as number[];
+    for (const pid of [closed, inConsole]) await ended(pid!);
+    child.kill('SIGKILL');
+    await ended(shell!);
+    assert.deepEqual(
+      [opened, openedToo].map(pid => isRunning(pid!)),
+      [true, true],
+    );
+    for (const pid of [opened, openedToo, last]) process.kill(pid!);
+    rmSync(place, { recursive: true, maxRetries: 20 });
   });
 
   test('secrets in the Credential Manager', () => {
@@ -574,13 +627,13 @@ function runSuite() {
   });
 
   test('a command in pipes gives every syllable', async () => {
-    const { raw, outcome } = await runInPipes('flood');
+    const { raw, outcome } = await runInPipes(['flood']).result;
     assert.deepEqual(outcome, { kind: 'exited', code: 0 });
     assert.equal(raw === '가힣'.repeat(100_000), true);
   });
 
   test('a command in pipes does not wait for the server that it has started, which ends with it', async () => {
-    const { raw, outcome } = await runInPipes('leave');
+    const { raw, outcome } = await runInPipes(['leave']).result;
     assert.deepEqual(outcome, { kind: 'exited', code: 0 });
     await ended(Number.parseInt(raw, 10));
   });

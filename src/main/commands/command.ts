@@ -1,3 +1,4 @@
+import type { TreeHelp } from '../../node/programs/process-tree.ts';
 import { messageOf } from '../../shared/errors.ts';
 import { type CommandOutcome, maxCommandRaw } from '../../shared/messages/fields.ts';
 import { OutputEnds } from '../../shared/text/output-ends.ts';
@@ -21,10 +22,10 @@ export type CommandDone = (raw: string, outcome: CommandOutcome, sandboxWarning:
 export type RunnerDeps = {
   env: NodeJS.ProcessEnv;
   homedir: string;
-  /** Puts a process into a job of its own; only where the system has such a thing. */
-  contain?: (pid: number) => CommandJob;
-  /** Ends a process and all that it has started. The interrupt is for a git that is left alone in its terminal. */
-  killTree(pid: number, interrupt?: () => void): void;
+  /** Puts a process into a job of its own, with limits or without; only where the system has such a thing. */
+  contain?: (pid: number, limited: boolean) => CommandJob;
+  /** Ends a process and all that it has started. Settles once it is to end without delay. */
+  killTree(pid: number, help: TreeHelp): Promise<void>;
   log: Log;
   /** How long a stopped command may take to end by itself. */
   stopGraceMs?: number;
@@ -38,26 +39,31 @@ export function failedToStart(what: string, error: unknown): CommandOutcome {
   return { kind: 'failedToStart', message: `${what}: ${messageOf(error)}`.slice(0, maxFailure) };
 }
 
-/** The job of a running command, or why it has none. */
+/** The job of a running command, or why it has no limits. */
 export class Containment {
   readonly warning: string | null = null;
   private readonly job: CommandJob | null = null;
   private readonly log: Log;
   private readonly name: string;
 
-  constructor(name: string, pid: number | undefined, wanted: boolean, { contain, log }: RunnerDeps) {
+  constructor(name: string, pid: number | undefined, limited: boolean, { contain, log }: RunnerDeps) {
     this.name = name;
     this.log = log;
-    if (!wanted || !contain || pid === undefined) return;
+    if (!contain || pid === undefined) return;
     try {
-      this.job = contain(pid);
+      this.job = contain(pid, limited);
     } catch (error) {
-      this.warning = messageOf(error).slice(0, maxWarning);
+      if (limited) this.warning = messageOf(error).slice(0, maxWarning);
     }
   }
 
   get held(): boolean {
     return this.job !== null;
+  }
+
+  /** The numbers of its programs; none where there is no job. */
+  get members(): number[] {
+    return this.job?.members() ?? [];
   }
 
   memoryNote(): string | null {

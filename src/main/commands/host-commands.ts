@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { killProcessTree } from '../../node/programs/process-tree.ts';
+import { hooksEnded, killProcessTree } from '../../node/programs/process-tree.ts';
 import type { EngineToHost } from '../../shared/messages/engine-outputs.ts';
 import type { PageAnswers } from '../bridge/page-answers.ts';
 import type { HostDeps } from '../deps.ts';
@@ -15,6 +15,8 @@ export type HostCommandsDeps = Pick<HostDeps, 'log' | 'sendToWindow'> & {
   /** A command waits for the user. */
   callForUser(): void;
 };
+
+const hooksWait = 4_000;
 
 /** The two runners behind the engine's command orders, and the page's hold on the one that it shows. */
 export class HostCommands {
@@ -57,6 +59,11 @@ export class HostCommands {
   stop(id: string): void {
     this.agent.stop(id);
     this.pipes.stop(id);
+  }
+
+  /** Before the application ends: the hooks of a stopped git may still put the user's files in order. */
+  settled(): Promise<void> {
+    return hooksEnded(hooksWait);
   }
 
   stopAll(): void {

@@ -20,6 +20,7 @@ export type PipeRunnerDeps = RunnerDeps & {
 
 type Run = {
   child: ChildProcess;
+  job: Containment;
   why: CommandOutcome | null;
   /** Nothing ends it for want of time any more. */
   clearLimit?: () => void;
@@ -68,6 +69,7 @@ export class PipeCommandRunner {
 
     const run: Run = {
       child,
+      job,
       why: null,
       end: outcome => {
         if (!this.running.delete(id)) return;
@@ -109,9 +111,11 @@ export class PipeCommandRunner {
     const { killTree, stopGraceMs = defaultStopGrace } = this.deps;
     const { pid, exitCode } = run.child;
     // Windows soon gives the number of an ended process to another one; elsewhere its group still has it.
-    if (pid !== undefined && (exitCode === null || process.platform !== 'win32')) killTree(pid);
+    const runs = pid !== undefined && (exitCode === null || process.platform !== 'win32');
     run.clearLimit?.();
-    // Something that left the tree may hold the pipes open.
-    run.clearLimit = afterAwake(stopGraceMs, () => run.end(outcome));
+    void (runs ? killTree(pid, { members: () => run.job.members }) : Promise.resolve()).then(() => {
+      // Something that left the tree may hold the pipes open.
+      run.clearLimit = afterAwake(stopGraceMs, () => run.end(outcome));
+    });
   }
 }

@@ -2,7 +2,7 @@ import type { EventEmitter } from 'node:events';
 import { readSync, writeSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import type { IPty } from '@lydell/node-pty';
-import { killProcessTree } from '../../node/programs/process-tree.ts';
+import { killInConsole } from '../../node/programs/process-tree.ts';
 import { pagePace } from './page-pace.ts';
 
 export type PseudoTerminal = {
@@ -160,7 +160,7 @@ function windowsTerminal(terminal: IPty): PseudoTerminal {
     kill: () => {
       if (!open) return;
       // Older versions of Windows wait for the programs in a console before they close it.
-      if (pty.pid !== undefined) killProcessTree(pty.pid);
+      if (pty.pid !== undefined) killInConsole(pty.pid);
       free();
     },
   };

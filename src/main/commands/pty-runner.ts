@@ -184,15 +184,19 @@ export class PtyCommandRunner {
       return;
     }
     const { killTree, log, stopGraceMs = defaultStopGrace } = this.deps;
-    if (pty.pid !== undefined) killTree(pty.pid, () => pty.write('\x03'));
     run.clearLimit?.();
-    run.clearLimit = afterAwake(stopGraceMs, () => {
-      try {
-        pty.kill();
-      } catch (error) {
-        log('agent kill failed', error);
-      }
-      run.clearLimit = afterAwake(stopGraceMs, () => this.finish(run, outcome));
+    const help = { interrupt: () => pty.write('\x03'), members: () => run.job?.members ?? [] };
+    const stopped = pty.pid === undefined ? Promise.resolve() : killTree(pty.pid, help);
+    void stopped.then(() => {
+      if (run.finished) return;
+      run.clearLimit = afterAwake(stopGraceMs, () => {
+        try {
+          pty.kill();
+        } catch (error) {
+          log('agent kill failed', error);
+        }
+        run.clearLimit = afterAwake(stopGraceMs, () => this.finish(run, outcome));
+      });
     });
   }
 

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setFlagsFromString } from 'node:v8';
@@ -266,7 +266,7 @@ test('a terminal that cannot start, a job that cannot be made, a command that us
   expect(broken.shown()).toContain('[명령을 시작하지 못했습니다: no console]');
 
   const note = 'killed';
-  const job: CommandJob = { memoryNote: () => note, release: vi.fn() };
+  const job: CommandJob = { members: () => [], memoryNote: () => note, release: vi.fn() };
   const terminal = new EventEmitter();
   const data = (text: string) => terminal.emit('data', text);
   const exit = () => terminal.emit('exit', { exitCode: 0 });
@@ -330,7 +330,7 @@ test.skipIf(process.platform === 'win32')(
     const endless = piped(
       'setsid sleep 5 & echo started; wait',
       { timeoutMs: 300 },
-      { killTree: () => false },
+      { killTree: async () => {} },
     );
     expect(await endless.result).toMatchObject({ raw: 'started\n', outcome: { kind: 'timedOut' } });
     expect(performance.now() - since).toBeLessThan(3_000);
@@ -363,20 +363,22 @@ test.skipIf(process.platform === 'win32').each<[string, string, object?]>([
   expect(raw.trim().split('\r\n').at(-1)).toBe(subjects);
 });
 
-const slowHook = `printf '#!/bin/sh\\ntrap "" INT HUP TERM; touch begun; sleep 30' > .git/hooks/pre-commit`;
+/** It sets aside what is not staged until its check has ended, as managers of hooks do. */
+const slowHook = `printf '#!/bin/sh\\ntrap "" INT HUP TERM; mv mine begun; sleep 30 || cp begun mine; exit 1' > .git/hooks/pre-commit`;
 test.skipIf(process.platform === 'win32').each<[string, string, typeof inPipes]>([
   [`${slowHook}; chmod +x .git/hooks/*; git commit -aqm x --allow-empty`, 'a terminal', inTerminal],
   [`${slowHook}; chmod +x .git/hooks/*; git commit -aqm x --allow-empty`, 'pipes', inPipes],
   ['touch begun; git commit -aqF - --allow-empty', 'a terminal', inTerminal],
-])('%s leaves no lock when its time in %s is over', async (command, _, run) => {
+])('%s leaves no lock and no file aside when its time in %s is over', async (command, _, run) => {
   const folder = mkdtempSync(join(tmpdir(), 'git-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
+  writeFileSync(join(folder, 'mine'), '');
   const named = 'git config user.name a; git config user.email a';
   const more = { cwd: folder, timeoutMs: 1_000 };
   expect((await run(`git init -q; ${named}; ${command}; touch next`, more)).outcome.kind).toBe('timedOut');
   const left = () => [folder, join(folder, '.git')].flatMap(path => readdirSync(path));
   await vi.waitFor(() => expect(left()).not.toContain('index.lock'));
-  expect(left()).toContain('begun');
+  expect(left()).toEqual(expect.arrayContaining(['begun', 'mine']));
   expect(left()).not.toContain('next');
 });
 

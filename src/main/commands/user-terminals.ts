@@ -2,6 +2,7 @@ import { isAbsolute } from 'node:path';
 import { messageOf } from '../../shared/errors.ts';
 import type { PageAnswers } from '../bridge/page-answers.ts';
 import type { HostDeps } from '../deps.ts';
+import { leaveHostJob } from '../windows/host-job.ts';
 import { pagePace } from './page-pace.ts';
 import { type SpawnTerminal, spawnTerminal, terminalSize } from './pseudo-terminal.ts';
 import { ShellTerminals } from './shell-terminals.ts';
@@ -19,7 +20,7 @@ export function userTerminals(
     sendToWindow,
     managed,
   }: Pick<HostDeps, 'shell' | 'log' | 'sendToWindow'> & { managed: { blocked: boolean } },
-  spawn: SpawnTerminal = spawnTerminal,
+  spawn: SpawnTerminal = spawnForUser,
 ): UserTerminals {
   const terminals = new ShellTerminals({
     spawn,
@@ -49,6 +50,16 @@ export function userTerminals(
     },
   };
 }
+
+/** What is opened from such a shell must not end with the host. The shell itself ends with its terminal. */
+export const spawnForUser: SpawnTerminal = (...launch) => {
+  const back = leaveHostJob();
+  try {
+    return spawnTerminal(...launch);
+  } finally {
+    back();
+  }
+};
 
 const maxPathLength = 4_096;
 

@@ -17,6 +17,14 @@ export function enterHostJob(log: Log): AppJob | null {
 }
 
 /** For what is opened for the user: an editor must not end with the host, and take unsaved work with it. */
-export function outsideHostJob<T>(open: () => Promise<T>): Promise<T> {
-  return hostJob ? hostJob.outside(open) : open();
+export async function outsideHostJob<T>(open: () => Promise<T>): Promise<T> {
+  const back = leaveHostJob();
+  try {
+    return await open();
+  } finally {
+    back();
+  }
 }
+
+/** What starts from here on lives on, until what this gives is called. */
+export const leaveHostJob = (): (() => void) => hostJob?.leave() ?? (() => {});

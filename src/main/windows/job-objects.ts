@@ -7,6 +7,8 @@ const silentBreakawayOk = 0x1000;
 const processMemory = 0x100;
 const jobMemory = 0x200;
 const extendedLimitInformation = 9;
+const processIdList = 3;
+const mostMembers = 1_024;
 const setQuotaAndTerminate = 0x101;
 
 const gib = 1_073_741_824;
@@ -18,14 +20,15 @@ export type AppJob = {
   wasInJob: boolean;
   /** Lets the processes outlive the host. */
   releaseKillOnClose(): void;
-  /** Does something during which nothing that starts becomes part of the job. */
-  outside<T>(action: () => Promise<T>): Promise<T>;
+  /** Nothing that starts becomes part of the job, until what this gives is called. */
+  leave(): () => void;
 };
 
-/** The job of one command, which may take half of the machine's memory. */
+/** The job of one command. A limited one may take half of the machine's memory, and ends with all that it has left. */
 export type CommandJob = {
-  /** Ends what is left of the command. */
   release(): void;
+  /** The numbers of its programs. */
+  members(): number[];
   /** What to add to the output of a command that ran out of its memory; else null. */
   memoryNote(): string | null;
 };
@@ -54,10 +57,23 @@ const jobObjectApi = bindOnce(koffi => {
     PeakJobMemoryUsed: 'size_t',
   });
   const record = koffi.pointer(extended);
+  const members = koffi.struct({
+    assigned: 'uint32_t',
+    listed: 'uint32_t',
+    pids: koffi.array('size_t', mostMembers, 'Array'),
+  });
   const int = koffi.pointer('int32_t');
   const kernel32 = koffi.load('kernel32.dll');
   return {
     recordSize: koffi.sizeof(extended),
+    membersSize: koffi.sizeof(members),
+    QueryMembers: kernel32.func('QueryInformationJobObject', 'int32_t', [
+      'intptr_t',
+      'int32_t',
+      koffi.out(koffi.pointer(members)),
+      'uint32_t',
+      'void *',
+    ]),
     CreateJobObjectW: kernel32.func('CreateJobObjectW', 'intptr_t', ['void *', 'void *']),
     QueryInformationJobObject: kernel32.func('QueryInformationJobObject', 'int32_t', [
       'intptr_t',
@@ -144,30 +160,29 @@ export function enterAppJob(): AppJob {
       kill = 0;
       update();
     },
-    async outside(action) {
+    leave() {
       outside += 1;
-      try {
-        update();
-        return await action();
-      } finally {
+      update();
+      return () => {
         outside -= 1;
         update();
-      }
+      };
     },
   };
 }
 
 /** Puts a command that has just started into a job of its own. What it has started before stays outside. */
-export function containCommand(pid: number): CommandJob {
+export function containCommand(pid: number, limited: boolean): CommandJob {
   const api = jobObjectApi();
   const job = createJob();
   const limit = Math.floor(totalmem() / 2);
   try {
-    setLimits(job, {
+    const limits = {
       flags: killOnClose | processMemory | jobMemory,
       process: processMemoryLimit,
       job: limit,
-    });
+    };
+    setLimits(job, limited ? limits : { flags: breakawayOk });
     const process = succeeded('OpenProcess', api.OpenProcess(setQuotaAndTerminate, 0, pid));
     try {
       assign(job, process);
@@ -184,8 +199,13 @@ export function containCommand(pid: number): CommandJob {
       if (open) api.CloseHandle(job);
       open = false;
     },
+    members: () => {
+      const list = { listed: 0, pids: [] as number[] };
+      if (open) api.QueryMembers(job, processIdList, list, api.membersSize, null);
+      return list.pids.slice(0, list.listed).map(Number);
+    },
     memoryNote: () => {
-      if (!open) return null;
+      if (!open || !limited) return null;
       const record = {} as ReturnType<typeof limitRecord>;
       const { recordSize } = api;
       if (!api.QueryInformationJobObject(job, extendedLimitInformation, record, recordSize, null))

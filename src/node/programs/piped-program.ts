@@ -101,8 +101,7 @@ export class PipedProgram {
   kill(): void {
     // On Windows the number of a program that has ended may be another's by now.
     if (this.pid === null || (!this.running && process.platform === 'win32')) return;
-    killProcessTree(this.pid);
-    setTimeout(() => this.giveUp(), killMs).unref();
+    void killProcessTree(this.pid).then(() => setTimeout(() => this.giveUp(), killMs).unref());
   }
 
   private start({ file, args, cwd, env, verbatim }: LaunchSpec): ChildProcess | null {

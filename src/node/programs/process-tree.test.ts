@@ -1,30 +1,67 @@
-import { expect, onTestFinished, test, vi } from 'vitest';
-import { killProcessTree } from './process-tree.ts';
-import { runningPrograms } from './running.ts';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { hooksEnded, killProcessTree } from './process-tree.ts';
+import { endAsFailed, kill, type Running, runningPrograms, suspend } from './running.ts';
 
-vi.mock('./running.ts', () => ({ runningPrograms: vi.fn() }));
+vi.mock('./running.ts');
 
-test('git keeps its console for a moment, after which nothing ends that has the number of an ended program', () => {
+const program = (pid: number, name: string, parent: number, started = pid): Running => ({
+  pid,
+  name,
+  parent,
+  started,
+});
+const shell = program(6, 'powershell.exe', 1);
+const console = program(7, 'conhost.exe', 6);
+const git = program(8, 'git.exe', 6);
+const hook = program(9, 'sh.exe', 8);
+const pids = (called: typeof kill | typeof suspend | typeof endAsFailed) =>
+  vi.mocked(called).mock.calls.flatMap(([pid, signal]) => (signal ? [] : [pid]));
+const run = (...all: Running[]) => vi.mocked(runningPrograms).mockReturnValue(all);
+
+beforeEach(() => {
   vi.useFakeTimers();
-  const kill = vi.spyOn(process, 'kill').mockReturnValue(true);
-  onTestFinished(() => {
-    vi.useRealTimers();
-    kill.mockRestore();
-  });
-  const killed = () => kill.mock.calls.flatMap(([pid, signal]) => (signal === 'SIGKILL' ? [pid] : []));
-  const shell = { pid: 6, started: 1, name: 'powershell.exe', parent: 1 };
-  const console = { pid: 7, started: 2, name: 'conhost.exe', parent: 6 };
-  const git = { pid: 8, started: 3, name: 'git.exe', parent: 6 };
-  const hook = { pid: 9, started: 4, name: 'sh.exe', parent: 8 };
-  vi.mocked(runningPrograms).mockReturnValue([shell, console, git, hook]);
-  killProcessTree(6);
-  expect(killed().sort()).toEqual([6, 9]);
+  vi.clearAllMocks();
+  onTestFinished(() => void vi.useRealTimers());
+});
 
-  const late = { ...hook, pid: 10, started: 5 };
-  const stranger = { pid: 9, started: 6, name: 'editor.exe', parent: 1 };
-  const itsChild = { pid: 11, started: 7, name: 'node.exe', parent: 9 };
-  vi.mocked(runningPrograms).mockReturnValue([git, late, stranger, itsChild]);
-  kill.mockClear();
-  vi.runAllTimers();
-  expect(killed()).toEqual([8, 10]);
+test('what a hook waits for ends first, git by itself, and what is beside it last', async () => {
+  // A Unix shell starts programs through others that have ended.
+  const manager = program(11, 'node.exe', 10);
+  const check = program(12, 'node.exe', 11);
+  const stranger = program(13, 'node.exe', 2);
+  run(shell, console, git, hook, manager, check, stranger);
+  const members = () => [6, 7, 8, 9, 11, 12];
+  const done = killProcessTree(6, { members });
+  await vi.advanceTimersByTimeAsync(600);
+  expect([pids(suspend), pids(endAsFailed), pids(kill)]).toEqual([[6], [12], []]);
+  run(shell, console, git, hook, manager, stranger);
+  await vi.advanceTimersByTimeAsync(400);
+  run(shell, console, stranger);
+  await vi.advanceTimersByTimeAsync(100);
+  await done;
+  expect([pids(suspend), pids(endAsFailed), pids(kill)]).toEqual([[6], [12], [6]]);
+});
+
+test('nothing ends that has the number of an ended program', async () => {
+  run(shell, console, git);
+  void killProcessTree(6, { interrupt: () => {} });
+  expect(pids(kill)).toEqual([6]);
+  const late = program(10, 'node.exe', 8);
+  const stranger = program(6, 'editor.exe', 1, 11);
+  const itsChild = program(12, 'node.exe', 6);
+  run(git, late, stranger, itsChild);
+  await vi.runAllTimersAsync();
+  expect(pids(kill)).toEqual([6, 8, 10]);
+});
+
+test('whoever ends the application waits for hooks, but not for ever', async () => {
+  run(shell, git, hook);
+  void killProcessTree(6);
+  const ended = vi.fn();
+  void hooksEnded(4_000).then(ended);
+  await vi.advanceTimersByTimeAsync(3_900);
+  expect(ended).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(100);
+  expect(ended).toHaveBeenCalled();
+  expect(pids(kill)).toEqual([6, 8, 9]);
 });

@@ -170,7 +170,7 @@ const lostHook = await new HookRunner({
 
 /** A computer without the program that runs the commands. */
 const noShell = {
-  ...{ env: process.env, homedir: '/', killTree: () => false, log: () => {} },
+  ...{ env: process.env, homedir: '/', killTree: async () => {}, log: () => {} },
   spawn: () => {
     throw new Error('spawn 셸 ENOENT');
   },

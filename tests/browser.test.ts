@@ -140,7 +140,7 @@ test('what the agent makes is offered once, shown beside the chat and kept up to
   await newSession(app, 'web-shop');
   const field = '<input id="field" oninput="location.hash = document.title = value">';
   const look = '<script src="%EC%83%89.js?v=1"></script>';
-  const styled = 'location.hash = document.title = field.value + getComputedStyle(field).color';
+  const styled = `location.hash = document.title = field.value + getComputedStyle(field).color + getAttribute('href')`;
   const style = `<link rel="stylesheet" href="%EC%83%89.css?v=1" onload="if (field.value) ${styled}">`;
   const write = (title: string, file_path = 'index.html', content = rows(title, style, field, look)) => [
     { tool: 'Write', input: { file_path, content } },
@@ -165,7 +165,7 @@ test('what the agent makes is offered once, shown beside the chat and kept up to
   models.script([[...write('', '색.css', 'input { color: blue }'), ...paint('파랑')]]);
   await send(page, 'paint it blue');
   await page.locator('#browser-failure', { hasText: '쓰던 내용이 있어' }).waitFor();
-  await titled(page, 'kimrgb(0, 0, 255)');
+  await titled(page, 'kimrgb(0, 0, 255)%EC%83%89.css?v=1');
   await page.getByRole('button', { name: '새로 고침' }).click();
   await titled(page, '파랑');
 

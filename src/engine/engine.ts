@@ -1,4 +1,4 @@
-import { hooksEnded } from '../node/programs/process-tree.ts';
+import { hooksEnded } from '../node/programs/git-hooks.ts';
 import type { EngineOutput } from '../shared/messages/engine-outputs.ts';
 import { protocolVersion } from '../shared/messages/fields.ts';
 import {

@@ -150,7 +150,10 @@ const roles: { [name: string]: () => unknown } = {
     writeFileSync(lock, '');
     goOn(process.env.NODE!, 'hook').on('exit', () => rmSync(lock));
   },
-  hook: () => void goOn(process.env.NODE!, 'starter', 'pipe').stdout!.resume(),
+  hook: () => {
+    process.exitCode = 1;
+    goOn(process.env.NODE!, 'starter', 'pipe').stdout!.resume();
+  },
   starter: () => goOn(process.env.NODE!, 'manager').unref(),
   manager: () => {
     const lines = join(folder, 'lines');
@@ -410,7 +413,8 @@ function runSuite() {
   });
 
   test('a stopped commit leaves no lock, and the lines that its hook has set aside are back', async () => {
-    const place = mkdtempSync(join(tmpdir(), 'git-'));
+    const place = join(mkdtempSync(join(tmpdir(), 'git-')), 'pre-commit');
+    mkdirSync(place);
     copyFileSync(process.execPath, join(place, 'git.exe'));
     writeFileSync(join(place, 'lines'), '');
     const { runner, result } = runInPipes(['commit', place], { sandbox: false });

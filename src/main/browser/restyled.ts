@@ -9,10 +9,17 @@ export const restyled = (address: string): string => `(() => {
   const links = [...document.querySelectorAll('link[rel~=stylesheet]')]
     .filter(({ href }) => fileAt(href) === fileAt(${JSON.stringify(address)}));
   for (const link of links) {
+    const own = link.getAttribute('href');
+    const anew = own.trim().split('#')[0] + '#${Date.now()}';
     // What a script has switched off stays so.
-    if (link.sheet?.disabled)
-      link.addEventListener('load', () => { link.sheet.disabled = true; }, { once: true });
-    link.href = link.getAttribute('href').trim().split('#')[0] + '#${Date.now()}';
+    const isOff = link.sheet?.disabled;
+    const load = (address, then) => {
+      link.addEventListener('load', () => { if (isOff) link.sheet.disabled = true; then?.(); }, { once: true });
+      link.setAttribute('href', address);
+    };
+    // Scripts know it by its own address. Put back at once, the page would be bare for a moment.
+    const putBack = () => { if (link.getAttribute('href') === anew) load(own); };
+    load(anew, () => setTimeout(putBack, 300));
   }
   return links.length > 0;
 })()`;

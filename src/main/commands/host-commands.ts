@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
-import { hooksEnded, killProcessTree } from '../../node/programs/process-tree.ts';
+import { hooksEnded } from '../../node/programs/git-hooks.ts';
+import { killProcessTree } from '../../node/programs/process-tree.ts';
 import type { EngineToHost } from '../../shared/messages/engine-outputs.ts';
 import type { PageAnswers } from '../bridge/page-answers.ts';
 import type { HostDeps } from '../deps.ts';

@@ -363,24 +363,32 @@ test.skipIf(process.platform === 'win32').each<[string, string, object?]>([
   expect(raw.trim().split('\r\n').at(-1)).toBe(subjects);
 });
 
-/** It sets aside what is not staged until its check has ended, as managers of hooks do. */
-const slowHook = `printf '#!/bin/sh\\ntrap "" INT HUP TERM; mv mine begun; sleep 30 || cp begun mine; exit 1' > .git/hooks/pre-commit`;
+/** It sets aside what is not staged until its check has ended, as managers of hooks do, and does not mind the failure. */
+const slowHook = (name: string) =>
+  `printf '#!/bin/sh\\ntrap "" INT HUP TERM; mv mine begun; sleep 30 || cp begun mine' > .git/hooks/${name}; chmod +x .git/hooks/*`;
+const commit = `${slowHook('pre-commit')}; git commit -aqm x --allow-empty`;
+const push = `git commit -qm x --allow-empty; git init -q --bare to; ${slowHook('pre-push')}; git push -q to HEAD:x`;
 test.skipIf(process.platform === 'win32').each<[string, string, typeof inPipes]>([
-  [`${slowHook}; chmod +x .git/hooks/*; git commit -aqm x --allow-empty`, 'a terminal', inTerminal],
-  [`${slowHook}; chmod +x .git/hooks/*; git commit -aqm x --allow-empty`, 'pipes', inPipes],
+  [commit, 'a terminal', inTerminal],
+  [commit, 'pipes', inPipes],
+  [push, 'pipes', inPipes],
   ['touch begun; git commit -aqF - --allow-empty', 'a terminal', inTerminal],
-])('%s leaves no lock and no file aside when its time in %s is over', async (command, _, run) => {
-  const folder = mkdtempSync(join(tmpdir(), 'git-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  writeFileSync(join(folder, 'mine'), '');
-  const named = 'git config user.name a; git config user.email a';
-  const more = { cwd: folder, timeoutMs: 1_000 };
-  expect((await run(`git init -q; ${named}; ${command}; touch next`, more)).outcome.kind).toBe('timedOut');
-  const left = () => [folder, join(folder, '.git')].flatMap(path => readdirSync(path));
-  await vi.waitFor(() => expect(left()).not.toContain('index.lock'));
-  expect(left()).toEqual(expect.arrayContaining(['begun', 'mine']));
-  expect(left()).not.toContain('next');
-});
+])(
+  '%s leaves no lock and no file aside, and goes no further, when its time in %s is over',
+  async (command, _, run) => {
+    const folder = mkdtempSync(join(tmpdir(), 'git-'));
+    onTestFinished(() => rmSync(folder, { recursive: true }));
+    writeFileSync(join(folder, 'mine'), '');
+    const named = 'git config user.name a; git config user.email a';
+    const more = { cwd: folder, timeoutMs: 1_000 };
+    expect((await run(`git init -q; ${named}; ${command}; touch next`, more)).outcome.kind).toBe('timedOut');
+    const left = () => readdirSync(folder, { recursive: true });
+    await vi.waitFor(() => expect(left()).not.toContain('.git/index.lock'));
+    expect(left()).toEqual(expect.arrayContaining(['begun', 'mine']));
+    expect(left()).not.toContain('next');
+    expect(left()).not.toContain('to/refs/heads/x');
+  },
+);
 
 test('a command for PowerShell travels in the environment', () => {
   const env = { SystemRoot: 'D:\\Win', pager: 'less', Git_Editor: 'vi', ORU_WINDOWS_X: '1', KEEP: 'me' };

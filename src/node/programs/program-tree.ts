@@ -4,6 +4,8 @@ import { type Running, runningPrograms } from './running.ts';
 export class ProgramTree {
   /** Also what has ended meanwhile: it leads to what it has started. */
   private known: Running[] = [];
+  /** From the oldest to the youngest. */
+  private running: Running[] = [];
   private readonly pid: number;
   private readonly members: () => number[];
 
@@ -36,15 +38,21 @@ export class ProgramTree {
       }
     }
     this.known = [...found];
-    return this.known.filter(each => all.includes(each));
+    this.running = this.known.filter(each => all.includes(each)).sort((a, b) => a.started - b.started);
+    return this.running;
   }
 
-  /** Who has started a program, and who has started that one. Whose parent is unknown may be of all that is older. */
+  /** Who has started a program, who has started that one, and so on. */
   above(program: Running): Running[] {
-    if (program.pid === this.pid) return [];
-    const { parent, started } = program;
+    const parent = this.parentOf(program);
+    return parent ? [parent, ...this.above(parent)] : [];
+  }
+
+  private parentOf({ pid, parent, started }: Running): Running | undefined {
+    if (pid === this.pid) return undefined;
     const known = this.known.find(each => each.pid === parent && each.started <= started);
-    return known ? [known, ...this.above(known)] : this.known.filter(each => each.started < started);
+    // Who has lost its parent counts to the last one that began before it.
+    return known ?? this.running.findLast(each => each.started < started);
   }
 }
 

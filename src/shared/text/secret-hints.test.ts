@@ -29,6 +29,7 @@ test.each<[text: string, shown: string]>([
   [`password=') a', token:') b', "secret":",c"`, `password='***', token:'***', "secret":"***"`],
   [`getByLabel('Password:').first().fill("a1")`, `getByLabel('Password:'***`],
   [`getByLabel('Password:').fill(hunter2X9)`, `getByLabel('Password:'***`],
+  [`getByLabel('Password:').fill('hunter2X9')`, `getByLabel('Password:'***`],
   ['- textbox "Password:": hunter2X9', '- textbox "Password:"***'],
 ])('%j is shown as %j, also the second time', (text, shown) => {
   expect(withoutSecrets(text)).toBe(shown);

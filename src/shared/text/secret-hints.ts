@@ -60,13 +60,15 @@ const beforeValue = `(?:${named}|${option})(?:(?:bearer|basic|token) )?`;
 /** With the text around the value, or at the next name of a list. */
 const end = String.raw`${quote}(?!\w)|[,;:.)\]}]{0,3}(?:\s|$)|[,;&]${quote}?[\w.% -]{1,40}${quote}?[=:]`;
 const wordsAndSmallNumbers = String.raw`(?:[ .,:;()가-힣][a-z]*|[ (:](?:\d{1,4}|\d+ms))*`;
+const afterLabel = String.raw`(?<=\2\w[^\n"'\`]{1,60}:\2)`;
 /**
  * The quote that ends a label begins no value where closing brackets follow, and then nothing but words and small
  * numbers to the end of the line: `getByLabel('Password:') resolved to 2 elements`.
  */
-const endsLabel = String.raw`(?<=\2\w[^\n"'\`]{1,60}:\2) ?["'\`]?[)\]}]["'\`)\]}]{0,8}${wordsAndSmallNumbers}$`;
+const endsLabel = String.raw`${afterLabel} ?["'\`]?[)\]}]["'\`)\]}]{0,8}${wordsAndSmallNumbers}$`;
 const quotedValue = new RegExp(
-  String.raw`(${beforeValue}(${quote}))(?!${endsLabel})(.*?)(?=(?<!\\)\2|$)`,
+  // Behind a label, the value may be in quotes of its own.
+  String.raw`(${beforeValue}(${quote}))(?!${endsLabel})(${afterLabel}.*|.*?)(?=(?<!\\)\2|$)`,
   'gim',
 );
 const bareValue = new RegExp(String.raw`(${beforeValue})(?!${quote}|${end})(\S+?)(?=${end})`, 'gi');

@@ -149,6 +149,17 @@ test('a tool that does not end when it is stopped is left behind, and heard no m
   expect(events.at(-1)!.kind).toBe('tool_end');
 });
 
+test('a command that is stopped in the middle of a commit is waited for', async () => {
+  const slow = tool('PowerShell', async () => {
+    run.abort.abort();
+    await new Promise(resolve => setTimeout(resolve, 300));
+    return 'ended';
+  });
+  const { execute, run } = start([slow], { mode: 'bypassPermissions' });
+  const { results } = await execute(shell('git commit'));
+  expect(results[0]!.content).toBe('ended');
+});
+
 const image = { mediaType: 'image/png', data: 'AA==', width: 1, height: 1 } as const;
 
 test.each<[string, Setup['hooks'], output: string, result: object, end: object, shown: string[]]>([

@@ -23,6 +23,9 @@ import type { RunState } from '../run-state.ts';
 import type { ApprovedCall, Gate } from './gate.ts';
 import { previewLink } from './preview-link.ts';
 
+/** More than the host takes to end a command: git's hooks may first put the user's files in order. */
+const commandGraceMs = 20_000;
+
 export type ExecuteDeps = {
   gate: Gate;
   emit: (runId: string, event: RunEvent) => void;
@@ -233,7 +236,8 @@ async function execTool(
   };
   try {
     const running = Promise.resolve().then(() => tool.run(input, context));
-    const content = await awaitToolAfterAbort(running, shared.signal, name, deps.abortGraceMs);
+    const grace = toolDoes(name, 'runs commands') ? commandGraceMs : deps.abortGraceMs;
+    const content = await awaitToolAfterAbort(running, shared.signal, name, grace);
     return end(content, false);
   } catch (error) {
     const expected = error instanceof ToolError || error instanceof ImageFailure;

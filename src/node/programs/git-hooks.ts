@@ -4,7 +4,7 @@ import { commandLine, endAsFailed, kill, type Running, resume, suspend } from '.
 
 /*
  * Hooks may have set aside what the user has not staged, and put it back when a check fails. So what they wait for ends
- * first. Git stands still meanwhile, and what is beside it stands still while git ends: nothing goes any further.
+ * first. Git stands still meanwhile, and what is beside it while git ends: nothing goes any further.
  */
 
 const lookMs = 100;
@@ -12,7 +12,12 @@ const lookMs = 100;
 const looksAlone = 6;
 /** For one that may be putting files back. */
 const looksAtWork = 20;
-const hooksMs = 10_000;
+/** Some start again what was ended. After so long they go, too, from below, each as long after the one before it. */
+const patienceMs = 10_000;
+const turnMs = 2_000;
+const mostTurns = 5;
+/** A commit has hooks before it, for its message, and behind it. */
+const mostRounds = 4;
 /** More than git needs to end once its hooks have. */
 export const gitMoment = 2_000;
 
@@ -55,47 +60,61 @@ export async function hooksEnded(waitMs: number): Promise<void> {
 }
 
 /** Ends a tree in which git has hooks. */
-export async function endHooks(tree: ProgramTree, interrupt?: () => void): Promise<void> {
-  const ended = endInTurn(tree, interrupt);
+export async function endHooks(tree: ProgramTree): Promise<void> {
+  const ended = endInTurn(tree);
   ending.set(tree, ended);
   await ended;
   ending.delete(tree);
 }
 
-async function endInTurn(tree: ProgramTree, interrupt?: () => void): Promise<void> {
-  const pushes = await endChecks(tree);
-  const gits: Running[] = [];
-  for (const each of tree.look()) {
-    if (wayToHook(tree, each)) kill(each.pid);
-    else if (isGit(each)) gits.push(each);
-    else suspend(each.pid);
-  }
-  // Windows can only ask git to end, which may come late: a push must not go on by then, and has no lock to take along.
-  const asks = process.platform === 'win32' && !pushes;
-  if (asks) interrupt?.();
-  for (const { pid } of gits) {
-    if (!asks) kill(pid, 'SIGTERM');
-    resume(pid);
-  }
-  for (
-    let waited = 0;
-    waited < gitMoment && tree.look().some(each => gits.includes(each));
-    waited += lookMs
-  ) {
-    await pause(lookMs);
+async function endInTurn(tree: ProgramTree): Promise<void> {
+  // Nothing but git itself takes its lock along. On Windows it cannot be asked to: it goes on, and may have more hooks.
+  for (let rounds = 0, goesOn = true; goesOn && rounds < mostRounds; rounds += 1) {
+    const pushes = await endChecks(tree);
+    const all = tree.look();
+    const gits = all.filter(each => isGit(each) && !wayToHook(tree, each));
+    const others = all.filter(each => !isGit(each) && !wayToHook(tree, each));
+    for (const each of all) if (wayToHook(tree, each)) kill(each.pid);
+    for (const { pid } of others) suspend(pid);
+    for (const { pid } of gits) {
+      if (process.platform !== 'win32' || pushes) kill(pid, 'SIGTERM');
+      resume(pid);
+    }
+    goesOn = await hasMoreHooks(tree, gits);
+    if (goesOn) for (const { pid } of others) resume(pid);
   }
   for (const each of tree.look()) kill(each.pid);
 }
 
-/** Until no hook runs any more, or for ten seconds. Tells whether git was about to push. */
+async function hasMoreHooks(tree: ProgramTree, gits: Running[]): Promise<boolean> {
+  for (let waited = 0; waited < gitMoment; waited += lookMs) {
+    await pause(lookMs);
+    const all = tree.look();
+    if (hasHooks(tree, all)) return true;
+    if (!all.some(each => gits.includes(each))) return false;
+  }
+  return false;
+}
+
+/** Until no hook runs any more, or for want of patience. Tells whether git was about to push. */
 async function endChecks(tree: ProgramTree): Promise<boolean> {
   const suspended = new Set<Running>();
   const hasWaited = new Set<Running>();
   const alone = new Map<Running, number>();
   let pushes = false;
-  for (const end = awakeNow() + hooksMs; awakeNow() < end; await pause(lookMs)) {
+  const begun = tree.look();
+  let nextTurn = awakeNow() + patienceMs;
+  for (let turns = 0; turns <= mostTurns; await pause(lookMs)) {
     const all = tree.look();
     if (!hasHooks(tree, all)) break;
+    if (awakeNow() > nextTurn) {
+      turns += 1;
+      nextTurn += turnMs;
+      endLowest(
+        tree,
+        begun.filter(each => all.includes(each) && !isGit(each) && wayToHook(tree, each)),
+      );
+    }
     const waiting = new Set(all.flatMap(each => tree.above(each)));
     for (const each of all) {
       const way = wayToHook(tree, each);
@@ -105,13 +124,18 @@ async function endChecks(tree: ProgramTree): Promise<boolean> {
       }
       if (!way || isGit(each)) continue;
       pushes ||= commands.get(way.at(-1)!)!.includes('pre-push');
-      if (waiting.has(each)) hasWaited.add(each);
+      if (all.some(({ parent }) => parent === each.pid)) hasWaited.add(each);
       alone.set(each, waiting.has(each) ? 0 : (alone.get(each) ?? 0) + 1);
       const isAtWork = hasWaited.has(each) || way.some(isGit);
       if (alone.get(each) === (isAtWork ? looksAtWork : looksAlone)) endAsFailed(each.pid);
     }
   }
   return pushes;
+}
+
+function endLowest(tree: ProgramTree, programs: Running[]) {
+  const higher = new Set(programs.flatMap(each => tree.above(each)));
+  for (const each of programs) if (!higher.has(each)) endAsFailed(each.pid);
 }
 
 const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms).unref());

@@ -68,6 +68,25 @@ test.each([
   await vi.advanceTimersByTimeAsync(3_000);
 });
 
+test('what starts its workers again and again goes after ten seconds, and before what has set files aside', async () => {
+  const manager = program(11, 'node.exe', hook.pid);
+  const tests = program(12, 'node.exe', manager.pid);
+  let worker = 20;
+  const others = [shell, git, hook, manager];
+  vi.mocked(runningPrograms).mockImplementation(() => {
+    worker += 1;
+    return [...others, tests, program(worker, 'node.exe', tests.pid)].map(each => ({ ...each }));
+  });
+  const done = killProcessTree(6);
+  await vi.advanceTimersByTimeAsync(9_900);
+  expect(pids(endAsFailed)).toEqual([]);
+  await vi.advanceTimersByTimeAsync(200);
+  expect(pids(endAsFailed)).toEqual([tests.pid]);
+  run();
+  await vi.advanceTimersByTimeAsync(200);
+  await done;
+});
+
 test('nothing ends that has the number of an ended program', async () => {
   run(shell, console, git);
   void killProcessTree(6, { interrupt: () => {} });

@@ -21,7 +21,7 @@ export async function killProcessTree(pid: number, { interrupt, members }: TreeH
   const tree = new ProgramTree(pid, members);
   const all = tree.look();
   if (!all.some(isGit)) killAtOnce(pid, all);
-  else if (hasHooks(tree, all)) await endHooks(tree, interrupt);
+  else if (hasHooks(tree, all)) await endHooks(tree);
   else endGit(tree, all, interrupt);
 }
 

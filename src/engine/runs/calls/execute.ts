@@ -24,7 +24,7 @@ import type { ApprovedCall, Gate } from './gate.ts';
 import { previewLink } from './preview-link.ts';
 
 /** More than the host takes to end a command: git's hooks may first put the user's files in order. */
-const commandGraceMs = 20_000;
+const commandGraceMs = 30_000;
 
 export type ExecuteDeps = {
   gate: Gate;

@@ -10,7 +10,7 @@ import { commandLine, endAsFailed, kill, type Running, resume, suspend } from '.
 const lookMs = 100;
 /** So many looks in a row, half a second, show that a program waits for no other one. */
 const looksAlone = 6;
-/** For one that may be putting files back. */
+/** For one that may have set files aside, or be putting them back. */
 const looksAtWork = 20;
 /** Some start again what was ended. After so long they go, too, from below, each as long after the one before it. */
 const patienceMs = 10_000;
@@ -112,7 +112,7 @@ async function endChecks(tree: ProgramTree): Promise<boolean> {
       nextTurn += turnMs;
       endLowest(
         tree,
-        begun.filter(each => all.includes(each) && !isGit(each) && wayToHook(tree, each)),
+        begun.filter(each => all.includes(each) && !isGit(each) && (wayToHook(tree, each)?.length ?? 0) > 1),
       );
     }
     const waiting = new Set(all.flatMap(each => tree.above(each)));
@@ -126,7 +126,9 @@ async function endChecks(tree: ProgramTree): Promise<boolean> {
       pushes ||= commands.get(way.at(-1)!)!.includes('pre-push');
       if (all.some(({ parent }) => parent === each.pid)) hasWaited.add(each);
       alone.set(each, waiting.has(each) ? 0 : (alone.get(each) ?? 0) + 1);
-      const isAtWork = hasWaited.has(each) || way.some(isGit);
+      // Whoever manages the checks is the hook, or was started by it before, or has waited for one.
+      const isManager = hasWaited.has(each) || (way.length <= 2 && begun.includes(each));
+      const isAtWork = isManager || way.some(isGit);
       if (alone.get(each) === (isAtWork ? looksAtWork : looksAlone)) endAsFailed(each.pid);
     }
   }

@@ -67,6 +67,8 @@ test.runIf(process.platform !== 'win32')('changes are found with the filters of 
   for (const name of ['planted', 'started']) place(home, name, `touch '${folder}/${name}'; cat`);
   vi.stubEnv('HOME', home);
   vi.stubEnv('XDG_CONFIG_HOME', home);
+  // A machine may have a git-lfs for all its users.
+  vi.stubEnv('GIT_CONFIG_NOSYSTEM', '1');
   const git = (...args: string[]) => execFileSync('git', args, { cwd: folder, stdio: 'pipe' });
   // Like git-lfs, it stores something else than what lies in the folder.
   git('config', '--global', 'filter.lfs.clean', `${home}/started | wc -c`);

@@ -7,30 +7,35 @@ import { commandLine, endAsFailed, kill, type Running, resume, suspend } from '.
  * first. Git stands still meanwhile, and what is beside it while git ends: nothing goes any further.
  */
 
+const onWindows = process.platform === 'win32';
 const lookMs = 100;
 /** So many looks in a row, half a second, show that a program waits for no other one. */
 const looksAlone = 6;
 /** For one that may have set files aside, or be putting them back. */
 const looksAtWork = 20;
+/** Whoever manages the checks has waited for one, or is the hook itself. On Windows a shell stands between. */
+const managerDepth = onWindows ? 2 : 1;
 /** Some start again what was ended. After so long they go, too, from below, each as long after the one before it. */
 const patienceMs = 10_000;
 const turnMs = 2_000;
-const mostTurns = 5;
+const mostTurns = 3;
 /** A commit has hooks before it, for its message, and behind it. */
 const mostRounds = 4;
+/** So long git may take to remove its lock when the application ends. */
+const lockMs = 500;
 /** More than git needs to end once its hooks have. */
 export const gitMoment = 2_000;
 
 export const isGit = ({ name }: Running) => /^git(?:\.exe)?$/i.test(name);
 /** A hook has a name of its own. What stands behind `sh -c` is an alias, or something else that git was told to run. */
 const hookName =
-  /^(?!.* -c ).*(?:[\\/]|hook-type=)(?:(?:pre|post|prepare)-[a-z-]+|(?:commit|applypatch)-msg)(?:["\s]|$)/is;
+  /^(?!.* -c ).*(?:[\\/]|hook-type=)(?:(?:pre|post|prepare)-[a-z-]+|(?:commit|applypatch)-msg)(?:\.exe)?(?:["\s]|$)/is;
 
 /** As it was started: a script may make way for another program. */
 const commands = new WeakMap<Running, string>();
 function isHook(program: Running): boolean {
-  // Between its start and that of the hook it still is git.
-  if (isGit(program)) return false;
+  // Between its start and that of the hook it still is git, which also has programs of its own to reach a server.
+  if (/^(?:git|ssh)\b/i.test(program.name)) return false;
   const command = commands.get(program) ?? commandLine(program.pid);
   commands.set(program, command);
   return hookName.test(command);
@@ -55,7 +60,10 @@ process.on('exit', endNow);
 
 /** Whoever is about to end this program gives the hooks that were stopped so long to put the user's files in order. */
 export async function hooksEnded(waitMs: number): Promise<void> {
-  await Promise.race([Promise.all(ending.values()), pause(waitMs)]);
+  await Promise.race([Promise.all(ending.values()), pause(waitMs - lockMs)]);
+  if (ending.size === 0) return;
+  for (const tree of ending.keys()) letGitEnd(tree);
+  await pause(lockMs);
   endNow();
 }
 
@@ -71,19 +79,25 @@ async function endInTurn(tree: ProgramTree): Promise<void> {
   // Nothing but git itself takes its lock along. On Windows it cannot be asked to: it goes on, and may have more hooks.
   for (let rounds = 0, goesOn = true; goesOn && rounds < mostRounds; rounds += 1) {
     const pushes = await endChecks(tree);
-    const all = tree.look();
-    const gits = all.filter(each => isGit(each) && !wayToHook(tree, each));
-    const others = all.filter(each => !isGit(each) && !wayToHook(tree, each));
-    for (const each of all) if (wayToHook(tree, each)) kill(each.pid);
-    for (const { pid } of others) suspend(pid);
-    for (const { pid } of gits) {
-      if (process.platform !== 'win32' || pushes) kill(pid, 'SIGTERM');
-      resume(pid);
-    }
+    const { gits, others } = letGitEnd(tree, pushes);
     goesOn = await hasMoreHooks(tree, gits);
     if (goesOn) for (const { pid } of others) resume(pid);
   }
   for (const each of tree.look()) kill(each.pid);
+}
+
+/** What is left of its hooks ends, and what is beside it stands still. */
+function letGitEnd(tree: ProgramTree, pushes = false): { gits: Running[]; others: Running[] } {
+  const all = tree.look();
+  const gits = all.filter(each => isGit(each) && !wayToHook(tree, each));
+  const others = all.filter(each => !isGit(each) && !wayToHook(tree, each));
+  for (const each of all) if (wayToHook(tree, each)) kill(each.pid);
+  for (const { pid } of others) suspend(pid);
+  for (const { pid } of gits) {
+    if (!onWindows || pushes) kill(pid, 'SIGTERM');
+    resume(pid);
+  }
+  return { gits, others };
 }
 
 async function hasMoreHooks(tree: ProgramTree, gits: Running[]): Promise<boolean> {
@@ -126,8 +140,7 @@ async function endChecks(tree: ProgramTree): Promise<boolean> {
       pushes ||= commands.get(way.at(-1)!)!.includes('pre-push');
       if (all.some(({ parent }) => parent === each.pid)) hasWaited.add(each);
       alone.set(each, waiting.has(each) ? 0 : (alone.get(each) ?? 0) + 1);
-      // Whoever manages the checks is the hook, or was started by it before, or has waited for one.
-      const isManager = hasWaited.has(each) || (way.length <= 2 && begun.includes(each));
+      const isManager = hasWaited.has(each) || (way.length <= managerDepth && begun.includes(each));
       const isAtWork = isManager || way.some(isGit);
       if (alone.get(each) === (isAtWork ? looksAtWork : looksAlone)) endAsFailed(each.pid);
     }

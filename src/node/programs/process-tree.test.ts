@@ -108,5 +108,5 @@ test('whoever ends the application waits for hooks, but not for ever', async () 
   expect(ended).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(100);
   expect(ended).toHaveBeenCalled();
-  expect(pids(kill)).toEqual([6, 8, 9]);
+  expect(pids(kill)).toEqual([9, 6, 8, 9]);
 });

@@ -149,14 +149,17 @@ test('a tool that does not end when it is stopped is left behind, and heard no m
   expect(events.at(-1)!.kind).toBe('tool_end');
 });
 
-test('a command that is stopped in the middle of a commit is waited for', async () => {
-  const slow = tool('PowerShell', async () => {
+test.each([
+  ['PowerShell', false],
+  ['Agent', true],
+])('a call of %s that is stopped in the middle of a commit is waited for', async (name, goesOn) => {
+  const slow = tool(name, async () => {
     run.abort.abort();
     await new Promise(resolve => setTimeout(resolve, 300));
     return 'ended';
   });
-  const { execute, run } = start([slow], { mode: 'bypassPermissions' });
-  const { results } = await execute(shell('git commit'));
+  const { execute, run } = start([{ ...slow, goesOn }], { mode: 'bypassPermissions' });
+  const { results } = await execute(call(name, { command: 'git commit' }));
   expect(results[0]!.content).toBe('ended');
 });
 

@@ -23,7 +23,7 @@ import type { RunState } from '../run-state.ts';
 import type { ApprovedCall, Gate } from './gate.ts';
 import { previewLink } from './preview-link.ts';
 
-/** More than the host takes to end a command: git's hooks may first put the user's files in order. */
+/** More than the host takes to end a command, also one of a subagent: git's hooks may first put the user's files in order. */
 const commandGraceMs = 30_000;
 
 export type ExecuteDeps = {
@@ -236,7 +236,8 @@ async function execTool(
   };
   try {
     const running = Promise.resolve().then(() => tool.run(input, context));
-    const grace = toolDoes(name, 'runs commands') ? commandGraceMs : deps.abortGraceMs;
+    const isPatient = toolDoes(name, 'runs commands') || tool.goesOn;
+    const grace = isPatient ? commandGraceMs : deps.abortGraceMs;
     const content = await awaitToolAfterAbort(running, shared.signal, name, grace);
     return end(content, false);
   } catch (error) {

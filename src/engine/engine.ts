@@ -16,7 +16,6 @@ import { TerminalCommandProxy } from './link/terminal-proxy.ts';
 import { WindowsFileLockBackend } from './sessions/windows-lock.ts';
 
 const quitGrace = 2_000;
-const hooksWait = 4_000;
 const exitDeadline = 1_500;
 const warmUpDelay = 3_000;
 
@@ -122,7 +121,7 @@ export class Engine {
     this.tearDown();
     await this.controller?.closeServers(quitGrace);
     // A coding program may have been stopped in the middle of a commit.
-    await hooksEnded(hooksWait);
+    await hooksEnded();
   }
 
   private tearDown() {

@@ -17,8 +17,6 @@ export type HostCommandsDeps = Pick<HostDeps, 'log' | 'sendToWindow'> & {
   callForUser(): void;
 };
 
-const hooksWait = 4_000;
-
 /** The two runners behind the engine's command orders, and the page's hold on the one that it shows. */
 export class HostCommands {
   readonly answers: PageAnswers<`agent.${string}`> = {
@@ -64,7 +62,7 @@ export class HostCommands {
 
   /** Before the application ends: the hooks of a stopped git may still put the user's files in order. */
   settled(): Promise<void> {
-    return hooksEnded(hooksWait);
+    return hooksEnded();
   }
 
   stopAll(): void {

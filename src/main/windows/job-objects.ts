@@ -64,24 +64,20 @@ const jobObjectApi = bindOnce(koffi => {
   });
   const int = koffi.pointer('int32_t');
   const kernel32 = koffi.load('kernel32.dll');
+  const query = (answer: typeof extended) =>
+    kernel32.func('QueryInformationJobObject', 'int32_t', [
+      'intptr_t',
+      'int32_t',
+      koffi.out(koffi.pointer(answer)),
+      'uint32_t',
+      'void *',
+    ]);
   return {
     recordSize: koffi.sizeof(extended),
     membersSize: koffi.sizeof(members),
-    QueryMembers: kernel32.func('QueryInformationJobObject', 'int32_t', [
-      'intptr_t',
-      'int32_t',
-      koffi.out(koffi.pointer(members)),
-      'uint32_t',
-      'void *',
-    ]),
+    queryLimits: query(extended),
+    queryMembers: query(members),
     CreateJobObjectW: kernel32.func('CreateJobObjectW', 'intptr_t', ['void *', 'void *']),
-    QueryInformationJobObject: kernel32.func('QueryInformationJobObject', 'int32_t', [
-      'intptr_t',
-      'int32_t',
-      koffi.out(record),
-      'uint32_t',
-      'void *',
-    ]),
     SetInformationJobObject: kernel32.func('SetInformationJobObject', 'int32_t', [
       'intptr_t',
       'int32_t',
@@ -201,15 +197,14 @@ export function containCommand(pid: number, limited: boolean): CommandJob {
     },
     members: () => {
       const list = { listed: 0, pids: [] as number[] };
-      if (open) api.QueryMembers(job, processIdList, list, api.membersSize, null);
+      if (open) api.queryMembers(job, processIdList, list, api.membersSize, null);
       return list.pids.slice(0, list.listed).map(Number);
     },
     memoryNote: () => {
       if (!open || !limited) return null;
       const record = {} as ReturnType<typeof limitRecord>;
       const { recordSize } = api;
-      if (!api.QueryInformationJobObject(job, extendedLimitInformation, record, recordSize, null))
-        return null;
+      if (!api.queryLimits(job, extendedLimitInformation, record, recordSize, null)) return null;
       return memoryKillNote(Number(record.PeakJobMemoryUsed), limit);
     },
   };

@@ -21,7 +21,8 @@ const turnMs = 2_000;
 const mostTurns = 3;
 /** A commit has hooks before it, for its message, and behind it. */
 const mostRounds = 4;
-/** So long git may take to remove its lock when the application ends. */
+/** When the application ends, hooks have so long, and git then so long to remove its lock. */
+const farewellMs = 3_500;
 const lockMs = 500;
 /** More than git needs to end once its hooks have. */
 export const gitMoment = 2_000;
@@ -48,7 +49,17 @@ function wayToHook(tree: ProgramTree, program: Running): Running[] | null {
   return hook < 0 ? null : way.slice(0, hook + 1);
 }
 
-export const hasHooks = (tree: ProgramTree, all: Running[]) => all.some(each => wayToHook(tree, each));
+/** For each program that runs for a hook, the way there. */
+function waysToHooks(tree: ProgramTree, all: Running[]): Map<Running, Running[]> {
+  return new Map(
+    all.flatMap(each => {
+      const way = wayToHook(tree, each);
+      return way ? [[each, way]] : [];
+    }),
+  );
+}
+
+export const hasHooks = (tree: ProgramTree, all: Running[]) => waysToHooks(tree, all).size > 0;
 
 const ending = new Map<ProgramTree, Promise<void>>();
 
@@ -58,9 +69,9 @@ function endNow() {
 // What stands still would do so for ever.
 process.on('exit', endNow);
 
-/** Whoever is about to end this program gives the hooks that were stopped so long to put the user's files in order. */
-export async function hooksEnded(waitMs: number): Promise<void> {
-  await Promise.race([Promise.all(ending.values()), pause(waitMs - lockMs)]);
+/** Whoever is about to end this program gives the hooks that were stopped four seconds to put the user's files in order. */
+export async function hooksEnded(): Promise<void> {
+  await Promise.race([Promise.all(ending.values()), pause(farewellMs)]);
   if (ending.size === 0) return;
   for (const tree of ending.keys()) letGitEnd(tree);
   await pause(lockMs);
@@ -89,9 +100,11 @@ async function endInTurn(tree: ProgramTree): Promise<void> {
 /** What is left of its hooks ends, and what is beside it stands still. */
 function letGitEnd(tree: ProgramTree, pushes = false): { gits: Running[]; others: Running[] } {
   const all = tree.look();
-  const gits = all.filter(each => isGit(each) && !wayToHook(tree, each));
-  const others = all.filter(each => !isGit(each) && !wayToHook(tree, each));
-  for (const each of all) if (wayToHook(tree, each)) kill(each.pid);
+  const ways = waysToHooks(tree, all);
+  const beside = all.filter(each => !ways.has(each));
+  const gits = beside.filter(isGit);
+  const others = beside.filter(each => !isGit(each));
+  for (const { pid } of ways.keys()) kill(pid);
   for (const { pid } of others) suspend(pid);
   for (const { pid } of gits) {
     if (!onWindows || pushes) kill(pid, 'SIGTERM');
@@ -120,18 +133,19 @@ async function endChecks(tree: ProgramTree): Promise<boolean> {
   let nextTurn = awakeNow() + patienceMs;
   for (let turns = 0; turns <= mostTurns; await pause(lookMs)) {
     const all = tree.look();
-    if (!hasHooks(tree, all)) break;
+    const ways = waysToHooks(tree, all);
+    if (ways.size === 0) break;
     if (awakeNow() > nextTurn) {
       turns += 1;
       nextTurn += turnMs;
       endLowest(
         tree,
-        begun.filter(each => all.includes(each) && !isGit(each) && (wayToHook(tree, each)?.length ?? 0) > 1),
+        begun.filter(each => !isGit(each) && (ways.get(each)?.length ?? 0) > 1),
       );
     }
     const waiting = new Set(all.flatMap(each => tree.above(each)));
     for (const each of all) {
-      const way = wayToHook(tree, each);
+      const way = ways.get(each);
       if (!way && isGit(each) && !suspended.has(each)) {
         suspended.add(each);
         suspend(each.pid);

@@ -103,7 +103,7 @@ test('whoever ends the application waits for hooks, but not for ever', async () 
   run(shell, git, hook);
   void killProcessTree(6);
   const ended = vi.fn();
-  void hooksEnded(4_000).then(ended);
+  void hooksEnded().then(ended);
   await vi.advanceTimersByTimeAsync(3_900);
   expect(ended).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(100);

@@ -93,22 +93,31 @@ Set-Content notes.txt "hello" → Set-Content notes.txt:*
 git add -A → git add:*
 git commit -m "one" → git commit:*
 git add -A; git commit -m "two⏎⏎a & b: /c" → runs
-git add .; git commit -m "three"; git push → git push
-git push -u origin feature → git push -u origin feature
+git add .; git commit -m "three"; git push → git push:*
+git push -u origin feature → runs
+git push origin +main → git push origin +main
+git push origin :main → git push origin :main
+git push origin main --force → git push origin main --force
 git push https://a.example/x.git → git push https://a.example/x.git
 git commit -m 'don''t' → runs
 git commit -m @'⏎don't⏎'@ → runs
 mvn test -Dtest=Foo#bar → mvn test:*
 git fetch; git pull --rebase → git fetch:* + git pull:*
-git checkout -b feature → git checkout -b feature
+git checkout -b feature → git checkout:*
 git checkout -- . → git checkout -- .
-git stash; git checkout main; git stash pop → git stash + git checkout main + git stash pop
+git stash; git checkout main; git stash pop → git stash:* + git checkout main
+git stash push -m "될까?"; git stash list → runs
+git stash drop → git stash drop
 git restore --staged .; git restore . → git restore --staged . + git restore .
 git clean -n; git clean -fdx → git clean -n + git clean -fdx
 git reset HEAD~1; git reset --hard HEAD~1 → git reset HEAD~1 + git reset --hard HEAD~1
-git switch main; git switch -f main → git switch main + git switch -f main
-git branch a/b; git branch -D a/b → git branch a/b + git branch -D a/b
-docker compose up -d; docker compose down -v → docker compose up -d + docker compose down -v
+git switch main; git switch -c a/b; git switch -f main → git switch:* + git switch -f main
+git branch a/b; git branch -D a/b → git branch:* + git branch -D a/b
+git branch --list "feature/*"; git branch -vv; git branch -d a/b → runs
+git branch -dr a/b → git branch -dr a/b
+docker compose up -d --build web; docker compose down -v → docker compose:* + docker compose down -v
+docker compose logs --tail 50 api; docker compose ps → runs
+docker compose up -V → docker compose up -V
 git config user.email → git config user.email
 git config core.sshCommand x → asks
 .\gradlew.bat build → .\gradlew.bat build:*
@@ -167,8 +176,8 @@ test.each<[Setup, command: string, directory: string | undefined, outcome: strin
   [testGranted, 'npm test', 'sub', 'asks'],
   [{ grants: ['PowerShell(Remove-Item:*)'] }, 'Remove-Item .\\dist\\* -Recurse', undefined, 'runs'],
   [{ grants: ['PowerShell(node:*)'] }, 'node a.js', undefined, 'node a.js:*'],
-  [{ grants: ['PowerShell(git checkout:*)'] }, 'git checkout -- .', undefined, 'runs'],
-  [{ grants: ['PowerShell(docker compose:*)'] }, 'docker compose down -v', undefined, 'runs'],
+  [{ grants: ['PowerShell(git checkout:*)'] }, 'git checkout -- .', undefined, 'git checkout -- .'],
+  [{ allow: ['PowerShell(git checkout:*)'] }, 'git checkout -- .', undefined, 'runs'],
 ])('%j: %s in %s → %s', (setup, command, directory, outcome) => {
   expect(session(setup)(command, directory)).toBe(outcome);
 });

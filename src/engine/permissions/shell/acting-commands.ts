@@ -36,8 +36,23 @@ const openEnded = new RegExp(
     '^git (?:config|clone|remote|submodule|bisect|rebase|difftool|mergetool|grep|filter-branch|archive|init)$',
   ].join('|'),
 );
-/** Two words of these do not say whether work is kept or thrown away. */
-const mayThrowAway = /^(?:docker compose|git (?:checkout|switch|restore|reset|clean|stash|branch|push))$/;
+/** These throw work away in some of their forms. */
+const mayThrowAway =
+  /^(?:docker compose|git (?:checkout|switch|restore|reset|clean|stash|branch|push))(?: |$)/;
+const nextName = String.raw` [^\s:+-][^\s:]*`;
+/** The forms that keep all work. `git checkout main` restores a folder of that name where there is no such branch. */
+const keepsWork = new RegExp(
+  `^(?:${[
+    `git checkout -b(?:${nextName})*`,
+    `git switch(?: -c)?(?:${nextName})*`,
+    `git push(?: -u| --set-upstream)?(?:${nextName})*`,
+    `git branch(?: -[adv]| -vv| --show-current| --list)?(?:${nextName})*`,
+    'git stash(?! (?:drop|clear)(?: |$)).*',
+    'docker compose (?:ps|logs|stop|restart)(?: .*)?',
+    `docker compose up(?: -d| --build|${nextName})*`,
+  ].join('|')})$`,
+  's',
+);
 /** With these git writes a file, starts a program or goes elsewhere. It also takes the beginning of an option. */
 const openGitOption = /^(?:-o|--(?:out|upl|rece|rep|pus|e|te))/;
 const readsGitConfig = /^git config (?:--global |--local )?(?:(?:--get|--list|-l)\b.*|\w[\w.-]*)$/s;
@@ -60,14 +75,17 @@ export type ActingCommand = {
   places: ShellWord[];
   /** Its first two words do not say what it does. */
   open: boolean;
-  /** They do not say whether it throws work away. */
-  mayThrowAway: boolean;
   git: boolean;
 };
 
+function isOpenEnded(name: string, words: ShellWord[]): boolean {
+  const said = [name, ...words.slice(1).map(({ text }) => text)].join(' ');
+  return openEnded.test(`${name} ${words[1]?.text}`) || (mayThrowAway.test(said) && !keepsWork.test(said));
+}
+
 /** What is known of a command by its words; null for one that no rule can speak for. */
 export function actingCommand({ text, words }: PlainStep): ActingCommand | null {
-  const [program, target] = words as [ShellWord, ShellWord?];
+  const [program] = words as [ShellWord];
   const name = programName(program.text);
   // "D:" is a command, and so is "cd..".
   if (name === '' || name.endsWith(':') || shellLaunchers.has(name) || changingTheRest.has(name)) return null;
@@ -78,8 +96,7 @@ export function actingCommand({ text, words }: PlainStep): ActingCommand | null 
   return {
     touch: deleting.has(name) ? 'deletes' : writing.has(name) || saves ? 'writes' : 'names',
     places: words.slice(1).filter(word => !reaches || !isAddress(word)),
-    open: reaches || openEnded.test(`${name} ${target?.text}`) || words.some(isAddress),
-    mayThrowAway: mayThrowAway.test(`${name} ${target?.text}`),
+    open: reaches || isOpenEnded(name, words) || words.some(isAddress),
     git: false,
   };
 }
@@ -95,8 +112,7 @@ function gitCommand(text: string, words: ShellWord[]): ActingCommand | null {
   return {
     touch: places.some(word => /^--out/.test(word.text)) ? 'writes' : 'names',
     places,
-    open: openEnded.test(`git ${subcommand}`) || places.some(isOpen),
-    mayThrowAway: mayThrowAway.test(`git ${subcommand}`),
+    open: isOpenEnded('git', words) || places.some(isOpen),
     git: true,
   };
 }

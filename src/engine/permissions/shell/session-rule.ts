@@ -8,10 +8,7 @@ import { mayStartMore } from './rules.ts';
 export type SessionRule = {
   /** What a yes for the session grants; null when nothing would say what it lets through. */
   rule: string | null;
-  /**
-   * Yeses once covered more, and still do: all of a program that changes files of the folder, or whatever followed two
-   * words that may throw work away.
-   */
+  /** Yeses once covered whole programs. Such a one still holds for a command that changes files of the folder. */
   earlier: string | null;
 };
 
@@ -48,19 +45,16 @@ export function sessionRule(
       (platform === 'posix' || !words.some(word => !/\s/.test(word.text) && /[()^%]/.test(word.text)));
   const tells = home && arrives && !command.open && target !== undefined && isPlainTarget(target, platform);
   const begins = tells && !namesMore(step, command.touch, platform);
-  const startsMore = platform === 'win32' && mayStartMore(step, false);
-  const ruleOf = (spec: string) => {
-    const shown = spec.replace(/[\n\t]/g, ' ');
-    // Nobody can check what cannot be seen.
-    const fits = !startsMore && escapeUnsafe(shown) === shown && spec.length < longestRule;
-    return fits ? `PowerShell(${spec})` : null;
-  };
-  const beginning = begins ? ruleOf(`${program.text} ${target.text}:*`) : null;
-  // A rule reads these signs as anything.
-  const whole = /[*?]/.test(text) ? null : ruleOf(text);
-  if (command.mayThrowAway) return { rule: whole, earlier: beginning };
+  const spec = begins ? `${program.text} ${target.text}:*` : text;
+  const shown = spec.replace(/[\n\t]/g, ' ');
+  // A rule reads "*" and "?" as anything, and nobody can check what cannot be seen.
+  const fits =
+    (begins || !/[*?]/.test(text)) &&
+    !(platform === 'win32' && mayStartMore(step, false)) &&
+    escapeUnsafe(shown) === shown &&
+    spec.length < longestRule;
   return {
-    rule: beginning ?? whole,
+    rule: fits ? `PowerShell(${spec})` : null,
     earlier: changes && !command.open ? `PowerShell(${program.text}:*)` : null,
   };
 }

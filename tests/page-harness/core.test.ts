@@ -407,6 +407,61 @@ test.each([
   expect(await written()).toBe(how === 'now' ? '' : '다음 일\n쓰던 글');
 });
 
+const stopped = { kind: 'done', reason: 'interrupted', error: null } as const;
+const late = (item: WaitingPrompt): RunEvent => ({ kind: 'queue_returned', items: [item] });
+
+test.each<[string, (runId: string, sent: WaitingPrompt) => Promise<void>, begun: string[], left: string]>([
+  [
+    'starts the next run, also out of sight',
+    async (runId, sent) => {
+      await oru.say(shown(sessionView('b')));
+      const items = [waiting('하나'), sent, waiting('셋', 'loop'), waiting('넷', 'phone')];
+      // No service had read its prompt, which comes back as well.
+      await oru.run(runId, { kind: 'queue', items }, { ...stopped, unsent: true });
+    },
+    ['둘', '넷'],
+    '일\n하나',
+  ],
+  [
+    'starts the next run, also when this one was over by then',
+    (runId, sent) => oru.run(runId, stopped, late(sent)),
+    ['둘'],
+    '하나',
+  ],
+  [
+    'comes back after a second stop',
+    async (runId, sent) => {
+      await oru.page.click('#send');
+      await oru.run(runId, { kind: 'queue', items: [waiting('하나'), sent] }, stopped);
+    },
+    [],
+    '하나\n둘',
+  ],
+  [
+    'comes back after an error',
+    async (runId, sent) => {
+      const items = [waiting('하나'), waiting('셋', 'phone')];
+      await oru.run(runId, { kind: 'queue', items }, { ...stopped, reason: 'error' }, late(sent));
+    },
+    [],
+    '둘\n하나\n셋',
+  ],
+])('what is sent after a stop %s', async (_what, ends, begun, left) => {
+  await showSessions(oru, 'a', 'b');
+  const { runId } = await send('일');
+  await oru.run(runId, { kind: 'queue', items: [waiting('하나')] });
+  await oru.page.click('#send');
+  await command('둘');
+  const sent = (await oru.requests()).find(({ type }) => type === 'run.queue') as WaitingPrompt;
+  await ends(runId, sent);
+  const [next] = await runs();
+  expect(next ? [next.prompt, ...(next.queued ?? []).map(({ text }) => text)] : []).toEqual(begun);
+  if (next) await oru.run(next.runId, { kind: 'notice', text: '네.' });
+  await oru.say(shown(sessionView('a')));
+  expect(await written()).toBe(left);
+  expect((await transcript()).includes('네.')).toBe(next !== undefined);
+});
+
 test('a run keeps its model; a session whose model is gone meanwhile goes on with another', async () => {
   await showSessions(oru, 'a');
   const { runId } = await send('질문');

@@ -259,14 +259,8 @@ export class ChatController {
       if (notice) return notice;
       asked.model = model;
     }
-    if (known === this.shown || known?.runId) {
-      return this.runs.send(known, text, { unasked }) ? null : refused;
-    }
-    const state = this.replayed(asked);
-    this.sessions.keep(state);
-    if (this.runs.send(state, text, { unasked })) return null;
-    this.sessions.ended(state);
-    return refused;
+    const state = known === this.shown || known?.runId ? known : this.replayed(asked);
+    return this.runs.send(state, text, { unasked }) ? null : refused;
   }
 
   /** Empties the pane after the shown session was closed. */

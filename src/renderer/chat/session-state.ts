@@ -95,11 +95,19 @@ export type ChatSessionState = {
   sent: Sent;
   /** How the user has stopped the run here: for good, or to send at once what waits in it. */
   stopped: 'byHand' | 'toSend' | null;
+  /** The ids of what waited in the run when he last stopped it for good: what he sends later starts the next. */
+  heldBack: string[];
   /** The id of the last message that was to be sent at once. */
   sendsNow: string | null;
   lastResult: Extract<RunEvent, { kind: 'result' }> | null;
   stat: StatusCounters;
 };
+
+/** What waits in the run now does not go on by itself. */
+export function holdBack(state: ChatSessionState): void {
+  const { queued, unheard } = state.sent;
+  state.heldBack = [...queued, ...unheard].map(({ id }) => id);
+}
 
 export function emptySession(transcript: Transcript, mode: PermissionMode): ChatSessionState {
   return {
@@ -120,6 +128,7 @@ export function emptySession(transcript: Transcript, mode: PermissionMode): Chat
     runStart: null,
     sent: noneSent(),
     stopped: null,
+    heldBack: [],
     sendsNow: null,
     lastResult: null,
     stat: {

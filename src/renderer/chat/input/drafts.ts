@@ -14,7 +14,7 @@ import { QueuePreview } from '../composer/queue.ts';
 import { newMessageId } from '../new-id.ts';
 import { sendingObstacle } from '../obstacle.ts';
 import type { Personas } from '../personas.ts';
-import { isTyped, type KeptMessage, newMessage, type SentMessage } from '../session-state.ts';
+import { holdBack, isTyped, type KeptMessage, newMessage, type SentMessage } from '../session-state.ts';
 import type { ChatBase } from '../sessions.ts';
 import { KeptTexts } from './kept-texts.ts';
 
@@ -81,6 +81,7 @@ export class Drafts implements BoxKeeper {
         const { runId } = shown;
         if (!runId) return;
         shown.stopped = 'byHand';
+        holdBack(shown);
         request({ type: 'run.cancel', runId });
       },
     });

@@ -10,7 +10,14 @@ import type { SessionChoices } from '../choices.ts';
 import { joinForSendNow } from '../composer/queue.ts';
 import type { Drafts } from '../input/drafts.ts';
 import { newId } from '../new-id.ts';
-import { type ChatSessionState, isTyped, newMessage, noneSent, type SentMessage } from '../session-state.ts';
+import {
+  type ChatSessionState,
+  holdBack,
+  isTyped,
+  newMessage,
+  noneSent,
+  type SentMessage,
+} from '../session-state.ts';
 import type { ChatBase } from '../sessions.ts';
 import { imageRow, lineRow, userRow } from '../transcript/rows.ts';
 import { sendingProblem } from './limits.ts';
@@ -140,10 +147,13 @@ export class ChatRuns {
   ): void {
     const { sent, stopped } = state;
     const { begins, joined, refused, queued } = sent;
+    // After that nothing he has sent since a stop starts by itself, either.
+    if (refusal || done.reason === 'error') holdBack(state);
     state.sent = noneSent();
     this.resends.ended(state, runId, done, refusal ? joined : [...begins, ...joined]);
     this.page.sessions.changed(state);
-    const waiting = [...refused, ...queued];
+    const next = stopped === 'byHand' ? queued.filter(message => !isHeldBack(state, message)) : [];
+    const waiting = [...refused, ...queued.filter(message => !next.includes(message))];
     const isStopped = stopped === 'byHand' || (done.reason === 'interrupted' && !stopped);
     if (refusal) {
       this.page.drafts.tell(state.sessionId!, refusal, done.reason === 'interrupted' ? 'notice' : 'error');
@@ -158,13 +168,14 @@ export class ChatRuns {
     } else this.startQueued(state, queued);
     // What waited for the connection does not go out by itself after a stop.
     if (done.reason === 'interrupted' && stopped !== 'toSend') this.resends.stopped(state.sessionId!);
+    this.startQueued(state, next);
   }
 
   /** Prompts that the engine hands back after their run had ended. */
   returnedLate(state: ChatSessionState, prompts: SentMessage[]): void {
     const { runId } = state;
     if (!runId) {
-      if (state.stopped === 'byHand') this.handBack(state, prompts, stoppedToInput);
+      if (prompts.some(prompt => isHeldBack(state, prompt))) this.handBack(state, prompts, stoppedToInput);
       else this.startQueued(state, prompts);
       return;
     }
@@ -180,8 +191,10 @@ export class ChatRuns {
     state.stopped = null;
     state.stat.turn = 0;
     state.transcript.setRunning(true);
+    const { sessions } = this.page;
+    if (state !== sessions.shown) sessions.keep(state);
     this.page.request(request);
-    this.page.sessions.changed(state);
+    sessions.changed(state);
   }
 
   private queue(state: ChatSessionState, runId: string, op: 'now' | 'add', message: SentMessage): boolean {
@@ -222,6 +235,10 @@ export class ChatRuns {
     return isAnswered && state.sessionId !== null && !state.preview;
   }
 }
+
+/** The user has stopped the run for good, and has not written this since. */
+const isHeldBack = ({ stopped, heldBack }: ChatSessionState, message: SentMessage): boolean =>
+  stopped === 'byHand' && (!isTyped(message) || heldBack.includes(message.id));
 
 /** The model is told which file each mark in the prompt stands for. */
 const withMark = ({ n, image }: PreparedImage): AttachedImage =>

@@ -30,6 +30,10 @@ const go = async (page: Page, typed: string) => {
 /** Clicks the thing in that row of the page in the pane. */
 const clickRow = (page: Page, row: number) =>
   pictureOf(page).click({ position: { x: 30, y: row * 100 + 50 } });
+const scrollRow = async (page: Page, row: number) => {
+  await pictureOf(page).hover({ position: { x: 30, y: row * 100 + 50 } });
+  await page.mouse.wheel(0, 100);
+};
 const titled = (page: Page, title: string) => page.locator(`#browser-pane[title="${title}"]`).waitFor();
 
 test('a page of the folder is clicked, scrolled and typed into, and leads nowhere outside', async () => {
@@ -168,6 +172,35 @@ test('what the agent makes is offered once, shown beside the chat and kept up to
   await titled(page, 'kimrgb(0, 0, 255)%EC%83%89.css?v=1');
   await page.getByRole('button', { name: '새로 고침' }).click();
   await titled(page, '파랑');
+
+  // What scripts have drawn with a style is drawn anew, unless the user has done something there.
+  const chart = `<script>
+      const ink = () => getComputedStyle(document.documentElement).getPropertyValue('--ink');
+      let drawn;
+      const tell = () => location.replace('#' + (document.title = (drawn ??= ink()) + ' ' + ink() + location.search));
+    </script>
+    <link rel="stylesheet" href="ink.css" onload="setTimeout(tell, drawn ? 400 : 0)">
+    <div style="overflow: auto" onscroll="${telling('scrolled')}"><p style="height: 5000px"></p></div>`;
+  const dye = (ink: string) => write('', 'ink.css', `:root { --ink: ${ink} }`);
+  // It never stops loading, and holds text, but none that was typed there.
+  const more = `<img src="${site.url}/silent"><input value="sample">`;
+  models.script([[...dye('red'), ...write('', 'chart.html', rows('', chart, link('?next'), more))]]);
+  await send(page, 'draw a chart');
+  await page.locator('#web-banner').getByRole('button', { name: '열기' }).click();
+  await titled(page, 'red red');
+  const steps: [act: () => unknown, there: string, ink: string, after: string][] = [
+    [() => {}, 'red red', 'blue', 'blue blue'],
+    [() => scrollRow(page, 0), 'scrolled', 'green', 'blue green'],
+    [() => clickRow(page, 1), 'green green?next', 'red', 'red red?next'],
+    [() => page.click('#browser-back'), 'red red', 'blue', 'red blue'],
+  ];
+  for (const [act, there, ink, after] of steps) {
+    await act();
+    await titled(page, there);
+    models.script([dye(ink)]);
+    await send(page, ink);
+    await titled(page, after);
+  }
 
   // The page is drawn above everything: it makes room for a dialog.
   const row = page.locator('#session-list [role=option]');

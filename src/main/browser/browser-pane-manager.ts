@@ -244,7 +244,11 @@ export class BrowserPaneManager {
       const [style] = page.styles;
       if (!style) return;
       page.styles.delete(style);
-      void this.unlessStuck(page, isShown => isShown || this.comeAnew(page), restyled(style));
+      const show = (answer: unknown) => {
+        if (answer === 'untouched') page.view.reload();
+        else if (!answer) this.comeAnew(page);
+      };
+      void this.unlessStuck(page, show, restyled(style));
       this.restyle(page);
     }, betweenStylesMs);
   }

@@ -97,15 +97,19 @@ test('a stop on a phone holds back what waits, and the phone hears where it lies
 
   await say('정리해 줘');
   const { runId } = await begun();
+  const before = waiting('그리고 알려 줘', 'phone');
+  await oru.run(runId, { kind: 'queue', items: [before] });
   await oru.say({ type: 'remote.stop', sessionId: 'a' });
   expect(await oru.requests()).toContainEqual({ type: 'run.cancel', runId });
   await oru.run(
     runId,
-    { kind: 'queue', items: [waiting('그리고 알려 줘', 'phone')] },
+    { kind: 'queue', items: [before, waiting('다른 일', 'phone')] },
     // Its service was busy until then.
     { kind: 'done', reason: 'interrupted', error: null, unsent: true },
   );
-  expect(await oru.requests()).toContainEqual(inBox);
+  const ended = await oru.requests();
+  expect(ended).toContainEqual(inBox);
+  expect(ended).toContainEqual(expect.objectContaining({ type: 'run.start', prompt: '다른 일' }));
   expect(await oru.page.inputValue('#prompt')).toMatch(/^정리해 줘\s+그리고 알려 줘\s+모두 지워 줘$/);
 });
 

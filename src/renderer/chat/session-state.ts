@@ -109,6 +109,12 @@ export function holdBack(state: ChatSessionState): void {
   state.heldBack = [...queued, ...unheard].map(({ id }) => id);
 }
 
+/** The run ends for good, wherever the user has stopped it. */
+export function stopByHand(state: ChatSessionState): void {
+  state.stopped = 'byHand';
+  holdBack(state);
+}
+
 export function emptySession(transcript: Transcript, mode: PermissionMode): ChatSessionState {
   return {
     sessionId: null,

@@ -122,11 +122,11 @@ test('a phone writes a prompt, and a command only as far as it may', async () =>
   expect(await told(id, '/compact')).toMatch('실행이 끝난 뒤에');
   phone.command('session.interrupt', id);
   expect((await run.done()).reason).toBe('interrupted');
-  // What waits for the model's service has no run.
+  // The page hears of it, also where only something for the model's service waits.
   const stops = () => engine.outputs.filter(({ type }) => type === 'remote.stop');
-  expect(stops()).toEqual([]);
+  expect(stops()).toHaveLength(1);
   phone.command('session.interrupt', id);
-  await engine.until(() => stops().length > 0);
+  await engine.until(() => stops().length > 1);
   expect(phone.faults).toEqual([]);
 });
 

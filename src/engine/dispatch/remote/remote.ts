@@ -220,8 +220,8 @@ export class Remote {
       }
       case 'session.interrupt':
         this.join();
-        // What waits for the model's service is the page's.
-        if (!this.parts.runs.goingIn(sid)) this.parts.deps.emit({ type: 'remote.stop', sessionId: sid });
+        // The page decides what becomes of all that waits, also for the model's service.
+        this.parts.deps.emit({ type: 'remote.stop', sessionId: sid });
         this.parts.runs.cancel(sid);
     }
   }

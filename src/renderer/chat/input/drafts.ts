@@ -14,7 +14,7 @@ import { QueuePreview } from '../composer/queue.ts';
 import { newMessageId } from '../new-id.ts';
 import { sendingObstacle } from '../obstacle.ts';
 import type { Personas } from '../personas.ts';
-import { holdBack, isTyped, type KeptMessage, newMessage, type SentMessage } from '../session-state.ts';
+import { isTyped, type KeptMessage, newMessage, type SentMessage, stopByHand } from '../session-state.ts';
 import type { ChatBase } from '../sessions.ts';
 import { KeptTexts } from './kept-texts.ts';
 
@@ -80,8 +80,7 @@ export class Drafts implements BoxKeeper {
         const { shown } = sessions;
         const { runId } = shown;
         if (!runId) return;
-        shown.stopped = 'byHand';
-        holdBack(shown);
+        stopByHand(shown);
         request({ type: 'run.cancel', runId });
       },
     });

@@ -6,7 +6,13 @@ import type { OutputHandlers } from '../../outputs.ts';
 import type { SessionChoices } from '../choices.ts';
 import type { Drafts } from '../input/drafts.ts';
 import { newId } from '../new-id.ts';
-import { type ChatSessionState, isTyped, newMessage, type SentMessage } from '../session-state.ts';
+import {
+  type ChatSessionState,
+  isTyped,
+  newMessage,
+  type SentMessage,
+  stopByHand,
+} from '../session-state.ts';
 import type { ChatBase } from '../sessions.ts';
 import { lineRow } from '../transcript/rows.ts';
 import { ResendQueue, type ResendRecord } from './resend-queue.ts';
@@ -48,9 +54,10 @@ const text = (key: Extract<TextKey, `desktop.win.send.${string}`>, n?: number) =
 export class Resends {
   readonly outputs: OutputHandlers<'model.reached' | 'remote.stop'> = {
     'remote.stop': ({ sessionId }) => {
-      const runId = this.page.sessions.byId(sessionId)?.runId;
-      if (runId) this.page.request({ type: 'run.cancel', runId });
-      else this.stopped(sessionId);
+      const state = this.page.sessions.byId(sessionId);
+      if (!state?.runId) return this.stopped(sessionId);
+      stopByHand(state);
+      this.page.request({ type: 'run.cancel', runId: state.runId });
     },
     'model.reached': ({ model }) => {
       for (const record of this.queue.all) if (this.modelOf(record) === model) this.send(record);

@@ -188,11 +188,15 @@ test('what the agent makes is offered once, shown beside the chat and kept up to
   await send(page, 'draw a chart');
   await page.locator('#web-banner').getByRole('button', { name: '열기' }).click();
   await titled(page, 'red red');
+  const followAndReturn = async () => {
+    await clickRow(page, 1);
+    await titled(page, 'green green?next');
+    await page.click('#browser-back');
+  };
   const steps: [act: () => unknown, there: string, ink: string, after: string][] = [
     [() => {}, 'red red', 'blue', 'blue blue'],
     [() => scrollRow(page, 0), 'scrolled', 'green', 'blue green'],
-    [() => clickRow(page, 1), 'green green?next', 'red', 'red red?next'],
-    [() => page.click('#browser-back'), 'red red', 'blue', 'red blue'],
+    [followAndReturn, 'green green', 'red', 'green red'],
   ];
   for (const [act, there, ink, after] of steps) {
     await act();

@@ -5,15 +5,13 @@
  * it say and do something else, but only to itself.
  */
 export const restyled = (address: string): string => `(() => {
-  // A link hands the flag on to the page that it leads to. Frames count for themselves what is done there.
-  const isUsed = navigator.userActivation.hasBeenActive && (frames.length > 0
-    || ['pointerdown', 'keydown', 'input'].some(type => performance.eventCounts.get(type) > 0));
-  // The browser has filled in again what was typed there before.
-  const isBack = performance.getEntriesByType('navigation')[0]?.type === 'back_forward';
-  // How far the page itself is scrolled outlasts a reload, but not a second one while it is still being read.
-  const isScrolled = [...document.querySelectorAll('*')]
-    .some(part => part !== document.scrollingElement && (part.scrollTop || part.scrollLeft));
-  if (!isUsed && !isBack && !isScrolled && document.readyState !== 'loading') return 'untouched';
+  const isUsed = navigator.userActivation.hasBeenActive
+    // The browser has filled in again what was typed there before.
+    || performance.getEntriesByType('navigation')[0]?.type === 'back_forward'
+    // Loaded anew, no part comes back to its place, and a page that grows as it loads does not either.
+    || [...document.querySelectorAll('*')].some(part => part.scrollTop || part.scrollLeft);
+  // Until it has been read, nobody can say how far it was scrolled before.
+  if (!isUsed && document.readyState !== 'loading') return 'untouched';
   const fileAt = address => decodeURIComponent(address.replace(/[?#].*/, '')).toLowerCase();
   if ([...document.querySelectorAll('iframe')].some(({ src }) => !/^https?:/.test(src))) return false;
   const links = [...document.querySelectorAll('link[rel~=stylesheet]')]
